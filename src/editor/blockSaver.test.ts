@@ -5,6 +5,7 @@ import { applyMarkdownBlockPatch, computeMarkdownBlockPatch } from '@/content/ma
 import { readDraft } from '@/offline/drafts'
 import { cacheNoteContent } from '@/offline/syncEngine'
 import { type BlockFormat, NoteSaver, type SaverHost } from './blockSaver'
+import { takeTextOnItsWay } from './noteSavers'
 import type { EditorUpdate } from './saveContract'
 
 vi.mock('@/offline/syncEngine', async (load) => ({
@@ -106,6 +107,17 @@ describe('saving a note by blocks', () => {
     expect(cacheNoteContent).toHaveBeenLastCalledWith(
       expect.objectContaining({ id: 'n', version: 2, content: marked('one!', 'two') }),
     )
+  })
+
+  it('gives all words on their way to the pane that opens the note again, and sends none of them a second time', async () => {
+    const { server, whole, save, leave } = setUp()
+    const saves = [save(marked('one!', 'two')), save(marked('one!', 'two!'))]
+    leave()
+    expect(takeTextOnItsWay('n')).toMatchObject({ title: 'T', content: marked('one!', 'two!'), baseVersion: 1 })
+    expect(await Promise.all(saves)).toEqual([false, false])
+    await vi.waitFor(() => expect(server.version).toBe(2))
+    await new Promise((resolve) => setTimeout(resolve))
+    expect([whole, takeTextOnItsWay('n')]).toEqual([[], null])
   })
 
   it('sends no patch while a whole save is on its way', async () => {

@@ -19,6 +19,7 @@ import {
   saveDraft,
 } from '@/offline'
 import type { AppActions } from '@/shell/store'
+import { savers, type TextOnItsWay } from './noteSavers'
 import type { EditorUpdate, NoteEditorInputs, SaveAcknowledgement } from './saveContract'
 
 /**
@@ -53,9 +54,9 @@ export interface SaverHost {
 interface Waiting {
   update: EditorUpdate
   settle: ((isSafe: boolean) => void)[]
+  /** The pane sends it now, whatever becomes of the patch. */
+  isTaken?: true
 }
-
-const savers = new Map<string, NoteSaver>()
 
 export function openNoteSaver(noteId: string): NoteSaver {
   const saver = savers.get(noteId) ?? new NoteSaver(noteId)
@@ -70,27 +71,27 @@ export class NoteSaver {
   private known: { version: number; content: string } | null = null
   private note: Note | null = null
   private waiting: Waiting | null = null
-  private isPatching = false
+  /** The text that a patch is about to bring to the server. */
+  private sent: Waiting | null = null
   private wholeSaves = 0
   /**
    * What comes next goes to the pane, as a whole: the server refused a patch, or the pane still holds older words that it
    * would send over the patch later.
    */
-  private isRefused: boolean
+  private isRefused = false
   /** The last patch left the server without a part of the text. */
   private isCompleting = false
   /** No answer came in time. It may have been applied, so the same request goes first. */
   private unanswered: { request: BlockPatchRequest; update: EditorUpdate } | null = null
 
-  constructor(private readonly noteId: string) {
-    this.isRefused = isTextQueued(noteId) || loadDraft(noteId) !== null
-  }
+  constructor(private readonly noteId: string) {}
 
   /** The editor is on screen; the function returned takes it off again. */
   attach(host: SaverHost): () => void {
     savers.set(this.noteId, this)
     this.host = host
     this.isAttached = true
+    this.isRefused ||= isTextQueued(this.noteId) || loadDraft(this.noteId) !== null
     return () => {
       if (this.host !== host) return
       this.isAttached = false
@@ -112,14 +113,31 @@ export class NoteSaver {
   save(update: EditorUpdate): Promise<boolean> {
     return new Promise((resolve) => {
       this.wait({ update, settle: [resolve] })
-      if (this.isPatching) this.keepDraft(this.waiting?.update ?? update)
+      if (this.sent) this.keepDraft(this.waiting?.update ?? update)
       else this.sendNext()
     })
   }
 
+  /** See `takeTextOnItsWay`. */
+  takeText(): TextOnItsWay | null {
+    const held = [this.sent, this.waiting].filter((text) => text !== null)
+    const { title, content, contentText = '' } = Object.assign({}, ...held.map(({ update }) => update)) as EditorUpdate
+    if (content === undefined || !this.known || !this.host) return null
+    for (const text of held) {
+      text.isTaken = true
+      for (const settle of text.settle) settle(false)
+    }
+    this.sent = null
+    this.waiting = null
+    this.unanswered = null
+    this.isRefused = true
+    const contentFormat = this.host.blocks.editorMode === 'md' ? 'markdown' : 'tiptap-json'
+    return { title, content, contentText, contentFormat, baseVersion: this.known.version }
+  }
+
   /** Hands text that the server would not take as a patch to the pane's whole save. */
   flush(): void {
-    if (!this.isPatching) this.sendNext()
+    if (!this.sent) this.sendNext()
   }
 
   /** Sends no patch before this has been saved as a whole. */
@@ -208,7 +226,7 @@ export class NoteSaver {
   }
 
   private async sendPatch(sent: Waiting, request: BlockPatchRequest): Promise<void> {
-    this.isPatching = true
+    this.sent = sent
     this.keepDraft(sent.update)
     learnOwnText(this.noteId, request.expectedNoteVersion, sent.update)
     this.host?.actions.setSyncStatus('saving')
@@ -218,23 +236,25 @@ export class NoteSaver {
         if (!isRetryableBlockPatchError(error)) throw error
         return this.post(request)
       })
-      this.isPatching = false
-      this.confirmed(answer, sent, sentAt)
+      if (sent.isTaken) this.store(answer)
+      else this.confirmed(answer, sent, sentAt)
     } catch (error) {
-      this.isPatching = false
-      this.failed(error, sent, request)
+      if (!sent.isTaken) this.failed(error, sent, request)
     }
   }
 
   private async repeatUnanswered(newest: Waiting): Promise<void> {
     const { request, update } = this.unanswered as { request: BlockPatchRequest; update: EditorUpdate }
     this.unanswered = null
-    this.isPatching = true
+    this.sent = newest
     this.keepDraft(newest.update)
     const sentAt = Date.now() - 1
     try {
       const answer = await this.post(request)
-      this.isPatching = false
+      if (newest.isTaken) {
+        this.store(answer)
+        return
+      }
       if (newest.update.content === update.content && newest.update.title === update.title) {
         this.confirmed(answer, newest, sentAt)
         return
@@ -242,8 +262,9 @@ export class NoteSaver {
       this.putBack(newest)
       this.confirmed(answer, { update, settle: [] }, sentAt)
     } catch {
+      if (newest.isTaken) return
       // Second silence or a refusal: the pane's whole save keeps a draft and sorts conflicts out.
-      this.isPatching = false
+      this.sent = null
       this.isRefused = true
       this.putBack(newest)
       this.sendNext()
@@ -258,6 +279,7 @@ export class NoteSaver {
   }
 
   private confirmed(answer: BlockPatchResult, sent: Waiting, sentAt: number): void {
+    this.sent = null
     this.known = { version: answer.version, content: answer.content }
     const isComplete = answer.content === sent.update.content
     this.show(answer, isComplete ? sentAt : null, sent.update._saveGeneration)
@@ -277,12 +299,11 @@ export class NoteSaver {
     this.sendNext()
   }
 
-  /** Puts the server's answer on screen. `sentAt` is null while the server lacks a part of the text. */
-  private show(answer: BlockPatchResult, sentAt: number | null, saveGeneration?: number): void {
+  /** The note as the server has it by now. Opened again at once, it is read from this device first. */
+  private store(answer: BlockPatchResult): Note | null {
     const active = this.host?.getActiveNote()
-    const isActive = active?.id === this.noteId
-    const note = isActive ? active : this.note
-    if (!note) return
+    const note = active?.id === this.noteId ? active : this.note
+    if (!note) return null
     const { version, updatedAt, content, contentText } = answer
     const stored: Note = {
       ...note,
@@ -291,21 +312,32 @@ export class NoteSaver {
       contentFormat: answer.contentFormat || note.contentFormat,
       notebookId: answer.notebookId ?? note.notebookId,
     }
-    // Left and opened again at once, the note is read from this device first.
     void cacheNoteContent(stored)
-    const saved = sentAt === null ? { ...stored, content: note.content, contentText: note.contentText } : stored
-    const { id, title, notebookId, contentFormat, isLocked, isTrashed } = saved
+    return stored
+  }
+
+  /** Puts the server's answer on screen. `sentAt` is null while the server lacks a part of the text. */
+  private show(answer: BlockPatchResult, sentAt: number | null, saveGeneration?: number): void {
+    const active = this.host?.getActiveNote()
+    const isActive = active?.id === this.noteId
+    const shown = isActive ? active : this.note
+    const stored = this.store(answer)
+    if (!shown || !stored) return
+    const saved = sentAt === null ? { ...stored, content: shown.content, contentText: shown.contentText } : stored
+    const { id, title, content, contentText, version, updatedAt, contentFormat, isLocked, isTrashed, notebookId } =
+      saved
     if (sentAt !== null) {
       confirmNoteSave(saved, sentAt)
       const preserveLocalEditor = this.waiting !== null
       this.host?.acknowledge?.({ noteId: id, version, content, saveGeneration, preserveLocalEditor })
     }
     if (isActive) this.host?.actions.setActiveNote(saved)
-    this.host?.actions.updateNoteInList({ id, title, contentText: saved.contentText, updatedAt, version, notebookId })
+    this.host?.actions.updateNoteInList({ id, title, contentText, updatedAt, version, notebookId })
     this.host?.actions.updateNoteTab({ id, title, updatedAt, contentFormat, isLocked, isTrashed, notebookId })
   }
 
   private failed(error: unknown, sent: Waiting, request: BlockPatchRequest): void {
+    this.sent = null
     const hasNewer = this.waiting !== null
     this.putBack(sent)
     if (isBlockPatchFallbackError(error) || isServerUnreachable(error)) {
@@ -335,7 +367,7 @@ export class NoteSaver {
 
   /** Text is on its way, or waits for its turn, that the pane knows nothing of. */
   get holdsText(): boolean {
-    return this.isPatching || this.waiting !== null
+    return this.sent !== null || this.waiting !== null
   }
 
   get isIdle(): boolean {

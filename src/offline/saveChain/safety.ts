@@ -1,4 +1,5 @@
 import type { Note } from '@/api/records'
+import { cacheNoteAnswer } from '@/api/routeHelpers'
 import type { NoteChange } from '@/api/routes/notes'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
@@ -168,7 +169,7 @@ class Save {
     }
     const result: Rebased<NoteChange> = rebase(this.payload, ancestry, server, { unattended: false })
     if (result.kind === 'conflict') throw refuse()
-    if (result.kind === 'delivered') return this.confirm(server)
+    if (result.kind === 'delivered') return this.confirm(cacheNoteAnswer(server))
     if (this.payload.title !== undefined && result.payload.title === undefined) {
       outdatedTitles.set(this.noteId, this.payload.title)
     }

@@ -1,4 +1,5 @@
 import type { Note } from '@/api/records'
+import { takeTextOnItsWay } from '@/editor/noteSavers'
 import { currentLanguage, t } from '@/i18n'
 import {
   discardDraft,
@@ -29,8 +30,10 @@ const EXCERPT = 120
 /** Before the note is painted for the first time. */
 export function showWaitingText(session: NoteSession): void {
   const { note, noteId } = session
-  // Left with text on its way: the copy just loaded may be older than it.
-  if (!session.unsaved) {
+  // Left with text on its way: the copy just loaded may be older than it, and so may be what the pane has to send.
+  const left = takeTextOnItsWay(noteId)
+  if (left) adopt(session, { ...left, title: left.title ?? note.title, isTitleAlone: false })
+  else if (!session.unsaved) {
     const waiting = takeOverQueuedText(noteId)
     if (!waiting) return
     const { title = note.title, content = note.content, contentText = note.contentText } = waiting

@@ -1,0 +1,18 @@
+import type { ContentFormat } from '@/api/records'
+import type { NoteSaver } from './blockSaver'
+
+/** Stands apart from the savers, since the pane asks for them before any editor is loaded. */
+export const savers = new Map<string, NoteSaver>()
+
+/** Words that a note's editor left behind, and that the server may not have yet. */
+export interface TextOnItsWay {
+  title: string | undefined
+  content: string
+  contentText: string
+  contentFormat: ContentFormat
+  /** The server's version that they were written against. */
+  baseVersion: number
+}
+
+/** For a note that is opened again. Whoever takes the words shows them, and sends them from now on. */
+export const takeTextOnItsWay = (noteId: string): TextOnItsWay | null => savers.get(noteId)?.takeText() ?? null
