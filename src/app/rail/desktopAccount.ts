@@ -1,6 +1,7 @@
 import { broadcastLogout, clearServerUrl, getServerUrl } from '@/api'
 import { isLoopbackServerUrl } from '@/api/serverAddress'
 import { clearCurrentWorkspace } from '@/api/session'
+import { oneAtATime } from '@/lib/oneAtATime'
 import {
   clearDesktopLocalAuth,
   type DesktopAppInfo,
@@ -44,7 +45,7 @@ export function hasLocalAccount(): boolean {
 }
 
 /** What has not reached the server waits on this device for the account's return. */
-export async function switchToLocal(): Promise<void> {
+export const switchToLocal = oneAtATime(async () => {
   if (!(await saveBeforeLeaving())) return
   const { ok } = await switchDesktopToFullMode().catch(() => ({ ok: false }))
   // The shell starts its other edition.
@@ -54,7 +55,7 @@ export async function switchToLocal(): Promise<void> {
   clearCurrentWorkspace()
   localStorage.removeItem('sorna-prefer-cloud')
   location.reload()
-}
+})
 
 /** Or the shell would sign its own account in again at once. */
 export async function leaveLocalAccount(): Promise<void> {

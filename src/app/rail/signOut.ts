@@ -1,11 +1,12 @@
 import { broadcastLogout } from '@/api'
+import { oneAtATime } from '@/lib/oneAtATime'
 import { isDesktopApp } from '@/platform/desktopBridge'
 import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 
-export async function signOut(): Promise<void> {
+export const signOut = oneAtATime(async () => {
   if (!(await saveBeforeLeaving())) return
   const desktop = isDesktopApp() ? await import('./desktopAccount').catch(() => null) : null
   if (desktop && !(await desktop.isDesktopCloudAccount())) await desktop.leaveLocalAccount()
   else await broadcastLogout('user_logout')
   location.reload()
-}
+})
