@@ -33,8 +33,10 @@ export function optimisticOfflineWrite(
   const { classifyNoteWrite, createClientUuid, enqueueOfflineWrite } = apiServices()
   const type = classifyNoteWrite?.(path, method)
   if (!type || !enqueueOfflineWrite) return null
-  const body: Record<string, unknown> | undefined = bodyText ? JSON.parse(bodyText) : undefined
-  const noteId = type === 'createNote' ? String(body?.id || (createClientUuid ?? randomUuid)()) : lastSegment(path)
+  const given: Record<string, unknown> | undefined = bodyText ? JSON.parse(bodyText) : undefined
+  // The folder may be gone when the note arrives, and its space isn't.
+  const body = type === 'createNote' ? { ...spaceOnScreen(), ...given } : given
+  const noteId = type === 'createNote' ? String(given?.id || (createClientUuid ?? randomUuid)()) : lastSegment(path)
 
   if (enqueueOfflineWrite({ type, noteId, url: path, method, body }) === false) return null
   announce('sorna:offline-queued')
@@ -48,12 +50,16 @@ export function optimisticOfflineWrite(
   return markWaiting({ id: noteId, ...emptyNote(now), ...body })
 }
 
-/** New notes are made in the space on the screen. */
-function emptyNote(now: string) {
+/** New notes are made there. */
+function spaceOnScreen() {
   const workspace = getCurrentWorkspace()
-  const workspaceId = workspace === PERSONAL_WORKSPACE ? null : workspace
-  return { title: '', content: '', contentText: '', workspaceId, version: 1, createdAt: now, updatedAt: now }
+  return workspace === PERSONAL_WORKSPACE ? {} : { workspaceId: workspace }
 }
+
+const emptyNote = (now: string) => ({
+  ...{ title: '', content: '', contentText: '' },
+  ...{ version: 1, createdAt: now, updatedAt: now },
+})
 
 async function updateLocalCopy(type: string, noteId: string, body: Partial<Note>, now: string): Promise<void> {
   const { cacheNoteContent, deleteNote, getNote } = apiServices()
