@@ -93,6 +93,8 @@ class Participation implements SharedNote {
       () => doc.off('update', this.textChanged),
       provider.on('status', (status) => {
         if (status === 'disconnected') this.learnText()
+        // By now the document holds what the note said when it was read.
+        if (status === 'synced') void provider.copy.describe(session.note.version, session.note.title)
         if (status === 'synced' && this.isJoined) void checkVersion(session, 'shared')
         this.tryJoin()
       }),
@@ -146,7 +148,6 @@ class Participation implements SharedNote {
     setSharedHere(session.noteId, true)
     session.setFlags({ isShared: true, isReadingCopy: false })
     this.takeText()
-    void this.provider.copy.describe(session.note.version, session.note.title)
     // The document may be newer than the note was when it was read.
     if (realtimeClient.isOpen()) void checkVersion(session, 'shared')
   }
@@ -313,6 +314,8 @@ class Participation implements SharedNote {
       if (server) this.takeVersion(server)
     }
     if (!this.isJoined) return
+    // What others wrote last is no unsaved text of this page.
+    this.takeText()
     const content = provider.text.toString()
     const hasWords = this.isDirty
     session.editor?.leaveText?.()
