@@ -26,7 +26,7 @@ async function saveAll(getState: () => AppState): Promise<boolean> {
   do await pause(step)
   while (getState().syncStatus === 'saving' && Date.now() < deadline)
   // The line may be back, and the queue not have noticed yet.
-  if (countQueuedWrites() > 0) await Promise.race([sendWaitingNotes(), pause(longestWait)])
+  if (countQueuedWrites() > 0) await Promise.race([sendWaitingNotes(), pause(deadline - Date.now())])
 
   const tasks = hasWaited() ? ((await taskOffline())?.pending() ?? 0) : 0
   const waiting = countQueuedWrites() + tasks + countWaitingMindMaps()
