@@ -4,6 +4,7 @@ import { getServerUrl } from '@/api'
 import type { User } from '@/api/records'
 import { getAuthToken } from '@/api/session'
 import { isAccountHistoryAvailable, saveAccountHistoryRecord } from '@/auth/accountHistory'
+import { takeNewSignIn } from '@/auth/newSignIn'
 import { bootstrap, teardown } from '@/offline'
 import { hideNativeSplashScreen, isAndroidApp } from '@/platform/nativeApp'
 import { withShortcutHint } from '@/shell/shortcuts'
@@ -44,7 +45,7 @@ export function AuthGate() {
   const signIn = useRef<SignIn>(null)
   // Only the Android app keeps a session behind the phone's lock. A refusal of the one in use ends that one, too.
   const [mayUnlock, setMayUnlock] = useState(() => isAndroidApp() && !getAuthToken())
-  const [newSignIn, setNewSignIn] = useState<{ token: string; username: string } | null>(null)
+  const [newSignIn, setNewSignIn] = useState(() => (isAndroidApp() ? takeNewSignIn() : null))
 
   useEffect(() => {
     const followed = followSignIn(show)

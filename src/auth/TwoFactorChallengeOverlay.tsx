@@ -10,6 +10,7 @@ import { Button } from '@/ui/Button'
 import { Input } from '@/ui/Input'
 import { useLayer } from '@/ui/layers'
 import { getDeviceId } from './deviceId'
+import { noteNewSignIn } from './newSignIn'
 import {
   clearTwoFactorChallenge,
   isTicketOver,
@@ -102,6 +103,7 @@ function CodeDialog({ challenge, isAnswering }: CodeDialogProps) {
     }
     if (answer.ok && answer.token && answer.user) {
       storeAuthToken(answer.token)
+      noteNewSignIn(challenge.username)
       clearTwoFactorChallenge()
       const target = readRedirect(location.search)
       if (target) location.replace(buildAppPathUrl(target))
