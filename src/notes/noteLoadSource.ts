@@ -26,9 +26,11 @@ export async function loadNoteCachedFirst({ noteId, fetchRemote, onRevalidated }
   const row = await getNote(noteId).catch(() => undefined)
   // A note that the caller holds already answers sooner than the device, and is newer than its copy.
   if (!answered && row && isNoteDetailCached(row)) {
-    const cached = withoutMark(row)
     // Pictures that are here, too, are drawn from here at once.
     await exposeOfflineAttachments(noteId).catch((error) => console.warn('[noteLoadSource] files not offered:', error))
+    // Words that waited here may have reached the server meanwhile: then nobody but this copy has them.
+    const newest = await getNote(noteId).catch(() => undefined)
+    const cached = withoutMark(newest && isNoteDetailCached(newest) ? newest : row)
     void revalidate(remote, cached, onRevalidated)
     return cached
   }

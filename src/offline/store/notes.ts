@@ -12,8 +12,9 @@ const arriving = new Map<string, Note>()
 
 export function getNote(noteId: string): Promise<LocalNote | undefined> {
   return softly<LocalNote | undefined>('getNote', undefined, async (db) => {
-    const newer = arriving.get(noteId)
+    const before = arriving.get(noteId)
     const stored = await db.get('notes', noteId)
+    const newer = arriving.get(noteId) ?? before
     return newer && !(stored && stored.version > newer.version) ? { ...newer, __detailCached: true } : stored
   })
 }
