@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Attachment, Note, Notebook } from '@/api/records'
+import { pdfWith } from '../server/testDocuments'
 import { createWorld, editor, type World } from './world'
 
 let world: World
@@ -17,6 +18,8 @@ async function keepSpaces(page: Page) {
   await page.getByRole('button', { name: 'Settings' }).first().click()
   await page.getByRole('tab', { name: 'Offline sync' }).click()
   await page.getByRole('switch', { name: 'Keep a full copy for offline use' }).click()
+  await page.getByRole('combobox', { name: 'Kept on this device' }).click()
+  await page.getByRole('option', { name: 'All pictures and files' }).click()
   await page.getByText('The copy is up to date').waitFor({ state: 'attached', ...patient })
   await page.getByRole('button', { name: 'Close' }).first().click()
 }
@@ -78,4 +81,57 @@ it('notes never opened before show their text and pictures without the server, a
   const stored = async ({ id }: Note) => (await world.request<Note>(`/notes/${id}`)).contentText
   await expect.poll(() => stored(note), patient).toContain('Two hundred litres. And it leaks.')
   await expect.poll(() => stored(shopping), patient).toBe('Lids and a tap')
+})
+
+it('without the server, files open and documents come and go in the tree', async () => {
+  const [notebook] = await world.request<Notebook[]>('/notebooks')
+  const markdown = { notebookId: notebook?.id, contentFormat: 'markdown' }
+  const make = (title: string) => world.request<Note>('/notes', { method: 'POST', body: { ...markdown, title } })
+  const [lease] = [await make('Lease'), await make('Not needed')]
+  const page = await world.open()
+  const url = await page.evaluate(
+    async ([noteId, bytes]) => {
+      const form = new FormData()
+      form.append('noteId', noteId as string)
+      form.append('file', new File([new Uint8Array(bytes as number[])], 'lease.pdf', { type: 'application/pdf' }))
+      const headers = { Authorization: `Bearer ${localStorage.getItem('sorna-token')}` }
+      const answer = await fetch('/api/attachments', { method: 'POST', body: form, headers })
+      return ((await answer.json()) as Attachment).url
+    },
+    [lease!.id, [...pdfWith('The tenant waters the lemons')]] as const,
+  )
+  const body = { content: `[lease.pdf](${url})`, contentText: 'lease.pdf', version: lease!.version }
+  await world.request(`/notes/${lease!.id}`, { method: 'PUT', body })
+  // The file itself, and what shows it.
+  const arrivals = [/\/api\/attachments\/[\w-]+$/, /pdf\.worker/, /AttachmentPdfPreview/].map((address) =>
+    page.waitForResponse((response) => address.test(response.url()) && response.request().method() === 'GET', patient),
+  )
+  await keepSpaces(page)
+  for (const response of await Promise.all(arrivals)) await response.finished()
+
+  await world.stopServer()
+  await row(page, 'Lease').click()
+  await page.getByRole('button', { name: 'Preview', exact: true }).first().click()
+  await page.getByRole('link', { name: 'lease.pdf' }).click()
+  const file = page.getByRole('dialog', { name: 'File details' })
+  await file.getByText('1 / 1').waitFor(patient)
+  await page.keyboard.press('Escape')
+
+  const leaf = (name: string) => page.getByRole('treeitem', { name })
+  await leaf('Not needed').click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Move to Trash' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click()
+  await leaf('Not needed').waitFor({ state: 'detached' })
+  await page.getByRole('button', { name: 'Create at the top level' }).click()
+  await page.getByRole('menuitem', { name: 'Markdown document' }).click()
+  await page.keyboard.press('ControlOrMeta+a')
+  await page.keyboard.type('Written on the train')
+  await page.keyboard.press('Enter')
+  await leaf('Written on the train').waitFor()
+
+  await world.startServer()
+  await page.evaluate(() => window.dispatchEvent(new Event('online')))
+  const titles = async () => (await world.request<Note[]>('/notes')).map(({ title }) => title)
+  await expect.poll(titles, patient).toContain('Written on the train')
+  await expect.poll(titles, patient).not.toContain('Not needed')
 })

@@ -8,8 +8,14 @@ import {
   updateOfflineSyncSettings,
 } from '@/offline/workspaceSync/settings'
 
-/** Whoever tries out several choices starts one download, not several. */
 const startDelay = 700
+let timer: number | undefined
+
+/** Whoever tries out several choices starts one download, not several; whoever closes the settings at once gets it, too. */
+function startSoon(): void {
+  window.clearTimeout(timer)
+  timer = window.setTimeout(() => void startOfflineWorkspaceSync({ force: true }), startDelay)
+}
 
 export function useOfflineSyncProgress(): OfflineSyncState {
   useEffect(() => {
@@ -21,21 +27,13 @@ export function useOfflineSyncProgress(): OfflineSyncState {
 /** The settings as they are stored, and the ways to change them. What is to be kept comes a moment after each choice. */
 export function useOfflineSyncSettings() {
   const [settings, setSettings] = useState(loadOfflineSyncSettings)
-  const [choices, setChoices] = useState(0)
-  const { enabled, paused } = settings
-  useEffect(() => {
-    if (choices === 0 || !enabled || paused) return
-    const timer = window.setTimeout(() => void startOfflineWorkspaceSync({ force: true }), startDelay)
-    return () => window.clearTimeout(timer)
-  }, [choices, enabled, paused])
-
   return {
     settings,
     /** Shows what somebody else has stored. */
     setSettings,
     change(changes: Partial<OfflineWorkspaceSettings>): void {
       setSettings(updateOfflineSyncSettings(changes))
-      setChoices((count) => count + 1)
+      startSoon()
     },
   }
 }
