@@ -89,6 +89,28 @@ it('keeps short lists waiting for a slow record only for a moment', async () => 
   expect(await notes).toEqual(['Late'])
 })
 
+it('tells whoever waits for the whole list that a long record goes on arriving', async () => {
+  const bytes = new TextEncoder().encode(JSON.stringify(record('Slow')))
+  let send = (_from: number, _to?: number) => {}
+  answer = () =>
+    new Response(
+      new ReadableStream({
+        start(line) {
+          send = (from, to) => line.enqueue(bytes.slice(from, to))
+        },
+      }),
+    )
+  const response = await fetch('/api/notes')
+  const reader = response.body?.getReader()
+  const next = async () => new TextDecoder().decode((await reader?.read())?.value)
+  send(0, 20)
+  expect(await next()).toBe(' ')
+  expect(asked).toHaveLength(1)
+  await reader?.cancel()
+  // Whoever has given up is not told any more.
+  send(20)
+})
+
 it('stays out of the way of a server without such a record', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const refusals = [

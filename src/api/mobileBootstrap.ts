@@ -1,5 +1,6 @@
 import { on } from '@/lib/events'
 import { isAndroidApp } from '@/platform/nativeApp'
+import { answerInTime, watchArrival } from './arrival'
 import { parseAddress } from './attachmentAccess'
 import { selectBootstrapNotes } from './bootstrapNotes'
 import { type FetchLayer, installFetchLayer, readCall } from './layers'
@@ -103,16 +104,21 @@ const answeringFromRecords =
       const isOther = !read || [...query.keys()].some((name) => !read.parameters.includes(name))
       if (isOther || cache === 'no-store') return next(input, init)
 
-      const record = await findRecord(base.href, query.get('workspaceId') || PERSONAL_WORKSPACE, {
+      const isWholeList = path === '/notes' && [...query.keys()].every((name) => /^(workspaceId|sort)/.test(name))
+      const entry = await findEntry(base.href, query.get('workspaceId') || PERSONAL_WORKSPACE, {
         send: (address, call) => next(address, { headers, credentials, ...call }),
         tag,
         token: headers.get('Authorization'),
         life: read.life ?? lifeOfLists,
-        isWholeList: path === '/notes' && [...query.keys()].every((name) => /^(workspaceId|sort)/.test(name)),
+        isWholeList,
       })
-      const answer = record && read.answer(record, query)
-      if (!answer || signal?.aborted) return next(input, init)
-      return new Response(JSON.stringify(answer), {
+      const answer = entry?.record && read.answer(entry.record, query)
+      const isArriving = isWholeList && entry && !entry.settledAt
+      if (!(answer || isArriving) || signal?.aborted) return next(input, init)
+      const body = isArriving
+        ? answerInTime(async (onPiece) => read.answer(await arrivalOf(entry, onPiece), query))
+        : JSON.stringify(answer)
+      return new Response(body, {
         headers: {
           'Content-Type': 'application/json; charset=utf-8',
           'Cache-Control': 'private, no-store',
@@ -134,6 +140,9 @@ const news: readonly RealtimeMessageType[] = [
 ]
 
 interface Entry {
+  /** The server has begun to answer. */
+  begun: Promise<void>
+  onPiece(): void
   settled: Promise<void>
   /** Missing until it has come, and after a failure. */
   record?: MobileBootstrap
@@ -141,12 +150,20 @@ interface Entry {
 }
 
 const entries = new Map<string, Entry>()
+/** Also of those forgotten meanwhile. */
+const arriving = new Set<Promise<void>>()
 let isStart = true
 
 /** Reads that wait already get what they asked for; later ones get nothing that was asked for before. */
 export function forgetRecords(): void {
   isStart = false
   entries.clear()
+}
+
+/** Resolves when no record is on its way any more, at the latest after a minute. */
+export function startListsAreHere(): Promise<unknown> {
+  if (arriving.size === 0) return Promise.resolve()
+  return Promise.race([Promise.all(arriving), new Promise((resolve) => setTimeout(resolve, 60_000))])
 }
 
 interface Wish {
@@ -159,8 +176,8 @@ interface Wish {
   isWholeList: boolean
 }
 
-/** null: the server has to be asked for the list itself. */
-async function findRecord(base: string, workspaceId: string, wish: Wish): Promise<MobileBootstrap | null> {
+/** null: the server has to be asked for the list itself. Only for the whole list the record may still be arriving. */
+async function findEntry(base: string, workspaceId: string, wish: Wish): Promise<Entry | null> {
   const key = [base, workspaceId, wish.token].join('|')
   let entry = entries.get(key)
   const age = entry?.settledAt ? Date.now() - entry.settledAt : 0
@@ -171,32 +188,59 @@ async function findRecord(base: string, workspaceId: string, wish: Wish): Promis
     entry = askForRecord(base, workspaceId, wish)
     entries.set(key, entry)
   }
-  const isLate = new Promise((resolve) => setTimeout(resolve, patienceOfShortLists))
-  await (wish.isWholeList ? entry.settled : Promise.race([entry.settled, isLate]))
-  return (age < wish.life && entry.record) || null
+  const isLate = () => new Promise((resolve) => setTimeout(resolve, patienceOfShortLists))
+  await Promise.race([entry.settled, wish.isWholeList ? entry.begun.then(isLate) : isLate()])
+  return age < wish.life ? entry : null
+}
+
+async function arrivalOf(entry: Entry, onPiece: () => void): Promise<MobileBootstrap> {
+  const { onPiece: others } = entry
+  entry.onPiece = () => {
+    others()
+    onPiece()
+  }
+  await entry.settled
+  if (!entry.record) throw new TypeError('The lists broke off on their way.')
+  return entry.record
 }
 
 function askForRecord(base: string, workspaceId: string, { send, tag }: Wish): Entry {
-  const entry: Entry = { settled: Promise.resolve() }
+  let begin = () => {}
+  const begun = new Promise<void>((resolve) => {
+    begin = resolve
+  })
+  const entry: Entry = { begun, onPiece: () => {}, settled: Promise.resolve() }
   const take = async () => {
     try {
-      entry.record = await fetchRecord(send, base, workspaceId)
+      const response = await requestRecord(send, base, workspaceId)
+      begin()
+      entry.record = await readRecord(
+        watchArrival(response, () => entry.onPiece()),
+        workspaceId,
+      )
     } catch (error) {
       console.warn(`${tag} compact bootstrap unavailable; using normal APIs`, error)
     }
     entry.settledAt = Date.now()
   }
-  entry.settled = take()
+  const settled = take()
+  entry.settled = settled
+  arriving.add(settled)
+  void settled.then(() => arriving.delete(settled))
   return entry
 }
 
-async function fetchRecord(send: typeof fetch, base: string, workspaceId: string): Promise<MobileBootstrap> {
+async function requestRecord(send: typeof fetch, base: string, workspaceId: string): Promise<Response> {
   const address = `${base}/user-preferences/mobile-bootstrap?${new URLSearchParams({ workspaceId })}`
   const waiting = new AbortController()
   const timer = setTimeout(() => waiting.abort(), patience)
   const answering = send(address, { cache: 'no-store', signal: waiting.signal })
   const response = await answering.finally(() => clearTimeout(timer))
   if (!response.ok) throw new Error(`Mobile bootstrap failed: HTTP ${response.status}`)
+  return response
+}
+
+async function readRecord(response: Response, workspaceId: string): Promise<MobileBootstrap> {
   const record: MobileBootstrap | null = await response.json()
   const isValid =
     record?.schemaVersion === 1 &&

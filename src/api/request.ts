@@ -1,4 +1,5 @@
 import { t } from '@/i18n'
+import { watchArrival } from './arrival'
 import { callServer, isAbort, type ServerRequest } from './callServer'
 import { broadcastLogout } from './logout'
 import { nativeHttpRequest, shouldTryNativeHttpFallback } from './nativeHttp'
@@ -130,21 +131,6 @@ function inReadableWords(error: unknown): unknown {
 function timeLimit(method: string): number {
   if (method !== 'GET' && method !== 'HEAD') return 30_000
   return isNativeMobileShell() ? 20_000 : 60_000
-}
-
-const LONG_ANSWER = 1_000_000
-
-/** Tells of every piece of a long answer as it arrives. */
-function watchArrival(response: Response, onPiece: () => void): Response {
-  const length = response.headers.get('content-length')
-  if (!response.body || (length && Number(length) < LONG_ANSWER)) return response
-  const pieces = new TransformStream<Uint8Array, Uint8Array>({
-    transform(piece, reader) {
-      onPiece()
-      reader.enqueue(piece)
-    },
-  })
-  return new Response(response.body.pipeThrough(pieces), response)
 }
 
 function readConnectionId(): string | null {

@@ -1,3 +1,4 @@
+import { startListsAreHere } from '@/api/mobileBootstrap'
 import type { Note, Notebook, NoteListItem, Tag } from '@/api/records'
 import { apiRequest } from '@/api/request'
 import { withQuery, workspaceQuery } from '@/api/routeHelpers'
@@ -201,6 +202,24 @@ export function setMemberships(workspaceIds: readonly string[]): void {
 const isLeft = ({ workspaceId }: Listed) =>
   Boolean(workspaceId) && memberships !== null && !memberships.includes(workspaceId!)
 
+let pulling = Promise.resolve()
+let nextPull: Promise<void> | null = null
+
+/**
+ * On a slow line several runs at once would each bring the same lists, and none in time. Whoever asks before the server
+ * has been asked shares the run; and what people look at comes first.
+ */
+function pullInTurn(): Promise<void> {
+  const take = async () => {
+    await Promise.allSettled([pulling, startListsAreHere()])
+    nextPull = null
+    pulling = pullServerLists()
+    return pulling
+  }
+  nextPull ??= take()
+  return nextPull
+}
+
 /**
  * Brings the lists of the current workspace here. Only what the server itself has listed counts: a list from this device
  * would delete what it lacks.
@@ -303,7 +322,7 @@ export async function bootstrap(user: { id: string }): Promise<void> {
       )
     }
     await resolveConflicts()
-    await pullServerLists()
+    await pullInTurn()
     if (getCurrentUserId() !== user.id) return
     requestOfflineWorkspaceSync()
     concludeRun()
@@ -331,7 +350,7 @@ export async function syncNow({ isWished = false } = {}): Promise<SyncNowResult>
     await deliverSharedNotes()
     if (countQueuedWrites() > 0) await replayOfflineQueue(replayTransport)
     await resolveConflicts()
-    await pullServerLists()
+    await pullInTurn()
     if (isWished) {
       const { state, lastError } = await startOfflineWorkspaceSync({ force: true, until: 'notes' })
       if (state === 'error') throw new Error(lastError ?? t('fixed.offline.sync.copyFailed'))
