@@ -119,25 +119,26 @@ export function MomentTextArea(props: MomentTextAreaProps) {
             </div>
           )}
           <div className="flex items-center gap-0.5 pt-1">
-            {formats.map(([name, Icon, labelKey]) => (
-              <IconButton
-                key={name}
-                label={t(labelKey)}
-                disabled={isPreview}
-                // The text keeps its selection.
-                onMouseDown={(event) => event.preventDefault()}
-                onClick={() => format(name)}
-              >
-                <Icon />
-              </IconButton>
-            ))}
-            <span className="flex-1" />
+            <div className="flex min-w-0 flex-1 gap-0.5 overflow-x-auto [scrollbar-width:none]">
+              {formats.map(([name, Icon, labelKey]) => (
+                <IconButton
+                  key={name}
+                  label={t(labelKey)}
+                  disabled={isPreview}
+                  // The text keeps its selection.
+                  onMouseDown={(event) => event.preventDefault()}
+                  onClick={() => format(name)}
+                >
+                  <Icon />
+                </IconButton>
+              ))}
+            </div>
             {([false, true] as const).map((preview) => (
               <button
                 key={String(preview)}
                 type="button"
                 aria-pressed={isPreview === preview}
-                className="h-6.5 rounded-button px-2 text-sm text-tertiary hover:text-primary aria-pressed:font-medium aria-pressed:text-primary"
+                className="h-6.5 flex-none whitespace-nowrap rounded-button px-2 max-md:h-9 text-sm text-tertiary hover:text-primary aria-pressed:font-medium aria-pressed:text-primary"
                 onClick={() => setPreview(preview)}
               >
                 {t(preview ? 'diary.markdownPreview' : 'diary.markdownWrite')}
