@@ -16,6 +16,7 @@ import { useDesktopMenuBridge } from './useDesktopMenuBridge'
 import { useEdgeSwipe } from './useEdgeSwipe'
 import { useIsPhone } from './useIsPhone'
 import { useRefusedFileDrops } from './useRefusedFileDrops'
+import { useRoomOnTurnedPhone } from './useRoomOnTurnedPhone'
 import { useSaveBeforeLeaving } from './useSaveBeforeLeaving'
 import { useWindowTitle } from './useWindowTitle'
 import { WorkspaceLayoutMenu } from './WorkspaceLayoutMenu'
@@ -38,6 +39,7 @@ export function AppLayout() {
   useAppResponses()
   useSaveBeforeLeaving()
   useRefusedFileDrops()
+  useRoomOnTurnedPhone()
   useDesktopMenuBridge(isPhone)
   useWindowTitle()
   useLoadingAhead()
