@@ -32,7 +32,7 @@ export function NoteListHeader(props: NoteListHeaderProps) {
   return (
     <header
       data-mobile-safe-topbar=""
-      className="flex shrink-0 items-center gap-0.5 pt-(--safe-area-top,0px) pr-2 pl-4 max-md:min-h-13 max-md:pl-2 md:h-11"
+      className="flex shrink-0 items-center gap-0.5 pt-(--safe-area-top,0px) pr-2 pl-4 max-md:min-h-13 max-md:pl-2 md:h-[calc(44px+var(--safe-area-top,0px))]"
     >
       <OpenDrawerButton />
       <FileText aria-hidden className="mr-1.5 size-[15px] shrink-0 text-faint max-md:hidden" />

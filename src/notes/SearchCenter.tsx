@@ -109,7 +109,7 @@ export function SearchCenter() {
     >
       <header
         data-mobile-safe-topbar=""
-        className="flex shrink-0 items-center gap-1.5 pt-(--safe-area-top,0px) pr-2 pl-5 max-md:min-h-13 max-md:pl-2 md:h-11"
+        className="flex shrink-0 items-center gap-1.5 pt-(--safe-area-top,0px) pr-2 pl-5 max-md:min-h-13 max-md:pl-2 md:h-[calc(44px+var(--safe-area-top,0px))]"
       >
         <OpenDrawerButton />
         <h2 className="font-semibold text-md text-primary tracking-tight max-md:text-lg">{t('fixed.search.title')}</h2>

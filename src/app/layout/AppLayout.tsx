@@ -66,7 +66,7 @@ export function AppLayout() {
       )}
       <MainArea>
         {Page ? (
-          <div className="flex min-w-0 flex-1 flex-col">
+          <div className="flex min-w-0 flex-1 flex-col md:pt-(--safe-area-top)">
             {/* The chat has the way to the drawer in its own title line. */}
             {view.viewMode !== 'ai-chat' && <MobileViewHeader />}
             <Page />
@@ -126,7 +126,7 @@ function ListAndEditor({ showNoteList, isSearching }: { showNoteList: boolean; i
         <section
           inert={isCovered}
           className={clsx(
-            'flex min-w-0 flex-1 flex-col bg-bg max-md:absolute max-md:inset-0 max-md:z-20',
+            'flex min-w-0 flex-1 flex-col bg-bg max-md:absolute max-md:inset-0 max-md:z-20 md:pt-(--safe-area-top)',
             mobileView !== 'editor' && 'max-md:hidden',
           )}
         >
