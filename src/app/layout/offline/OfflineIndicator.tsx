@@ -126,7 +126,7 @@ function Indicator() {
         <Icon aria-hidden className={clsx('size-4 shrink-0', isError ? 'text-warning' : 'text-accent')} />
         <div className="min-w-0 flex-1">
           <p className="truncate font-medium">{model.label}</p>
-          <p className="truncate text-sm text-tertiary">{model.description}</p>
+          <p className="text-sm text-tertiary">{model.description}</p>
         </div>
         {model.action !== 'none' && (
           <Button
