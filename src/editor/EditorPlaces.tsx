@@ -83,9 +83,13 @@ function ShownPicture() {
 }
 
 function MediaChoice() {
-  const { mediaSheet } = useRichTextEditor().session
-  const request = useValue(mediaSheet)
-  return request && <MediaSheet {...request} onClose={() => mediaSheet.set(null)} />
+  const { session, setToolbarExpanded } = useRichTextEditor()
+  const request = useValue(session.mediaSheet)
+  const close = () => {
+    session.mediaSheet.set(null)
+    setToolbarExpanded(false) // the unfolded tools would cover what came in
+  }
+  return request && <MediaSheet {...request} onClose={close} />
 }
 
 function AiAssistant() {

@@ -284,6 +284,7 @@ function Row({ item, text, onRetry }: RowProps) {
 
 function Thumbnail({ file, kind }: Pick<MediaItem, 'file' | 'kind'>) {
   const [address, setAddress] = useState('')
+  const [isUnreadable, setUnreadable] = useState(false)
   useEffect(() => {
     const made = URL.createObjectURL(file)
     setAddress(made)
@@ -297,10 +298,19 @@ function Thumbnail({ file, kind }: Pick<MediaItem, 'file' | 'kind'>) {
       </span>
     )
   }
+  if (isUnreadable) {
+    // Many phones take photos that their web view can't show.
+    return (
+      <span className={clsx(frame, 'grid place-items-center text-tertiary')}>
+        {kind === 'image' ? <Image className="size-5" /> : <Film className="size-5" />}
+      </span>
+    )
+  }
   if (!address) return <span className={frame} />
+  const onError = () => setUnreadable(true)
   return kind === 'image' ? (
-    <img src={address} alt="" loading="lazy" decoding="async" className={frame} />
+    <img src={address} alt="" loading="lazy" decoding="async" className={frame} onError={onError} />
   ) : (
-    <video src={address} muted playsInline preload="metadata" className={frame} />
+    <video src={address} muted playsInline preload="metadata" className={frame} onError={onError} />
   )
 }

@@ -119,6 +119,10 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   }, [view, onEditorReady])
 
   const assistant = useAiAssistant(view, places)
+  const closeMediaSheet = () => {
+    setMediaSheet(null)
+    setToolbarExpanded(false) // the unfolded tools would cover what came in
+  }
   const openTool = async (kind: ToolKind) => {
     if (!view) return
     if (kind === 'assistant') return assistant.open()
@@ -257,7 +261,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
             />
           )}
           {bubble && <SelectionBubble view={view} position={bubble} isGuest={isGuest} onTool={toolbar.onTool} />}
-          {mediaSheet && <MediaSheet {...mediaSheet} onClose={() => setMediaSheet(null)} />}
+          {mediaSheet && <MediaSheet {...mediaSheet} onClose={closeMediaSheet} />}
           {assistant.panel}
         </>
       )}

@@ -37,7 +37,10 @@ export function VideoNodeView(view: NodeViewProps) {
           onLoad={rendering.requestRender}
         />
       )}
-      {isMounted && isFile && <VideoFile view={view} style={layout.video} onAspect={setAspect} />}
+      {isMounted && isFile && (
+        // Another video in its place begins anew: it would keep the first one's picture.
+        <VideoFile key={attributes.src} view={view} style={layout.video} onAspect={setAspect} />
+      )}
       {isMounted && !isFile && <VideoFrame attributes={attributes} selected={view.selected} />}
     </div>
   )
