@@ -4,6 +4,7 @@ import { inlineText } from '@/i18n/inlineTexts'
 import { openNotes } from '@/shell/openNotes'
 import { isVersionConflict } from './saveChain/safety'
 import { readNoteFromServer } from './serverNote'
+import { sendWaitingNotes } from './syncEngine'
 import { isTextQueued } from './unsent'
 
 const WRITES = 4
@@ -20,6 +21,8 @@ export async function changeNoteText(noteId: string, change: (note: Note) => Cha
     const shown = await openNotes.settle(noteId)
     if ((shown && !shown.isSaved) || isTextQueued(noteId)) {
       if (attempt < WRITES) {
+        // It would wait for its own turn, which may be far.
+        if (isTextQueued(noteId)) await sendWaitingNotes()
         await new Promise((resolve) => setTimeout(resolve, TYPING_PAUSE))
         continue
       }

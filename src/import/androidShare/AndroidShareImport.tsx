@@ -147,7 +147,11 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
   const follow: FollowItem = (id, state, error) =>
     setUploads((before) => ({ ...before, [id]: { state, percent: state === 'success' ? 100 : 0, error } }))
   const andFailed = (failed: number) =>
-    failed === 0 ? '' : isChinese ? `，${failed} 个文件失败可重试` : `; ${failed} files failed and can be tried again`
+    failed === 0
+      ? ''
+      : isChinese
+        ? `，${failed} 个文件失败可重试`
+        : `; ${failed} ${failed === 1 ? 'file' : 'files'} failed and can be tried again`
 
   const saveFiles = async () => {
     const { saved, failed } = await saveSharedFiles(payload, targets, follow)

@@ -66,6 +66,17 @@ it('goes on after a failure with the note and the files that it has', async () =
   expect(notes.get('made')?.content.match(/words|📎 ..pdf/g)).toEqual(['words', '📎 a.pdf', '📎 b.pdf'])
 })
 
+it('sends what failed after the rest, into the same new note', async () => {
+  const payload = share({ text: 'words', items: [file('a'), file('b')] })
+  phone.upload.mockRejectedValueOnce(new Error('offline'))
+  expect(await importShareIntoNote(payload, inNew, () => {})).toMatchObject({ saved: 1, failed: 1 })
+  const rest = { ...payload, text: '', items: [file('a')] }
+  expect(await importShareIntoNote(rest, { ...inNew, title: 'a' }, () => {})).toMatchObject({ saved: 1 })
+  expect(api.createNoteConfirmed).toHaveBeenCalledOnce()
+  expect(notes.get('made')).toMatchObject({ title: 'Trip' })
+  expect(notes.get('made')?.content.match(/words|📎 ..pdf/g)).toEqual(['words', '📎 b.pdf', '📎 a.pdf'])
+})
+
 it('adds its words once, whoever writes in the note meanwhile, and though an answer gets lost', async () => {
   const payload = share({ text: 'words' })
   save.mockImplementationOnce(async (id) => {

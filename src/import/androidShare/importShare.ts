@@ -3,7 +3,9 @@ import type { Attachment, Note } from '@/api/records'
 import { getBaseUrl } from '@/api/serverAddress'
 import { getAuthToken, PERSONAL_WORKSPACE } from '@/api/session'
 import { inlineText } from '@/i18n/inlineTexts'
-import { changeNoteText, readNoteFromServer } from '@/offline'
+import { readChoice, writeChoice } from '@/lib/choices'
+import { crc32 } from '@/lib/crc32'
+import { changeNoteText, getOfflineScope, isServerAway, readNoteFromServer } from '@/offline'
 import { completeShareItems, type ShareImportPayload, type ShareUpload, uploadShareItem } from '@/platform/shareImport'
 import { buildShareAppend, defaultShareTitle, hasShareText } from './shareText'
 
@@ -18,18 +20,36 @@ export type FollowItem = (itemId: string, state: 'uploading' | 'success' | 'erro
 
 /** What one share has reached so far: after a failure the next try goes on from here, and nothing is there twice. */
 interface ShareProgress {
-  /** Made for this share. */
-  newNote?: { id: string; notebookId: string }
+  /** Made for this share. `isFilled`: some of it is in there. */
+  newNote?: { id: string; notebookId: string; isFilled?: true }
   /** The note that the files were sent to. */
   noteId?: string
-  files: Map<string, Attachment>
-  /** As it was sent last. The server may have it although its answer got lost. */
-  sent?: Pick<Note, 'content' | 'contentText'>
-  isWritten: boolean
+  files: Record<string, Attachment>
+  /** Those that went into the library instead. */
+  inLibrary: string[]
+  /** The note's text as it was sent last. The server may have it although its answer got lost. */
+  sent?: string[]
 }
 
-/** By the share's id, also while it is put off. */
-const reached = new Map<string, ShareProgress>()
+const progressKey = 'sorna-share-progress'
+let reached: Record<string, ShareProgress> | undefined
+
+/** Another account has none of what this one has sent. */
+const keyOf = (payloadId: string) => `${getOfflineScope()}:${payloadId}`
+
+/** Of each share, also while it is put off. Phones end apps that work out of sight, so it outlives the page. */
+function progressOf(payloadId: string): ShareProgress {
+  reached ??= JSON.parse(readChoice(progressKey) ?? '{}') as Record<string, ShareProgress>
+  reached[keyOf(payloadId)] ??= { files: {}, inLibrary: [] }
+  return reached[keyOf(payloadId)] as ShareProgress
+}
+
+const keepProgress = () => writeChoice(progressKey, JSON.stringify(reached))
+
+function endProgress(payloadId: string): void {
+  delete reached?.[keyOf(payloadId)]
+  keepProgress()
+}
 
 export interface ShareOutcome {
   noteId?: string
@@ -44,13 +64,17 @@ export async function saveSharedFiles(
   { workspaceId, folderId }: { workspaceId: string; folderId: string },
   follow: FollowItem,
 ): Promise<ShareOutcome> {
-  const saved: string[] = []
+  const { inLibrary } = progressOf(payload.id)
   const items = readyItems(payload)
   for (const { id } of items) {
     const place = { destination: 'files', workspaceId, ...(folderId && { folderId }) } as const
-    if (await uploadItem(payload.id, id, place, follow)) saved.push(id)
+    if (inLibrary.includes(id) || !(await uploadItem(payload.id, id, place, follow))) continue
+    inLibrary.push(id)
+    keepProgress()
   }
+  const saved = items.flatMap(({ id }) => (inLibrary.includes(id) ? id : []))
   if (saved.length > 0) await completeShareItems(payload.id, saved)
+  if (saved.length === items.length && !hasShareText(payload)) await forgetShare(payload.id)
   return { saved: saved.length, failed: items.length - saved.length }
 }
 
@@ -63,33 +87,37 @@ export async function importShareIntoNote(
   target: Exclude<ShareTarget, { kind: 'files' }>,
   follow: FollowItem,
 ): Promise<ShareOutcome & { noteId: string }> {
-  const progress: ShareProgress = reached.get(payload.id) ?? { files: new Map(), isWritten: false }
-  reached.set(payload.id, progress)
+  const progress = progressOf(payload.id)
   const items = readyItems(payload)
   const noteId = target.kind === 'existing' ? target.noteId : await openNewNote(payload, target, progress)
-  if (progress.noteId !== noteId) {
-    progress.files.clear()
-    Object.assign(progress, { noteId, sent: undefined, isWritten: false })
-  }
+  if (progress.noteId !== noteId) Object.assign(progress, { noteId, sent: undefined, files: {} })
   // Before anything further is sent, which the note would then lack.
-  if (progress.sent && isThere(await readNoteFromServer(noteId), progress)) progress.isWritten = true
-  if (!progress.isWritten) {
+  if (!progress.sent || !isThere(await readNoteFromServer(noteId), progress)) {
     for (const { id } of items) {
-      if (progress.files.has(id)) continue
+      if (progress.files[id]) continue
       const place = { destination: 'attachment', workspaceId: target.workspaceId, noteId } as const
       const file = await uploadItem(payload.id, id, place, follow)
-      if (file) progress.files.set(id, file)
+      if (!file) continue
+      progress.files[id] = file
+      keepProgress()
     }
-    if (progress.files.size === 0 && !hasShareText(payload)) {
+    if (Object.keys(progress.files).length === 0 && !hasShareText(payload)) {
       await dropEmptyNote(progress)
       throw new NothingImported()
     }
-    await write(noteId, payload, progress, target.kind === 'new' ? titleOf(payload, target.title) : undefined)
-    progress.isWritten = true
+    const isNew = target.kind === 'new' && !progress.newNote?.isFilled
+    await write(noteId, payload, progress, isNew ? titleOf(payload, target.title) : undefined)
   }
-  const done = items.flatMap(({ id }) => (progress.files.has(id) ? id : []))
+  if (progress.newNote?.id === noteId) progress.newNote.isFilled = true
+  const done = items.flatMap(({ id }) => (progress.files[id] ? id : []))
   await completeShareItems(payload.id, done, true)
-  reached.delete(payload.id)
+  await dropEmptyNote(progress)
+  // What failed follows the rest when it is tried again.
+  if (done.length === items.length || !progress.newNote) endProgress(payload.id)
+  else {
+    Object.assign(progress, { sent: undefined, files: {} })
+    keepProgress()
+  }
   return { noteId, saved: done.length, failed: items.length - done.length }
 }
 
@@ -101,7 +129,8 @@ async function openNewNote(
   { workspaceId, notebookId, title }: Extract<ShareTarget, { kind: 'new' }>,
   progress: ShareProgress,
 ): Promise<string> {
-  if (progress.newNote?.notebookId === notebookId) return progress.newNote.id
+  const { newNote } = progress
+  if (newNote?.notebookId === notebookId && (await isInUse(newNote.id))) return newNote.id
   await dropEmptyNote(progress)
   const { id } = await api.createNoteConfirmed({
     title: titleOf(payload, title),
@@ -110,41 +139,58 @@ async function openNewNote(
     ...{ content: '', contentText: '', contentFormat: 'markdown' },
   })
   progress.newNote = { id, notebookId }
+  keepProgress()
   return id
+}
+
+/** Somebody may have thrown it away since. */
+async function isInUse(noteId: string): Promise<boolean> {
+  try {
+    return !(await readNoteFromServer(noteId)).isTrashed
+  } catch (error) {
+    if (isServerAway(error)) throw error
+    return false
+  }
 }
 
 /** What a share leaves that nobody wants any more. */
 export async function forgetShare(payloadId: string): Promise<void> {
-  const progress = reached.get(payloadId)
-  reached.delete(payloadId)
-  if (progress) await dropEmptyNote(progress)
+  await dropEmptyNote(progressOf(payloadId))
+  endProgress(payloadId)
 }
 
 /** A note that was made for a share and never got anything. Whatever somebody wrote in it meanwhile stays. */
 async function dropEmptyNote(progress: ShareProgress): Promise<void> {
-  const id = progress.newNote?.id
-  if (!id || (progress.isWritten && progress.noteId === id)) return
+  const { newNote } = progress
+  if (!newNote || newNote.isFilled) return
   progress.newNote = undefined
+  keepProgress()
   try {
-    if (!(await readNoteFromServer(id)).content.trim()) await api.deleteNote(id)
+    if (!(await readNoteFromServer(newNote.id)).content.trim()) await api.deleteNote(newNote.id)
   } catch (error) {
     console.warn('[AndroidShareImport] empty note not removed', error)
   }
 }
 
 function write(noteId: string, payload: ShareImportPayload, progress: ShareProgress, title?: string): Promise<void> {
-  const files = readyItems(payload).flatMap(({ id }) => progress.files.get(id) ?? [])
+  const files = readyItems(payload).flatMap(({ id }) => progress.files[id] ?? [])
   return changeNoteText(noteId, (note) => {
     if (isThere(note, progress)) return null
-    progress.sent = buildShareAppend(note, payload, files)
-    return { ...progress.sent, ...(title && { title }) }
+    const text = buildShareAppend(note, payload, files)
+    progress.sent = fingerprints(text)
+    keepProgress()
+    return { ...text, ...(title && { title }) }
   })
 }
 
+/** Whole texts would fill the place that this device has for them. */
+const fingerprints = ({ content, contentText }: Pick<Note, 'content' | 'contentText'>) =>
+  [content, contentText ?? ''].map((text) => `${text.length}-${crc32(new TextEncoder().encode(text))}`)
+
 function isThere(note: Note, { sent, files }: ShareProgress): boolean {
   if (!sent) return false
-  const isSame = note.content === sent.content || note.contentText === sent.contentText
-  return isSame || [...files.values()].some(({ url }) => note.content.includes(url))
+  const isSame = fingerprints(note).some((text) => sent.includes(text))
+  return isSame || Object.values(files).some(({ url }) => note.content.includes(url))
 }
 
 type Place = Omit<ShareUpload, 'payloadId' | 'itemId' | 'apiBaseUrl' | 'token'>
