@@ -37,9 +37,11 @@ it('opens the notes for a fingerprint, and nothing of them for the next person',
   await page.getByText(secret).first().waitFor()
   expect(asked()).toBe(2)
 
-  await world.request('/auth/sessions?keepCurrent=0', { method: 'DELETE' })
+  // The app is closed while its session ends, or it would hear of that at once.
   await loseToken()
-  await page.reload()
+  await page.goto('about:blank')
+  await world.request('/auth/sessions?keepCurrent=0', { method: 'DELETE' })
+  await page.goto(world.url)
   await page.getByRole('alert').filter({ hasText: 'This sign-in is no longer valid' }).waitFor()
   expect([...phone.secrets.keys()].filter((key) => key.includes('quickLogin'))).toEqual([])
   await page.getByRole('button', { name: 'Sign in with the password' }).click()
