@@ -71,7 +71,7 @@ export function TreeFilterBox({
               onFilter('')
               filterRef.current?.focus()
             }}
-            className="ui-icon-button size-5 pointer-coarse:size-8"
+            className="ui-icon-button relative size-5 pointer-coarse:size-8 pointer-coarse:after:absolute pointer-coarse:after:inset-x-0 pointer-coarse:after:-inset-y-1.5"
           >
             <X className="size-3.5" />
           </button>

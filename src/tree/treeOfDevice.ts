@@ -41,7 +41,7 @@ export async function readTreeOfDevice(): Promise<KnowledgeTreeNode[]> {
  * Gives the same list when that changes nothing.
  */
 export function withWaitingWrites(nodes: readonly KnowledgeTreeNode[]): readonly KnowledgeTreeNode[] {
-  const waiting = loadOfflineQueue().filter((item) => !isVersionConflictItem(item))
+  const waiting = loadOfflineQueue().filter((item) => !item.blocked && !isVersionConflictItem(item))
   if (waiting.length === 0) return nodes
   const shown = new Map(nodes.map((node) => [node.id, node]))
   const parents = new Set(nodes.map(({ parentId }) => parentId))

@@ -201,6 +201,16 @@ describe('a replay', () => {
       { sent: 3, result: { success: 2, remaining: 0 } },
     ],
     [
+      'takes a new note home from a space where its writer may write no more',
+      itemOf(['create', { title: 'New', notebookId: 'closed', workspaceId: 'team' }]),
+      [
+        refusal(403, { code: 'FORBIDDEN' }),
+        refusal(403, { code: 'FORBIDDEN' }),
+        { ok: true, status: 200, data: { version: 1 } },
+      ],
+      { sent: 4, result: { success: 2, remaining: 0 } },
+    ],
+    [
       'keeps text for a note that is gone together with its folder',
       itemOf(['update', { content: 'T1', version: 1, notebookId: 'gone' }]),
       [refusal(404), refusal(404)],

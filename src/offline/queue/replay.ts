@@ -1,6 +1,7 @@
 import type { Note } from '@/api/records'
 import { isSessionOver } from '@/api/session'
 import { t } from '@/i18n'
+import { toast } from '@/shell/feedback'
 import {
   descendsFrom,
   hasContentFields,
@@ -202,19 +203,27 @@ class Delivery {
     if (item.type === 'deleteNote' && answer.status === 404) return this.settle(item, undefined)
     const isConflict = answer.status === 409 || code === 'VERSION_CONFLICT'
     if (isConflict && item.type === 'updateNote' && hasContentFields(item.body)) return this.compare(item)
-    if (answer.status === 404 && this.leaveLostNotebook(item)) return 'again'
+    if (this.leaveLostPlace(item, { status: answer.status, code })) return 'again'
     return this.refuse(item, answer)
   }
 
-  /** The folder may be gone, and not the note: sent without one, the text finds a place. */
-  private leaveLostNotebook(item: OfflineQueueItem): boolean {
-    const notebookId = item.body?.notebookId
-    if (notebookId === undefined) return false
+  /**
+   * The folder may be gone, and not the note: sent without one, the text finds a place. A new note also leaves a folder, and
+   * then a space, where its writer may write no more.
+   */
+  private leaveLostPlace({ type, body }: OfflineQueueItem, refusal: { status: number; code: unknown }): boolean {
+    const isNew = type === 'createNote'
+    if (refusal.status !== 404 && !(isNew && isOutOfReach(refusal))) return false
+    const place = body?.notebookId !== undefined ? 'notebookId' : isNew && body?.workspaceId ? 'workspaceId' : undefined
+    if (!place) return false
     this.rewrite((stored) => {
-      if (stored.body?.notebookId !== notebookId) return stored
-      const { notebookId: _lost, ...body } = stored.body
-      return { ...stored, body }
+      if (stored.body?.[place] !== body?.[place]) return stored
+      const { [place]: _lost, ...rest } = stored.body ?? {}
+      return { ...stored, body: rest }
     })
+    // Nobody looks for it there.
+    const isSentHome = place === 'workspaceId' || (refusal.status === 403 && !body?.workspaceId)
+    if (isSentHome) toast.info(t('fixed.offline.conflict.movedOut', { title: String(body?.title ?? '') }), 8000)
     return true
   }
 
