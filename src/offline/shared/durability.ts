@@ -1,19 +1,9 @@
 export interface DurabilitySnapshot {
   status: 'error' | 'saving' | 'local' | 'saved' | 'idle'
-  /** Operations that the server has not answered. */
-  pendingCount: number
   /** Something typed here is not known to be on the server. */
   dirty: boolean
   lastPersistedAt: string | null
   errorCode: string | null
-}
-
-export const initialDurability: DurabilitySnapshot = {
-  status: 'idle',
-  pendingCount: 0,
-  dirty: false,
-  lastPersistedAt: null,
-  errorCode: null,
 }
 
 const atLeastOne = (count: number | undefined) => Math.max(1, Math.floor(count || 0))
@@ -31,7 +21,6 @@ export class DurabilityTracker {
     const isWaiting = pending.size > 0 ? 'saving' : localOnlyChanges > 0 ? 'local' : null
     return {
       status: errorCode ? 'error' : (isWaiting ?? (lastPersistedAt ? 'saved' : 'idle')),
-      pendingCount: pending.size,
       dirty: isWaiting !== null,
       lastPersistedAt,
       errorCode,

@@ -26,7 +26,6 @@ export type Refusal = Exclude<YjsRefusal, 'server_error' | 'restoring'>
 
 interface ProviderEvents {
   status: YjsProviderStatus
-  synced: true
   durability: DurabilitySnapshot
   /** Somebody has typed here. */
   edit: undefined
@@ -57,7 +56,6 @@ export class YjsNoteProvider {
   private joined = false
   private destroyed = false
   private refusal: Refusal | null = null
-  private hasEverSynced = false
   private hasGap = false
   /** The server has left a change without an answer, and said nothing since. */
   private isSilent = false
@@ -85,7 +83,6 @@ export class YjsNoteProvider {
 
   getStatus = (): YjsProviderStatus => this.status
   getDurabilityState = (): DurabilitySnapshot => this.durability.getSnapshot()
-  isSyncedOnce = (): boolean => this.hasEverSynced
   getRefusal = (): Refusal | null => this.refusal
 
   /** Would the words survive this page? */
@@ -102,7 +99,6 @@ export class YjsNoteProvider {
     const listeners = this.listeners.get(name) ?? new Set()
     this.listeners.set(name, listeners.add(listener))
     const tellNow = (detail: ProviderEvents[Name]) => callSafely(listener, detail)
-    if (name === 'synced' && this.hasEverSynced) tellNow(true as ProviderEvents[Name])
     if (name === 'durability') tellNow(this.getDurabilityState() as ProviderEvents[Name])
     if (name === 'refused' && this.refusal) tellNow(this.refusal as ProviderEvents[Name])
     return () => {
@@ -437,9 +433,6 @@ export class YjsNoteProvider {
     }
     if (next === 'disconnected') this.showDurability(this.getDurabilityState())
     this.tell('status', next)
-    if (next !== 'synced') return
-    this.hasEverSynced = true
-    this.tell('synced', true)
   }
 
   private clearAckTimer(operationId: string): void {

@@ -113,7 +113,7 @@ class Participation implements SharedNote {
     const shared = {
       text: this.provider.text,
       awareness: this.provider.awareness,
-      whenSafe: async () => (await this.whenStored(SAFE_PATIENCE)) || this.provider.isKept,
+      whenSafe: async () => (await this.provider.whenStored(SAFE_PATIENCE)) || this.provider.isKept,
       editorClosed: () => this.editorClosed(),
     }
     if (this.isNoteFree() && this.session.editor?.joinText?.(shared)) {
@@ -236,10 +236,6 @@ class Participation implements SharedNote {
 
   get isKept(): boolean {
     return this.provider.isKept
-  }
-
-  whenStored(patience: number): Promise<boolean> {
-    return this.provider.whenStored(patience)
   }
 
   private showDurability({ dirty, status, errorCode }: DurabilitySnapshot): void {
