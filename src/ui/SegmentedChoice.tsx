@@ -33,7 +33,7 @@ export function SegmentedChoice<Value extends string>({
           onClick={() => onChange(option.value)}
           className={clsx(
             'flex-1 whitespace-nowrap rounded-button text-tertiary hover:text-primary aria-pressed:bg-active aria-pressed:font-medium aria-pressed:text-accent-strong',
-            small ? 'h-6 px-2.5 text-sm pointer-coarse:h-8' : 'h-7 px-3',
+            small ? 'h-6 px-2.5 text-sm pointer-coarse:h-8' : 'h-7 px-3 pointer-coarse:h-9',
           )}
         >
           {option.label}
