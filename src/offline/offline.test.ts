@@ -87,6 +87,25 @@ describe('one writer', () => {
     expect(server.texts()).toEqual(['T2'])
   })
 
+  it('recognises the own text that left only after the page had kept its last words', async () => {
+    const page = await openPage()
+    note = await page.api.getNote('n1')
+    const sent = new Promise<void>((resolve) => {
+      server.before = ({ method }) => (method === 'PUT' ? new Promise(() => resolve()) : undefined)
+    })
+    void page.type(note, 'T1')
+    await sent
+    void page.type(note, 'T2')
+    const body = { title: 'Title', content: 'T3', contentText: 'T3', version: 1 }
+    page.enqueueOfflineWrite({ type: 'updateNote', noteId: 'n1', url: '/notes/n1', method: 'PUT', body })
+    server.crashBrowser()
+    server.before = () => undefined
+    server.change('n1', { content: 'T1' })
+    server.change('n1', { content: 'T2' })
+    await (await openPage()).syncNow()
+    expect(server.texts()).toEqual(['T3'])
+  })
+
   it('keeps text typed during a save as a draft on the version just confirmed', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')

@@ -1,6 +1,6 @@
 import type { Note } from '@/api/records'
 import type { NoteChange } from '@/api/routes/notes'
-import { hasContentFields } from '../ancestry'
+import { hasContentFields, learnOwnText } from '../ancestry'
 import { hasOpenConflict } from '../conflicts/records'
 import { type CodedError, makeCodedError } from './codedError'
 import type { UpdateNote } from './install'
@@ -119,6 +119,8 @@ export const serialQueue = (next: UpdateNote): UpdateNote => {
     const { version, ...changes } = payload
     const isSerial = hasContentFields(payload) && Number.isFinite(version) && !hasOpenConflict(noteId, version)
     if (!isSerial) return next(noteId, payload)
+    // It may leave after the page has kept its last words for the next one, and those have grown from it.
+    if (navigator.onLine !== false) learnOwnText(noteId, version!, payload)
     return (await queue.enqueue({ key: noteId, baseVersion: version!, payload: changes })).result
   }
 }
