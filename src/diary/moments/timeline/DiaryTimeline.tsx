@@ -105,7 +105,7 @@ export function DiaryTimeline({ onOpenCalendar, locatedId }: DiaryTimelineProps)
             <div className="flex shrink-0">
               {mayWrite && <DiaryReportButton />}
               <Button size="sm" variant="ghost" icon={<CalendarDays />} className="lg:hidden" onClick={onOpenCalendar}>
-                {t('diary.calendarTitle')}
+                <span className="max-md:sr-only">{t('diary.calendarTitle')}</span>
               </Button>
             </div>
           </header>
