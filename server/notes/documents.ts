@@ -9,6 +9,7 @@ import * as Y from 'yjs'
 import type { RealtimeMessages, YjsRefusal } from '@/api/realtime'
 import type { ContentFormat } from '@/api/records'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
+import { textChanges } from '@/lib/textChanges'
 import { awarenessUserColor } from '@/lib/userColor'
 import type { Right } from '../access'
 import { afterCommit } from '../db'
@@ -16,7 +17,6 @@ import { filesNamedIn } from '../fileUses'
 import type { Services } from '../services'
 import { changesBy, createDocumentStore, isIncomplete, isWhole, textOf, withLineFeeds } from './documentStore'
 import { findNote, type StoredNote, saveText } from './notes'
-import { textChanges } from './textChanges'
 
 /*
  * Markdown notes that several people write in at once. The document holds the text from the moment somebody joins it,

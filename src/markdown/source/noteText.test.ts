@@ -67,6 +67,23 @@ describe('texts that come back', () => {
   })
 })
 
+it.each([
+  ['a 1\nb', 'a 1\nb 3', 'a 1 2\nb 3', 'a 1 2\nb 3'],
+  ['a 1\nb', 'a 1 2\nb 3', 'a 1 2\nb 3 4', 'a 1 2\nb 3 4'],
+  ['a\nb\nc', 'a x\nb\nc y', 'a x\nb z\nc', 'a x\nb z\nc y'],
+  ['one', 'one\ntwo', 'zero\none\ntwo\nthree', 'zero\none\ntwo\nthree'],
+  ['', 'a sentence', 'a sent', 'a sentence'],
+  ['', 'mine', 'theirs, mine, theirs', 'theirs, mine, theirs'],
+  ['', '中文', '中文字', '中文字'],
+  ['', 'an', 'another', 'ananother'],
+])('words typed here that come back with others stand there once: %j, %j, %j', (base, shown, incoming, merged) => {
+  expect(
+    mergeIncoming(base, shown, incoming)
+      .apply(Text.of(shown.split('\n')))
+      .toString(),
+  ).toBe(merged)
+})
+
 it('a link to a note just made goes where it was asked for, or nowhere', () => {
   const view = new EditorView({ doc: 'one\nsee [[Plan and on' })
   const asked = { from: 8, to: 14, query: 'Plan' }

@@ -3,7 +3,7 @@ import { EditorView, keymap } from '@codemirror/view'
 import { yCollab, ySyncAnnotation, yUndoManagerKeymap } from 'y-codemirror.next'
 import { UndoManager } from 'yjs'
 import type { SharedText } from '@/editor/saveContract'
-import { replacedStretch } from '@/lib/replacedStretch'
+import { textChanges } from '@/lib/textChanges'
 import { writtenElsewhere } from './blockMarkerSet'
 import type { TextSource } from './createView'
 import { mergeIncoming } from './mergeTexts'
@@ -58,10 +58,11 @@ export function joinSharedText(view: EditorView, { text, awareness }: SharedText
   if (!changes.empty) view.dispatch({ changes, annotations: Transaction.addToHistory.of(false) })
   const merged = view.state.doc.toString()
   if (merged !== incoming) {
-    const { from, to, insert } = replacedStretch(incoming, merged)
     text.doc?.transact(() => {
-      if (to > from) text.delete(from, to - from)
-      if (insert) text.insert(from, insert)
+      for (const { from, to, insert } of textChanges(incoming, merged)) {
+        if (to > from) text.delete(from, to - from)
+        if (insert) text.insert(from, insert)
+      }
     })
   }
   return {
