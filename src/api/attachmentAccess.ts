@@ -137,12 +137,13 @@ export function resolveAttachmentUrl(value: string | null | undefined): string {
 
 // Local copies
 
-function offerLocalCopy(id: string, blob: Blob): string | null {
+async function offerLocalCopy(id: string, blob: Blob): Promise<string | null> {
   if (!ID_PATTERN.test(id) || typeof URL.createObjectURL !== 'function') return null
+  // People open files by themselves, and a page or an SVG picture would then run as this page. Behind a data address, none does.
+  const address = blob.type.startsWith('image/svg')
+    ? `data:image/svg+xml,${encodeURIComponent(await blob.text())}`
+    : URL.createObjectURL(asInertBlob(blob))
   forgetLocalCopy(id)
-  // People open files by themselves, and a page or an SVG picture would then run as this page.
-  if (blob.type.startsWith('image/svg')) return null
-  const address = URL.createObjectURL(asInertBlob(blob))
   localCopies.set(id, address)
   copyOwners.set(address, id)
   scheduleAttachmentRewrite()
@@ -160,9 +161,9 @@ function forgetLocalCopy(id: string): void {
 export async function exposeOfflineAttachments(noteId: string): Promise<number> {
   const { getOfflineAttachmentsByNote, markOfflineAttachmentsAccessed } = apiServices()
   const attachments = (await getOfflineAttachmentsByNote?.(noteId)) ?? []
-  const offered = attachments.filter(({ id, blob }) => offerLocalCopy(id, blob) !== null)
+  const offered = await Promise.all(attachments.map(({ id, blob }) => offerLocalCopy(id, blob)))
   if (attachments.length > 0) await markOfflineAttachmentsAccessed?.(attachments.map(({ id }) => id))
-  return offered.length
+  return offered.filter((address) => address !== null).length
 }
 
 /** Copies that leave the local store must not stay on the page: their elements go back to the server's address. */
@@ -192,7 +193,7 @@ function rewriteSubtree(root: ParentNode): void {
 
 /** A blob address of ours, or one that came in stored HTML with its marker. A preview of somebody else's stays. */
 function blobOwner(element: Element, value: string): string | null {
-  if (!value.startsWith('blob:')) return null
+  if (!value.startsWith('blob:')) return copyOwners.get(value) ?? null
   const marker = markedHere.has(element) ? null : element.getAttribute(MARKER)
   return copyOwners.get(value) ?? (marker && ID_PATTERN.test(marker) ? marker : null)
 }
