@@ -74,6 +74,8 @@ export function Dialog({
             }}
             className={clsx(
               'ui-panel relative flex w-full animate-rise-in flex-col overflow-hidden data-[state=closed]:animate-sink-out',
+              // A second tap would answer once more while the dialog fades.
+              'data-[state=closed]:pointer-events-none!',
               'max-md:border-x-0 max-md:border-b-0 max-md:pb-(--safe-area-bottom,0px)',
               fillsPhone
                 ? 'max-md:h-full max-md:rounded-none max-md:border-t-0 max-md:pt-(--safe-area-top,0px)'
