@@ -1,5 +1,6 @@
 import { FileImage, FileText, FileType, FileType2, type LucideIcon, Printer } from 'lucide-react'
 import { type TextKey, t } from '@/i18n'
+import { isNativeApp } from '@/platform/nativeApp'
 import { loadCode } from '@/shell/feedback'
 import type { ExportFormat } from '../exportNote'
 import type { CommandNote, NoteCommand } from './command'
@@ -37,7 +38,8 @@ export const printNote: NoteCommand = {
   id: 'print_note',
   label: () => t('note.print'),
   icon: () => <Printer />,
-  isOffered: mayExport,
+  // A phone app's web view has no print dialog, and says nothing of it.
+  isOffered: (notes) => !isNativeApp() && mayExport(notes),
   async run(_, [note]) {
     if (note) await (await loadExports())?.printNote(note)
   },
