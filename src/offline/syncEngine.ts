@@ -263,6 +263,9 @@ async function pullServerLists(): Promise<void> {
     await putTags(tags.value)
   }
 
+  const reasons = [notebooks, notes, tags].map((list) => (list.status === 'rejected' ? list.reason : null))
+  // Without a line, there is nothing to tell apart.
+  if (reasons.every((reason) => reason instanceof TypeError)) throw reasons[0]
   const failures = [
     ['fixed.offline.sync.notebooks', 'notebooks', notebooks],
     ['fixed.offline.sync.notes', 'notes list', notes],
