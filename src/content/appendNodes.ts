@@ -1,12 +1,17 @@
 import type { RichTextDocument, RichTextNode } from './formats'
 
-/** A stored text with further blocks at its end. null: the text can't be read, and must not be written over. */
-export function appendNodes(content: string, nodes: readonly RichTextNode[]): string | null {
+/**
+ * A stored text with further blocks behind the one that has or holds this id, else at its end. null: the text can't be
+ * read, and must not be written over.
+ */
+export function appendNodes(content: string, nodes: readonly RichTextNode[], blockId = ''): string | null {
   const document = readDocument(content)
   if (!document) return null
   const before = document.content ?? []
   const isEmpty = before.length === 1 && before[0]?.type === 'paragraph' && !before[0].content?.length
-  return JSON.stringify({ ...document, content: [...(isEmpty ? [] : before), ...nodes] })
+  const place = blockId ? before.findIndex((block) => JSON.stringify(block).includes(blockId)) + 1 : 0
+  const kept = isEmpty ? [] : before
+  return JSON.stringify({ ...document, content: kept.toSpliced(place || kept.length, 0, ...nodes) })
 }
 
 function readDocument(content: string): RichTextDocument | null {

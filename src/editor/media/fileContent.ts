@@ -3,6 +3,7 @@ import { api } from '@/api'
 import { appendNodes } from '@/content/appendNodes'
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { parseInertHtml } from '@/content/richTextHtml'
+import { generateBlockId } from '@/content/schema/blockId'
 import { videoAttrsFromUpload } from '@/content/schema/video'
 import { t } from '@/i18n'
 import { changeNoteText } from '@/offline'
@@ -31,19 +32,27 @@ const imageContent =
   ({ nodes }) =>
     nodes.image?.create({ src })
 
-/** For a note that its writer has left: its file goes to the end of the text on the server. */
-export async function appendToLeftNote(noteId: string, schema: Schema, content: FileContent): Promise<void> {
+/**
+ * For a note that its writer has left: its file goes behind the block where it was to come, or to the end of the text.
+ * Gives the block's id that it got itself.
+ */
+export async function addToLeftNote(
+  noteId: string,
+  schema: Schema,
+  content: FileContent,
+  behind: string,
+): Promise<string> {
   const made = content(schema)
   const fragment = made instanceof Slice ? made.content : Fragment.from(made)
   const blocks = fragment.firstChild?.isInline ? [schema.nodes.paragraph?.create(null, fragment)] : fragment.content
+  const blockId = generateBlockId()
+  const nodes = blocks.map((block) => ({ ...block?.toJSON(), attrs: { ...block?.attrs, blockId } }))
   await changeNoteText(noteId, (note) => {
-    const text = appendNodes(
-      note.content,
-      blocks.map((block) => block?.toJSON()),
-    )
+    const text = appendNodes(note.content, nodes, behind)
     if (text === null) throw new Error(t('tiptap.attachmentInsertPositionLost'))
     return { content: text, contentText: note.contentText, contentFormat: 'tiptap-json' }
   })
+  return blockId
 }
 
 export const attachmentLink =

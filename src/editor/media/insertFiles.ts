@@ -1,3 +1,4 @@
+import type { Node } from '@tiptap/pm/model'
 import { Selection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { chooseLibraryFile } from '@/files/fileDialogs'
@@ -9,7 +10,7 @@ import type { EditorSession } from '../editorSession'
 import { refuseGuestFiles } from '../guestWriting'
 import { clampPosition, type InsertAnchor } from '../insertAnchor'
 import { isEditorWritable } from '../isEditorWritable'
-import { appendToLeftNote, attachmentLink, uploadAsContent } from './fileContent'
+import { addToLeftNote, attachmentLink, uploadAsContent } from './fileContent'
 import { type FollowFile, isVideoFile, uploadFailureReason, uploadFailureText } from './uploads'
 
 export type FileSource = 'editor' | 'paste' | 'drag-drop'
@@ -60,17 +61,19 @@ export async function insertFiles(
     if (gap) for (const file of skipped) gaps?.set(file, gap)
     skipped = []
   }
+  const isHere = (anchor: InsertAnchor | null) => anchor?.active === true && session.getNote().id === noteId
+  let blockId = ''
   notices.show('converting', t(`tiptap.${uploading}`))
   for (const file of files) follow?.(file, 'waiting')
   try {
     for (const [index, file] of files.entries()) {
       follow?.(file, 'uploading')
+      const anchor = gaps?.get(file) ?? end
+      if (anchor && session.editor && isHere(anchor)) blockId = blockIdAt(session.editor.state.doc, anchor.from)
       try {
         const content = await uploadAsContent(noteId, file, source)
-        const anchor = gaps?.get(file) ?? end
         const place = anchor?.from ?? 0
-        const isHere = anchor?.active && session.getNote().id === noteId
-        if (gaps && !isHere) await appendToLeftNote(noteId, schema, content)
+        if (gaps && !isHere(anchor)) blockId = await addToLeftNote(noteId, schema, content, blockId)
         else if (!insertAt(session, anchor, session.editor ? content(session.editor.schema) : undefined)) {
           // A lost place doesn't come back: what is left would only fill the server.
           notices.clear()
@@ -92,6 +95,16 @@ export async function insertFiles(
   }
   if (failed.length === 0) notices.show('success', t(`tiptap.${uploaded}`))
   else notices.show('error', `${t(`tiptap.${refused}`)}: ${failed.join(', ')}`, LONG_ENOUGH_TO_READ_NAMES)
+}
+
+/** Of the block around this place, or before it. */
+function blockIdAt(document: Node, position: number): string {
+  const place = document.resolve(clampPosition(document, position))
+  for (let depth = place.depth; depth > 0; depth--) {
+    const { blockId } = place.node(depth).attrs
+    if (blockId) return blockId
+  }
+  return place.nodeBefore?.attrs.blockId ?? ''
 }
 
 function tellAll(files: readonly File[], follow: FollowFile | undefined, error: string): void {

@@ -50,23 +50,22 @@ it('tells of each file, and the one that is refused can be sent again alone, to 
   expect(told.at(-1)).toBe('2.png done')
 })
 
-it('reaches the note though its writer has gone on to another', async () => {
-  const { editor, session } = openEditor(doc(p('a')))
-  const left = JSON.stringify(doc(p('a')))
-  vi.spyOn(serverNote, 'readNoteFromServer').mockResolvedValue({ id: 'n1', content: left, version: 1 } as Note)
-  const save = vi.spyOn(api, 'updateNoteConfirmed').mockResolvedValue({ id: 'n1', version: 2 } as Note)
-  vi.spyOn(api.attachments, 'upload').mockImplementation(async () => {
+it('reaches its place in the note though its writer has gone on to another', async () => {
+  const { editor, session } = openEditor(doc(p('a'), p('b')))
+  select(editor, 'a')
+  editor.commands.insertContent('c') // blocks get their ids with the first change
+  const note = { id: 'n1', content: JSON.stringify(editor.getJSON()), version: 1 } as Note
+  vi.spyOn(serverNote, 'readNoteFromServer').mockImplementation(async () => ({ ...note }))
+  vi.spyOn(api, 'updateNoteConfirmed').mockImplementation(async (_id, change) => Object.assign(note, change) as Note)
+  vi.spyOn(api.attachments, 'upload').mockImplementation(async (_noteId, { name }) => {
     session.anchors.releaseAll()
-    return { url: '/api/attachments/1' } as Attachment
+    return { url: `/api/attachments/${name}` } as Attachment
   })
   const follow = vi.fn()
-  await insertFiles(session, [photo('1.png')], 'editor', { follow, gaps: new Map() })
+  await insertFiles(session, [photo('1.png'), photo('2.png')], 'editor', { follow, gaps: new Map() })
   expect(follow).toHaveBeenLastCalledWith(expect.anything(), 'done')
-  expect(outline(editor)).toBe('paragraph("a")')
-  expect(JSON.parse(save.mock.lastCall?.[1].content ?? '').content).toMatchObject([
-    { content: [{ text: 'a' }] },
-    { type: 'paragraph', content: [{ type: 'image', attrs: { src: '/api/attachments/1' } }] },
-  ])
+  expect(outline(editor)).toBe('paragraph("ac"), paragraph("b")')
+  expect(note.content.match(/"text":"\w+"|\d.png/g)).toEqual(['"text":"ac"', '1.png', '2.png', '"text":"b"'])
 })
 
 it('sends nothing without a note that can be written', async () => {

@@ -11,7 +11,12 @@ export function nameWithoutExtension(name: string): string {
 const encodeAddress = (url: string) => url.replace(/\s/g, '%20').replaceAll(')', '%29')
 
 /** On a line of its own. */
-export function imageLine({ state }: EditorView, { from, to }: InsertPlace, url: string, alt: string): string {
+export function imageLine(
+  { state }: Pick<EditorView, 'state'>,
+  { from, to }: InsertPlace,
+  url: string,
+  alt: string,
+): string {
   const isLineStart = state.doc.lineAt(from).from === from
   const isApart = to < state.doc.length && state.doc.lineAt(to).text === ''
   const text = alt.replace(/[\\[\]]/g, '\\$&')

@@ -1,3 +1,4 @@
+import { EditorState } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
 import { api } from '@/api'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
@@ -18,7 +19,7 @@ import type { InsertPlace, InsertPlaces } from './insertPlaces'
 
 export type UploadSource = 'editor' | 'paste' | 'drag-drop'
 
-type Markup = (view: EditorView, place: InsertPlace) => string
+type Markup = (view: Pick<EditorView, 'state'>, place: InsertPlace) => string
 
 interface Upload {
   /** Where to; without it the files take the selection's place. */
@@ -46,14 +47,16 @@ export async function uploadFiles(
 ): Promise<void> {
   const end = places.take(at)
   let gap: InsertPlace | undefined
+  let before: string | undefined
   for (const file of files) follow(file, 'waiting')
   for (const [index, file] of files.entries()) {
     follow(file, 'uploading')
     try {
       const markup = await uploadAsMarkup(noteId, file, source)
       const place = gaps?.get(file) ?? end
-      if (gaps && !view.dom.isConnected) await appendToLeftNote(noteId, markup(view, { from: 0, to: 0 }).trim())
-      else if (!places.insert(view, place, markup)) {
+      if (gaps && !view.dom.isConnected) {
+        before = await addToLeftNote(noteId, before ?? view.state.sliceDoc(0, place.from), markup)
+      } else if (!places.insert(view, place, markup)) {
         for (const lost of files.slice(index)) follow(lost, 'failed', t('tiptap.attachmentInsertPositionLost'))
         break
       }
@@ -70,12 +73,27 @@ export async function uploadFiles(
   places.release(end)
 }
 
-/** Its file goes to the end of the text on the server. */
-function appendToLeftNote(noteId: string, markup: string): Promise<void> {
-  return changeNoteText(noteId, (note) => {
-    const content = `${note.content.trimEnd()}\n\n${markup}\n`.trimStart()
+/** The file goes behind the text that stood before its place, or to the end. Gives the text up to behind the file. */
+async function addToLeftNote(noteId: string, before: string, markup: Markup): Promise<string> {
+  let added = ''
+  await changeNoteText(noteId, (note) => {
+    const text = note.content.replace(/\r\n?/g, '\n')
+    const at = findEnd(text, before)
+    added = text.slice(0, at) + markup({ state: EditorState.create({ doc: text }) }, { from: at, to: at })
+    const content = added + text.slice(at)
     return { content, contentText: markdownToPlainText(content), contentFormat: 'markdown' }
   })
+  return added
+}
+
+const ENOUGH_TO_FIND = 100
+
+/** Somebody may have written further up since. */
+function findEnd(text: string, before: string): number {
+  if (text.startsWith(before)) return before.length
+  const last = before.slice(-ENOUGH_TO_FIND)
+  const found = text.lastIndexOf(last)
+  return found < 0 ? text.length : found + last.length
 }
 
 /** Pictures show by themselves that they are there. */
