@@ -38,9 +38,9 @@ export async function readTreeOfDevice(): Promise<KnowledgeTreeNode[]> {
 
 /**
  * What still waits for the server counts as done: a note that was thrown away is gone, a new or moved one is in its folder.
- * Gives the same list when that changes nothing.
+ * Gives the same list when that changes nothing. `listed`: the server's last list, for notes that come back from the trash.
  */
-export function withWaitingWrites(nodes: readonly KnowledgeTreeNode[]): readonly KnowledgeTreeNode[] {
+export function withWaitingWrites(nodes: readonly KnowledgeTreeNode[], listed = nodes): readonly KnowledgeTreeNode[] {
   const waiting = loadOfflineQueue().filter((item) => !item.blocked && !isVersionConflictItem(item))
   if (waiting.length === 0) return nodes
   const shown = new Map(nodes.map((node) => [node.id, node]))
@@ -49,7 +49,8 @@ export function withWaitingWrites(nodes: readonly KnowledgeTreeNode[]): readonly
   for (const item of waiting) {
     const id = `note:${item.noteId}`
     const before = shown.get(id)
-    const after = parents.has(id) ? before : asWritten(before, item, shown)
+    const known = before ?? (item.body?.isTrashed === 0 ? listed.find((node) => node.id === id) : undefined)
+    const after = parents.has(id) ? before : asWritten(known, item, shown)
     if (after === before) continue
     hasChanged = true
     if (after) shown.set(id, after)

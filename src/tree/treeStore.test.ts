@@ -107,6 +107,10 @@ describe('loading the tree', () => {
       { id: 'note:barrel', parentId: 'notebook:garden', title: 'Rain barrel' },
       { id: 'note:new', parentId: 'notebook:house', title: 'New' },
     ])
+
+    write('gone', 'updateNote', { isTrashed: 0 })
+    store.takeWaitingWrites()
+    expect(ids(store)).toContain('note:gone')
     clearOfflineQueue()
   })
 

@@ -33,6 +33,7 @@ const unknown: TreeState = {
  */
 export function createTreeStore() {
   let state = unknown
+  let listed: readonly KnowledgeTreeNode[] = []
   let space: string | undefined
   const listeners = new Set<() => void>()
   const loads = joinLoads(load)
@@ -48,6 +49,7 @@ export function createTreeStore() {
     if (space === current) return false
     space = current
     state = unknown
+    listed = []
     return true
   }
 
@@ -69,7 +71,8 @@ export function createTreeStore() {
     const sharedNodes =
       shared.status === 'fulfilled' ? shared.value.nodes : state.nodes.filter((node) => node.sharedRootId)
     const byId = new Map([...own.value.nodes, ...sharedNodes].map((node) => [node.id, node]))
-    const nodes = withWaitingWrites([...byId.values()].filter((node) => node.isDeleted !== 1))
+    listed = [...byId.values()].filter((node) => node.isDeleted !== 1)
+    const nodes = withWaitingWrites(listed)
     const isOpenAtFirst = (node: KnowledgeTreeNode) => node.parentId === null || node.isExpanded === 1
     const isOpen = state.isKnown ? (node: KnowledgeTreeNode) => state.expanded.has(node.id) : isOpenAtFirst
     set({
@@ -106,7 +109,7 @@ export function createTreeStore() {
     },
     /** Something has just begun to wait for the server. */
     takeWaitingWrites(): void {
-      const nodes = withWaitingWrites(state.nodes)
+      const nodes = withWaitingWrites(state.nodes, listed)
       if (nodes !== state.nodes) set({ nodes })
     },
     setExpanded(expanded: ReadonlySet<string>): void {
