@@ -106,6 +106,32 @@ describe('one writer', () => {
     expect(server.texts()).toEqual(['T3'])
   })
 
+  it('leaves the last words in the queue when an older save has its turn after them', async () => {
+    const page = await openPage()
+    note = await page.api.getNote('n1')
+    let answer = () => {}
+    const waits = new Promise<undefined>((resolve) => {
+      answer = () => resolve(undefined)
+    })
+    const died = new Promise<void>((resolve) => {
+      server.before = ({ method, body }) => {
+        if (method !== 'PUT' || body.content === 'T1') return method === 'PUT' ? waits : undefined
+        server.crashBrowser()
+        resolve()
+        return undefined
+      }
+    })
+    void page.type(note, 'T1')
+    void page.type(note, 'T2')
+    const body = { title: 'Title', content: 'T3', contentText: 'T3', version: 1 }
+    page.enqueueOfflineWrite({ type: 'updateNote', noteId: 'n1', url: '/notes/n1', method: 'PUT', body })
+    answer()
+    await died
+    server.before = () => undefined
+    await (await openPage()).syncNow()
+    expect(server.texts()).toEqual(['T3'])
+  })
+
   it('keeps text typed during a save as a draft on the version just confirmed', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')

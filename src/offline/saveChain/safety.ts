@@ -16,7 +16,7 @@ import { hasOpenConflict, holdConflictedSave, recordNoteConflict } from '../conf
 import { saveDraftFromPayload } from '../drafts'
 import { pageId } from '../page'
 import { enqueueOfflineWrite } from '../queue/coalesce'
-import { isVersionConflictItem, loadOfflineQueue } from '../queue/items'
+import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem } from '../queue/items'
 import { asCurrentWriter } from '../scope'
 import { isOutOfReach, isServerAway, readNoteFromServer } from '../serverNote'
 import { isSharedHere } from '../shared/sharedNotes'
@@ -79,10 +79,10 @@ class Save {
     const queued = loadOfflineQueue().filter((item) => item.noteId === this.noteId)
     if (queued.some((item) => item.type === 'createNote')) return this.queue(new TypeError('network'))
     // What already waits for the server gets the new text first: whoever sends it then sends the newest.
-    const ownWait = queued.some(
+    const ownWait = queued.find(
       (item) => item.page === pageId && !isVersionConflictItem(item) && hasContentFields(item.body),
     )
-    if (ownWait) this.enqueue()
+    if (ownWait && !this.isOutdatedBy(ownWait)) this.enqueue()
 
     if (getOfflineSnapshot(this.noteId) && navigator.onLine !== false) {
       const settled = await this.verifyBase()
@@ -98,6 +98,12 @@ class Save {
         if (settled) return settled
       }
     }
+  }
+
+  /** This save had to wait for its turn, and the writer's last words were kept meanwhile. */
+  private isOutdatedBy({ body, ancestry }: OfflineQueueItem): boolean {
+    const { content } = this.payload
+    return content !== undefined && body?.content !== content && descendsFrom(ancestry, 'content', content)
   }
 
   private async send(): Promise<Note> {
