@@ -130,7 +130,7 @@ export function MomentsCalendar({ onClose, onWriteEntry, onLocateItem }: Moments
                 <span key={day}>{t(`calendar.week.${day}`)}</span>
               ))}
             </div>
-            <div className="grid flex-1 auto-rows-fr grid-cols-7 overflow-hidden rounded-card border-line border-t border-l">
+            <div className="grid shrink-0 grow auto-rows-fr grid-cols-7 overflow-hidden rounded-card border-line border-t border-l">
               {monthCells(month).map((day) => {
                 const posts = byDay.get(day) ?? []
                 return (
