@@ -186,6 +186,8 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
   }
 
   function receive(connection: Connection, text: string) {
+    // A socket that closes still delivers what comes until the other side agrees, also when its session is over.
+    if (!connections.has(connection.id)) return
     let message: unknown
     try {
       message = JSON.parse(text)

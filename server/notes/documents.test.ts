@@ -1,7 +1,9 @@
+import { once } from 'node:events'
 import { cp, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import { WebSocket } from 'ws'
 import { Awareness, applyAwarenessUpdate, encodeAwarenessUpdate } from 'y-protocols/awareness'
 import * as Y from 'yjs'
 import type { Attachment, Note } from '@/api/records'
@@ -170,6 +172,24 @@ it('lets somebody write as long as they may, and read as long as they may', asyn
   theirs.line.send({ type: 'y:join', noteId: note.id })
   expect((await theirs.line.next('error')).code).toBe('not_found')
   expect(theirs.line.waiting()).not.toContain('y:update')
+})
+
+it('takes nothing more from a session that was ended, though its page answers before the line is closed', async () => {
+  const note = await write('Mine')
+  const page = await openNote(note, ann)
+  const copy = new Y.Doc()
+  Y.applyUpdate(copy, Y.encodeStateAsUpdate(page.doc))
+  copy.getText('content').insert(0, 'Not ')
+  const late = { type: 'y:update', noteId: note.id, update: encode(Y.encodeStateAsUpdate(copy)) }
+
+  const elsewhere = await server.signIn('ann', 'secret-password')
+  const socket = new WebSocket(`${server.url.replace('http', 'ws')}/ws?token=${elsewhere.token}`)
+  await once(socket, 'message')
+  socket.on('message', () => socket.send(JSON.stringify(late)))
+  await elsewhere.ask('/auth/logout', { method: 'POST' })
+  await once(socket, 'close')
+  await page.type(4, ' alone')
+  expect((await read(note)).content).toBe('Mine alone')
 })
 
 it('shows everybody a file that one writer has put in, though another wrote on at once', async () => {
