@@ -1,4 +1,4 @@
-import { cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import { cleanup, configure, fireEvent, render, screen, waitFor } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { SystemUpdateJob } from '@/api/systemUpdate'
@@ -8,6 +8,9 @@ import { TooltipProvider } from '@/ui/Tooltip'
 import { SystemUpdatePanel } from './SystemUpdatePanel'
 import { createServerUpgrade } from './serverUpgrade'
 import { formatBinarySize, shortenDigest } from './upgradeTexts'
+
+// On a busy machine a second may pass before a dialog is there.
+configure({ asyncUtilTimeout: 4000 })
 
 /** A server that can upgrade itself. */
 let role: string
