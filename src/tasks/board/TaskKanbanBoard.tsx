@@ -183,7 +183,7 @@ function Card({ task, counts, isDragged, onSelect, onStatus, onDragStart, onDrag
                 type="button"
                 title={t(labelKey)}
                 aria-label={t(labelKey)}
-                className="grid size-5 place-items-center rounded-[4px] text-tertiary hover:bg-hover hover:text-primary"
+                className="grid size-5 place-items-center rounded-[4px] text-tertiary pointer-coarse:size-8 hover:bg-hover hover:text-primary"
                 onClick={firstClick(() => onStatus(status))}
               >
                 <Icon aria-hidden className="size-3.5" />

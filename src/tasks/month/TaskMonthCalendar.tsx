@@ -64,8 +64,8 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
   const listed = byDay.get(selected) ?? []
 
   return (
-    <div className="flex min-h-0 flex-1 flex-col md:flex-row">
-      <div className="flex min-h-0 min-w-0 flex-1 flex-col px-3 pb-4 md:px-6">
+    <div className="flex min-h-0 flex-1 flex-col max-md:overflow-y-auto md:flex-row">
+      <div className="flex min-w-0 flex-1 flex-col px-3 pb-4 max-md:shrink-0 max-md:basis-auto md:min-h-0 md:overflow-y-auto md:px-6">
         <header className="flex h-10 shrink-0 items-center gap-1">
           <h2 className="flex-1 font-semibold text-md">{say(month, { year: 'numeric', month: 'long' })}</h2>
           <Button
@@ -90,7 +90,7 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
             <span key={day}>{say(day, { weekday: 'short' })}</span>
           ))}
         </div>
-        <div className="grid min-h-0 flex-1 auto-rows-fr grid-cols-7 gap-px overflow-hidden rounded-card border border-line bg-line">
+        <div className="grid shrink-0 grow auto-rows-fr grid-cols-7 gap-px overflow-hidden rounded-card border border-line bg-line">
           {weeks.flat().map((day) => {
             const own = byDay.get(day) ?? []
             return (
@@ -125,7 +125,10 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
                   type="button"
                   aria-pressed={selected === day}
                   aria-label={say(day, { month: 'long', day: 'numeric' })}
-                  className={clsx('px-1 text-sm tabular-nums', day === today && 'font-semibold text-accent-strong')}
+                  className={clsx(
+                    'px-1 text-sm tabular-nums max-md:h-7 max-md:w-full max-md:text-left',
+                    day === today && 'font-semibold text-accent-strong',
+                  )}
                 >
                   {Number(day.slice(8))}
                 </button>
@@ -171,7 +174,7 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
           })}
         </div>
       </div>
-      <aside className="shrink-0 overflow-y-auto border-line px-4 pb-4 max-md:max-h-[45dvh] max-md:border-t md:w-65 md:border-l">
+      <aside className="shrink-0 border-line px-4 pb-4 max-md:border-t md:w-65 md:overflow-y-auto md:border-l">
         <h3 className="flex h-10 items-center gap-2 font-medium">
           {say(selected, { month: isChinese ? 'long' : 'short', day: 'numeric', weekday: 'long' })}
           <span className="font-normal text-sm text-tertiary">{t('tasks.taskCount', { count: listed.length })}</span>
