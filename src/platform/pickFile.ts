@@ -8,9 +8,11 @@ export function pickFiles(accept = ''): Promise<File[]> {
   return choose(accept, true)
 }
 
-function choose(accept: string, multiple: boolean, capture = ''): Promise<File[]> {
+function choose(accept: string, multiple: boolean, capture?: 'environment'): Promise<File[]> {
   return new Promise((resolve) => {
-    const input = Object.assign(document.createElement('input'), { type: 'file', accept, multiple, capture })
+    const input = Object.assign(document.createElement('input'), { type: 'file', accept, multiple })
+    // Even an empty one has phones open the camera in place of the gallery.
+    if (capture) input.setAttribute('capture', capture)
     input.onchange = () => resolve([...(input.files ?? [])])
     input.oncancel = () => resolve([])
     input.click()
