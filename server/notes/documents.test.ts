@@ -206,6 +206,9 @@ it('shows everybody a file that one writer has put in, though another wrote on a
   expect(await status()).not.toBe(200)
   await theirs.type(0, `![](/api/attachments/${id})`)
   await mine.hear()
+  // A save that is refused takes back what was written to the row for it.
+  const old = { content: 'Old', version: note.version }
+  expect((await ann.ask(`/notes/${note.id}`, { method: 'PUT', body: old })).status).toBe(409)
   await mine.type(0, 'How nice: ')
   await read(note)
   expect(await status()).toBe(200)

@@ -305,7 +305,10 @@ export function createNoteDocuments({
       note.version,
     )
     store.pack(noteId, doc)
-    if (room) room.files = filesNamedIn(content)
+    // A transaction that fails takes this back, too.
+    afterCommit(db, () => {
+      if (room) room.files = filesNamedIn(content)
+    })
     if (save !== 'saved') return
     afterCommit(db, () => {
       untold.set(noteId, writerId)
