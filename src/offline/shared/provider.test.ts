@@ -2,10 +2,11 @@ import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import * as Y from 'yjs'
 import { base64ToBytes, bytesToBase64, realtimeClient, type YjsRefusal } from '@/api/realtime'
+import { pageId } from '../page'
 import { signIn } from '../testBench'
 import { DurabilityTracker } from './durability'
 import { YjsNoteProvider } from './provider'
-import { countWaitingSharedNotes } from './sharedNotes'
+import { countWaitingSharedNotes, SHARED_MARK_PREFIX } from './sharedNotes'
 
 /** What the page has sent. */
 let sent: { type: string; noteId: string; operationId?: string; update?: string }[]
@@ -49,6 +50,15 @@ async function open(): Promise<YjsNoteProvider> {
 const answerJoin = () =>
   realtimeClient.emit('y:sync', { noteId: 'n1', state: bytesToBase64(Y.encodeStateAsUpdate(server)) })
 
+/** After a reload, the page that left the words is another one. */
+function leaveMarkToEarlierPage() {
+  for (const [key, mark] of Object.entries({ ...localStorage })) {
+    if (!key.startsWith(SHARED_MARK_PREFIX)) continue
+    localStorage.removeItem(key)
+    localStorage.setItem(key.replace(pageId, 'earlier'), String(mark).replace(pageId, 'earlier'))
+  }
+}
+
 const refuse = (code: YjsRefusal) =>
   realtimeClient.emit('error', { noteId: 'n1', operationId: updates().at(-1)?.operationId, code })
 
@@ -78,6 +88,7 @@ it('keeps what is written without a line, counts it, and brings it over with one
   expect(provider.getDurabilityState().status).toBe('local')
   expect(countWaitingSharedNotes()).toBe(1)
   provider.destroy()
+  leaveMarkToEarlierPage()
   isOpen = true
   sent = []
   await open()

@@ -11,7 +11,7 @@ import { awarenessUserColor } from '@/lib/userColor'
 import { createClientUuid } from '../page'
 import { type DurabilitySnapshot, DurabilityTracker } from './durability'
 import { buildYjsDatabaseName, LocalCopy } from './localCopy'
-import { markSharedNote, unmarkSharedNote } from './sharedNotes'
+import { listLeftSharedNotes, markSharedNote, unmarkSharedNote } from './sharedNotes'
 
 export interface CollaborationUser {
   userId: string
@@ -62,6 +62,8 @@ export class YjsNoteProvider {
   private isDiscarded = false
   private serverSynced = false
   private mark: 'none' | 'typed' | 'waiting' = 'none'
+  /** Pages that were gone when the copy was read: their words are in it. */
+  private earlierPages: readonly string[]
   private readonly durability = new DurabilityTracker()
   private readonly listeners = new Map<string, Set<(detail: never) => void>>()
   private readonly unsubscribers: (() => void)[] = []
@@ -76,6 +78,7 @@ export class YjsNoteProvider {
     this.text = doc.getText('content')
     this.awareness = new Awareness(doc)
     this.showPresence(true)
+    this.earlierPages = listLeftSharedNotes().get(noteId) ?? []
     this.copy = new LocalCopy(buildYjsDatabaseName(noteId, user.userId), doc)
     this.bindListeners()
     void this.readCopy()
@@ -158,6 +161,7 @@ export class YjsNoteProvider {
   discard(): Promise<void> {
     this.isDiscarded = true
     this.setMark('none')
+    this.forgetEarlierPages()
     return this.copy.discard()
   }
 
@@ -413,6 +417,7 @@ export class YjsNoteProvider {
     if (isWaiting) this.setMark('waiting')
     else if (snapshot.dirty && this.mark === 'none') this.setMark('typed')
     else if (!snapshot.dirty && this.mark === 'waiting') this.setMark('typed')
+    if (!snapshot.dirty && this.serverSynced) this.forgetEarlierPages()
     this.tell('durability', snapshot)
   }
 
@@ -422,6 +427,16 @@ export class YjsNoteProvider {
     this.mark = mark
     if (mark === 'none') unmarkSharedNote(this.noteId)
     else markSharedNote(this.noteId, mark === 'waiting')
+  }
+
+  /** What they left has arrived, and waits no longer. */
+  private forgetEarlierPages(): void {
+    if (this.earlierPages.length === 0 || !this.hasCopy) return
+    // Right after the start, pages that are still open may not have said so yet.
+    const left = listLeftSharedNotes().get(this.noteId) ?? []
+    const pages = left.filter((page) => this.earlierPages.includes(page))
+    this.earlierPages = []
+    unmarkSharedNote(this.noteId, pages)
   }
 
   private setStatus(next: YjsProviderStatus): void {
