@@ -61,11 +61,12 @@ export function OverEditor() {
     <>
       <FormatPainterMode />
       <ShownPicture />
+      {/* What was chosen stays while the note is locked elsewhere. */}
+      <MediaChoice />
       {editable && (
         <>
           <BubbleMenus />
           <PictureEditor />
-          <MediaChoice />
           <SlashMenuHost items={slashItems} />
           {!isGuest && <NoteLinks />}
           {!isGuest && <AiAssistant />}

@@ -45,6 +45,10 @@ export async function uploadFiles(
   source: UploadSource,
   { at = view.state.selection.main, follow = followByToasts, gaps }: Upload = {},
 ): Promise<void> {
+  if (view.state.readOnly) {
+    for (const file of files) follow(file, 'failed', t('fixed.editor.noWritableNote'))
+    return
+  }
   const end = places.take(at)
   let gap: InsertPlace | undefined
   let before: string | undefined

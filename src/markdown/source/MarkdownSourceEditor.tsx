@@ -242,6 +242,8 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
         </div>
       )}
       {view && viewMode === 'live' && <LivePreviewOnFirstUse view={view} editable={editable} />}
+      {/* What was chosen stays while the note is locked elsewhere. */}
+      {mediaSheet && <MediaSheet {...mediaSheet} onClose={closeMediaSheet} />}
       {view && editable && (
         <>
           {openLink && (
@@ -261,7 +263,6 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
             />
           )}
           {bubble && <SelectionBubble view={view} position={bubble} isGuest={isGuest} onTool={toolbar.onTool} />}
-          {mediaSheet && <MediaSheet {...mediaSheet} onClose={closeMediaSheet} />}
           {assistant.panel}
         </>
       )}
