@@ -444,6 +444,7 @@ export const zhCN = {
         foreignAnswer: '收到的应答并非来自您的服务器。更改已保留，稍后会再次发送。',
         retriedOut: '已重试 {{count}} 次，已暂停自动重试并保留本地副本。',
         noteGone: '服务端已不存在该笔记，更新未丢弃；可导出本地内容后处理。',
+        folderGone: '“{{title}}”仍在原来的位置：要移入的文件夹已不存在。',
       },
       store: {
         notReady: '离线数据库尚未初始化',

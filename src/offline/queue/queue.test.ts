@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import type { OfflineWrite } from '@/api/services'
+import { subscribeToasts } from '@/shell/feedback/toasts'
 import { deriveConflictCopyId } from '../conflicts/copyId'
 import { pageId } from '../page'
 import { getServerScope } from '../scope'
@@ -213,8 +214,8 @@ describe('a replay', () => {
     [
       'keeps text for a note that is gone together with its folder',
       itemOf(['update', { content: 'T1', version: 1, notebookId: 'gone' }]),
-      [refusal(404), refusal(404)],
-      { sent: 3, result: { remaining: 1 }, first: { conflict: true, body: { content: 'T1' } } },
+      [refusal(404), refusal(404), refusal(404)],
+      { sent: 4, result: { remaining: 1 }, first: { conflict: true, body: { content: 'T1' } } },
     ],
     [
       'counts a delete of a note that is gone',
@@ -252,6 +253,16 @@ describe('a replay', () => {
     expect(outcome.result).toMatchObject(result)
     if (first) expect(outcome.first).toMatchObject(first)
     else if (outcome.first) expect(outcome.first.conflict).toBe(true)
+  })
+
+  it('tells of a note that could not follow into a folder that is gone', async () => {
+    const told: string[] = []
+    const stop = subscribeToasts((toasts) => told.push(...toasts.map(({ message }) => message)))
+    const note = { ok: true, status: 200, data: { version: 1, title: 'Barrel' } }
+    const { sent, result } = await answers(itemOf(['update', { notebookId: 'gone' }]), refusal(404), note, note)
+    stop()
+    expect({ sent, result }).toMatchObject({ sent: 4, result: { success: 2, remaining: 0 } })
+    expect(told.at(-1)).toContain('“Barrel” stays where it was')
   })
 
   it('sends what was merged in on the way with the next run, on the version just confirmed', async () => {

@@ -203,6 +203,12 @@ class Delivery {
     if (item.type === 'deleteNote' && answer.status === 404) return this.settle(item, undefined)
     const isConflict = answer.status === 409 || code === 'VERSION_CONFLICT'
     if (isConflict && item.type === 'updateNote' && hasContentFields(item.body)) return this.compare(item)
+    if (item.type === 'updateNote' && answer.status === 404 && item.body?.notebookId !== undefined) {
+      // Either the note is gone, or the folder that it should go to.
+      const note = await this.request(item, 'GET', `/notes/${item.noteId}`, undefined)
+      if (typeof note === 'string') return note
+      if (note.ok) tellOfLostFolder(note.data as Note)
+    }
     if (this.leaveLostPlace(item, { status: answer.status, code })) return 'again'
     return this.refuse(item, answer)
   }
@@ -309,6 +315,12 @@ class Delivery {
       return fileConflict(queue, update, { noteId, page, ...conflict }, {})
     }, this.scope)
   }
+}
+
+/** The note stays where it was. */
+function tellOfLostFolder({ title }: Note): void {
+  const name = title || t('fixed.offline.conflict.untitled')
+  toast.info(t('fixed.offline.queue.folderGone', { title: name }), 8000)
 }
 
 const BLANK = { content: '', contentText: '' }

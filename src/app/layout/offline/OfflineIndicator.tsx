@@ -28,6 +28,9 @@ import { useRefusedTasks } from './useRefusedTasks'
 const pendingDelay = 2200
 const syncingDelay = 450
 
+/** Above the status line of the editors. */
+const place = 'fixed right-3 bottom-[calc(36px+var(--safe-area-bottom,0px))] z-40 flex'
+
 /** Says at the bottom right what has not reached the server yet, and nothing otherwise. */
 export function OfflineIndicator() {
   return (
@@ -94,7 +97,7 @@ function Indicator() {
       <div
         role="status"
         aria-live="polite"
-        className="ui-panel fixed right-3 bottom-[calc(12px+var(--safe-area-bottom,0px))] z-40 flex animate-fade-in items-center gap-1.5 rounded-full px-3 py-1.5 text-secondary text-sm"
+        className={`ui-panel ${place} animate-fade-in items-center gap-1.5 rounded-full px-3 py-1.5 text-secondary text-sm`}
       >
         {model.tone === 'offline' ? <CloudOff aria-hidden className="size-3.5" /> : <Spinner className="size-3.5" />}
         {model.label}
@@ -105,7 +108,7 @@ function Indicator() {
   const isError = model.tone === 'error'
   const Icon = isError ? TriangleAlert : RefreshCw
   return (
-    <div className="fixed right-3 bottom-[calc(12px+var(--safe-area-bottom,0px))] z-40 flex w-[min(440px,calc(100vw-24px))] flex-col items-end gap-2">
+    <div className={`${place} w-[min(440px,calc(100vw-24px))] flex-col items-end gap-2`}>
       {isPanelShown && (
         <UnsyncedPanel
           {...{ isOnline, retried, isRetryingAll, tasks }}
