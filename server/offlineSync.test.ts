@@ -162,6 +162,17 @@ const departures: { of: string; isTold: boolean; leave: () => Promise<unknown> }
       await put(`/notebooks/${folder.id}/move`, { parentId: id })
     },
   },
+  {
+    of: 'lay in a folder of a document that was moved there',
+    isTold: true,
+    leave: async () => {
+      const above = await post<Note>('/notes', { title: 'Above', workspaceId: team })
+      db.prepare('UPDATE notebooks SET treeParent = ? WHERE id = ?').run(`note:${above.id}`, folder.id)
+      const { id } = await post<Notebook>('/notebooks', { name: 'Hidden', workspaceId: team })
+      await deny(id, {})
+      await put(`/knowledge-tree/nodes/note:${above.id}/move`, { parentId: `notebook:${id}` })
+    },
+  },
   { of: 'was closed to its reader', isTold: false, leave: () => deny(folder.id, {}) },
   {
     of: 'now lies behind a password',

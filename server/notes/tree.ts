@@ -122,7 +122,8 @@ function logMovedFolder(db: Database, id: string) {
 
 function assignNotebook(db: Database, noteId: string, notebookId: string | null) {
   db.prepare('UPDATE notes SET notebookId = ? WHERE id = ?').run(notebookId, noteId)
-  db.prepare('UPDATE notebooks SET parentId = ? WHERE treeParent = ?').run(notebookId, noteKey(noteId))
+  const moveFolders = db.prepare('UPDATE notebooks SET parentId = ? WHERE treeParent = ? RETURNING id').pluck()
+  for (const id of moveFolders.all(notebookId, noteKey(noteId)) as string[]) logMovedFolder(db, id)
   const children = db.prepare('SELECT id FROM notes WHERE treeParent = ?').all(noteKey(noteId)) as { id: string }[]
   for (const child of children) assignNotebook(db, child.id, notebookId)
 }
