@@ -16,6 +16,13 @@ export function buildYjsDatabaseName(noteId: string, userId: string): string {
   return [YJS_DB_PREFIX, ...[getServerScope(), userId, noteId].map(namePart)].join('-')
 }
 
+/** Documents made apart from one another would be joined into one text that says everything twice. */
+export function haveCommonHistory(doc: Y.Doc, state: Uint8Array): boolean {
+  const own = doc.store.clients
+  const others = Y.decodeStateVector(Y.encodeStateVectorFromUpdate(state))
+  return own.size === 0 || others.size === 0 || [...others.keys()].some((client) => own.has(client))
+}
+
 /** The document of one shared note in this browser: every change is written the moment it is made. */
 export class LocalCopy {
   /** Resolves once the document holds what was stored; rejects when the database can't be opened. */
@@ -58,37 +65,47 @@ export class LocalCopy {
       db.close()
       return
     }
+    const isOwn = this.doc.store.clients.size > 0
+    if (isOwn && updates.length > 0 && !haveCommonHistory(this.doc, Y.mergeUpdates(updates))) {
+      db.close()
+      throw new Error('The copy opened late, and is that of another document')
+    }
     this.db = db
     this.version = Number(version) || 0
     this.title = String(title ?? '')
     this.stored = updates.length
-    const isOwn = this.doc.store.clients.size > 0
     const applyAll = () => {
       for (const update of updates) Y.applyUpdate(this.doc, update, this)
     }
     Y.transact(this.doc, applyAll, this, false)
-    if (isOwn) await this.write(Y.encodeStateAsUpdate(this.doc))
+    if (isOwn) await this.writeWhole()
     else if (this.stored >= MERGE_AFTER) await this.merge()
   }
 
   private readonly keep = (update: Uint8Array, origin: unknown): void => {
-    if (origin !== this && this.db) void this.write(this.isBehind ? Y.encodeStateAsUpdate(this.doc) : update)
+    if (origin !== this && this.db) void (this.isBehind ? this.writeWhole() : this.write(update))
   }
 
-  private async write(update: Uint8Array): Promise<void> {
-    if (!this.db) return
+  /** Only this closes a gap: what comes after a change that found no room may find some. */
+  private async writeWhole(): Promise<void> {
+    if (await this.write(Y.encodeStateAsUpdate(this.doc))) this.isBehind = false
+  }
+
+  private async write(update: Uint8Array): Promise<boolean> {
+    if (!this.db) return false
     try {
       const transaction = this.db.transaction('updates', 'readwrite', { durability: 'relaxed' })
       const adding = transaction.store.add(update)
       // Said at once, it is done even if the page ends here.
       transaction.commit()
       await Promise.all([adding, transaction.done])
-      this.isBehind = false
       this.stored += 1
       if (this.stored >= MERGE_AFTER) await this.merge()
+      return true
     } catch (error) {
       this.isBehind = true
       console.warn('[localCopy] write failed:', error)
+      return false
     }
   }
 

@@ -1,10 +1,11 @@
-import { IDBFactory } from 'fake-indexeddb'
+import { IDBFactory, IDBTransaction } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import * as Y from 'yjs'
 import { base64ToBytes, bytesToBase64, realtimeClient, type YjsRefusal } from '@/api/realtime'
 import { pageId } from '../page'
 import { signIn } from '../testBench'
 import { DurabilityTracker } from './durability'
+import { buildYjsDatabaseName, LocalCopy } from './localCopy'
 import { YjsNoteProvider } from './provider'
 import { countWaitingSharedNotes, SHARED_MARK_PREFIX } from './sharedNotes'
 
@@ -155,6 +156,64 @@ it('joins no document that has another beginning, and sends nothing that is too 
   answerJoin()
   expect(provider.getRefusal()).toBe('other_history')
   expect(provider.text.toString()).not.toContain('storedstored')
+})
+
+/** What this browser keeps of the note, as the next visit finds it. */
+async function keptText(): Promise<string> {
+  const doc = new Y.Doc()
+  const copy = new LocalCopy(buildYjsDatabaseName('n1', 'u1'), doc)
+  await copy.loaded
+  copy.close()
+  return doc.getText('content').toString()
+}
+
+it('knows that its copy has a gap until the whole document has found room', async () => {
+  await open()
+  answerJoin()
+  isOpen = false
+  realtimeClient.emit('close', {})
+  // As when storage is full: told only after the next key.
+  vi.spyOn(IDBTransaction.prototype, 'commit').mockImplementationOnce(function (this: IDBTransaction) {
+    this.abort()
+  })
+  provider.text.insert(0, 'large ')
+  provider.text.insert(0, 'small ')
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  expect(provider.isKept).toBe(false)
+  provider.text.insert(0, 'next ')
+  await vi.waitUntil(() => provider.isKept)
+  expect(await keptText()).toBe('next small large stored')
+})
+
+it.each([
+  ['sends what it holds', false],
+  ['stays as it is beside a document with another beginning', true],
+])('a copy that opens late %s', async (_, isRestored) => {
+  await open()
+  answerJoin()
+  isOpen = false
+  realtimeClient.emit('close', {})
+  provider.text.insert(0, 'away ')
+  await vi.waitUntil(async () => (await keptText()) === 'away stored')
+  provider.destroy()
+  if (isRestored) {
+    server = new Y.Doc()
+    server.getText('content').insert(0, 'stored')
+  }
+  isOpen = true
+  sent = []
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  provider = new YjsNoteProvider('n1', { userId: 'u1', username: 'ada' })
+  vi.advanceTimersByTime(3000)
+  vi.useRealTimers()
+  for (let turn = 0; turn < 10; turn++) await Promise.resolve()
+  answerJoin()
+  expect(provider.text.toString()).toBe('stored')
+  await provider.copy.loaded.catch(() => {})
+  await new Promise((resolve) => setTimeout(resolve))
+  if (sent.filter(({ type }) => type === 'y:join').length > 1) answerJoin()
+  expect(updates()).toHaveLength(isRestored ? 0 : 1)
+  expect([provider.text.toString(), await keptText()]).toEqual([isRestored ? 'stored' : 'away stored', 'away stored'])
 })
 
 it('counts what the server has not stored', () => {

@@ -10,7 +10,7 @@ import {
 import { awarenessUserColor } from '@/lib/userColor'
 import { createClientUuid } from '../page'
 import { type DurabilitySnapshot, DurabilityTracker } from './durability'
-import { buildYjsDatabaseName, LocalCopy } from './localCopy'
+import { buildYjsDatabaseName, haveCommonHistory, LocalCopy } from './localCopy'
 import { listLeftSharedNotes, markSharedNote, unmarkSharedNote } from './sharedNotes'
 
 export interface CollaborationUser {
@@ -219,11 +219,22 @@ export class YjsNoteProvider {
     } catch (error) {
       console.warn('[yjs-provider] IndexedDB init failed:', error)
       this.hasCopy = false
+      this.copy.loaded.then(this.copyCameLate, () => {})
     }
     clearTimeout(timer)
-    if (this.destroyed) return
     this.isCopyReady = true
-    if (realtimeClient.isOpen()) this.sendJoinAndSync()
+    this.begin()
+  }
+
+  /** The server may lack words of it. */
+  private readonly copyCameLate = (): void => {
+    this.hasCopy = true
+    this.begin()
+  }
+
+  private begin(): void {
+    if (this.destroyed) return
+    if (realtimeClient.isOpen()) this.requestResync()
     else {
       realtimeClient.connect()
       this.tell('status', this.status)
@@ -258,7 +269,7 @@ export class YjsNoteProvider {
     let state: Uint8Array
     try {
       state = base64ToBytes(message.state)
-      if (!this.sharesHistoryWith(state)) {
+      if (!haveCommonHistory(this.doc, state)) {
         this.refuse('other_history')
         return
       }
@@ -275,13 +286,6 @@ export class YjsNoteProvider {
     this.setStatus('synced')
     // Said anew: pages that saw this one leave take no notice of what they know.
     this.awareness.setLocalState(this.awareness.getLocalState())
-  }
-
-  /** Documents made apart from one another would be joined into one text that says everything twice. */
-  private sharesHistoryWith(state: Uint8Array): boolean {
-    const local = this.doc.store.clients
-    const server = Y.decodeStateVector(Y.encodeStateVectorFromUpdate(state))
-    return local.size === 0 || server.size === 0 || [...server.keys()].some((client) => local.has(client))
   }
 
   private pushLocalDiff(state: Uint8Array, persistedAt = new Date().toISOString()): void {
