@@ -86,6 +86,21 @@ describe('loading the tree', () => {
       { id: 'note:barrel', parentId: 'notebook:house', updatedAt: '2026-01-01T00:00:00.000Z' },
       { id: 'note:loose', parentId: null },
     ])
+
+    // What was done and opened since is still so when it is read again.
+    enqueueOfflineWrite({
+      type: 'updateNote',
+      noteId: 'barrel',
+      url: '/notes/barrel',
+      method: 'PUT',
+      body: { isTrashed: 1 },
+    })
+    store.setExpanded(new Set())
+    const again = store.reload()
+    lists[1]?.reject(new TypeError('Failed to fetch'))
+    await again
+    expect([ids(store), store.getState().expanded.size]).toEqual([['notebook:house', 'note:loose'], 0])
+    clearOfflineQueue()
     provideApiServices({ getAllNotebooks: undefined, getAllNotes: undefined })
   })
 

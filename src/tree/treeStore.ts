@@ -62,9 +62,19 @@ export function createTreeStore() {
       const { status = 0 } = own.reason as { status?: number }
       const nodes = state.isKnown || (status >= 400 && status < 500) ? [] : await readTreeOfDevice()
       if (!isCurrent()) return
-      const error = messageOf(own.reason, 'fixed.tree.load.failed')
-      const expanded = new Set(nodes.flatMap((node) => (node.parentId === null ? node.id : [])))
-      set(nodes.length > 0 ? { isLoading: false, error: null, nodes, expanded } : { isLoading: false, error })
+      if (nodes.length === 0) {
+        set({ isLoading: false, error: messageOf(own.reason, 'fixed.tree.load.failed') })
+        return
+      }
+      const isFirst = state.nodes.length === 0
+      const top = nodes.flatMap((node) => (node.parentId === null ? node.id : []))
+      listed = nodes
+      set({
+        nodes: withWaitingWrites(nodes),
+        isLoading: false,
+        error: null,
+        expanded: isFirst ? new Set(top) : state.expanded,
+      })
       return
     }
     // While the shared list fails, what it held before is better than nothing.
