@@ -3,7 +3,7 @@ import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { t } from '@/i18n'
 import { enqueueOfflineWrite } from '../queue/coalesce'
 import { isOutOfReach, isServerAway, readNoteFromServer } from '../serverNote'
-import { closeSharedNote, isSharedNoteOpen, openSharedNote } from './openNotes'
+import { closeSharedNote, isSharedNoteOpen, isWrittenInBeside, openSharedNote } from './openNotes'
 import type { YjsNoteProvider } from './provider'
 import { listLeftSharedNotes, unmarkSharedNote } from './sharedNotes'
 
@@ -60,6 +60,8 @@ export async function leaveAsWhole(provider: YjsNoteProvider): Promise<boolean> 
     if (isOutOfReach(error)) return null
     throw error
   })
+  // Somebody has opened the note meanwhile, and writes on in this document.
+  if (isWrittenInBeside(provider)) return false
   const content = text.toString()
   if (content !== server?.content.replace(/\r\n?/g, '\n')) {
     const title = server?.title ?? copy.title

@@ -18,6 +18,11 @@ const open = new Map<string, OpenNote>()
 
 export const isSharedNoteOpen = (noteId: string) => open.has(noteId)
 
+/** More than one have asked for it. */
+export function isWrittenInBeside({ noteId }: YjsNoteProvider): boolean {
+  return (open.get(noteId)?.users ?? 0) > 1
+}
+
 /** null: nobody is signed in. Each call ends with one of `closeSharedNote`. */
 export function openSharedNote(noteId: string): YjsNoteProvider | null {
   const userId = getCurrentUserId()

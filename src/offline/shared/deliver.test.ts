@@ -1,0 +1,37 @@
+import { IDBFactory } from 'fake-indexeddb'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { realtimeClient } from '@/api/realtime'
+import { loadOfflineQueue } from '../queue/items'
+import { setCurrentUser } from '../store/db'
+import { signIn } from '../testBench'
+import { leaveAsWhole } from './deliver'
+import { closeSharedNote, openSharedNote } from './openNotes'
+
+beforeEach(() => {
+  signIn('u1')
+  setCurrentUser('u1')
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  // A network that lets everything through but the line.
+  vi.spyOn(realtimeClient, 'isOpen').mockReturnValue(false)
+  vi.spyOn(realtimeClient, 'connect').mockImplementation(() => {})
+  const note = { id: 'n1', title: 'Title', content: 'stored', contentText: 'stored', version: 3 }
+  vi.stubGlobal('fetch', async () => Response.json(note))
+})
+
+afterEach(() => {
+  vi.restoreAllMocks()
+  vi.unstubAllGlobals()
+  localStorage.clear()
+})
+
+it.each([false, true])('words without a line leave as a whole, unless somebody writes on (%s)', async (isWrittenIn) => {
+  const provider = openSharedNote('n1')!
+  await provider.copy.loaded
+  provider.text.insert(0, 'left here')
+  const leaving = leaveAsWhole(provider)
+  if (isWrittenIn) openSharedNote('n1')
+  expect(await leaving).toBe(!isWrittenIn)
+  expect(loadOfflineQueue().map(({ body }) => body?.content)).toEqual(isWrittenIn ? [] : ['left here'])
+  if (isWrittenIn) await closeSharedNote(provider)
+  await closeSharedNote(provider)
+})
