@@ -121,6 +121,7 @@ describe('saving a note', () => {
       ['BLOCK_ID_CONFLICT', { ...change, type: 'create', blockType: 'paragraph' }],
       ['INVALID_BLOCK_NODE', { type: 'replace', blockId: 'blk_aaaaaa', node: { type: 'script' } }],
       ['INVALID_PATCH', { type: 'explode', blockId: 'blk_aaaaaa' }],
+      ['INVALID_PATCH', { type: 'constructor', blockId: 'blk_aaaaaa' }],
     ]
     const patch = (operationId: string, ...operations: object[]) =>
       ['POST', `/blocks/${id}/patch`, { expectedNoteVersion: 1, operationId, operations }] as const

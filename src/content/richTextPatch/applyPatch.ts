@@ -31,12 +31,12 @@ function parseDocument(content: string): RichTextDocument {
   throw new RichTextPatchError('INVALID_TIPTAP_DOCUMENT')
 }
 
-const positions: Readonly<Record<string, readonly unknown[]>> = {
-  'create listItem': ['before', 'after'],
-  'move listItem': ['inside', 'before', 'after'],
-  'lift listItem': ['before', 'after'],
-  move: ['before'],
-}
+const positions: ReadonlyMap<string, readonly unknown[]> = new Map([
+  ['create listItem', ['before', 'after']],
+  ['move listItem', ['inside', 'before', 'after']],
+  ['lift listItem', ['before', 'after']],
+  ['move', ['before']],
+])
 
 /** The operation with nothing in it that isn't allowed there. */
 function checkOperation(sent: unknown): BlockPatchOperation {
@@ -44,7 +44,7 @@ function checkOperation(sent: unknown): BlockPatchOperation {
   const { type, scope, blockId, targetBlockId, position, node, text } = operation as Record<string, unknown>
   const kind = scope === undefined ? String(type) : `${type} ${scope}`
   if (!isBlockId(blockId)) throw new RichTextPatchError('INVALID_BLOCK_ID')
-  if (positions[kind] && !positions[kind].includes(position)) throw new RichTextPatchError('INVALID_PATCH')
+  if (positions.get(kind)?.includes(position) === false) throw new RichTextPatchError('INVALID_PATCH')
   if (kind === 'move' || kind === 'move listItem' || kind === 'create listItem') {
     if (!isBlockId(targetBlockId)) throw new RichTextPatchError('INVALID_BLOCK_ID')
     if (targetBlockId === blockId) throw new RichTextPatchError('BLOCK_MOVE_SELF')
