@@ -5,15 +5,14 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { type EditorRuntimeMode, formatDocumentSize } from '@/content/runtime'
 import { refuseGuestFiles } from '@/editor/guestWriting'
-import { NoteTagBar } from '@/editor/NoteTagBar'
 import { usePhoneLayout } from '@/editor/viewState/usePhoneLayout'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 import { Badge } from '@/ui/Badge'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
-import { TitleField } from '@/ui/TitleField'
 import { scrollPreviewToPosition } from '../preview/scrollPreview'
 import { fileHandlers } from '../shell/fileInput'
 import { InsertPlaces } from '../shell/insertPlaces'
+import { NoteHead } from '../shell/NoteHead'
 import { PreviewOnFirstUse } from '../shell/PreviewOnFirstUse'
 import { TypedLinkPicker } from '../shell/TypedLinkPicker'
 import { taskClicks } from '../shell/taskClicks'
@@ -24,7 +23,7 @@ import { showFoundWords } from '../source/findInText'
 import { useFormatEvents } from '../source/formatEvent'
 import { noteLinkTrigger, type OpenNoteLink } from '../source/linkTrigger'
 import type { SourceEditorInputs } from '../source/MarkdownSourceEditor'
-import { type LargeTextManner, type NoteView, saveAndTell, useNoteView } from '../source/useNoteView'
+import { type LargeTextManner, type NoteView, useNoteView } from '../source/useNoteView'
 import { openBackgroundReader } from './backgroundReader'
 import { LargeNoteBanner } from './LargeNoteBanner'
 import { largeLook } from './largeLook'
@@ -36,7 +35,7 @@ const lowPane = '[@container_(max-height:480px)]:hidden'
 
 /** The editor of a Markdown note too large for the tools of the others: it draws what is on screen, and reads in the background. */
 export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs & { mode: EditorRuntimeMode }) {
-  const { note, editable, isGuest = false, onTagsChange, onEditorReady, searchQuery } = inputs
+  const { note, editable, isGuest = false, onEditorReady, searchQuery } = inputs
   const { t } = useTranslation()
   const { isCompact } = usePhoneLayout(note.id, editable)
   const host = useRef<HTMLDivElement>(null)
@@ -122,20 +121,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
         </LargeNoteBanner>
       )}
       <div className="flex-none px-6 pt-5 pb-2 max-md:px-[18px] max-md:pt-3">
-        <TitleField
-          field={title}
-          title={note.title}
-          editable={editable}
-          onLeave={() => current?.session.saveTitle()}
-          onPause={inputs.onTitlePause}
-          onEnter={() => view?.focus()}
-          onSave={() => current && saveAndTell(current, t)}
-        />
-        {!isGuest && !isCompact && (
-          <div className="mt-2">
-            <NoteTagBar noteId={note.id} noteTags={note.tags ?? []} onTagsChange={onTagsChange} />
-          </div>
-        )}
+        <NoteHead {...{ inputs, title, current, isCompact }} />
       </div>
       <div
         className={clsx(

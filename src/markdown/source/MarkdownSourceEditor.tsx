@@ -7,12 +7,10 @@ import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { needsAccount, refuseGuestFiles } from '@/editor/guestWriting'
 import { MediaSheet, type MediaSheetRequest } from '@/editor/media/MediaSheet'
 import { isMobileMediaLayout } from '@/editor/media/mobileMediaLayout'
-import { NoteTagBar } from '@/editor/NoteTagBar'
 import type { Place } from '@/editor/ui/bubblePlaces'
 import { useWritingStart } from '@/editor/useWritingStart'
 import { useTouchTracking } from '@/editor/viewState/lastTouch'
 import { usePhoneLayout } from '@/editor/viewState/usePhoneLayout'
-import { TitleField } from '@/ui/TitleField'
 import { useMediaQuery } from '@/ui/useMediaQuery'
 import { buildMarkdownJournalSlashItems } from '../commands/journalItems'
 import { MarkdownSlashMenu } from '../commands/MarkdownSlashMenu'
@@ -25,6 +23,7 @@ import { scrollPreviewToPosition } from '../preview/scrollPreview'
 import { fileHandlers, pickFileOf } from '../shell/fileInput'
 import { type InsertPlace, InsertPlaces } from '../shell/insertPlaces'
 import { CompactToolbar, ExpandedToolbar } from '../shell/MarkdownToolbar'
+import { NoteHead } from '../shell/NoteHead'
 import { PreviewOnFirstUse } from '../shell/PreviewOnFirstUse'
 import { SelectionBubble, selectionBubblePlugin } from '../shell/SelectionBubble'
 import { SplitHandle } from '../shell/SplitHandle'
@@ -39,7 +38,7 @@ import { coerceViewMode, type MarkdownViewMode } from '../shell/viewMode'
 import { followBlockNavigation } from './blockNavigation'
 import { useFormatEvents } from './formatEvent'
 import { noteLinkTrigger, type OpenNoteLink } from './linkTrigger'
-import { saveAndTell, useNoteView } from './useNoteView'
+import { useNoteView } from './useNoteView'
 
 export interface SourceEditorInputs extends MarkdownEditorInputs {
   /** The pane wants everything handed over that is not safe yet. */
@@ -48,7 +47,7 @@ export interface SourceEditorInputs extends MarkdownEditorInputs {
 
 /** The editor of one Markdown note. Another note gets an editor of its own. */
 export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
-  const { note, editable, isGuest = false, onTagsChange, onEditorReady } = inputs
+  const { note, editable, isGuest = false, onEditorReady } = inputs
   const { t } = useTranslation()
   const { prefs } = useUserPreferences()
   const isNarrow = useMediaQuery('(max-width: 639px)')
@@ -191,20 +190,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
             { source: 'max-w-[768px]', live: 'max-w-[768px]', preview: 'max-w-[860px]', split: '' }[viewMode],
           )}
         >
-          <TitleField
-            field={title}
-            title={note.title}
-            editable={editable}
-            onLeave={() => current?.session.saveTitle()}
-            onPause={inputs.onTitlePause}
-            onEnter={() => view?.focus()}
-            onSave={() => current && saveAndTell(current, t)}
-          />
-          {!isGuest && !isCompact && (
-            <div className="mt-2">
-              <NoteTagBar noteId={note.id} noteTags={note.tags ?? []} onTagsChange={onTagsChange} />
-            </div>
-          )}
+          <NoteHead {...{ inputs, title, current, isCompact }} />
         </div>
         <div ref={area} className={clsx('flex flex-1', !isOneSheet && 'min-h-0', isSplit && 'border-t')}>
           <div

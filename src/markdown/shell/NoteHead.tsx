@@ -1,0 +1,37 @@
+import { useTranslation } from 'react-i18next'
+import { NoteTagBar } from '@/editor/NoteTagBar'
+import { TitleField, type TitleHandle } from '@/ui/TitleField'
+import type { MarkdownEditorInputs } from '../MarkdownEditor'
+import { type NoteView, saveAndTell } from '../source/useNoteView'
+
+interface NoteHeadProps {
+  inputs: MarkdownEditorInputs
+  title: TitleHandle
+  current: NoteView | null
+  /** A phone's keyboard leaves room for the title alone. */
+  isCompact: boolean
+}
+
+/** Title and tags above the text. */
+export function NoteHead({ inputs, title, current, isCompact }: NoteHeadProps) {
+  const { note, editable, isGuest, onTagsChange, onTitlePause } = inputs
+  const { t } = useTranslation()
+  return (
+    <>
+      <TitleField
+        field={title}
+        title={note.title}
+        editable={editable}
+        onLeave={() => current?.session.saveTitle()}
+        onPause={onTitlePause}
+        onEnter={() => current?.view.focus()}
+        onSave={() => current && saveAndTell(current, t)}
+      />
+      {!isGuest && !isCompact && (
+        <div className="mt-2">
+          <NoteTagBar noteId={note.id} noteTags={note.tags ?? []} onTagsChange={onTagsChange} />
+        </div>
+      )}
+    </>
+  )
+}
