@@ -40,6 +40,13 @@ export async function saveBlobLocally(blob: Blob, filename: string): Promise<boo
   return true
 }
 
+/** Galleries, and other programs, know a picture by its name's ending. */
+export function ensureImageExtension(name: string, mimeType: string): string {
+  if (/\.[a-z0-9]{2,5}$/i.test(name)) return name
+  const [, kind = 'png'] = /^image\/(jpe?g|webp|gif|svg|avif|heic|bmp)/.exec(mimeType) ?? []
+  return `${name}.${kind === 'jpeg' ? 'jpg' : kind}`
+}
+
 /** Saves an attachment under its own name. */
 export async function downloadAttachment(url: string, filename: string): Promise<void> {
   if (!url) throw new Error(t('fixed.editor.noDownloadLink'))
@@ -59,5 +66,6 @@ export async function downloadAttachment(url: string, filename: string): Promise
     window.open(address, '_blank', 'noopener,noreferrer')
     return
   }
-  await saveBlobLocally(await response.blob(), filename)
+  const blob = await response.blob()
+  await saveBlobLocally(blob, blob.type.startsWith('image/') ? ensureImageExtension(filename, blob.type) : filename)
 }

@@ -1,5 +1,5 @@
 import { followDownloadLink } from '@/api/downloadLink'
-import { saveBlob } from '@/files/download'
+import { ensureImageExtension, saveBlob } from '@/files/download'
 
 /** A picture that stands in the text itself (`data:`), or in this page's memory (`blob:`). */
 export async function downloadEmbeddedImage(src: string, name: string): Promise<void> {
@@ -20,12 +20,6 @@ export function dataUrlToBlob(address: string): Blob {
     ? Uint8Array.from(atob(data), (character) => character.charCodeAt(0))
     : decodeURIComponent(data)
   return new Blob([bytes], { type: mimeType })
-}
-
-function ensureImageExtension(name: string, mimeType: string): string {
-  if (/\.[a-z0-9]{2,5}$/i.test(name)) return name
-  if (/jpe?g/.test(mimeType)) return `${name}.jpg`
-  return mimeType.includes('webp') ? `${name}.webp` : `${name}.png`
 }
 
 export function imageDownloadName(attrs: { title?: unknown; alt?: unknown }): string {
