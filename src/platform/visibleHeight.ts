@@ -1,9 +1,12 @@
-/** How far down the window can be seen: a phone's keyboard covers the rest. */
-export function getVisibleHeight(): number {
+/** How high the page is: in the phone app it ends where the keyboard begins. A fixed element's `bottom` counts from there. */
+export function getPageHeight(): number {
   const style = getComputedStyle(document.documentElement)
-  const keyboard = Number.parseFloat(style.getPropertyValue('--keyboard-cover')) || 0
-  const { visualViewport, innerHeight } = window
-  // Browsers tell of their keyboard by what remains.
-  const seen = visualViewport?.scale === 1 ? visualViewport.offsetTop + visualViewport.height : innerHeight
-  return Math.min(innerHeight - keyboard, seen)
+  return window.innerHeight - (Number.parseFloat(style.getPropertyValue('--keyboard-cover')) || 0)
+}
+
+/** How far down the window can be seen. Some browsers lay their keyboard over the page, and tell of it by what remains. */
+export function getVisibleHeight(): number {
+  const { visualViewport } = window
+  const page = getPageHeight()
+  return visualViewport?.scale === 1 ? Math.min(page, visualViewport.offsetTop + visualViewport.height) : page
 }

@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { Fragment, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
+import { getPageHeight, getVisibleHeight } from '@/platform/visibleHeight'
 import { useLayer } from '@/ui/layers'
 import type { SlashMenuPosition } from './slashCommands'
 import { filterSlashItems, type SlashCommandItem } from './slashItems'
@@ -14,6 +15,8 @@ export interface SlashCommandMenuProps {
   onSelect(item: SlashCommandItem): void
   onClose(): void
 }
+
+const tallest = 320
 
 /** Writing goes on in the editor and narrows the list; the arrow keys and Enter belong to the menu. */
 export function SlashCommandMenu({ editor, items, query, position, onSelect, onClose }: SlashCommandMenuProps) {
@@ -66,13 +69,14 @@ export function SlashCommandMenu({ editor, items, query, position, onSelect, onC
   }, [index, query])
 
   const { top, left, bottom } = position
+  const room = (bottom === undefined ? getVisibleHeight() - top : getPageHeight() - bottom) - 8
   return createPortal(
     <div
       ref={panel}
       role="listbox"
       aria-label={t('tiptap.insertMenu')}
-      style={bottom === undefined ? { top, left } : { bottom, left }}
-      className="ui-panel ui-menu fixed z-popover max-h-80 w-[280px] animate-menu-in"
+      style={{ left, ...(bottom === undefined ? { top } : { bottom }), maxHeight: Math.min(tallest, room) }}
+      className="ui-panel ui-menu fixed z-popover w-[280px] animate-menu-in"
     >
       {shown.length === 0 && <p className="px-2.5 py-2 text-tertiary">{t('fixed.editor.slashNoMatch')}</p>}
       {shown.map((item, position) => (

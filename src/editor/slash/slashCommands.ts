@@ -1,7 +1,7 @@
 import { type Editor, Extension } from '@tiptap/core'
 import { Plugin } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
-import { getVisibleHeight } from '@/platform/visibleHeight'
+import { getPageHeight, getVisibleHeight } from '@/platform/visibleHeight'
 import { applySlashState, canTriggerSlashAt, createInactiveSlashState, slashKey } from './slashState'
 
 /** Typing "/" opens a menu of commands. The page hears of it by events, each with the id of the editor it came from. */
@@ -58,8 +58,10 @@ function computeSlashMenuPosition(view: EditorView): SlashMenuPosition {
   const line = caretLine(view)
   const top = Math.max(MARGIN, Math.min(line.bottom + 4, height - MENU_HEIGHT - 20))
   const left = Math.max(MARGIN, Math.min(line.left, window.innerWidth - MENU_WIDTH - 20))
-  if (top >= line.bottom || line.top < height - line.bottom) return { top, left }
-  return { top, left, bottom: window.innerHeight - line.top + 4 }
+  if (top >= line.bottom) return { top, left }
+  // Above a phone's keyboard there is room for a part of it on either side: the menu scrolls, and the line stays in sight.
+  if (line.top < height - line.bottom) return { top: line.bottom + 4, left }
+  return { top, left, bottom: getPageHeight() - line.top + 4 }
 }
 
 function caretLine(view: EditorView): { top: number; bottom: number; left: number } {

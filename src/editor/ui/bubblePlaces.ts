@@ -1,3 +1,4 @@
+import { getVisibleHeight } from '@/platform/visibleHeight'
 import { getLastTouchTime } from '../viewState/lastTouch'
 
 /** Where the menus beside a selection stand. Everything is in viewport pixels. */
@@ -16,12 +17,12 @@ export function placeFloatingMenu(rect: Box, height = 40, width = 220): Place {
   const left = Math.max(8, Math.min(rect.left + rect.width / 2 - width / 2, window.innerWidth - width - 10))
   if (Date.now() - getLastTouchTime() >= TOUCH_MEMORY) return { top: Math.max(8, rect.top - height - 4), left }
   const below = rect.bottom + 8
-  const isTooLow = below + height > window.innerHeight - 16
+  const isTooLow = below + height > getVisibleHeight() - 16
   return { top: isTooLow ? Math.max(8, rect.top - height - 8) : below, left }
 }
 
 /** Over the picture; under it when there is no room above. */
-export function placePictureBubble(rect: Box, view = { width: window.innerWidth, height: window.innerHeight }): Place {
+export function placePictureBubble(rect: Box, view = { width: window.innerWidth, height: getVisibleHeight() }): Place {
   const above = rect.top - 48
   return {
     top: above >= 8 ? above : Math.min(Math.max(8, rect.bottom + 8), view.height - 48),

@@ -68,15 +68,18 @@ export function MarkdownSlashMenu({ state, items, view, onClose }: MarkdownSlash
 
   if (!coords || shown.length === 0) return null
   const height = Math.min(MAX_HEIGHT, shown.length * 44 + 10)
-  const fitsBelow = coords.bottom + GAP + height <= getVisibleHeight() || coords.top < height
+  const below = getVisibleHeight() - coords.bottom - GAP - 8
+  const above = coords.top - GAP - 8
+  const isBelow = height <= below || below >= above
+  const room = isBelow ? below : above
   return createPortal(
     <div
       role="listbox"
       onMouseDown={(event) => event.preventDefault()}
       style={{
-        top: fitsBelow ? coords.bottom + GAP : coords.top - GAP - height,
+        top: isBelow ? coords.bottom + GAP : coords.top - GAP - Math.min(height, room),
         left: Math.max(8, Math.min(coords.left, window.innerWidth - 296)),
-        maxHeight: MAX_HEIGHT,
+        maxHeight: Math.min(MAX_HEIGHT, room),
       }}
       className="ui-panel ui-menu fixed z-popover w-72 animate-menu-in"
     >

@@ -19,7 +19,7 @@ import type { NoteBlockSummary } from '@/api/routes/blocks'
 import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
 import { type NoteLinkTitleMode, splitNoteLinkQuery } from '@/content/noteLink'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
-import { getVisibleHeight } from '@/platform/visibleHeight'
+import { getPageHeight, getVisibleHeight } from '@/platform/visibleHeight'
 import { toast } from '@/shell/feedback'
 import { openNotes } from '@/shell/openNotes'
 import { useLayer } from '@/ui/layers'
@@ -265,7 +265,7 @@ function placePicker({ top, left, lineTop }: NoteLinkPickerProps['position']): C
   const below = getVisibleHeight() - top - 8
   const above = lineTop - 16
   if (below >= tallest || below >= above) return { ...side, top, maxHeight: below }
-  return { ...side, bottom: window.innerHeight - lineTop + 8, maxHeight: above }
+  return { ...side, bottom: getPageHeight() - lineTop + 8, maxHeight: above }
 }
 
 function Hint({ children }: { children: ReactNode }) {
