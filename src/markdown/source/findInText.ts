@@ -4,6 +4,8 @@ import {
   findPrevious,
   getSearchQuery,
   openSearchPanel,
+  replaceAll,
+  replaceNext,
   SearchQuery,
   search,
   setSearchQuery,
@@ -11,6 +13,7 @@ import {
 import type { Extension } from '@codemirror/state'
 import { type Command, EditorView, keymap, type Panel } from '@codemirror/view'
 import { t } from '@/i18n'
+import { toast } from '@/shell/feedback'
 
 /** The browser's own search sees only the lines on screen: the others are not in the page. */
 export const findInText: Extension = [
@@ -29,33 +32,54 @@ export const findInText: Extension = [
 ]
 
 function createPanel(view: EditorView): Panel {
-  const field = document.createElement('input')
-  field.className = 'ui-field h-7 min-w-0 flex-1'
-  field.placeholder = t('searchReplace.findPlaceholder')
-  field.ariaLabel = field.placeholder
-  field.setAttribute('main-field', 'true')
-  field.value = getSearchQuery(view.state).search
-  field.addEventListener('input', () => {
-    const query = new SearchQuery({ search: field.value, literal: true })
+  const find = input(t('searchReplace.findPlaceholder'))
+  find.setAttribute('main-field', 'true')
+  find.value = getSearchQuery(view.state).search
+  find.addEventListener('input', () => {
+    const query = new SearchQuery({ search: find.value, literal: true })
     view.dispatch({ effects: setSearchQuery.of(query) })
     if (query.valid) showFirst(view, query)
   })
 
-  const dom = document.createElement('div')
-  dom.className = 'ui-panel ml-auto flex w-80 max-w-full items-center gap-1 p-1'
-  dom.append(
-    field,
-    button('↑', t('searchReplace.prev'), () => findPrevious(view)),
-    button('↓', t('searchReplace.next'), () => findNext(view)),
-    button('×', t('searchReplace.close'), () => closeSearchPanel(view)),
+  const replacement = input(t('searchReplace.replacePlaceholder'))
+  const replaceBy = (command: Command) => {
+    const query = new SearchQuery({ search: find.value, literal: true, replace: replacement.value })
+    view.dispatch({ effects: setSearchQuery.of(query) })
+    return query.valid && command(view)
+  }
+  const replaceEach = () =>
+    replaceBy(() => {
+      const count = countMatches(view)
+      if (replaceAll(view)) toast.success(t('searchReplace.replacedCount', { count }))
+      return true
+    })
+
+  const finding = row(
+    find,
+    iconButton('↑', t('searchReplace.prev'), () => findPrevious(view)),
+    iconButton('↓', t('searchReplace.next'), () => findNext(view)),
+    iconButton('×', t('searchReplace.close'), () => closeSearchPanel(view)),
   )
+  const replacing = row(
+    replacement,
+    textButton(t('searchReplace.replace'), () => replaceBy(replaceNext)),
+    textButton(t('searchReplace.replaceAll'), replaceEach),
+  )
+  replacing.hidden = view.state.readOnly
+
+  const dom = document.createElement('div')
+  dom.className = 'ui-panel mt-1 mr-2 ml-auto w-[340px] max-w-[calc(100%-1rem)] space-y-1 p-1'
+  dom.append(finding, replacing)
   dom.addEventListener('keydown', (event) => {
     if (event.isComposing || event.keyCode === 229) return
     const isModified = event.ctrlKey || event.metaKey
-    const find = event.shiftKey ? findPrevious : findNext
-    const keys: Record<string, Command> = { Escape: closeSearchPanel, F3: find }
-    if (event.target === field) keys.Enter = find
-    const command = isModified ? { f: openSearchPanel, g: find }[event.key.toLowerCase()] : keys[event.key]
+    const findOn = event.shiftKey ? findPrevious : findNext
+    const keys: Record<string, Command> = { Escape: closeSearchPanel, F3: findOn }
+    if (event.target === find) keys.Enter = findOn
+    if (event.target === replacement) keys.Enter = () => replaceBy(replaceNext)
+    const modified: Record<string, Command> = { f: openSearchPanel, g: findOn }
+    if (event.target === replacement) modified.enter = replaceEach
+    const command = isModified ? modified[event.key.toLowerCase()] : keys[event.key]
     if (!command) return
     event.preventDefault()
     event.stopPropagation()
@@ -64,12 +88,20 @@ function createPanel(view: EditorView): Panel {
   return {
     dom,
     top: true,
-    mount: () => field.select(),
+    mount: () => find.select(),
     update({ state }) {
       const { search: wanted } = getSearchQuery(state)
-      if (wanted !== field.value) field.value = wanted
+      if (wanted !== find.value) find.value = wanted
+      replacing.hidden = state.readOnly
     },
   }
+}
+
+function countMatches({ state }: EditorView): number {
+  const matches = getSearchQuery(state).getCursor(state)
+  let count = 0
+  while (!matches.next().done) count += 1
+  return count
 }
 
 /** What a note was found by, brought to the middle of the screen. */
@@ -90,13 +122,40 @@ function showFirst(view: EditorView, query: SearchQuery): void {
   })
 }
 
-function button(text: string, label: string, run: () => void): HTMLElement {
+function input(label: string): HTMLInputElement {
+  const field = document.createElement('input')
+  field.className = 'ui-field h-7 min-w-0 flex-1'
+  field.placeholder = label
+  field.ariaLabel = label
+  return field
+}
+
+function row(...parts: HTMLElement[]): HTMLElement {
+  const element = document.createElement('div')
+  element.className = 'flex items-center gap-1 [&[hidden]]:hidden'
+  element.append(...parts)
+  return element
+}
+
+function button(className: string, text: string, run: () => void): HTMLElement {
   const element = document.createElement('button')
   element.type = 'button'
-  element.className = 'ui-icon-button'
-  element.title = label
-  element.ariaLabel = label
+  element.className = className
   element.textContent = text
   element.addEventListener('click', run)
+  return element
+}
+
+function textButton(text: string, run: () => void): HTMLElement {
+  const element = button('ui-button', text, run)
+  element.dataset.variant = 'outline'
+  element.dataset.size = 'sm'
+  return element
+}
+
+function iconButton(text: string, label: string, run: () => void): HTMLElement {
+  const element = button('ui-icon-button', text, run)
+  element.title = label
+  element.ariaLabel = label
   return element
 }
