@@ -5,6 +5,7 @@ import type { Attachment, Note, User } from '@/api/records'
 import type { ManagedUser, UserDataSummary } from '@/api/routes/accounts'
 import { type Database, openDatabase } from '../db'
 import { startTestServer, type Visitor } from '../testServer'
+import { openNote } from '../testSharedNotes'
 
 let server: Awaited<ReturnType<typeof startTestServer>>
 let db: Database
@@ -115,6 +116,16 @@ it('deletes an account with its files, but no work of others', async () => {
   expect((await manage('DELETE', `/users/${id}`)).body).toEqual({ success: true, transferred: false })
   expect(existsSync(onDisk)).toBe(false)
   expect((await visitor.ask('/me')).status).toBe(401)
+})
+
+it('leaves others the picture that a deleted account had just put into a note of theirs', async () => {
+  const [owner, guest] = [await register('olga'), await register('quentin')]
+  const { file } = await writeWithPicture(guest.visitor, 'Mine')
+  const body = { workspaceId: createTeam(owner.id, guest.id), contentFormat: 'markdown' }
+  const note = (await owner.visitor.ask<Note>('/notes', { method: 'POST', body })).body
+  await (await openNote(note, guest.visitor)).type(0, `![](/api/attachments/${file.id})`)
+  await manage('DELETE', `/users/${guest.id}`)
+  expect(await (await owner.visitor.fetch(`/api/attachments/${file.id}`)).text()).toBe('picture')
 })
 
 it('hands everything over, and nothing to somebody who is shut out', async () => {

@@ -14,7 +14,7 @@ interface OneUser {
 
 /** What an administrator does with other people's accounts. None of it opens their content. */
 export const userRoutes: RouteFamily = (app, services) => {
-  const { db, auth, transaction, realtime } = services
+  const { db, auth, transaction, realtime, documents } = services
 
   function requireUser(id: string): UserRow {
     const user = auth.userRow(id)
@@ -150,6 +150,8 @@ export const userRoutes: RouteFamily = (app, services) => {
     const { told, workspaces } = transaction(() => {
       if (receiver) refuseReceiver(id, receiver)
       else refuseSharedWorkspaces(id)
+      // What they have just put into others' notes counts there, or it would go along.
+      documents.settle()
       const told = db.prepare(withGrantsOnTheirs).pluck().all({ id }) as string[]
       const workspaces = db.prepare('SELECT workspaceId FROM workspace_members WHERE userId = ?').pluck().all(id)
       deleteAccount(db, id, receiver)
