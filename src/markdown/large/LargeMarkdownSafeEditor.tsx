@@ -105,7 +105,9 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
     if (!isWanted) requestAnimationFrame(() => view?.focus())
   }
   const tick = async (index: number, checked: boolean) => {
-    if (view && (await tickTask(view, index, checked))) setSnapshot(view.state.doc.toString())
+    if (!view || snapshot === null) return
+    await tickTask(view, { shown: snapshot, index, checked })
+    setSnapshot((shown) => shown && view.state.doc.toString())
   }
 
   return (

@@ -1,11 +1,22 @@
+import { ChangeSet, MapMode } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
+import { textChanges } from '@/lib/textChanges'
 
-/** Ticks a task by its number in the text, or clears it. False: it is there no more, or the text takes no changes. */
-export async function tickTask(view: EditorView, index: number, checked: boolean): Promise<boolean> {
+interface Tick {
+  /** The text that the preview was drawn from: others may have written since. */
+  shown: string
+  index: number
+  checked: boolean
+}
+
+/** Ticks a task by its number in a preview, or clears it. Nothing happens when it is there no more. */
+export async function tickTask(view: EditorView, { shown, index, checked }: Tick): Promise<void> {
   const { findMarkdownTasks } = await import('../preview/tasks')
-  if (view.state.readOnly) return false
-  const task = findMarkdownTasks(view.state.doc.toString())[index]
-  if (!task) return false
-  view.dispatch({ changes: { from: task.mark, to: task.mark + 1, insert: checked ? 'x' : ' ' } })
-  return true
+  const task = findMarkdownTasks(shown)[index]
+  if (!task || view.state.readOnly) return
+  // The last line is like any other, whatever came behind it.
+  const [before, now] = [`${shown}\n`, `${view.state.doc}\n`]
+  const changes = ChangeSet.of(textChanges(before, now), before.length)
+  const mark = changes.mapPos(task.mark, 1, MapMode.TrackAfter)
+  if (mark !== null) view.dispatch({ changes: { from: mark, to: mark + 1, insert: checked ? 'x' : ' ' } })
 }

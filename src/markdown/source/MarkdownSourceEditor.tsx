@@ -155,7 +155,9 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   )
 
   const tick = async (index: number, checked: boolean) => {
-    if (view && (await tickTask(view, index, checked))) setPreviewText(view.state.doc.toString())
+    if (!view || previewText === null) return
+    await tickTask(view, { shown: previewText, index, checked })
+    setPreviewText(view.state.doc.toString())
   }
 
   const toolbar = {
