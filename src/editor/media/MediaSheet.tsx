@@ -1,11 +1,11 @@
 import clsx from 'clsx'
 import { Camera, Check, CircleAlert, Film, FolderOpen, Image, Images, RotateCw, X } from 'lucide-react'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
-import { useInlineTexts } from '@/i18n/inlineTexts'
+import { inlineText, useInlineTexts } from '@/i18n/inlineTexts'
 import { formatBytes } from '@/lib/formatBytes'
 import { hideSoftKeyboard } from '@/platform/nativeApp'
 import { pickFile, pickFiles } from '@/platform/pickFile'
-import { toast } from '@/shell/feedback'
+import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { IconButton } from '@/ui/IconButton'
@@ -80,32 +80,27 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
     clearTimeout(closing.current)
     setItems(classifyMediaFiles(files))
   }
-  const follow: FollowFile = (file, state, error) => {
-    if (!isOpen.current && state === 'failed') toast.error(`${file.name}: ${error}`)
-    setItems((before) =>
-      before.map((item) => (item.file === file ? { ...item, status: statuses[state], error } : item)),
-    )
-  }
-  const send = async (chosen: readonly MediaItem[]) => {
-    let failures = 0
+  const send = async (files: readonly File[]): Promise<void> => {
+    const failures = new Map<File, string>()
     setSending(true)
-    await insert(
-      chosen.map(({ file }) => file),
-      (file, state, error) => {
-        if (state === 'failed') failures += 1
-        follow(file, state, error)
-      },
-    )
-    if (!isOpen.current) return
-    setSending(false)
-    if (failures === 0) closing.current = window.setTimeout(close, LONG_ENOUGH_TO_SEE)
+    await insert(files, (file, state, error = '') => {
+      if (state === 'failed') failures.set(file, error)
+      setItems((before) =>
+        before.map((item) => (item.file === file ? { ...item, status: statuses[state], error } : item)),
+      )
+    })
+    if (isOpen.current) {
+      setSending(false)
+      if (failures.size === 0) closing.current = window.setTimeout(close, LONG_ENOUGH_TO_SEE)
+    } else if (failures.size > 0 && (await askToRetry(failures))) await send([...failures.keys()])
   }
+  const sendItems = (chosen: readonly MediaItem[]) => void send(chosen.map(({ file }) => file))
   // biome-ignore lint/correctness/useExhaustiveDependencies: what is given goes once
   useEffect(() => {
     if (!given) return
     const chosen = classifyMediaFiles(given)
     setItems(chosen)
-    void send(chosen)
+    sendItems(chosen)
   }, [])
 
   const sendable = items.filter(({ isRefused }) => !isRefused)
@@ -162,7 +157,7 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
               {text(isSending ? 'background' : isDone ? 'close' : 'cancel')}
             </Button>
             {!isDone && (
-              <Button busy={isSending} disabled={unsent.length === 0} onClick={() => void send(unsent)}>
+              <Button busy={isSending} disabled={unsent.length === 0} onClick={() => sendItems(unsent)}>
                 {isSending
                   ? text('uploading')
                   : failed > 0
@@ -203,12 +198,30 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
       ) : (
         <ul className="space-y-1.5">
           {items.map((item) => (
-            <Row key={item.id} item={item} text={text} onRetry={isSending ? undefined : () => void send([item])} />
+            <Row key={item.id} item={item} text={text} onRetry={isSending ? undefined : () => sendItems([item])} />
           ))}
         </ul>
       )}
     </Dialog>
   )
+}
+
+const MOST_NAMES = 5
+
+/** With the sheet closed, nobody sees what failed, and it would be lost. */
+function askToRetry(failures: ReadonlyMap<File, string>): Promise<boolean> {
+  const { size } = failures
+  const names = [...failures.keys()].slice(0, MOST_NAMES).map(({ name }) => name)
+  const [reason = ''] = failures.values()
+  return showConfirmDialog({
+    title: inlineText([
+      `${size} 个文件未能插入笔记`,
+      size === 1 ? 'One file didn’t get into its note' : `${size} files didn’t get into their note`,
+    ]),
+    description: `${names.join(', ')}${size > MOST_NAMES ? ' …' : ''}\n\n${reason}`,
+    confirmText: inlineText(['重试', 'Try again']),
+    cancelText: inlineText(['不再插入', 'Leave out']),
+  })
 }
 
 function useIsMounted() {

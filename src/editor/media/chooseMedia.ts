@@ -18,6 +18,7 @@ export function insertVideos(session: EditorSession): void {
 }
 
 function openMediaSheet(session: EditorSession, kind: MediaKind): void {
-  const gaps = new Map<File, InsertAnchor>()
-  session.mediaSheet.set({ kind, insert: (files, follow) => insertFiles(session, files, 'editor', { follow, gaps }) })
+  if (!session.editor) return
+  const home = { noteId: session.getNote().id, schema: session.editor.schema, gaps: new Map<File, InsertAnchor>() }
+  session.mediaSheet.set({ kind, insert: (files, follow) => insertFiles(session, files, 'editor', { follow, home }) })
 }

@@ -1,4 +1,4 @@
-import type { Node } from '@tiptap/pm/model'
+import type { Node, Schema } from '@tiptap/pm/model'
 import { Selection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { chooseLibraryFile } from '@/files/fileDialogs'
@@ -17,15 +17,19 @@ export type FileSource = 'editor' | 'paste' | 'drag-drop'
 
 const LONG_ENOUGH_TO_READ_NAMES = 6000
 
+/** The note for which files were chosen: they reach it even if the writer leaves it. */
+interface FilesHome {
+  noteId: string
+  schema: Schema
+  /** Where files belong that failed before, between the others. Those that fail now join them. */
+  gaps: Map<File, InsertAnchor>
+}
+
 interface Insertion {
   /** Where to; without it the files take the selection's place. */
   position?: number | undefined
   follow?: FollowFile
-  /**
-   * Where files belong that failed before, between the others. Those that fail now join them. With it, the files reach the
-   * note even if the writer leaves it.
-   */
-  gaps?: Map<File, InsertAnchor>
+  home?: FilesHome
 }
 
 /**
@@ -36,14 +40,18 @@ export async function insertFiles(
   session: EditorSession,
   files: readonly File[],
   source: FileSource,
-  { position, follow, gaps }: Insertion = {},
+  { position, follow, home }: Insertion = {},
 ): Promise<void> {
   const { editor, anchors, notices } = session
-  const noteId = session.getNote().id
+  const noteId = home?.noteId ?? session.getNote().id
+  const gaps = home?.gaps
+  const isLeft = home !== undefined && (!editor || session.getNote().id !== noteId)
   if (files.length === 0) return
-  if (!isEditorWritable(editor) || !noteId) return tellAll(files, follow, t('fixed.editor.noWritableNote'))
+  if (!noteId || !(isLeft || isEditorWritable(editor))) {
+    return tellAll(files, follow, t('fixed.editor.noWritableNote'))
+  }
   if (session.isGuest()) return refuseGuestFiles()
-  if (position !== undefined) {
+  if (position !== undefined && editor) {
     const { state, view } = editor
     const caret = Selection.near(state.doc.resolve(clampPosition(state.doc, position)))
     view.dispatch(state.tr.setSelection(caret))
@@ -52,16 +60,16 @@ export async function insertFiles(
   const [uploading, uploaded, refused] = isPicture
     ? (['imageUploading', 'imageUploadSuccess', 'imageUploadFailed'] as const)
     : (['attachmentUploading', 'attachmentUploaded', 'attachmentUploadFailed'] as const)
-  const { schema } = editor
-  const end = anchors.take()
+  const end = isLeft ? null : anchors.take()
   const failed: string[] = []
   let skipped: File[] = []
+  const isHere = (anchor: InsertAnchor | null) =>
+    anchor?.active === true && anchor.noteId === noteId && session.getNote().id === noteId
   const keepGap = (place: number) => {
-    const gap = gaps && skipped.length > 0 ? anchors.take(place) : null
+    const gap = gaps && skipped.length > 0 && isHere(end) ? anchors.take(place) : null
     if (gap) for (const file of skipped) gaps?.set(file, gap)
     skipped = []
   }
-  const isHere = (anchor: InsertAnchor | null) => anchor?.active === true && session.getNote().id === noteId
   let blockId = ''
   notices.show('converting', t(`tiptap.${uploading}`))
   for (const file of files) follow?.(file, 'waiting')
@@ -73,7 +81,7 @@ export async function insertFiles(
       try {
         const content = await uploadAsContent(noteId, file, source)
         const place = anchor?.from ?? 0
-        if (gaps && !isHere(anchor)) blockId = await addToLeftNote(noteId, schema, content, blockId)
+        if (home && !isHere(anchor)) blockId = await addToLeftNote(noteId, home.schema, content, blockId)
         else if (!insertAt(session, anchor, session.editor ? content(session.editor.schema) : undefined)) {
           // A lost place doesn't come back: what is left would only fill the server.
           notices.clear()

@@ -32,8 +32,8 @@ it('tells of each file, and the one that is refused can be sent again alone, to 
     editor.state.doc.descendants(({ attrs }) => void (attrs.src && sources.push(attrs.src.slice(17))))
     return sources
   }
-  const gaps = new Map()
-  await insertFiles(session, files, 'editor', { follow, gaps })
+  const home = { noteId: 'n1', schema: editor.schema, gaps: new Map() }
+  await insertFiles(session, files, 'editor', { follow, home })
   expect(shown()).toEqual(['1.png', '3.HEIC'])
   expect(upload.mock.lastCall?.[1].type).toBe('image/heic')
   expect(told.slice(3)).toEqual([
@@ -45,7 +45,7 @@ it('tells of each file, and the one that is refused can be sent again alone, to 
     '3.HEIC done',
   ])
   takeFiles()
-  await insertFiles(session, files.slice(1, 2), 'editor', { follow, gaps })
+  await insertFiles(session, files.slice(1, 2), 'editor', { follow, home })
   expect(shown()).toEqual(['1.png', '2.png', '3.HEIC'])
   expect(told.at(-1)).toBe('2.png done')
 })
@@ -62,7 +62,10 @@ it('reaches its place in the note though its writer has gone on to another', asy
     return { url: `/api/attachments/${name}` } as Attachment
   })
   const follow = vi.fn()
-  await insertFiles(session, [photo('1.png'), photo('2.png')], 'editor', { follow, gaps: new Map() })
+  await insertFiles(session, [photo('1.png'), photo('2.png')], 'editor', {
+    follow,
+    home: { noteId: 'n1', schema: editor.schema, gaps: new Map() },
+  })
   expect(follow).toHaveBeenLastCalledWith(expect.anything(), 'done')
   expect(outline(editor)).toBe('paragraph("ac"), paragraph("b")')
   expect(note.content.match(/"text":"\w+"|\d.png/g)).toEqual(['"text":"ac"', '1.png', '2.png', '"text":"b"'])
