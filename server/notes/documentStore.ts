@@ -6,8 +6,9 @@ import type { Database } from '../db'
  * read here is what has been committed, or what belongs to the transaction under way.
  */
 
-/** Changes that may wait before they are packed into one. */
+/** So many changes may wait, and so many bytes, before they are packed into one. */
 const mostChanges = 200
+const mostBytes = 4 * 2 ** 20
 
 /** The name in the document under which the editors find the text. */
 export const textOf = (doc: Y.Doc) => doc.getText('content')
@@ -41,7 +42,9 @@ export function createDocumentStore(db: Database) {
   const isThere = db.prepare('SELECT 1 FROM note_documents WHERE noteId = ?')
   const find = db.prepare('SELECT state FROM note_documents WHERE noteId = ?').pluck()
   const findChanges = db.prepare('SELECT data FROM note_document_changes WHERE noteId = ? ORDER BY id').pluck()
-  const countChanges = db.prepare('SELECT COUNT(*) FROM note_document_changes WHERE noteId = ?').pluck()
+  const measureChanges = db.prepare(
+    'SELECT COUNT(*) AS count, SUM(LENGTH(data)) AS bytes FROM note_document_changes WHERE noteId = ?',
+  )
   const insert = db.prepare('INSERT INTO note_documents (noteId, state) VALUES (?, ?)')
   const insertChange = db.prepare('INSERT INTO note_document_changes (noteId, data) VALUES (?, ?)')
   const replace = db.prepare('UPDATE note_documents SET state = ? WHERE noteId = ?')
@@ -85,7 +88,8 @@ export function createDocumentStore(db: Database) {
   }
 
   function pack(noteId: string, doc: Y.Doc) {
-    if ((countChanges.get(noteId) as number) < mostChanges) return
+    const { count, bytes } = measureChanges.get(noteId) as { count: number; bytes: number }
+    if (count < mostChanges && bytes < mostBytes) return
     replace.run(Y.encodeStateAsUpdate(doc), noteId)
     dropChanges.run(noteId)
   }
