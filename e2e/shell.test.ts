@@ -48,6 +48,22 @@ it('closes what lies on top with the phone’s back button, goes back to the lis
   await expect.poll(exits).toBe(1)
 })
 
+it('ends above the phone’s keyboard, and keeps the field for tags while somebody types in it', async () => {
+  const { page, phone } = await openPhoneShell(world)
+  await page.getByLabel('Server Address').fill(world.url)
+  await signIn(page)
+  await page.locator('[role=option][data-note-id]', { hasText: 'Letters' }).click(patient)
+  await page.getByLabel('Add tag').click(patient)
+  await phone.tell('Keyboard', 'keyboardWillShow', { keyboardHeight: 300 })
+  await page.keyboard.type('post')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Remove tag post' }).waitFor(patient)
+  const endOfPage = () => page.locator('.app-layout').evaluate((layout) => layout.getBoundingClientRect().bottom)
+  expect(await endOfPage()).toBe(544)
+  await phone.tell('Keyboard', 'keyboardWillHide')
+  await expect.poll(endOfPage).toBe(844)
+})
+
 it('lacks nothing in an older phone app but what that app lacks', async () => {
   const { page } = await openPhoneShell(world, { without: ['SecureStorage', 'StatusBar', 'Keyboard', 'App'] })
   await page.getByLabel('Server Address').fill(world.url)
