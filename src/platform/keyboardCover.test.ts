@@ -1,5 +1,16 @@
+import { renderHook } from '@testing-library/react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import { createKeyboardCover } from './useNativeKeyboardInsets'
+import { createKeyboardCover, useNativeKeyboardInsets } from './useNativeKeyboardInsets'
+
+const phone = vi.hoisted(() => ({ moveKeyboard: (_height: number) => {} }))
+vi.mock('./nativeApp', () => ({
+  isNativeApp: () => true,
+  isHarmonyOS: () => false,
+  onSoftKeyboard(listener: (height: number) => void) {
+    phone.moveKeyboard = listener
+    return () => {}
+  },
+}))
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -31,4 +42,13 @@ it.each<[what: string, steps: Step[], covered: number]>([
     }
   }
   expect(cover.height()).toBe(covered)
+})
+
+it('leaves nothing covered behind a page that went while its keyboard was open', () => {
+  const { style, dataset } = document.documentElement
+  const page = renderHook(useNativeKeyboardInsets)
+  phone.moveKeyboard(300)
+  expect([style.getPropertyValue('--keyboard-cover'), dataset.keyboard]).toEqual(['300px', 'open'])
+  page.unmount()
+  expect([style.getPropertyValue('--keyboard-cover'), dataset.keyboard]).toEqual(['', undefined])
 })

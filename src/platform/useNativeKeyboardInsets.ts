@@ -27,6 +27,10 @@ export function useNativeKeyboardInsets(): void {
     return () => {
       window.removeEventListener('resize', resized)
       stopListening()
+      // The keyboard goes with the field that it was for, and nobody hears of it any more.
+      style.removeProperty('--keyboard-cover')
+      style.removeProperty('--keyboard-height')
+      delete dataset.keyboard
     }
   }, [])
 }
