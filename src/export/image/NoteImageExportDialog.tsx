@@ -77,9 +77,8 @@ export interface NoteImageExportDialogProps {
   onClose(): void
 }
 
-type Result = Pick<NoteImageExportResult, 'warnings' | 'failedResources' | 'displayPath' | 'openUri'> & {
+type Result = Pick<NoteImageExportResult, 'warnings' | 'failedResources' | 'displayPath' | 'openUri' | 'openType'> & {
   count: number
-  mimeType?: string | undefined
 }
 
 export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialogProps) {
@@ -117,7 +116,7 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
       return
     }
     settle(drawn.ok)
-    if (drawn.ok) setResult({ ...drawn, count: drawn.files.length, mimeType: drawn.files[0]?.mimeType })
+    if (drawn.ok) setResult({ ...drawn, count: drawn.files.length })
     else setError(drawn.error || text('unknownError'))
   }
   const makePdf = async () => {
@@ -135,9 +134,9 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
     else toast.error(text('copyFailed'))
   }
 
-  const openResult = async ({ openUri = '', mimeType }: Result) => {
+  const openResult = async ({ openUri = '', openType }: Result) => {
     try {
-      await openAndroidUri(openUri, mimeType)
+      await openAndroidUri(openUri, openType)
     } catch (failure) {
       toast.error(failure instanceof Error ? failure.message : String(failure))
     }

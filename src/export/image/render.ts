@@ -33,8 +33,9 @@ export interface NoteImageExportResult {
   paginated: boolean
   /** Where the files went, for the user. */
   displayPath?: string | undefined
-  /** The phone can open it. */
+  /** The phone can open it, as this type. */
   openUri?: string | undefined
+  openType?: string | undefined
   /** The phone's own dialog was closed without a choice. */
   canceled?: boolean
   error?: string
@@ -180,7 +181,7 @@ async function paintFiles(
 
 export const defaultDestination = () => (hasMediaStore() ? 'gallery' : 'download')
 
-type Place = Pick<NoteImageExportResult, 'displayPath' | 'openUri'>
+type Place = Pick<NoteImageExportResult, 'displayPath' | 'openUri' | 'openType'>
 
 /** Gives where the files are now; null: the phone's dialog was closed. */
 async function saveImageExportFiles(
@@ -214,8 +215,9 @@ async function saveOnPhone(
     return { displayPath: say('已打开 Android 系统分享面板', 'The share sheet was opened') }
   }
   if (destination === 'files') {
-    const saved = await saveFileToAndroid(await asOneFile(files, base))
-    return saved.canceled ? null : { displayPath: saved.displayPath || saved.uri, openUri: saved.uri }
+    const file = await asOneFile(files, base)
+    const { canceled, displayPath, uri } = await saveFileToAndroid(file)
+    return canceled ? null : { displayPath: displayPath || uri, openUri: uri, openType: file.mimeType }
   }
   if (files.some(({ mimeType }) => mimeType.startsWith('image/svg'))) {
     throw new Error(
@@ -230,7 +232,11 @@ async function saveOnPhone(
   const folder = 'Pictures/Sorna Note'
   const count = saved.length
   const several = say(`${folder}（${count} 张）`, `${folder} (${count} pictures)`)
-  return { displayPath: count > 1 ? several : saved[0]?.displayPath || folder, openUri: saved[0]?.uri }
+  return {
+    displayPath: count > 1 ? several : saved[0]?.displayPath || folder,
+    openUri: saved[0]?.uri,
+    openType: files[0]?.mimeType,
+  }
 }
 
 async function asOneFile(files: readonly NoteImageFile[], base: string): Promise<PhoneFile> {
