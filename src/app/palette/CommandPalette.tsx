@@ -76,16 +76,16 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
   return (
     <Radix.Root open onOpenChange={onClose}>
       <Radix.Portal>
-        <Radix.Overlay className="fixed inset-0 z-palette flex animate-fade-in items-start justify-center bg-backdrop px-3 pt-[15vh] backdrop-blur-[2px]">
+        <Radix.Overlay className="fixed inset-0 z-palette flex animate-fade-in items-start justify-center bg-backdrop px-3 pt-[15vh] pb-3 backdrop-blur-[2px]">
           <Radix.Content
             aria-modal="true"
             aria-describedby={undefined}
             data-swipe-blocker="command-palette"
             onCloseAutoFocus={returnFocus}
-            className="ui-panel w-full max-w-[640px] animate-rise-in overflow-hidden rounded-xl!"
+            className="ui-panel flex max-h-full w-full max-w-[640px] animate-rise-in flex-col overflow-hidden rounded-xl!"
           >
             <Radix.Title className="sr-only">{t('fixed.palette.title')}</Radix.Title>
-            <div className="flex h-[52px] items-center gap-3 border-line border-b px-[18px]">
+            <div className="flex h-[52px] shrink-0 items-center gap-3 border-line border-b px-[18px]">
               <Search aria-hidden className="size-4.5 shrink-0 text-tertiary" />
               <input
                 type="text"
@@ -116,7 +116,7 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
               role="listbox"
               aria-label={t('fixed.palette.title')}
               tabIndex={-1}
-              className="max-h-[56vh] overflow-y-auto overscroll-contain p-1.5 outline-none"
+              className="max-h-[56vh] min-h-0 overflow-y-auto overscroll-contain p-1.5 outline-none"
             >
               {commands.length > 0 && (
                 <Group label={t('fixed.palette.commands')}>
