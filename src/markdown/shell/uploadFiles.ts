@@ -85,7 +85,11 @@ async function addToLeftNote(noteId: string, before: string, markup: Markup): Pr
     const at = findEnd(text, before)
     added = text.slice(0, at) + markup({ state: EditorState.create({ doc: text }) }, { from: at, to: at })
     const content = added + text.slice(at)
-    return { content, contentText: markdownToPlainText(content), contentFormat: 'markdown' }
+    return {
+      content,
+      contentText: markdownToPlainText(content, t('fixed.links.defaultLabel')),
+      contentFormat: 'markdown',
+    }
   })
   return added
 }
