@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
-import { createWorld, signIn, type World } from './world'
+import { createWorld, hasFetchedAhead, signIn, type World } from './world'
 
 let world: World
 beforeAll(async () => {
@@ -21,14 +21,11 @@ it('opens either kind of note and adds a task once the server is gone, though no
   }
   await open('Rich')
   await open('Marked')
-  // Browsers remember 250 requests, and a page has more.
-  await page.addInitScript(() => performance.setResourceTimingBufferSize(2000))
   await page.reload()
   await page.locator('[role=option][data-note-id]').first().waitFor()
   const scripts = () =>
     page.evaluate(() => performance.getEntriesByType('resource').flatMap(({ name }) => /[^/]+\.js$/.exec(name) ?? []))
-  // The last one fetched ahead.
-  await expect.poll(scripts, { timeout: 20_000 }).toContainEqual(expect.stringMatching(/^SettingsContent/))
+  await hasFetchedAhead(page)
   await world.stopServer()
   await open('Rich')
   await open('Marked')

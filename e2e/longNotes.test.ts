@@ -80,15 +80,17 @@ it('a Markdown note of a million characters opens on a phone, scrolls, takes wor
 
   await page.getByRole('button', { name: 'Preview', exact: true }).tap()
   const preview = page.locator('[data-large-markdown-preview]')
-  const box = preview.locator('input[type=checkbox]')
   await preview.getByRole('heading', { name: 'Begin' }).waitFor(patient)
-  await expect
-    .poll(async () => {
-      await preview.locator('.sorna-md-preview').evaluate((sheet) => sheet.scrollTo(0, sheet.scrollHeight))
-      return box.count()
-    }, patient)
-    .toBe(1)
-  await box.tap()
+  // Lines that are drawn for the first time push the end further down.
+  const tickLastLine = async () => {
+    await preview.locator('.sorna-md-preview').evaluate((sheet) => sheet.scrollTo(0, sheet.scrollHeight))
+    const box = preview.locator('input[type=checkbox]')
+    return box.tap({ timeout: 2000 }).then(
+      () => true,
+      () => false,
+    )
+  }
+  await expect.poll(tickLastLine, patient).toBe(true)
   await expect.poll(stored, patient).toContain('- [x] read it')
   await page.context().close()
 })

@@ -2,7 +2,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Attachment, Note, Notebook } from '@/api/records'
 import { pdfWith } from '../server/testDocuments'
-import { createWorld, editor, type World } from './world'
+import { createWorld, editor, hasFetchedAhead, type World } from './world'
 
 let world: World
 const patient = { timeout: 30_000 }
@@ -31,9 +31,6 @@ it('notes never opened before show their text and pictures without the server, a
   const marked = { ...start, contentFormat: 'markdown' }
   const list = { title: 'Shopping', content: 'Lids', contentText: 'Lids' }
   const shopping = await world.request<Note>('/notes', { method: 'POST', body: { ...marked, ...list } })
-  for (const format of [start, marked]) {
-    await world.request('/notes', { method: 'POST', body: { ...format, title: `Before ${format.contentFormat}` } })
-  }
   const page = await world.open()
   const url = await page.evaluate(async (noteId) => {
     const canvas = new OffscreenCanvas(60, 40)
@@ -50,15 +47,8 @@ it('notes never opened before show their text and pictures without the server, a
   const content = { type: 'doc', content: [paragraph(text), paragraph({ type: 'image', attrs: { src: url } })] }
   const body = { content: JSON.stringify(content), contentText: text.text, version: note.version }
   await world.request(`/notes/${note.id}`, { method: 'PUT', body })
-  // The editors themselves have to be on the page before the server goes.
-  for (const [title, kind] of [
-    ['Before tiptap-json', '.ProseMirror'],
-    ['Before markdown', '.cm-content'],
-  ] as const) {
-    await row(page, title).click()
-    await page.locator(kind).waitFor()
-  }
   await keepSpaces(page)
+  await hasFetchedAhead(page)
 
   await world.stopServer()
   await row(page, 'Rain barrel').click()
@@ -104,10 +94,13 @@ it('without the server, files open and documents come and go in the tree', async
   await world.request(`/notes/${lease!.id}`, { method: 'PUT', body })
   // The file itself, and what shows it.
   const arrivals = [/\/api\/attachments\/[\w-]+$/, /pdf\.worker/, /AttachmentPdfPreview/].map((address) =>
-    page.waitForResponse((response) => address.test(response.url()) && response.request().method() === 'GET', patient),
+    page.waitForResponse((response) => address.test(response.url()) && response.request().method() === 'GET', {
+      timeout: 90_000,
+    }),
   )
   await keepSpaces(page)
   for (const response of await Promise.all(arrivals)) await response.finished()
+  await hasFetchedAhead(page)
 
   await world.stopServer()
   await row(page, 'Lease').click()

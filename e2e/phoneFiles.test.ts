@@ -59,7 +59,7 @@ it('puts thirty photos into a note on a slow line, and sends the refused one aga
   await page.getByRole('button', { name: 'Gallery' }).click()
   await (await chooser).setFiles(photos.map((name) => ({ name, mimeType: 'image/png', buffer: picture() })))
   await page.getByRole('button', { name: 'Insert 30' }).click()
-  await page.getByText('29 done · 1 failed').waitFor()
+  await page.getByText('29 done · 1 failed').waitFor({ timeout: 90_000 })
   await page.getByRole('button', { name: 'Retry failed' }).click()
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   expect(sent).toEqual([...photos, '07.png'])

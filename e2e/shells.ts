@@ -188,6 +188,7 @@ function lendNativeLayer(names: string[]): void {
 interface ShellWindow {
   callShell(name: string, given: unknown[]): Promise<unknown>
   listenToShell(channel: string, listener: (detail: unknown) => void): () => void
+  hears(channel: string): boolean
   tellFromShell(channel: string, detail: unknown): void
 }
 
@@ -200,6 +201,7 @@ function lendEars(): void {
       listeners.set(channel, heard.add(listener))
       return () => heard.delete(listener)
     },
+    hears: (channel) => (listeners.get(channel)?.size ?? 0) > 0,
     tellFromShell(channel, detail) {
       for (const listener of [...(listeners.get(channel) ?? [])]) listener(detail)
     },
@@ -207,11 +209,14 @@ function lendEars(): void {
   Object.assign(window, ears)
 }
 
-const tellPage = (page: Page, channel: string, detail: unknown) =>
-  page.evaluate(
+/** On a slow machine, the code that listens may still be on its way. */
+async function tellPage(page: Page, channel: string, detail: unknown): Promise<void> {
+  await page.waitForFunction((channel) => (window as unknown as ShellWindow).hears(channel), channel)
+  await page.evaluate(
     ([channel, detail]) => (window as unknown as ShellWindow).tellFromShell(channel as string, detail),
     [channel, detail],
   )
+}
 
 async function openShell(
   world: World,

@@ -106,6 +106,8 @@ export async function createWorld(): Promise<World> {
         ...options,
       })
       if (withoutSocket) await context.routeWebSocket(/\/ws/, (socket) => socket.close())
+      // Browsers remember 250 requests, and a page has more.
+      await context.addInitScript(() => performance.setResourceTimingBufferSize(5000))
       const page = await context.newPage()
       await page.goto(url + path)
       if (signedIn) await signIn(page)
@@ -132,6 +134,13 @@ export const usedBefore = [
   { name: 'sorna-note-workspace-layout', value: 'three-column' },
   { name: 'sorna-seen-version', value: packageInfo.version },
 ]
+
+/** Resolves once the page has fetched ahead what it needs for times without the server. This script comes last. */
+export async function hasFetchedAhead(page: Page): Promise<void> {
+  const isThere = () =>
+    performance.getEntriesByType('resource').some(({ name }) => /TreeMovePanel[^/]*\.js$/.test(name))
+  await page.waitForFunction(isThere, undefined, { timeout: 60_000 })
+}
 
 export const editor = (page: Page) => page.locator('.ProseMirror, .cm-content').first()
 
