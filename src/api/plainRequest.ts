@@ -1,6 +1,6 @@
 import { t } from '@/i18n'
 import { callServer, isAbort, type ServerCall, type ServerRequest } from './callServer'
-import { apiErrorFrom, INTERNAL_NOTE_TYPE } from './request'
+import { apiErrorFrom, INTERNAL_NOTE_TYPE, inReadableWords } from './request'
 import { getBaseUrl } from './serverAddress'
 
 const CONFIRMATION_LIMIT = 30_000
@@ -33,6 +33,6 @@ export async function confirmedRequest<T>(path: string, call: ServerRequest): Pr
   try {
     return await requestJson<T>(path, { ...call, timeLimit: CONFIRMATION_LIMIT })
   } catch (error) {
-    throw isAbort(error) ? new Error(t('fixed.api.notConfirmed')) : error
+    throw isAbort(error) ? new Error(t('fixed.api.notConfirmed')) : inReadableWords(error)
   }
 }

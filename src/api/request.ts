@@ -122,7 +122,7 @@ export async function apiRequest<T>(path: string, options: ApiRequestOptions = {
 }
 
 /** What browsers say of a broken line ("Failed to fetch") tells people nothing. The type stays: callers go by it. */
-function inReadableWords(error: unknown): unknown {
+export function inReadableWords(error: unknown): unknown {
   const message = t('fixed.api.noNetwork')
   if (isAbort(error)) return new DOMException(message, 'AbortError')
   return error instanceof TypeError ? new TypeError(message, { cause: error }) : error
