@@ -3,12 +3,15 @@ import { findCodeRanges } from './codeRanges'
 import { findNoteLinkMarkup, NOTE_LINK_LABEL } from './noteLink'
 import { noteTags } from './noteTags'
 
-/** Each of these patterns gives up at the next mark of its own kind, so that none runs over the whole text from each. */
+/*
+ * Each of these patterns gives up at the next mark of its own kind, so that none runs over the whole text from each. Long
+ * stretches go by a single class: a choice for each character would run out of stack within a picture's data.
+ */
 const LABEL = String.raw`\[([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]`
-const TARGET = String.raw`\((?:[^()\n]|\([^()\n]*\))*\)`
+const TARGET = String.raw`\([^()\n]*(?:\([^()\n]*\)[^()\n]*)*\)`
 /** Text between two marks that touch it, within one paragraph. */
 const marked = (mark: string, inner: string) =>
-  `${mark}(?=[^\\s${inner}])((?:[^${inner}\\n]|\\n(?![ \\t]*\\n))*[^\\s${inner}])${mark}`
+  `${mark}(?=[^\\s${inner}])([^${inner}\\n]*(?:\\n(?![ \\t]*\\n)[^${inner}\\n]*)*[^\\s${inner}])${mark}`
 
 /** Tags that end a word: cells, lines and blocks. */
 const between = '(?:</?(?:p|div|h[1-6]|ul|ol|li|table|thead|tbody|tr|t[dh]|blockquote|pre|br|hr)\\b[^<>]*>)+'

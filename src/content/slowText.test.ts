@@ -26,3 +26,9 @@ test.each([
     expect(performance.now() - start, read.name).toBeLessThan(3000)
   }
 })
+
+/** The server could not store what was written beside it. */
+test('a picture of 15 MB in the text leaves the words around it', () => {
+  const picture = `![view](data:image/png;base64,${'AAAA'.repeat(5_000_000)})`
+  expect(markdownToPlainText(`Before ${picture} *after*`)).toBe('Before view after')
+})
