@@ -23,7 +23,7 @@ const isNamed = (name: string) => (tag: NoteTag) => tag.name.toLowerCase() === n
 
 export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) {
   const { t } = useTranslation()
-  const { text, setText, shown, isBusy, addTag, removeTag, recolorTag } = useNoteTags(noteId, noteTags, onTagsChange)
+  const { text, setText, shown, addTag, removeTag, recolorTag } = useNoteTags(noteId, noteTags, onTagsChange)
   const { allTags, canCreate } = shown
   const [isOpen, setOpen] = useState(false)
   const [highlight, setHighlight] = useState(-1)
@@ -40,8 +40,8 @@ export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) 
     setText(next)
     setHighlight(-1)
   }
-  const add = async (chosen: string) => {
-    await addTag(chosen)
+  const add = (chosen: string) => {
+    addTag(chosen)
     setHighlight(-1)
     input.current?.focus()
   }
@@ -57,7 +57,7 @@ export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) 
     if (event.key === 'Enter') {
       event.preventDefault()
       const chosen = allTags[highlight]?.name ?? text
-      if (chosen.trim()) void add(chosen)
+      if (chosen.trim()) add(chosen)
     } else if (event.key === 'Backspace' && text === '' && lastTag) {
       void removeTag(lastTag)
     } else if (event.key === 'ArrowDown') {
@@ -114,7 +114,6 @@ export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) 
           aria-controls={listId}
           aria-activedescendant={highlight >= 0 ? `${listId}-${highlight}` : undefined}
           maxLength={TAG_NAME_MAX_LENGTH}
-          readOnly={isBusy}
           autoComplete="off"
           onChange={(event) => change(event.currentTarget.value)}
           onKeyDown={handleKey}
@@ -145,7 +144,7 @@ export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) 
                 tabIndex={-1}
                 aria-selected={highlight === index}
                 data-highlighted={highlight === index || undefined}
-                onClick={() => void add(tag.name)}
+                onClick={() => add(tag.name)}
                 className="ui-menu-item"
               >
                 <i style={{ backgroundColor: tag.color }} className="size-2 flex-none rounded-full" />
@@ -161,7 +160,7 @@ export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) 
                 tabIndex={-1}
                 aria-selected={isCreateHighlighted}
                 data-highlighted={isCreateHighlighted || undefined}
-                onClick={() => void add(text)}
+                onClick={() => add(text)}
                 className="ui-menu-item"
               >
                 <Plus />
@@ -180,10 +179,10 @@ function useNoteTags(noteId: string, noteTags: readonly NoteTag[], onTagsChange:
   const tags = useAppValue((state) => state.tags)
   const { setTags } = useAppActions()
   const [text, setText] = useState('')
-  const [isBusy, setBusy] = useState(false)
   // Changes may overlap: each builds on what the one before it left, and one that comes late leaves other notes alone.
-  const latest = useRef({ noteId, noteTags, onTagsChange })
-  latest.current = { noteId, noteTags, onTagsChange }
+  const latest = useRef({ noteId, noteTags, onTagsChange, tags })
+  latest.current = { noteId, noteTags, onTagsChange, tags }
+  const adding = useRef(Promise.resolve())
 
   const report = (next: (tags: readonly NoteTag[]) => NoteTag[]) => {
     if (latest.current.noteId !== noteId) return
@@ -213,27 +212,25 @@ function useNoteTags(noteId: string, noteTags: readonly NoteTag[], onTagsChange:
     }
   }
 
-  const addTag = async (typed: string) => {
+  /** The field is free for the next tag at once; they are added one after the other. */
+  const addTag = (typed: string) => {
     const name = typed.trim()
-    if (!name || isBusy) return
+    if (!name) return
     if (name.length > TAG_NAME_MAX_LENGTH) {
       toast.error(t('tags.nameTooLong', { count: TAG_NAME_MAX_LENGTH }))
       return
     }
-    if (noteTags.some(isNamed(name))) {
-      setText('')
-      return
-    }
-    setBusy(true)
-    await change('add', async () => {
-      const known = tags.find(isNamed(name))
-      const tag: Tag = known ?? (await api.createTag({ name }))
-      await api.addTagToNote(noteId, tag.id)
-      report((noteTags) => [...noteTags.filter(({ id }) => id !== tag.id), tag])
-      await refreshStore()
-    })
-    setBusy(false)
     setText('')
+    if (noteTags.some(isNamed(name))) return
+    adding.current = adding.current.then(() =>
+      change('add', async () => {
+        const known = latest.current.tags.find(isNamed(name))
+        const tag: Tag = known ?? (await api.createTag({ name }))
+        await api.addTagToNote(noteId, tag.id)
+        report((noteTags) => [...noteTags.filter(({ id }) => id !== tag.id), tag])
+        await refreshStore()
+      }),
+    )
   }
 
   const removeTag = (tag: NoteTag) =>
@@ -255,5 +252,5 @@ function useNoteTags(noteId: string, noteTags: readonly NoteTag[], onTagsChange:
     ? tags.filter((tag) => tag.name.toLowerCase().includes(query) && !noteTags.some(({ id }) => id === tag.id))
     : []
   const canCreate = text.trim() !== '' && !allTags.some(isNamed(text.trim()))
-  return { text, setText, shown: { allTags, canCreate }, isBusy, addTag, removeTag, recolorTag }
+  return { text, setText, shown: { allTags, canCreate }, addTag, removeTag, recolorTag }
 }

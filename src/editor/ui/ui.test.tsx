@@ -85,17 +85,19 @@ describe('the tag bar', () => {
     return { ...view, onTagsChange, add }
   }
 
-  it('creates a tag, adds it, and leaves one alone that the note has', async () => {
-    const create = vi.spyOn(api, 'createTag').mockResolvedValue(work)
+  it('creates tags as quickly as they are typed, and leaves one alone that the note has', async () => {
+    const home = { ...work, id: 't2', name: 'home' }
+    const create = vi.spyOn(api, 'createTag').mockResolvedValueOnce(work).mockResolvedValueOnce(home)
     const put = vi.spyOn(api, 'addTagToNote').mockResolvedValue({ success: true })
     const { add, onTagsChange, rerender } = draw()
     add(' work ')
-    await waitFor(() => expect(onTagsChange).toHaveBeenCalledWith([work]))
-    expect(create).toHaveBeenCalledWith({ name: 'work' })
-    rerender(<NoteTagBar noteId="n1" noteTags={[work]} />)
-    await waitFor(() => expect(screen.getByRole<HTMLInputElement>('combobox').disabled).toBe(false))
+    add('home')
+    await waitFor(() => expect(onTagsChange).toHaveBeenCalledTimes(2))
+    expect(onTagsChange).toHaveBeenCalledWith([work])
+    expect(create.mock.calls).toEqual([[{ name: 'work' }], [{ name: 'home' }]])
+    rerender(<NoteTagBar noteId="n1" noteTags={[work, home]} />)
     add('WORK')
-    expect(put).toHaveBeenCalledOnce()
+    expect(put).toHaveBeenCalledTimes(2)
   })
 
   it('tells of a failure and keeps the chips; an answer for another note changes nothing', async () => {
