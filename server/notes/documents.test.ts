@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { cp, mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, it } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { WebSocket } from 'ws'
 import { Awareness, applyAwarenessUpdate, encodeAwarenessUpdate } from 'y-protocols/awareness'
 import * as Y from 'yjs'
@@ -10,6 +10,15 @@ import type { Attachment, Note } from '@/api/records'
 import { startServer } from '../restartable'
 import { startTestServer, type Visitor } from '../testServer'
 import { decode, encode, openNote } from '../testSharedNotes'
+
+vi.mock(import('@/content/markdownToPlainText'), async (load) => {
+  const { markdownToPlainText, ...others } = await load()
+  const read: typeof markdownToPlainText = (text, label) => {
+    if (text.includes('unreadable')) throw new RangeError('unreadable')
+    return markdownToPlainText(text, label)
+  }
+  return { ...others, markdownToPlainText: read }
+})
 
 let server: Awaited<ReturnType<typeof startTestServer>>
 let ann: Visitor
@@ -212,6 +221,18 @@ it('shows everybody a file that one writer has put in, though another wrote on a
   await mine.type(0, 'How nice: ')
   await read(note)
   expect(await status()).toBe(200)
+})
+
+it('saves nothing over words that could not be written to the note yet', async () => {
+  const note = await write('Plan')
+  const page = await openNote(note, ann)
+  await page.type(4, ' of mine, unreadable')
+  const save = (content: string, fields = {}) =>
+    ann.ask(`/notes/${note.id}`, { method: 'PUT', body: { content, version: note.version, ...fields } })
+  expect((await save('Plans')).status).toBe(500)
+  expect((await save('{"type":"doc","content":[]}', { contentFormat: 'tiptap-json' })).status).toBe(500)
+  await page.type(12, '.', ', unreadable'.length)
+  expect((await read(note)).content).toBe('Plan of mine.')
 })
 
 it('has every word that it called stored, also when it is killed right after', async () => {

@@ -272,7 +272,7 @@ export function createNoteDocuments({
 
   /**
    * Before a note's row is read, or many rows are: writes there what its document is ahead. Whoever reads gets the older
-   * text if that fails; nothing is lost, and it is tried again.
+   * text if that fails, and can't save it; nothing is lost, and it is tried again.
    */
   function settle(noteId?: string) {
     const ahead = noteId === undefined ? store.notesAhead() : [noteId]
@@ -318,6 +318,8 @@ export function createNoteDocuments({
 
   /** In the transaction that saves a note's text: its document says the same from then on, and so do open pages. */
   function putText({ id, content, contentFormat }: { id: string; content: string; contentFormat: ContentFormat }) {
+    // Whoever saves has read the row. What it still lacks would be taken for deleted.
+    if (store.writerAhead(id) !== undefined) throw new Error(`Words of a shared note are not in its row yet: ${id}`)
     const doc = contentFormat === 'markdown' ? store.readForWriting(id) : undefined
     if (!doc) return
     const text = textOf(doc)
