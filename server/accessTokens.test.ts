@@ -47,7 +47,7 @@ it('opens what its scopes name to another program, and counts its calls', async 
   await expect(program.listen()).rejects.toThrow('4401')
   const count = db.prepare("SELECT count FROM access_token_calls WHERE tokenId = 'reader'").pluck()
   await expect.poll(() => count.get(), { timeout: 10_000 }).toBe(2)
-}, 15_000)
+})
 
 it('is worth nothing once it is over, revoked, or its user disabled', async () => {
   const scopes = ['notebooks:read']

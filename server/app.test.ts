@@ -289,7 +289,7 @@ it('keeps every write it has answered when it is killed', async () => {
     await kill()
     await rm(dataFolder, { recursive: true, force: true })
   }
-}, 40_000)
+})
 
 function freePort(): Promise<number> {
   return new Promise((resolve) => {

@@ -45,7 +45,7 @@ it('many addresses that guess together are stopped, and the owner still gets in 
   expect((await from('10.0.1.1', 'secret-password')).status).toBe(429)
   expect((await from('2001:db8:1:2::8', 'secret-password')).status).toBe(200)
   // Fifty passwords are checked in earnest, which a busy machine takes its time for.
-}, 60_000)
+})
 
 it.each([
   ['2001:db8::1', '2001:db8:0:0::/64'],

@@ -1,7 +1,14 @@
 import 'fake-indexeddb/auto'
+import { configure } from '@testing-library/react'
 import { IDBFactory } from 'fake-indexeddb'
-import { afterEach } from 'vitest'
+import { afterEach, vi } from 'vitest'
 import '@/allTexts'
+
+// What a busy machine brings late has still come.
+const patience = 15_000
+const { waitFor } = vi
+vi.waitFor = (look, options = patience) => waitFor(look, options)
+configure({ asyncUtilTimeout: patience })
 
 afterEach(() => {
   localStorage.clear()

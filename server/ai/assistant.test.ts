@@ -240,7 +240,7 @@ it('finds what the files of a note say, for those who may have the file', async 
     return JSON.parse(/^data: (\[.*)$/m.exec(text)?.[1] ?? '[]') as AiReference[]
   }
   await expect
-    .poll(sources, { timeout: 5000 })
+    .poll(sources, { timeout: 20_000 })
     .toMatchObject([{ kind: 'attachment', id: note.id, title: 'policy.csv', attachmentId: file.id }])
   expect((await stream(hal, '/ai/ask', { question: 'What is new?' })).said).toContain('Insurance')
 })

@@ -120,7 +120,7 @@ test('yesterday comes back and today after it, pictures included, and nobody has
   const headers = { 'X-Sudo-Token': await sudo() }
   expect((await admin.ask(`/backups/${preRestoreBackup}`, { method: 'DELETE', headers })).status).toBe(200)
   expect(existsSync(join(server.dataFolder, 'files', picture.id.slice(0, 2), picture.id))).toBe(true)
-}, 60_000)
+})
 
 test('what is being written is in the backup, and pages that go on writing after its return undo nothing', async () => {
   const note = await writeNote('Plan')
@@ -137,7 +137,7 @@ test('what is being written is in the backup, and pages that go on writing after
   again.send({ type: 'y:update', noteId: note.id, operationId: 'late', update })
   expect((await again.next('error')).code).toBe('other_history')
   expect((await admin.ask<Note>(`/notes/${note.id}`)).body.content).toBe('Plan A')
-}, 60_000)
+})
 
 test('a new machine gets everything from a full backup: people, pictures, secrets', async () => {
   const note = await writeNote('Moved')
@@ -178,7 +178,7 @@ test('a new machine gets everything from a full backup: people, pictures, secret
   expect(signedIn).toEqual(['sealed'])
   smtp.close()
   await old.close()
-}, 60_000)
+})
 
 test('what is damaged, newer or acts by itself is refused, and the server stays as it is', async () => {
   await writeNote('Here')
@@ -206,7 +206,7 @@ test('what is damaged, newer or acts by itself is refused, and the server stays 
   expect(
     (await admin.ask('/backups/..%2Fsecret.key/download', { headers: { 'X-Sudo-Token': await sudo() } })).status,
   ).toBe(404)
-}, 60_000)
+})
 
 test('a reset leaves an empty server and the backups', async () => {
   await addPicture(await writeNote('Gone'))
@@ -220,7 +220,7 @@ test('a reset leaves an empty server and the backups', async () => {
   expect(await titles()).toEqual([])
   expect((await admin.ask<BackupEntry[]>('/backups')).body.map((backup) => backup.filename)).toEqual([filename])
   expect(existsSync(join(server.dataFolder, 'change'))).toBe(false)
-}, 60_000)
+})
 
 test('a backup folder whose disk is gone is told, and works again once it is back', async () => {
   const folder = join(server.dataFolder, 'elsewhere')
@@ -235,7 +235,7 @@ test('a backup folder whose disk is gone is told, and works again once it is bac
   expect(existsSync(folder)).toBe(false)
   renameSync(`${folder}-unplugged`, folder)
   expect(await work<BackupEntry>('/backups')).toMatchObject({ type: 'db-only' })
-}, 60_000)
+})
 
 test('all of it is for administrators', async () => {
   const other = await server.register('somebody')
@@ -258,4 +258,4 @@ test('all of it is for administrators', async () => {
     if (status !== 403) open.push(`${line}: ${status}`)
   }
   expect(open).toEqual([])
-}, 60_000)
+})

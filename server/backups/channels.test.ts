@@ -126,7 +126,7 @@ test('a backup arrives whole at a WebDAV server that wants digests; what fails t
   const { status, passwordSet } = (await admin.ask<WebDavConfig>('/backups/webdav')).body
   expect({ ...status, passwordSet }).toMatchObject({ lastError: expect.stringMatching(/\w/), passwordSet: true })
   expect((await admin.ask<BackupEntry[]>('/backups')).body).toHaveLength(1)
-}, 60_000)
+})
 
 test('a backup arrives whole by mail; a refused password is told, and the backup stays', async () => {
   const mails: string[] = []
@@ -160,4 +160,4 @@ test('a backup arrives whole by mail; a refused password is told, and the backup
   const attached = /filename="?[^\r\n]+\r\n\r\n([\w+/=\r\n]+)/.exec(mails[1] ?? '')?.[1] ?? ''
   expect(Buffer.from(attached, 'base64').equals(contentOf(backup))).toBe(true)
   expect(mails[1]).toContain('For safety')
-}, 60_000)
+})

@@ -68,14 +68,14 @@ test('an article becomes a note with its pictures, and nothing in it runs', asyn
   expect(note.content).toContain('https://mmbiz.qpic.cn/gone/640')
   const { body: notebooks } = await admin.ask<Notebook[]>('/notebooks')
   expect(notebooks.find(({ id }) => id === note.notebookId)?.name).toBe('Imported Articles')
-}, 30_000)
+})
 
 test('a page without an article says why, and leaves no note', async () => {
   expect((await bring(`${host}/s/deleted`)).failed?.error).toBe('该内容已被发布者删除')
   for (const url of [`http://mp.weixin.qq.com/s/boats`, `${host}/s`, `${host}.example.com/s/boats`]) {
     expect((await admin.ask('/url-import', { method: 'POST', body: { url } })).status).toBe(400)
   }
-}, 30_000)
+})
 
 test('other kinds of article keep their text in a script, which is read and never run', () => {
   const data = `window.cgiDataNew = { item_show_type: '8' * 1, title: '', nick_name: JsDecode('Pond \\x26 News'),

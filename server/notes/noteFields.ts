@@ -1,4 +1,7 @@
 import type { ContentFormat } from '@/api/records'
+import type { RichTextDocument } from '@/content/formats'
+import { markdownToPlainText } from '@/content/markdownToPlainText'
+import { richTextToPlainText } from '@/content/noteBlocks'
 import { flagOf, type Input, idOf, numberOf, textOf } from '../input'
 import { invalid } from '../refusal'
 import type { NoteFields } from './notes'
@@ -8,10 +11,11 @@ const formats: readonly ContentFormat[] = ['tiptap-json', 'markdown', 'html']
 export function noteFieldsOf(input: Input): NoteFields & { version?: number } {
   const contentFormat = textOf(input, 'contentFormat') as ContentFormat | undefined
   if (contentFormat && !formats.includes(contentFormat)) throw invalid('Unknown note format.', '未知的笔记格式')
+  const content = textOf(input, 'content')
   return {
     title: textOf(input, 'title'),
-    content: textOf(input, 'content'),
-    contentText: textOf(input, 'contentText'),
+    content,
+    contentText: textOf(input, 'contentText') ?? (content === undefined ? undefined : plainTextOf(content)),
     contentFormat,
     notebookId: idOf(input, 'notebookId'),
     isPinned: flagOf(input, 'isPinned'),
@@ -23,6 +27,16 @@ export function noteFieldsOf(input: Input): NoteFields & { version?: number } {
     createdAt: timeOf(input, 'createdAt'),
     updatedAt: timeOf(input, 'updatedAt'),
     version: numberOf(input, 'version'),
+  }
+}
+
+/** Other programs may send the text alone; lists and search need its words, too. */
+function plainTextOf(content: string): string {
+  if (!content.startsWith('{')) return markdownToPlainText(content)
+  try {
+    return richTextToPlainText(JSON.parse(content) as RichTextDocument)
+  } catch {
+    return markdownToPlainText(content)
   }
 }
 

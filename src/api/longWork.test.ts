@@ -30,4 +30,4 @@ test('a failed look is no failed job, and a failed job says why', async () => {
   answers.push(() => json({ error: 'gone', code: 'NOT_FOUND' }, 404))
   await expect(finishLongWork({ job })).rejects.toThrow('restarted')
   expect(await finishLongWork({ size: 4 })).toEqual({ size: 4 })
-}, 15_000)
+})

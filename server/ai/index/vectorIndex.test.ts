@@ -83,7 +83,7 @@ it('finds a note by its meaning, follows it, and forgets it', async () => {
   ).toEqual([])
   await admin.ask(`/notes/${trip.id}`, { method: 'DELETE' })
   expect(await sources(admin, 'What are my wages?')).not.toContain('Summer')
-}, 60_000)
+})
 
 it('goes on after the end of the server, waits for its provider, and gives up on single notes only', async () => {
   for (let index = 0; index < 25; index += 1) await write(`Note ${index}`, `The physician writes ${index}.`)
@@ -100,7 +100,7 @@ it('goes on after the end of the server, waits for its provider, and gives up on
     (await again.inject({ url: '/api/user-preferences/ai-reliable/status', headers })).json<AiReliableStatus>().index
   await expect.poll(status, patient).toMatchObject({ indexedNotes: 24, failed: 1, stale: false })
   await again.close()
-}, 60_000)
+})
 
 it('tries again as soon as a profile has another key', async () => {
   await write('Garage', 'The automobile needs new tyres.')
@@ -111,7 +111,7 @@ it('tries again as soon as a profile has another key', async () => {
   const { profiles } = (await admin.ask<{ profiles: AiProfile[] }>('/user-preferences/ai-profiles')).body
   await admin.ask(`/user-preferences/ai-profiles/${profiles[0]?.id}`, put({ ...profiles[0], apiKey: provider.key }))
   await expect.poll(async () => (await statusOf(admin)).index.indexedNotes, patient).toBe(1)
-}, 60_000)
+})
 
 it('tells of an index that cannot be opened, and the settings still work', async () => {
   writeFileSync(join(server.dataFolder, indexFile), 'no database at all'.repeat(100))
@@ -149,4 +149,4 @@ it('shares vectors between members, and sends nothing while the switch is off', 
   await write('Later', 'Not to be sent.', { workspaceId: team.id })
   await new Promise((resolve) => setTimeout(resolve, 500))
   expect(textsSent().length).toBe(asked)
-}, 60_000)
+})

@@ -110,7 +110,7 @@ test('favorites become notes once, and a newer package renews only what nobody h
   expect(last?.items[0]).toMatchObject({ status: 'skipped', warnings: [expect.stringContaining('edited here')] })
   expect((await read('Packing list')).contentText).toBe('mine')
   expect((await notes()).length).toBe(3)
-}, 60_000)
+})
 
 test('a damaged picture is told, and its favorite comes all the same', async () => {
   const name = 'media/images/0f0f.dat'
@@ -126,8 +126,8 @@ test('a damaged picture is told, and its favorite comes all the same', async () 
     harm,
   )
   expect(result?.items).toMatchObject([{ title: 'Picnic', status: 'partial', warnings: ['Damaged files: 1'] }])
-}, 30_000)
+})
 
 test('a package of another kind is refused by its name', async () => {
   expect((await send('x', {}, 1, 'wxid_friend')).failed?.error).toBe('This package holds chats, not favorites.')
-}, 30_000)
+})

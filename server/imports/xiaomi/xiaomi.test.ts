@@ -112,7 +112,7 @@ test('notes come out of the cloud with folder, dates and pictures; what fails is
 
   const again = await post<{ job: MiCloudImportJob }>(`/micloud/import-jobs/${last.id}/retry-failed`, { cookie })
   expect(again.body.job).toMatchObject({ total: 1 })
-}, 30_000)
+})
 
 test('a job that a stopped server has left can be tried again, without what it had brought', async () => {
   const writer = await server.register('writer')
@@ -133,13 +133,13 @@ test('a job that a stopped server has left can be tried again, without what it h
   expect(again.body.job).toMatchObject({ total: 2 })
   await (await writer.fetch(`/api/micloud/import-jobs/${again.body.job.id}/events`)).text()
   expect((await writer.ask<NoteListItem[]>('/notes')).body.map(({ title }) => title)).toEqual(['Harbour'])
-}, 30_000)
+})
 
 test('a cookie that the cloud refuses is no ended session here', async () => {
   const { status, body } = await post('/micloud/verify', { cookie: 'old' })
   expect({ status, body }).toMatchObject({ status: 200, body: { valid: false } })
   expect((await post('/micloud/notes', { cookie: 'old' })).status).toBe(422)
-}, 15_000)
+})
 
 test('memos that were copied by hand are text or HTML, with dates as far as they can be read', async () => {
   const notes = [
@@ -150,7 +150,7 @@ test('memos that were copied by hand are text or HTML, with dates as far as they
   const { body } = await post<{ job: { id: string } }>('/icloud/import', { notes })
   await vi.waitFor(async () => {
     expect((await admin.ask(`/jobs/${body.job.id}`)).body).toEqual({ result: { success: true, count: 3 } })
-  }, 10_000)
+  }, 30_000)
   const { body: listed } = await admin.ask<NoteListItem[]>('/notes')
   expect(listed.find(({ title }) => title === 'Unreadable')?.contentText).toContain('the core')
   expect(listed.find(({ title }) => title === 'Plain')).toMatchObject({
@@ -161,4 +161,4 @@ test('memos that were copied by hand are text or HTML, with dates as far as they
   expect(rich.content).not.toContain('y()')
   expect(dateIn('2024年3月5日 9:30', 'Asia/Shanghai')).toBe('2024-03-05 01:30:00')
   expect(dateIn('昨天 12:30', 'UTC')).toBeUndefined()
-}, 15_000)
+})

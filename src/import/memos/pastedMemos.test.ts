@@ -40,4 +40,4 @@ test('the script for the console reads a page by its roles and says what it has 
     { id: '1', title: 'Milk', content: 'Milk and bread', date: '', folder: '' },
     { id: '2', title: 'Boat', content: 'Boat', date: '', folder: '' },
   ])
-}, 10_000)
+})
