@@ -85,7 +85,12 @@ export function LoginPage({ onLogin, onAccountLogin = onLogin, isClientMode = fa
     fillIn(account)
     setError(message)
   }
-  const remembered = useRememberedLogin(isClientMode, { account: askForPassword, login: fillIn })
+  /** The last sign-in is read meanwhile, which takes a phone its time. */
+  const hasTyped = useRef(false)
+  const remembered = useRememberedLogin(isClientMode, {
+    account: askForPassword,
+    login: (last) => hasTyped.current || fillIn(last),
+  })
   const loginForm = useRef<HTMLFormElement>(null)
   const [isGatewayReady, setGatewayReady] = useState(false)
   const setStatus = (next: ConnectionStatus) => setServer((now) => ({ ...now, status: next }))
@@ -116,7 +121,10 @@ export function LoginPage({ onLogin, onAccountLogin = onLogin, isClientMode = fa
   const field = (name: keyof typeof emptyForm) => ({
     id: `${id}-${name}`,
     value: form[name],
-    onChange: (event: { target: { value: string } }) => setForm({ ...form, [name]: event.target.value }),
+    onChange(event: { target: { value: string } }) {
+      hasTyped.current = true
+      setForm({ ...form, [name]: event.target.value })
+    },
   })
 
   const check = async () => {
@@ -286,7 +294,10 @@ export function LoginPage({ onLogin, onAccountLogin = onLogin, isClientMode = fa
                     <ServerAddressField
                       id={`${id}-server`}
                       value={parts}
-                      onChange={(next) => setServer({ parts: next, status: 'idle' })}
+                      onChange={(next) => {
+                        hasTyped.current ||= next.host !== parts.host
+                        setServer({ parts: next, status: 'idle' })
+                      }}
                       onHostBlur={() => void (parts.host && check())}
                       autoFocus
                       rightSlot={<ConnectionMark status={status} />}

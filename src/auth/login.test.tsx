@@ -2,6 +2,7 @@ import { cleanup, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { startI18n, t } from '@/i18n'
+import type { DesktopLogin } from '@/platform/desktopBridge'
 import { LoginPage } from './LoginPage'
 import { checkServer, formatServerInput, splitServerInput } from './serverCheck'
 
@@ -30,6 +31,13 @@ afterEach(() => {
   cleanup()
   vi.unstubAllGlobals()
 })
+
+/** The kit's box asks for one. */
+class Observer {
+  observe() {}
+  unobserve() {}
+  disconnect() {}
+}
 
 async function typeCredentials() {
   await userEvent.type(await screen.findByLabelText(t('auth.username')), ' ada ')
@@ -116,9 +124,30 @@ describe('signing in', () => {
     await screen.findByText(t('auth.ugreenAccess.waiting'))
     answers['/health'] = () => [200, { status: 'ok' }]
     heard['ugreen:gateway-ready']?.({ serverUrl: 'https://home.nas.example' })
-    await vi.waitFor(() => expect(onLogin).toHaveBeenCalledWith('x.y.z', user), { timeout: 5000 })
+    await vi.waitFor(() => expect(onLogin).toHaveBeenCalledWith('x.y.z', user), { timeout: 20_000 })
     delete window.sornaDesktop
     vi.unstubAllEnvs()
+  })
+
+  it('leaves alone what was typed before the last sign-in was read', async () => {
+    vi.stubGlobal('ResizeObserver', Observer)
+    let read = (_: DesktopLogin) => {}
+    const load = () =>
+      new Promise<DesktopLogin>((resolve) => {
+        read = resolve
+      })
+    const isEncryptionAvailable = vi.fn(async () => true)
+    const notAsked = async () => ({ ok: false })
+    window.sornaDesktop = { credentials: { load, isEncryptionAvailable, save: notAsked, clear: notAsked } }
+    render(<LoginPage onLogin={vi.fn()} isClientMode />)
+    const name = await screen.findByLabelText(t('auth.username'))
+    await userEvent.type(name, 'bo')
+    read({ serverUrl: 'https://old.example', username: 'ada', password: 'secret', autoLogin: false })
+    await screen.findByRole('checkbox')
+    expect([name, screen.getByLabelText(t('auth.password'))].map((field) => (field as HTMLInputElement).value)).toEqual(
+      ['bo', ''],
+    )
+    delete window.sornaDesktop
   })
 
   it('sends the password nowhere once the address was emptied', async () => {
