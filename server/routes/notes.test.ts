@@ -82,6 +82,19 @@ describe('saving a note', () => {
     expect((await read(id)).title).toBe('Two')
   })
 
+  it('finds a note that came without its plain text', async () => {
+    const { id: notebookId } = await folder('From elsewhere')
+    const document = {
+      type: 'doc',
+      content: [{ type: 'paragraph', content: [{ type: 'text', text: 'quince jelly' }] }],
+    }
+    for (const content of ['# A *quince* tart', '<p>quince cheese</p>', JSON.stringify(document)]) {
+      await note({ notebookId, title: 'Recipe', content })
+    }
+    const found = await send<SearchHit[]>('GET', '/search?q=quince')
+    expect(found.map(({ snippet }) => snippet).sort()).toEqual(['A quince tart', 'quince cheese', 'quince jelly'])
+  })
+
   it('keeps nothing of a request that is refused in part', async () => {
     const { id: notebookId } = await folder('Whole or nothing')
     const { id } = await note({ notebookId, title: 'Before' })
