@@ -1,4 +1,5 @@
 import { inlineText } from '@/i18n/inlineTexts'
+import { forgetChoice, readChoice, writeChoice } from '@/lib/choices'
 import { type Biometry, type BiometryPrompt, type BiometryStatus, openBiometry } from '@/platform/biometry'
 import { isAndroidApp } from '@/platform/nativeApp'
 import { openSecureStorage, type SecureStorage } from '@/platform/secureStorage'
@@ -181,26 +182,6 @@ function promptOf(reason: keyof typeof texts, title: keyof typeof texts, cancel:
 
 // ---- the offer, made once on each device ----
 
-export function hasAskedEnroll(): boolean {
-  try {
-    return Boolean(localStorage.getItem(askedKey))
-  } catch {
-    return false
-  }
-}
-
-export function markEnrollAsked(): void {
-  try {
-    localStorage.setItem(askedKey, String(Date.now()))
-  } catch {
-    // It is then asked once more.
-  }
-}
-
-export function resetEnrollAsked(): void {
-  try {
-    localStorage.removeItem(askedKey)
-  } catch {
-    // as above
-  }
-}
+export const hasAskedEnroll = (): boolean => Boolean(readChoice(askedKey))
+export const markEnrollAsked = () => writeChoice(askedKey, String(Date.now()))
+export const resetEnrollAsked = () => forgetChoice(askedKey)

@@ -1,6 +1,7 @@
 import { broadcastLogout, clearServerUrl, getServerUrl } from '@/api'
 import { isLoopbackServerUrl } from '@/api/serverAddress'
 import { clearCurrentWorkspace } from '@/api/session'
+import { writeChoice } from '@/lib/choices'
 import { oneAtATime } from '@/lib/oneAtATime'
 import {
   clearDesktopLocalAuth,
@@ -60,6 +61,6 @@ export const switchToLocal = oneAtATime(async () => {
 /** Or the shell would sign its own account in again at once. */
 export async function leaveLocalAccount(): Promise<void> {
   await clearDesktopLocalAuth().catch(() => {})
-  localStorage.setItem('sorna-prefer-cloud', '1')
+  writeChoice('sorna-prefer-cloud', '1')
   await broadcastLogout('desktop_logout_session')
 }

@@ -1,3 +1,4 @@
+import { readChoice, writeChoice } from '@/lib/choices'
 import { announce } from '@/lib/events'
 import {
   checkDesktopUpdates,
@@ -52,9 +53,9 @@ export function createDesktopUpdater() {
     isMinimised: false,
     isBusy: false,
     missingAsset: null,
-    lastCheck: read(keys.lastCheck) ?? '',
-    checksByItself: (read(keys.checksByItself) ?? 'true') === 'true',
-    installsOnQuit: read(keys.installsOnQuit) === 'true',
+    lastCheck: readChoice(keys.lastCheck) ?? '',
+    checksByItself: (readChoice(keys.checksByItself) ?? 'true') === 'true',
+    installsOnQuit: readChoice(keys.installsOnQuit) === 'true',
   }
   let isAskedFor = false
   let hasFlushed = false
@@ -71,7 +72,7 @@ export function createDesktopUpdater() {
     show({ status, ...noticeOf(status) })
     if (['checking', 'up-to-date', 'update-available', 'error'].includes(phase)) {
       const lastCheck = status.checkedAt || new Date().toISOString()
-      write(keys.lastCheck, lastCheck)
+      writeChoice(keys.lastCheck, lastCheck)
       show({ lastCheck })
     }
     const version = status.version?.trim()
@@ -183,12 +184,12 @@ export function createDesktopUpdater() {
     closeNotice: () => show({ missingAsset: null }),
     minimise: (isMinimised: boolean) => show({ isMinimised }),
     setChecksByItself(checksByItself: boolean) {
-      write(keys.checksByItself, String(checksByItself))
+      writeChoice(keys.checksByItself, String(checksByItself))
       show({ checksByItself })
       planCheck()
     },
     setInstallsOnQuit(installsOnQuit: boolean) {
-      write(keys.installsOnQuit, String(installsOnQuit))
+      writeChoice(keys.installsOnQuit, String(installsOnQuit))
       show({ installsOnQuit })
       arrangeInstallOnQuit()
     },
@@ -198,19 +199,3 @@ export function createDesktopUpdater() {
 export const desktopUpdater = createDesktopUpdater()
 
 const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
-
-function read(key: string): string | null {
-  try {
-    return localStorage.getItem(key)
-  } catch {
-    return null
-  }
-}
-
-function write(key: string, value: string): void {
-  try {
-    localStorage.setItem(key, value)
-  } catch {
-    // It then holds as long as the page.
-  }
-}
