@@ -231,7 +231,13 @@ it('saves nothing over words that could not be written to the note yet', async (
     ann.ask(`/notes/${note.id}`, { method: 'PUT', body: { content, version: note.version, ...fields } })
   expect((await save('Plans')).status).toBe(500)
   expect((await save('{"type":"doc","content":[]}', { contentFormat: 'tiptap-json' })).status).toBe(500)
-  await page.type(12, '.', ', unreadable'.length)
+  // Nor does it hold up whoever writes on, here or elsewhere.
+  await page.type(0, `![](/api/attachments/${crypto.randomUUID()})`)
+  await share(note, 'editor')
+  const theirs = await openNote(note, ben)
+  await theirs.type(0, 'A ')
+  theirs.doc.getText('content').delete(0, theirs.text().indexOf('Plan'))
+  await theirs.type(12, '.', ', unreadable'.length)
   expect((await read(note)).content).toBe('Plan of mine.')
 })
 

@@ -225,7 +225,7 @@ export function createNoteDocuments({
     const room = roomOf(noteId)
     const doc = docOf(room)
     const writer = store.writerAhead(noteId)
-    if (writer !== undefined && writer !== page.user.id && namesNewFiles(room, doc)) settleNote(noteId)
+    if (writer !== undefined && writer !== page.user.id && namesNewFiles(room, doc)) settle(noteId)
     let changes: Uint8Array | undefined
     try {
       changes = changesBy(doc, () => Y.applyUpdate(doc, update))
