@@ -50,6 +50,7 @@ import { createGate, guardWith } from './gate'
 import { createLongWork } from './longWork'
 import { createNoteDocuments } from './notes/documents'
 import { createLibrary } from './notes/library'
+import { forgetOldDeletions } from './notes/spaceCopy'
 import { createRealtime } from './realtime'
 import { answerErrors, unknownRoute } from './refusal'
 import { createReleases } from './releases'
@@ -185,6 +186,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
   await ensureAdministrator(services)
   // Words that came in the last moments before the server was killed.
   services.documents.settle()
+  forgetOldDeletions(services)
   dropUnfinishedArrivals(services.db)
   await removeGoneFiles(services)
   // Proxies on this machine tell the visitor's true address.

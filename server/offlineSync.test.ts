@@ -7,7 +7,8 @@ import type {
   OfflineSyncSnapshotPage,
 } from '@/api/offlineSync'
 import type { Attachment, Note, Notebook, Tag, User } from '@/api/records'
-import { type Database, openDatabase } from './db'
+import { type Database, openDatabase, transactionOf } from './db'
+import { forgetOldDeletions } from './notes/spaceCopy'
 import { startTestServer, type Visitor } from './testServer'
 
 let server: Awaited<ReturnType<typeof startTestServer>>
@@ -211,8 +212,11 @@ it('forgets old deletions once every copy has heard of them, and lets whoever mi
   await ann.ask(`/notes/${note.id}`, { method: 'DELETE' })
   db.prepare("UPDATE note_changes SET changedAt = datetime('now', '-8 days') WHERE noteId = ?").run(note.id)
   const { serverSequence } = await planFor(ann)
-  const acknowledge = (by: Visitor, sequence: number) =>
-    post('/offline-sync/ack', { clientId: 'device', scopeKey: `workspace:${team}`, sequence }, by)
+  const acknowledge = async (by: Visitor, sequence: number) => {
+    await post('/offline-sync/ack', { clientId: 'device', scopeKey: `workspace:${team}`, sequence }, by)
+    // As at the server's next start.
+    forgetOldDeletions({ db, transaction: transactionOf(db) })
+  }
   await acknowledge(ben, start)
   await acknowledge(ann, serverSequence)
   expect((await changesFor(ben, start)).items).toHaveLength(1)
@@ -220,4 +224,9 @@ it('forgets old deletions once every copy has heard of them, and lets whoever mi
   expect(await changesFor(ann, start)).toMatchObject({ items: [], resetRequired: true })
   expect((await planFor(ann, serverSequence)).resetRequired).toBe(false)
   expect((await planFor(ann, serverSequence + 1e6)).resetRequired).toBe(true)
+
+  // Where nobody keeps a copy, there is nobody to wait for.
+  db.prepare("INSERT INTO note_changes (space, noteId, changedAt) VALUES ('gone', 'gone', '2020-01-01')").run()
+  forgetOldDeletions({ db, transaction: transactionOf(db) })
+  expect(db.prepare("SELECT 1 FROM note_changes WHERE space = 'gone'").get()).toBeUndefined()
 })

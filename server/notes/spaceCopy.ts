@@ -38,7 +38,7 @@ const longestFirstCopy = '-7 days'
  * folders behind a password. Whatever else happened to a note is a deletion there.
  */
 export function createSpaceCopy(services: Services) {
-  const { db, access, transaction } = services
+  const { db, access } = services
   const library = createLibrary(services)
   const findFiles = db.prepare(`SELECT id, filename, mimeType, size FROM attachments WHERE id IN (${filesOfNote})`)
   const newest = db.prepare("SELECT seq FROM sqlite_sequence WHERE name = 'note_changes'").pluck()
@@ -129,36 +129,31 @@ export function createSpaceCopy(services: Services) {
     return { items, hasMore, nextSequence: rows[items.length - 1]?.sequence ?? after, resetRequired: false }
   }
 
-  /** The device has all up to there. Deletions that every copy of the space knows are dropped. */
+  /** The device has all up to there. */
   function acknowledge({ user, space }: Copyist, clientId: string, sequence: number) {
-    const names = { userId: user.id, clientId, space: spaceValue(space), sequence, longestFirstCopy }
-    transaction(() => {
-      db.prepare(
-        `INSERT INTO offline_copies VALUES (@userId, @clientId, @space, @sequence, CURRENT_TIMESTAMP)
-         ON CONFLICT DO UPDATE SET sequence = excluded.sequence, seenAt = excluded.seenAt`,
-      ).run(names)
-      db.prepare('DELETE FROM offline_copies WHERE seenAt < datetime(CURRENT_TIMESTAMP, ?)').run(longestAbsence)
-      const dropped = db
-        .prepare(
-          `DELETE FROM note_changes WHERE space = @space AND changedAt < datetime(CURRENT_TIMESTAMP, @longestFirstCopy)
-             AND sequence <= (SELECT MIN(sequence) FROM offline_copies WHERE space = @space)
-             AND noteId NOT IN (SELECT id FROM notes WHERE COALESCE(workspaceId, userId) = @space)
-           RETURNING sequence`,
-        )
-        .pluck()
-        .all(names) as number[]
-      if (dropped.length === 0) return
-      db.prepare(
-        `INSERT INTO forgotten_changes VALUES (?, ?)
-         ON CONFLICT DO UPDATE SET sequence = MAX(sequence, excluded.sequence)`,
-      ).run(
-        names.space,
-        dropped.reduce((a, b) => Math.max(a, b)),
-      )
-    })
+    db.prepare(
+      `INSERT INTO offline_copies VALUES (?, ?, ?, ?, CURRENT_TIMESTAMP)
+       ON CONFLICT DO UPDATE SET sequence = excluded.sequence, seenAt = excluded.seenAt`,
+    ).run(user.id, clientId, spaceValue(space), sequence)
   }
 
   return { plan, snapshot, changes, acknowledge }
+}
+
+/** At the server's start: deletions that every copy of their space knows, also where there is none. */
+export function forgetOldDeletions({ db, transaction }: Pick<Services, 'db' | 'transaction'>) {
+  const known = `changedAt < datetime(CURRENT_TIMESTAMP, '${longestFirstCopy}')
+    AND sequence <= IFNULL((SELECT MIN(sequence) FROM offline_copies WHERE space = note_changes.space), sequence)
+    AND NOT EXISTS (
+      SELECT 1 FROM notes WHERE id = note_changes.noteId AND COALESCE(workspaceId, userId) = note_changes.space)`
+  transaction(() => {
+    db.prepare('DELETE FROM offline_copies WHERE seenAt < datetime(CURRENT_TIMESTAMP, ?)').run(longestAbsence)
+    db.prepare(
+      `INSERT INTO forgotten_changes SELECT space, MAX(sequence) FROM note_changes WHERE ${known} GROUP BY space
+       ON CONFLICT DO UPDATE SET sequence = MAX(sequence, excluded.sequence)`,
+    ).run()
+    db.prepare(`DELETE FROM note_changes WHERE ${known}`).run()
+  })
 }
 
 /** An item for each row, in their order, until the page is full. */
