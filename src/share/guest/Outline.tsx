@@ -117,7 +117,7 @@ export function SharedNoteOutline(props: OutlineProps) {
           {text('collapse')}
         </button>
       </header>
-      <Headings {...props} className="min-h-0 flex-1 overflow-y-auto pb-8" />
+      <Headings {...props} className="min-h-0 flex-1 overflow-y-auto pb-8 pl-3" />
     </nav>
   )
 }
@@ -135,7 +135,7 @@ export function OutlineSheet({ onClose, onChoose, ...props }: OutlineProps & { o
       </header>
       <Headings
         {...props}
-        className="min-h-0 flex-1 overflow-y-auto pb-4"
+        className="min-h-0 flex-1 overflow-y-auto pb-4 pl-2"
         onChoose={(id) => {
           onClose()
           // The closing sheet gives the focus back first, which may scroll.
