@@ -36,8 +36,6 @@ export function changesBy(doc: Y.Doc, work: () => void): Uint8Array | undefined 
   return changes
 }
 
-export type DocumentStore = ReturnType<typeof createDocumentStore>
-
 export function createDocumentStore(db: Database) {
   const isThere = db.prepare('SELECT 1 FROM note_documents WHERE noteId = ?')
   const find = db.prepare('SELECT state FROM note_documents WHERE noteId = ?').pluck()

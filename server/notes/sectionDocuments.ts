@@ -23,8 +23,6 @@ export interface SectionSet {
 
 type Text = Pick<StoredNote, 'id' | 'content'>
 
-export type SectionDocuments = ReturnType<typeof createSectionDocuments>
-
 export function createSectionDocuments(db: Database) {
   const findSet = db.prepare('SELECT generation, textMark FROM note_section_sets WHERE noteId = ?')
   const putSet = db.prepare('INSERT OR REPLACE INTO note_section_sets (noteId, generation, textMark) VALUES (?, ?, ?)')
