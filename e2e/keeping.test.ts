@@ -25,8 +25,9 @@ describe.each(['markdown', 'tiptap-json'])('text in %s', (format) => {
   it('survives a reload in the middle of a slow save', async () => {
     const { page, note } = await openNewNote(world, `Slow ${format}`, format, { withoutSocket: true })
     await holdWrites(page)
+    const save = page.waitForRequest((request) => request.method() !== 'GET' && saves.test(request.url()))
     await page.keyboard.type('the last sentence')
-    await page.waitForTimeout(800)
+    await save
     await page.unroute(saves)
     await page.reload()
     await expect.poll(() => stored(note)).toContain('the last sentence')
@@ -37,7 +38,7 @@ describe.each(['markdown', 'tiptap-json'])('text in %s', (format) => {
     const { page, note } = await openNewNote(world, `Crash ${format}`, format, { withoutSocket: true })
     await holdWrites(page)
     await page.keyboard.type('words of a lost page')
-    await page.waitForTimeout(800)
+    await page.waitForFunction(() => JSON.stringify(localStorage).includes('words of a lost page'))
     const devTools = await page.context().newCDPSession(page)
     const crash = page.waitForEvent('crash')
     devTools.send('Page.crash').catch(() => {})
@@ -153,7 +154,8 @@ it('is there again after the whole browser was killed, but for the last second',
     await first.page.waitForTimeout(700)
   }
   await first.page.getByRole('textbox', { name: 'Note Title' }).first().fill('Long journal, part two')
-  await first.page.waitForTimeout(1000)
+  // Nothing on the page tells when the browser's database has it.
+  await first.page.waitForTimeout(3000)
   await first.kill()
 
   await world.startServer()

@@ -88,12 +88,12 @@ it('words written without a network arrive though nobody opens their note again'
 
   await away.context().setOffline(true)
   await away.keyboard.type(' Written in a tunnel.')
+  await away.getByText('Queued').waitFor()
   await home.keyboard.press('Control+Home')
   await home.keyboard.type('At home: ')
   await expect.poll(() => stored(note), patience).toBe('At home: One line.')
   // The note is left, and its window closed.
   const next = await away.context().newPage()
-  await away.waitForTimeout(500)
   await away.close()
   await away.context().setOffline(false)
   await next.goto(world.url)

@@ -162,7 +162,10 @@ export async function openNewNote(
 
 export async function signIn(page: Page, account = admin) {
   await enterPassword(page, account)
-  await page.locator('input[autocomplete="current-password"]').waitFor({ state: 'detached' })
+  const left = page.locator('input[autocomplete="current-password"]').waitFor({ state: 'detached' })
+  await left.catch(async (cause) => {
+    throw new Error(`Not signed in. ${await page.getByRole('alert').allInnerTexts()}`, { cause })
+  })
 }
 
 /** Enough where a second factor is asked for next. */
