@@ -162,6 +162,24 @@ it('draws nobody else’s cursor: a page is known by its account', async () => {
   seen.destroy()
 })
 
+it('shows no crowd that one page makes up', async () => {
+  const note = await write('')
+  const page = await openNote(note, ann)
+  const crowd = Array.from({ length: 50 }, () => new Awareness(new Y.Doc()))
+  for (const one of crowd) {
+    one.setLocalState({ cursor: 1 })
+    const update = encode(encodeAwarenessUpdate(one, [one.clientID]))
+    page.line.send({ type: 'y:awareness', noteId: note.id, update })
+    one.destroy()
+  }
+  await page.type(0, 'Alone')
+  const seen = new Awareness(new Y.Doc())
+  const other = await openNote(note, ann)
+  applyAwarenessUpdate(seen, decode((await other.line.next('y:awareness')).update), null)
+  expect(seen.getStates().size).toBeLessThan(20)
+  seen.destroy()
+})
+
 it('lets somebody write as long as they may, and read as long as they may', async () => {
   const note = await write('Ours')
   await share(note, 'editor')

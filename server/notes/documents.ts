@@ -33,6 +33,8 @@ const settleEvery = 2_000
 const shareOfTime = 20
 /** No update may be larger. */
 const mostBytes = 2 ** 20
+/** Of one page in one note, which has a single one. */
+const mostCursors = 10
 
 /** One connection, as far as shared notes are concerned. */
 export interface Page {
@@ -342,7 +344,8 @@ export function createNoteDocuments({
 
   function shareCursor(noteId: string, page: Page, update: Uint8Array) {
     const room = rooms.get(noteId)
-    if (!room?.pages.has(page) || whyNot(noteId, page.user, 'read')) return
+    const known = room?.pages.get(page)
+    if (!room || !known || known.size >= mostCursors || whyNot(noteId, page.user, 'read')) return
     const { id, username: name } = page.user
     // A page may say where its cursor is, never whose it is.
     const user = { id, name, color: awarenessUserColor(id), colorLight: awarenessUserColor(id, 0.25) }
