@@ -1,6 +1,7 @@
 import type { Note } from '@/api/records'
 import { type Right, type Space, type Thing, toldRights } from '../access'
 import type { SignedInUser } from '../auth'
+import { type Input, idOf } from '../input'
 import { forbidden, invalid, notFound, Refusal } from '../refusal'
 import type { Services } from '../services'
 import { findNotebook, type StoredNotebook } from './folders'
@@ -73,6 +74,13 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
     return nodes
   }
 
+  /** The id that the client has given a new note: sent twice, since an answer got lost, it is made once. */
+  function newNoteId(input: Input): string | undefined {
+    const id = idOf(input, 'id')
+    if (!id || !findNote(db, id)) return id
+    throw new Refusal(409, 'NOTE_ID_CONFLICT', { en: 'This note exists already.', zh: '该笔记已存在' })
+  }
+
   /** The note with the reader's right on it, which only those who are alone in their space don't need to be told. */
   function answer(user: SignedInUser, stored: StoredNote): Note {
     const held = access.heldOn(user, stored)
@@ -96,6 +104,7 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
     notebook,
     node,
     placeFor,
+    newNoteId,
     checkMove,
     wholeBranch,
     answer,

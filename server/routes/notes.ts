@@ -181,10 +181,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
 }
 
 function createNote(library: Library, user: SignedInUser, input: Record<string, unknown>): StoredNote {
-  const id = idOf(input, 'id')
-  if (id && findNote(library.db, id)) {
-    throw new Refusal(409, 'NOTE_ID_CONFLICT', { en: 'This note exists already.', zh: '该笔记已存在' })
-  }
+  const id = library.newNoteId(input)
   const { notebookId, ...fields } = noteFieldsOf(input)
   const workspaceId = textOf(input, 'workspaceId')
   // A copy of a document outside all folders may name its space in place of a folder.

@@ -67,7 +67,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
       const { parent, ...space } = library.placeFor(user, above, request.query.workspaceId)
       if (input.nodeType === 'folder') return notebookKey(insertNotebook(db, space, { name: title, parent }))
       const contentFormat = input.nodeType === 'markdown' ? 'markdown' : 'tiptap-json'
-      return insertNote(library, user, { ...space, parent, title, contentFormat }).node
+      return insertNote(library, user, { ...space, id: library.newNoteId(input), parent, title, contentFormat }).node
     })
     tell(user, key)
     return readNewNode(library, user, key)

@@ -57,6 +57,8 @@ export interface NewTreeNode {
   parentId: string | null
   nodeType: NodeKind
   title: string
+  /** Of a document, which is then never made twice. */
+  id?: string
 }
 
 export type NodeRole = 'readonly' | 'editor' | 'maintainer' | 'admin'

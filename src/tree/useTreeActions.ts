@@ -3,6 +3,7 @@ import { api } from '@/api'
 import { getUnlockedFolderIds, isNodeUnlocked, removeFolderUnlockToken, setFolderUnlockToken } from '@/api/folderUnlock'
 import { type TextKey, t } from '@/i18n'
 import { forEachFew } from '@/lib/forEachFew'
+import { randomUuid } from '@/lib/randomUuid'
 import { renameNote } from '@/notes/commands/renameNote'
 import { createNoteListActions } from '@/notes/noteActions'
 import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
@@ -161,9 +162,10 @@ export function useTreeActions(variant: TreeVariant) {
         const { parentId, kind } = entry
         let node: KnowledgeTreeNode
         let isWaiting = false
+        const id = randomUuid()
         try {
-          node = await knowledgeTreeApi.create({ parentId, nodeType: kind, title }).catch(async (error) => {
-            const made = isUnanswered(error) ? await createWithoutServer({ ...entry, title }) : undefined
+          node = await knowledgeTreeApi.create({ parentId, nodeType: kind, title, id }).catch(async (error) => {
+            const made = isUnanswered(error) ? await createWithoutServer({ ...entry, title }, id) : undefined
             if (!made) throw error
             isWaiting = true
             return made

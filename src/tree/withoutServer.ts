@@ -35,16 +35,22 @@ export async function moveWithoutServer(
   return true
 }
 
-export async function createWithoutServer(entry: NewNodeEntry): Promise<KnowledgeTreeNode | undefined> {
+/** `id`: as the server was given it, which may have made the document although its answer got lost. */
+export async function createWithoutServer(entry: NewNodeEntry, id: string): Promise<KnowledgeTreeNode | undefined> {
   const { parentId, kind, title } = entry
   const parent = find(parentId)
   if (kind === 'folder' || (parentId !== null && !isNotebook(parent))) return undefined
   const workspace = getCurrentWorkspace()
-  const note = await api.createNote({
+  const made = api.createNote({
+    id,
     notebookId: parent?.resourceId ?? idOfSpace(),
     title,
     ...(kind === 'markdown' && { contentFormat: 'markdown' }),
     ...(!parent && workspace !== PERSONAL_WORKSPACE && { workspaceId: workspace }),
+  })
+  const note = await made.catch((error) => {
+    if (error.code !== 'NOTE_ID_CONFLICT') throw error
+    return api.getNote(id)
   })
   return noteNode(note, parentId)
 }
