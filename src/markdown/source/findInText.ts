@@ -10,14 +10,28 @@ import {
   search,
   setSearchQuery,
 } from '@codemirror/search'
-import type { Extension } from '@codemirror/state'
+import { EditorState, type Extension } from '@codemirror/state'
 import { type Command, EditorView, keymap, type Panel } from '@codemirror/view'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
+import { isShown } from './blockMarkerSet'
+
+const isFindable: SearchQuery['test'] = (_match, state, from, to) => isShown(state, from, to)
+
+const queryFor = (words: string, replace = '') =>
+  new SearchQuery({ search: words, replace, literal: true, test: isFindable })
+
+/** The component makes queries of its own, from selected text. */
+const findOnlyShown = EditorState.transactionExtender.of(({ effects }) => {
+  const query = effects.findLast((effect) => effect.is(setSearchQuery))?.value as SearchQuery | undefined
+  if (!query || query.test === isFindable) return null
+  return { effects: setSearchQuery.of(new SearchQuery({ ...query, test: isFindable })) }
+})
 
 /** The browser's own search sees only the lines on screen: the others are not in the page. */
 export const findInText: Extension = [
   search({ top: true, createPanel }),
+  findOnlyShown,
   keymap.of([
     { key: 'Mod-f', run: openSearchPanel, preventDefault: true },
     { key: 'F3', run: findNext, shift: findPrevious, preventDefault: true },
@@ -36,14 +50,14 @@ function createPanel(view: EditorView): Panel {
   find.setAttribute('main-field', 'true')
   find.value = getSearchQuery(view.state).search
   find.addEventListener('input', () => {
-    const query = new SearchQuery({ search: find.value, literal: true })
+    const query = queryFor(find.value)
     view.dispatch({ effects: setSearchQuery.of(query) })
     if (query.valid) showFirst(view, query)
   })
 
   const replacement = input(t('searchReplace.replacePlaceholder'))
   const replaceBy = (command: Command) => {
-    const query = new SearchQuery({ search: find.value, literal: true, replace: replacement.value })
+    const query = queryFor(find.value, replacement.value)
     view.dispatch({ effects: setSearchQuery.of(query) })
     return query.valid && command(view)
   }
@@ -106,7 +120,7 @@ function countMatches({ state }: EditorView): number {
 
 /** What a note was found by, brought to the middle of the screen. */
 export function showFoundWords(view: EditorView, words: string): void {
-  const query = new SearchQuery({ search: words.trim(), literal: true })
+  const query = queryFor(words.trim())
   if (query.valid) showFirst(view, query)
 }
 
@@ -124,7 +138,7 @@ function showFirst(view: EditorView, query: SearchQuery): void {
 
 function input(label: string): HTMLInputElement {
   const field = document.createElement('input')
-  field.className = 'ui-field h-7 min-w-0 flex-1'
+  field.className = 'ui-field h-7 min-w-0 flex-1 pointer-coarse:h-9'
   field.placeholder = label
   field.ariaLabel = label
   return field
