@@ -99,6 +99,15 @@ function tailAt(state: EditorState, position: number): Tail | null {
   return found
 }
 
+/** Has this stretch nothing of a hidden marker? */
+export function isShown(state: EditorState, from: number, to: number): boolean {
+  let isHidden = false
+  state.field(markersField).tails.between(from, to, (start, end) => {
+    isHidden ||= start < to && from < end
+  })
+  return !isHidden
+}
+
 /** Keeps the caret out of hidden text: it rests at the visible end of the line. */
 function keepSelectionVisible(transaction: Transaction): TransactionSpec | null {
   const { startState, newSelection } = transaction
