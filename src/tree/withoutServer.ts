@@ -1,6 +1,6 @@
 import { api } from '@/api'
 import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
-import type { createNoteListActions } from '@/notes/noteActions'
+import type { NoteListActions } from '@/notes/noteActions'
 import type { KnowledgeTreeNode } from './model'
 import { idOfSpace, noteNode } from './treeOfDevice'
 import { treeStore } from './treeStore'
@@ -11,7 +11,7 @@ import type { NewNodeEntry } from './useTreeActions'
  * changes wait. Each of these gives false, or nothing, where that isn't enough.
  */
 
-type NoteActions = Pick<ReturnType<typeof createNoteListActions>, 'trash' | 'move'>
+type NoteActions = Pick<NoteListActions, 'trash' | 'move'>
 
 export const isUnanswered = (error: unknown) => error instanceof TypeError
 
