@@ -36,6 +36,7 @@ beforeEach(() => {
 })
 
 afterEach(() => {
+  vi.useRealTimers()
   provider?.destroy()
   vi.restoreAllMocks()
   vi.unstubAllGlobals()
@@ -119,6 +120,28 @@ it.each([
   expect(sent.some(({ type }) => type === 'y:join')).toBe(!isFinal)
   provider.text.insert(0, 'more')
   expect(updates()).toHaveLength(1)
+})
+
+it('joins anew, once, when the server lacks a change, and gives up only if joining never helps', async () => {
+  const joinAgain = () => {
+    vi.advanceTimersByTime(2000)
+    answerJoin()
+  }
+  await open()
+  answerJoin()
+  vi.useFakeTimers()
+  sent = []
+  for (const key of 'abc') provider.text.insert(6, key)
+  const [first, ...rest] = updates()
+  realtimeClient.emit('error', { noteId: 'n1', operationId: first?.operationId, code: 'server_error' })
+  for (const { operationId } of rest) realtimeClient.emit('error', { noteId: 'n1', operationId, code: 'incomplete' })
+  joinAgain()
+  expect(sent.filter(({ type }) => type === 'y:join')).toHaveLength(1)
+  refuse('incomplete')
+  expect(provider.getRefusal()).toBe(null)
+  joinAgain()
+  refuse('incomplete')
+  expect(provider.getRefusal()).toBe('incomplete')
 })
 
 it('has no words to save when it was only shut out', async () => {

@@ -56,7 +56,10 @@ export class YjsNoteProvider {
   private joined = false
   private destroyed = false
   private refusal: Refusal | null = null
+  /** What a join brought to the server was incomplete itself. */
   private hasGap = false
+  private joinOperation: string | undefined
+  private resyncTimer: ReturnType<typeof setTimeout> | undefined
   /** The server has left a change without an answer, and said nothing since. */
   private isSilent = false
   private isDiscarded = false
@@ -327,6 +330,7 @@ export class YjsNoteProvider {
       return
     }
     const operationId = `${this.noteId}:${createClientUuid()}`
+    if ('coversAllLocalChanges' in carried) this.joinOperation = operationId
     this.showDurability(this.durability.markSent(operationId, carried))
     if (!realtimeClient.yUpdate(this.noteId, update, operationId)) {
       this.showDurability(this.durability.markDisconnected())
@@ -362,11 +366,18 @@ export class YjsNoteProvider {
     if (operationId) this.clearAckTimer(operationId)
     // A refused join says nothing of words: none need be waiting.
     this.showDurability(this.durability.fail(operationId ?? '', code))
-    // What it lacked comes with the next join. Still incomplete then, this document itself has a gap.
-    const isFirstGap = code === 'incomplete' && !this.hasGap
-    this.hasGap = code === 'incomplete'
-    if (isPassing(code) || isFirstGap) setTimeout(() => this.requestResync(), RESYNC_DELAY_MS)
+    // What it lacks comes with the next join. Still incomplete then, this document itself has a gap.
+    const isOfJoin = operationId !== undefined && operationId === this.joinOperation
+    const isLasting = code === 'incomplete' ? isOfJoin && this.hasGap : !isPassing(code)
+    this.hasGap ||= isOfJoin && code === 'incomplete'
+    if (!isLasting) this.resyncTimer ??= setTimeout(this.resyncNow, RESYNC_DELAY_MS)
     else this.refuse(code as Refusal)
+  }
+
+  /** One join answers all errors until then. */
+  private readonly resyncNow = (): void => {
+    this.resyncTimer = undefined
+    this.requestResync()
   }
 
   private refuse(reason: Refusal): void {
