@@ -21,3 +21,36 @@ it('finds and replaces nothing that nobody sees', () => {
   expect(view.state.doc.toString()).toBe(`2 one ${marker}\n\n2 two`)
   view.destroy()
 })
+
+function openPanel(editable = true) {
+  const source = localTextSource('one word, two words')
+  const view = createMarkdownView({
+    ...{ parent: document.body, source, editable, dark: false, placeholder: '', extensions: [] },
+  })
+  openSearchPanel(view)
+  const [find, replacement] = view.dom.querySelectorAll('input')
+  if (!find || !replacement) throw new Error('The panel has no fields')
+  return { view, find, replacement }
+}
+
+it('replaces the found place, or all of them, and nothing while no words are sought', () => {
+  const { view, find, replacement } = openPanel()
+  const enter = (ctrlKey: boolean) =>
+    replacement.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', ctrlKey, bubbles: true }))
+  replacement.value = 'line'
+  enter(true)
+  expect(view.state.doc.toString()).toBe('one word, two words')
+  find.value = 'word'
+  find.dispatchEvent(new Event('input'))
+  enter(false)
+  expect(view.state.doc.toString()).toBe('one line, two words')
+  enter(true)
+  expect(view.state.doc.toString()).toBe('one line, two lines')
+  view.destroy()
+})
+
+it('offers no replacing where nobody may write', () => {
+  const { view, replacement } = openPanel(false)
+  expect(replacement.closest('[hidden]')).not.toBeNull()
+  view.destroy()
+})
