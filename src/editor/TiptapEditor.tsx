@@ -23,6 +23,7 @@ import type { RichTextEditorInputs } from './RichTextNoteEditor'
 import { SearchPlace } from './search/SearchPlace'
 import { useOuterSearch } from './search/useOuterSearch'
 import { TitleBlock } from './TitleBlock'
+import { typeText } from './typeText'
 import { useWritingStart } from './useWritingStart'
 import { useTouchTracking } from './viewState/lastTouch'
 import { followNoteLinkTrigger } from './viewState/noteLinkTrigger'
@@ -146,7 +147,10 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
   useBlockNavigation(session, note.id)
   useFormatEvents(editor, session)
   useTouchTracking()
-  useWritingStart(inputs.startAt, editor !== null && editable, titleInput, () => editor?.view.focus())
+  useWritingStart(inputs.startAt, editor !== null && editable, titleInput, (typed) => {
+    editor?.view.focus()
+    if (editor) typeText(editor, typed)
+  })
 
   useImperativeHandle(
     ref,

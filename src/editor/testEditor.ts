@@ -4,6 +4,8 @@ import type { Note } from '@/api/records'
 import { createEditor } from './createEditor'
 import { createEditorSession, type EditorSession } from './editorSession'
 
+export { typeText as type } from './typeText'
+
 export const doc = (...content: JSONContent[]): JSONContent => ({ type: 'doc', content })
 export const p = (text = '', attrs: Record<string, unknown> = {}): JSONContent => ({
   type: 'paragraph',
@@ -48,17 +50,6 @@ export function select(editor: Editor, text: string, whole = false): void {
       editor.commands.setTextSelection({ from: whole ? from : from + text.length, to: from + text.length })
     }
   })
-}
-
-/** Types like a person: through the typing rules. */
-export function type(editor: Editor, text: string): void {
-  for (const character of text) {
-    const { from, to } = editor.state.selection
-    const insert = () => editor.state.tr.insertText(character, from, to)
-    const { view } = editor
-    if (!view.someProp('handleTextInput', (handle) => handle(view, from, to, character, insert)))
-      view.dispatch(insert())
-  }
 }
 
 export function press(editor: Editor, key: string, modifiers: KeyboardEventInit = {}): boolean {

@@ -1,15 +1,26 @@
 import { type RefObject, useEffect, useEffectEvent } from 'react'
+import { takeTyping } from '@/notes/writingStart'
 
-/** Puts the caret where the writer of a new note goes on, once the editor is there. */
+/** Puts the caret where the writer of a new note goes on, once the editor is there, with what was typed until then. */
 export function useWritingStart(
   startAt: 'title' | 'text' | undefined,
   isReady: boolean,
   title: RefObject<HTMLInputElement | null>,
-  focusText: () => void,
+  writeText: (typed: string) => void,
 ): void {
   const start = useEffectEvent(() => {
-    if (startAt === 'text') focusText()
-    if (startAt === 'title') title.current?.select()
+    if (!startAt) return
+    const typed = takeTyping()
+    const field = title.current
+    if (startAt === 'text' || !field) return writeText(typed)
+    field.select()
+    const end = typed.indexOf('\n')
+    const name = end === -1 ? typed : typed.slice(0, end)
+    if (name) {
+      field.setRangeText(name, 0, field.value.length, 'end')
+      field.dispatchEvent(new Event('input', { bubbles: true }))
+    }
+    if (end !== -1) writeText(typed.slice(end + 1))
   })
   useEffect(() => {
     if (isReady) start()

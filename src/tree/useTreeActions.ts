@@ -7,7 +7,7 @@ import { randomUuid } from '@/lib/randomUuid'
 import { renameNote } from '@/notes/commands/renameNote'
 import { createNoteListActions } from '@/notes/noteActions'
 import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
-import { setWritingStart } from '@/notes/writingStart'
+import { hearTyping, setWritingStart, takeTyping } from '@/notes/writingStart'
 import { loadCode, showChoiceDialog, showConfirmDialog, showPromptDialog, toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
@@ -163,6 +163,7 @@ export function useTreeActions(variant: TreeVariant) {
         let node: KnowledgeTreeNode
         let isWaiting = false
         const id = randomUuid()
+        if (kind !== 'folder') hearTyping()
         try {
           node = await knowledgeTreeApi.create({ parentId, nodeType: kind, title, id }).catch(async (error) => {
             const made = isUnanswered(error) ? await createWithoutServer({ ...entry, title }, id) : undefined
@@ -171,6 +172,7 @@ export function useTreeActions(variant: TreeVariant) {
             return made
           })
         } catch (error) {
+          takeTyping()
           setNewNode({ ...entry, title, saving: false, error: messageOf(error, 'fixed.tree.create.failed') })
           return
         }

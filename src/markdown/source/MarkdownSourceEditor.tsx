@@ -94,7 +94,10 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     },
   })
   const view = current?.view ?? null
-  useWritingStart(inputs.startAt, view !== null && editable, title.input, () => view?.focus())
+  useWritingStart(inputs.startAt, view !== null && editable, title.input, (typed) => {
+    view?.focus()
+    if (typed) view?.dispatch(view.state.replaceSelection(typed), { userEvent: 'input.type' })
+  })
 
   // The preview never starts with older text than the editor shows.
   useEffect(() => setPreviewText(isOneSheet || !current ? null : current.session.text), [isOneSheet, current])

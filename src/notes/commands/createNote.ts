@@ -3,7 +3,7 @@ import type { Note, NoteListItem } from '@/api/records'
 import type { NewNote } from '@/api/routes/notes'
 import { type TextKey, t } from '@/i18n'
 import { toast } from '@/shell/feedback'
-import { setWritingStart } from '../writingStart'
+import { hearTyping, setWritingStart, takeTyping } from '../writingStart'
 import type { NoteContext } from './context'
 import { openNote } from './openNote'
 
@@ -24,11 +24,13 @@ export async function createNote(
   fields: NewNote,
   { showsFolder = false, isWritten = false, failureKey = 'noteList.createFailed' }: CreateNoteOptions = {},
 ): Promise<Note | null> {
+  if (!isWritten) hearTyping()
   try {
     const created = await api.createNote(fields)
     if (!isWritten) setWritingStart(created.id, 'title')
     return await showNewNote(context, created, showsFolder)
   } catch (error) {
+    takeTyping()
     console.error('创建笔记失败:', error)
     toast.error((error instanceof Error && error.message) || t(failureKey))
     return null
