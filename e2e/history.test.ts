@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core'
+import type { Page, WebSocketRoute } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
 import type { NoteVersion } from '@/api/routes/sharing'
@@ -52,6 +52,42 @@ it.each(['tiptap-json', 'markdown'])('brings back what was deleted from a note i
   expect((await stored(note)).contentText).toBe(half)
   expect((await history(note))[1]).toBe('Only this is left, and a last word')
 
+  await editor(page).click()
+  await page.keyboard.press('Control+End')
+  await page.keyboard.insertText(' It goes on.')
+  await expect.poll(async () => (await stored(note)).contentText, patient).toBe(`${half} It goes on.`)
+  await page.context().close()
+})
+
+it('brings a version back where the network lets everything through but the live line', async () => {
+  const { page, note } = await openNewNote(world, 'Without a line', 'markdown')
+  let hasLine = true
+  const lines = new Set<WebSocketRoute>()
+  await page.routeWebSocket(/\/ws\?/, (line) => {
+    if (!hasLine) return void line.close()
+    line.connectToServer()
+    lines.add(line)
+  })
+  await page.reload()
+  await page.locator('[role=option][data-note-id]', { hasText: note.title }).click()
+  await page.getByTitle('Live collaboration').waitFor()
+  await editor(page).click()
+  await page.keyboard.insertText(half)
+  await expect.poll(async () => (await stored(note)).contentText, patient).toBe(half)
+  await page.keyboard.press('Control+a')
+  await page.keyboard.insertText('Only this is left')
+  await expect.poll(async () => (await stored(note)).contentText, patient).toBe('Only this is left')
+  hasLine = false
+  for (const line of lines) await line.close()
+  await page.getByTitle('Live collaboration').waitFor({ state: 'detached' })
+
+  const dialog = await openHistory(page)
+  await dialog.getByRole('button', { name: /v2/ }).waitFor()
+  for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
+  await dialog.getByText(half).waitFor()
+  await dialog.getByRole('button', { name: 'Restore this version' }).click()
+  await dialog.getByRole('button', { name: 'Confirm Restore' }).click()
+  await expect.poll(() => editor(page).innerText(), patient).toBe(half)
   await editor(page).click()
   await page.keyboard.press('Control+End')
   await page.keyboard.insertText(' It goes on.')

@@ -18,15 +18,16 @@ async function syncManually(session: NoteSession): Promise<void> {
   if (!session.isShown || getState().syncStatus === 'saving') return
   await settle(session)
   if (session.unsaved && !(await saveAgain(session, { evenQueued: true }))) return
-  // Markdown on its way by blocks tells its own end.
-  if (getState().syncStatus === 'saving' || typedBeyondNote(session)) return
+  // Markdown on its way by blocks tells its own end, and so do words that wait in a shared document.
+  if (getState().syncStatus === 'saving' || typedBeyondNote(session) || session.shared?.isDirty) return
 
   actions.setSyncStatus('saving')
   try {
     const server = await readNoteFromServer(session.noteId)
     const { note, unsaved } = session
     const isNewer = server.version > note.version
-    if (isNewer && !unsaved && !typedBeyondNote(session)) showServerNote(session, server)
+    const isTyped = unsaved || typedBeyondNote(session) || session.shared?.isDirty
+    if (isNewer && !isTyped) showServerNote(session, server)
     endStatus(session, 'saved')
   } catch (error) {
     console.warn('[EditorPane] manual sync failed:', error)

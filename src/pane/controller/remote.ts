@@ -141,6 +141,7 @@ export function showServerNote(session: NoteSession, note: Note): void {
   const { store } = session
   if (!session.isShown) return
   session.setFlags({ isTextUnkept: false })
+  session.shared?.makeWay()
   session.put(applyLargeRichTextPolicy(note, { isBeside: !session.isMain }))
   session.shared?.takeText()
   clearDraft(note.id)

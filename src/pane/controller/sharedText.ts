@@ -218,6 +218,10 @@ class Participation implements SharedNote {
     void provider.copy.describe(version, shownTitle)
   }
 
+  makeWay(): void {
+    if (!realtimeClient.isOpen()) void this.leave('line')
+  }
+
   /** The server has this text, or is about to: should a whole save come later, it goes on from there. */
   private learnText(): void {
     const { noteId, note } = this.session

@@ -43,6 +43,8 @@ export interface SharedNote {
   takeText(): void
   /** The server has told of a newer version, whose text is here already. */
   takeVersion(listed: Partial<Note>): void
+  /** The note takes over a text from the server. Without a line the document would never hear of it, and write over it. */
+  makeWay(): void
 }
 
 export interface PaneFlags {
