@@ -2,7 +2,7 @@
 // `npm start` and `npm run dev`: install what is missing, build what is old, start the server.
 // Plain Node without packages, since the first start has none.
 import { spawn, spawnSync } from 'node:child_process'
-import { existsSync, readdirSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { installPackages, modified } from './installPackages.mjs'
@@ -29,6 +29,9 @@ function buildClient() {
   const sources = ['src', 'public', 'index.html', 'vite.config.ts', 'package.json', 'package-lock.json']
   if (built > 0 && sources.every((source) => newestIn(join(root, source)) <= built)) return
   console.log('Building the application …')
+  const assets = join(root, 'dist/assets')
+  const earlier = join(root, '.cache/assets')
+  move(assets, earlier)
   const result = spawnSync(
     process.execPath,
     [join(root, 'node_modules/vite/bin/vite.js'), 'build', '--logLevel', 'warn'],
@@ -37,7 +40,19 @@ function buildClient() {
       stdio: 'inherit',
     },
   )
-  if (result.status !== 0) stop('The application could not be built; the lines above say why.')
+  if (result.status !== 0) {
+    move(earlier, assets)
+    stop('The application could not be built; the lines above say why.')
+  }
+  // Pages that are open now go on with the code of their own build, until they are loaded anew.
+  move(earlier, join(root, 'dist/before/assets'))
+}
+
+function move(folder, place) {
+  if (!existsSync(folder)) return
+  rmSync(place, { recursive: true, force: true })
+  mkdirSync(dirname(place), { recursive: true })
+  renameSync(folder, place)
 }
 
 function startServer() {

@@ -20,6 +20,8 @@ beforeAll(async () => {
   writeFileSync(join(clientFolder, 'index.html'), clientPage)
   writeFileSync(join(clientFolder, 'favicon.svg'), '<svg/>')
   writeFileSync(join(clientFolder, 'assets/main-1a2b.js'), 'run()')
+  mkdirSync(join(clientFolder, 'before/assets'), { recursive: true })
+  writeFileSync(join(clientFolder, 'before/assets/main-0f.js'), 'go on()')
   server = await startTestServer({ clientFolder })
   admin = await server.signIn()
 })
@@ -58,6 +60,8 @@ it('answers every page address with the page, and assets under any prefix', asyn
     'text/javascript; charset=utf-8',
   ])
   expect(await get('/share/favicon.svg')).toEqual([200, expect.any(String), '<svg/>'])
+  // A page of the build before this one is still open.
+  expect((await get('/notebook-share/assets/main-0f.js'))[2]).toBe('go on()')
   expect((await get('/assets/main-old.js'))[0]).toBe(404)
   expect((await server.visitor().ask('/version')).body).toHaveProperty('frontendBuildId', 'main-1a2b.js')
   expect((await get('/..%2f..%2fsecret.key'))[2]).toBe(clientPage)

@@ -16,7 +16,7 @@ export function installClientPages(app: FastifyInstance, folder: string) {
   app.setNotFoundHandler(async (request, reply) => {
     if (request.method !== 'GET' && request.method !== 'HEAD') unknownRoute()
     const [path = ''] = request.url.split('?')
-    const file = await findFile(folder, path)
+    const { home, file } = await findInBuilds(folder, path)
     if (file && file !== 'index.html') {
       const hashed = file.startsWith('assets/')
       reply.header('Cache-Control', hashed ? 'public, max-age=31536000, immutable' : 'public, max-age=3600')
@@ -26,11 +26,11 @@ export function installClientPages(app: FastifyInstance, folder: string) {
       if (type && coding) {
         return reply
           .headers({ 'Content-Type': type, 'Content-Encoding': coding, Vary: 'Origin, Accept-Encoding' })
-          .send(await compressed(join(folder, file), coding))
+          .send(await compressed(join(home, file), coding))
       }
       // The same for whoever asks: without the server, exports find the fonts that the page has loaded.
       if (hashed) reply.header('Access-Control-Allow-Origin', '*').removeHeader('Vary')
-      return reply.sendFile(file, folder, { cacheControl: false })
+      return reply.sendFile(file, home, { cacheControl: false })
     }
     // An old page asks for assets that an update has removed: the host page would be no answer.
     if (path.includes('/assets/')) unknownRoute()
@@ -95,6 +95,14 @@ async function compressed(path: string, coding: (typeof codings)[number]): Promi
   const content = packed.get(key) ?? (await packers[coding](await readFile(path)))
   packed.set(key, content)
   return content
+}
+
+/** A page that stayed open during an update goes on with the code of its own build, which `npm start` keeps. */
+async function findInBuilds(folder: string, path: string): Promise<{ home: string; file: string | undefined }> {
+  const file = await findFile(folder, path)
+  if (file || !path.includes('/assets/')) return { home: folder, file }
+  const home = join(folder, 'before')
+  return { home, file: await findFile(home, path) }
 }
 
 /** The longest end of the path that names a file. */
