@@ -363,7 +363,7 @@ export const en = {
       requestFailed: 'Request failed ({{status}})',
       screenNotLoaded: {
         title: 'This screen has not loaded',
-        text: 'The network or the server may be unavailable. Your notes are not affected.',
+        text: 'The network or the server may be unavailable. If the server was updated, reload the page. Your notes are not affected.',
         retry: 'Load again',
       },
       leaving: {

@@ -345,7 +345,7 @@ export const zhCN = {
       requestFailed: '请求失败 ({{status}})',
       screenNotLoaded: {
         title: '页面尚未加载',
-        text: '网络或服务器可能暂时不可用，你的笔记不受影响。',
+        text: '网络或服务器可能暂时不可用；如果服务器刚刚更新过，请刷新页面。你的笔记不受影响。',
         retry: '重新加载',
       },
       leaving: {
