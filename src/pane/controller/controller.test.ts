@@ -136,6 +136,20 @@ describe('writing', () => {
     expect(page.loadOfflineQueue()).toMatchObject([{ noteId: 'n1', body: { content: 'kept' } }])
   })
 
+  it('takes no version for its own by the title alone while a shared text is without its line', async () => {
+    const { pane, page } = await openNote()
+    const { allSessions } = await import('./state')
+    const state = { isDirty: true, isOnItsWay: false, isKept: true, isInStep: false }
+    allSessions()[0]!.shared = { ...state, takeText() {}, takeVersion() {}, makeWay() {} }
+    page.setSharedHere('n1', true)
+    server.change('n1', { content: 'theirs' })
+    pane.editor.typeTitle('Renamed')
+    pane.editor.flushSave()
+    await vi.waitFor(() => expect(server.notes.get('n1')).toMatchObject({ title: 'Renamed', content: 'theirs' }))
+    await pane.settled()
+    expect(pane.state.activeNote).toMatchObject({ title: 'Renamed', version: 1 })
+  })
+
   it('learns when the queue has delivered its text', async () => {
     const { pane, page } = await openNote()
     server.isDown = true

@@ -116,7 +116,9 @@ function takeAnswer(session: NoteSession, { turn, generation, sentAt, body }: Se
     const text = body.content === undefined ? note : acknowledge(session, body as NoteText, saved, generation)
     const shownTitle = title === note.title || hasTypedTitle(session) ? note.title : title
     const { content, contentText } = text
-    session.put({ ...note, version, updatedAt, title: shownTitle, content, contentText })
+    // A title's answer may tell of words that the shared text on screen lacks: a later save must not write over them.
+    const known = session.shared?.isInStep === false ? note.version : version
+    session.put({ ...note, version: known, updatedAt, title: shownTitle, content, contentText })
   }
   // A title alone vouches for the draft's text only if the server has that, too.
   if (body.content === undefined && saved.content === note.content && title === note.title) {

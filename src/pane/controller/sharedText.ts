@@ -210,8 +210,7 @@ class Participation implements SharedNote {
       void this.leave('other_format')
       return
     }
-    // Until the document has met the server's, this may be the version of another text: that of a restored backup, say.
-    if (provider.getStatus() !== 'synced') return
+    if (!this.isInStep) return
     const shownTitle = session.unsaved ? note.title : (title ?? note.title)
     session.put({ ...note, version, updatedAt: updatedAt ?? note.updatedAt, title: shownTitle })
     learnServerText({ id: note.id, version, title: title ?? note.title, content: provider.text.toString() })
@@ -240,6 +239,10 @@ class Participation implements SharedNote {
 
   get isKept(): boolean {
     return this.provider.isKept
+  }
+
+  get isInStep(): boolean {
+    return this.provider.getStatus() === 'synced'
   }
 
   private showDurability({ dirty, status, errorCode }: DurabilitySnapshot): void {

@@ -39,6 +39,8 @@ export interface SharedNote {
   readonly isOnItsWay: boolean
   /** All of it would outlive this page. */
   readonly isKept: boolean
+  /** The document has met the server's. Until then, the server's version may be that of another text. */
+  readonly isInStep: boolean
   /** Brings the note on screen up to the document. */
   takeText(): void
   /** The server has told of a newer version, whose text is here already. */
