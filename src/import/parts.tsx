@@ -226,11 +226,12 @@ export function useImportProgress() {
   return [progress, show] as const
 }
 
-/** The folders and the list show what has arrived. Whoever can't reload sees it later. */
+/** Folders, tags and the list show what has arrived. Whoever can't reload sees it later. */
 export function useReloadNotes(): () => Promise<void> {
-  const { setNotebooks, refreshNotes } = useAppActions()
+  const { setNotebooks, setTags, refreshNotes } = useAppActions()
   return async () => {
-    await api.getNotebooks().then(setNotebooks, () => {})
+    const later = () => {}
+    await Promise.all([api.getNotebooks().then(setNotebooks, later), api.getTags().then(setTags, later)])
     refreshNotes()
   }
 }
