@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import type { Note, NoteListItem } from '@/api/records'
 import { on } from '@/lib/events'
+import { setSharedHere } from '@/offline'
 import { ancestryOf, descendsFrom } from '@/offline/ancestry'
 import { AppProvider, useApp, useAppActions } from '@/shell/store'
 import { noteCommandItems, runNoteCommand, useNoteContext } from '.'
@@ -108,6 +109,12 @@ it('shows a changed flag and title wherever the note stands, and nothing of a re
     { id: 'a', isLocked: 1 },
     { id: 'a', title: 'Renamed' },
   ])
+  // The text that others share is told of by its document: it may not have come yet.
+  setSharedHere('a', true)
+  update.mockResolvedValue(note('a', { title: 'Again', version: 3 }))
+  await act(() => renameNote(page.current.context, note('a'), 'Again'))
+  setSharedHere('a', false)
+  expect(page.current.state.activeNote).toMatchObject({ title: 'Again', version: 2 })
   update.mockRejectedValue(new Error('no'))
   vi.spyOn(console, 'error').mockImplementation(() => {})
   await act(async () => void runNoteCommand('toggle_pin', page.current.context, [note('a')]))

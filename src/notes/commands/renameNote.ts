@@ -2,6 +2,7 @@ import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
+import { isSharedHere } from '@/offline'
 import { toast } from '@/shell/feedback'
 import type { NoteContext } from './context'
 import { noteChanged } from './noteChanged'
@@ -32,11 +33,13 @@ export async function renameNote(
     announce('sorna:knowledge-tree-changed', { reason: 'note-title-updated', resourceId: note.id, title })
   }
   const { updatedAt, version } = saved
+  // Of a text that others share, its document tells: a version that comes before its words would let a save write over them.
+  const isTextKnown = typeof version === 'number' && !isSharedHere(note.id)
   noteChanged(context, {
     id: note.id,
     title: saved.title ?? title,
     ...(updatedAt && { updatedAt }),
-    ...(typeof version === 'number' && { version }),
+    ...(isTextKnown && { version }),
   })
   if (saved.id) context.app.refreshNotes()
   return null
