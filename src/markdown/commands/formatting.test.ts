@@ -1,7 +1,7 @@
-import { markdown, markdownLanguage } from '@codemirror/lang-markdown'
 import { EditorSelection, EditorState, type TransactionSpec } from '@codemirror/state'
 import type { EditorView } from '@codemirror/view'
 import { describe, expect, it } from 'vitest'
+import { markdownSyntax } from '../source/createView'
 import {
   type MarkdownCommand,
   setHeadingPrefix,
@@ -25,7 +25,7 @@ function stateOf(marked: string) {
   return EditorState.create({
     doc,
     selection: EditorSelection.range(from, to),
-    extensions: markdown({ base: markdownLanguage }),
+    extensions: markdownSyntax,
   })
 }
 
@@ -80,7 +80,8 @@ describe('Markdown commands', () => {
   })
 
   it('outline: underlined headings, deeper levels, no code, no markers', () => {
-    const text = '# A ^blk_11111111-1111-4111-8111-111111111111\n\nB\n---\n\n```\n# no\n```\n\n#### D ####'
+    const text =
+      '---\ntitle: T\ntags:\n  - x\n---\n# A ^blk_11111111-1111-4111-8111-111111111111\n\nB\n---\n\n```\n# no\n```\n\n#### D ####'
     const state = stateOf(`|${text}`)
     const outline = mergeMarkdownHeadings(collectMarkdownOutline({ state }), text)
     expect(outline.map(({ level, text }) => `${level} ${text}`)).toEqual(['1 A', '2 B', '4 D'])

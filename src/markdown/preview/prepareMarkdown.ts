@@ -52,7 +52,11 @@ const DISPLAY_MATH = /\$\$([\s\S]+?)\$\$/g
 const INLINE_MATH = /(?<![\\$\w])\$([^\s$]|[^\s$][^$\n]*?[^\s$])\$(?![\w$])/g
 const VIDEO_LINE = /^([ \t]*)@\[video\]\(\s*(\S+?)(?:\s+"((?:\\.|[^"\\])*)")?\s*\)[ \t]*\r?$/gm
 
-export function prepareMarkdown(source: string): PreparedMarkdown {
+/** What other programs write above a text shows as code: Markdown alone takes it for a heading. */
+const FRONT_MATTER = /^---([ \t]*\r?\n[\w-]+[ \t]*:(?:[^\r\n]*\r?\n)+?)---(?=[ \t]*(?:\r?\n|$))/
+
+export function prepareMarkdown(written: string): PreparedMarkdown {
+  const source = written.replace(FRONT_MATTER, '```$1```')
   const prepared: PreparedMarkdown = { text: source, short: [], long: [] }
   const numbers = new Map<string, number>()
   const found = findMarkup(source)

@@ -38,6 +38,7 @@ describe('preview', () => {
     ['math in a table', '| a |\n| - |\n| $x|y$ |', 'td b[data-math="x|y"]'],
     ['a note link with an alias in a table', `| a |\n| - |\n| [[note:${ID}|x]] |`, 'td a[data-mode="alias"]'],
     ['an embed', `![[note:${ID}#blk:blk_1]]`, `[data-embed="note:${ID}#blk:blk_1"]`],
+    ['settings above the text as code', '---\ntags: [a]\ntitle: b\n---\n\n# c', 'pre'],
     ['a video', '@[video](https://x.org/a.MP4?b "n")', 'figure video[src="https://x.org/a.MP4?b"]'],
     ['written HTML beside math', '<kbd>K</kbd> $y$', 'kbd ~ b[data-math="y"]'],
     ['a callout with its link', '> [!faq]- Why?\n> see [it](https://x.org)', '[data-callout-type="important"] a'],

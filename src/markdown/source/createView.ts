@@ -6,6 +6,7 @@ import { type Command, drawSelection, dropCursor, EditorView, keymap, placeholde
 import { appearance, listMarkTags, themeFor } from './appearance'
 import { blockMarkerSet } from './blockMarkerSet'
 import { findInText } from './findInText'
+import { frontMatter } from './frontMatter'
 
 /** Where an editor's text comes from, with the undo history and the commands of the undo buttons that go with it. */
 export interface TextSource {
@@ -39,7 +40,7 @@ export const markdownSyntax = markdown({
   base: markdownLanguage,
   codeLanguages: languages,
   completeHTMLTags: false,
-  extensions: listMarkTags,
+  extensions: [listMarkTags, frontMatter],
 })
 
 const sheetLook: Extension = [EditorView.lineWrapping, markdownSyntax, appearance]
