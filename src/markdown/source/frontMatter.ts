@@ -1,0 +1,24 @@
+import { tags } from '@lezer/highlight'
+import type { MarkdownExtension } from '@lezer/markdown'
+
+const isFence = (line: string) => /^---[ \t]*$/.test(line)
+const setting = /^[\w-]+[ \t]*:/
+const settingLine = /^(?:[\w-]+[ \t]*:|[ \t]|-[ \t]|#|$)/
+
+/** What other programs write above a text, between two lines of dashes. Markdown alone takes it for a heading. */
+export const frontMatter: MarkdownExtension = {
+  defineNodes: [{ name: 'FrontMatter', block: true, style: tags.processingInstruction }],
+  parseBlock: [
+    {
+      name: 'FrontMatter',
+      before: 'HorizontalRule',
+      parse(context, line) {
+        if (context.lineStart !== 0 || !isFence(line.text) || !setting.test(context.peekLine())) return false
+        while (context.nextLine() && settingLine.test(line.text)) {}
+        if (isFence(line.text)) context.nextLine()
+        context.addElement(context.elt('FrontMatter', 0, context.prevLineEnd()))
+        return true
+      },
+    },
+  ],
+}
