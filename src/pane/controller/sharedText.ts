@@ -19,6 +19,7 @@ import type { DurabilitySnapshot } from '@/offline/shared/durability'
 import { closeSharedNote, openSharedNote } from '@/offline/shared/openNotes'
 import type { Refusal, YjsNoteProvider } from '@/offline/shared/provider'
 import { checkVersion } from './remote'
+import { showWaitingText } from './restore'
 import { saveUpdate } from './save'
 import { endStatus, isUnkept, type NoteSession, type SharedNote, takeSnapshot } from './state'
 
@@ -38,6 +39,8 @@ const TAKE_OVER_AT_LAST = 5000
 const QUIET_MS = 400
 /** Words that the server could have by another way don't wait any longer for a line that never opens. */
 const LINE_PATIENCE = 20_000
+/** Nor do those of an earlier visit, which nobody sees until then. */
+const UNSEEN_PATIENCE = 10_000
 const UNKEPT_AFTER = 2000
 /** What the server has sent on by then belongs to the text. */
 const RELAY_MS = 500
@@ -102,6 +105,7 @@ class Participation implements SharedNote {
       provider.on('durability', (durability) => this.showDurability(durability)),
       provider.on('refused', (reason) => void this.leave(reason)),
     ]
+    if (this.hasWaitingWords) this.lineTimer = setTimeout(() => void this.lookForAnotherWay(), UNSEEN_PATIENCE)
     this.tryJoin()
   }
 
@@ -277,13 +281,16 @@ class Participation implements SharedNote {
   /** Some networks let everything through but the line that the document needs. */
   private async lookForAnotherWay(): Promise<void> {
     this.lineTimer = undefined
-    if (!this.isJoined || !this.isDirty || realtimeClient.isOpen()) return
+    const isNeeded = () =>
+      !this.isOver && !realtimeClient.isOpen() && (this.isJoined ? this.isDirty : this.hasWaitingWords)
+    if (!isNeeded()) return
     const isServerThere = await readNoteFromServer(this.session.noteId).then(
       () => true,
       () => false,
     )
-    if (isServerThere && this.isDirty && !realtimeClient.isOpen()) await this.leave('line')
-    else if (this.isDirty) this.lineTimer ??= setTimeout(() => void this.lookForAnotherWay(), LINE_PATIENCE)
+    if (!isNeeded()) return
+    if (isServerThere) await this.leave('line')
+    else this.lineTimer ??= setTimeout(() => void this.lookForAnotherWay(), LINE_PATIENCE)
   }
 
   // ---- leaving ----
@@ -295,8 +302,10 @@ class Participation implements SharedNote {
     const { session, provider } = this
     try {
       if (this.isJoined) await this.leaveWithText(reason)
-      else if (this.isDirty || this.hasWaitingWords) await leaveAsWhole(provider)
-      else await provider.discard()
+      else if (this.isDirty || this.hasWaitingWords) {
+        const isQueued = await leaveAsWhole(provider)
+        if (isQueued && reason === 'line' && !this.isOver) showWaitingText(session)
+      } else await provider.discard()
     } catch (error) {
       console.warn('[sharedText] the words stay in their copy:', error)
     }
