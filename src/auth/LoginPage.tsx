@@ -1,6 +1,7 @@
 import './texts'
 import { Check, Eye, EyeOff, NotebookPen, ShieldCheck, X } from 'lucide-react'
 import { type ComponentProps, type ReactNode, type SubmitEvent, useEffect, useId, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { clearServerUrl, getServerUrl, setServerUrl } from '@/api'
 import type { User } from '@/api/records'
@@ -47,6 +48,7 @@ export interface LoginPageProps {
 
 type Mode = 'login' | 'register'
 
+const loginFields = ['username', 'password'] as const
 const emptyForm = { username: '', password: '', confirmation: '', email: '', displayName: '' }
 
 export function LoginPage({ onLogin, onAccountLogin = onLogin, isClientMode = false, onDisconnect }: LoginPageProps) {
@@ -89,7 +91,14 @@ export function LoginPage({ onLogin, onAccountLogin = onLogin, isClientMode = fa
   const hasTyped = useRef(false)
   const remembered = useRememberedLogin(isClientMode, {
     account: askForPassword,
-    login: (last) => hasTyped.current || fillIn(last),
+    login(last) {
+      if (hasTyped.current) return
+      flushSync(() => fillIn(last))
+      // Whoever is about to type there means another name, and not a longer one.
+      const focused = document.activeElement
+      if (focused instanceof HTMLInputElement && loginFields.some((name) => focused.id === `${id}-${name}`))
+        focused.select()
+    },
   })
   const loginForm = useRef<HTMLFormElement>(null)
   const [isGatewayReady, setGatewayReady] = useState(false)

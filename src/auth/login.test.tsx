@@ -129,7 +129,7 @@ describe('signing in', () => {
     vi.unstubAllEnvs()
   })
 
-  it('leaves alone what was typed before the last sign-in was read', async () => {
+  it.each(['before', 'after'])('takes a name typed %s the last sign-in was read as it was typed', async (time) => {
     vi.stubGlobal('ResizeObserver', Observer)
     let read = (_: DesktopLogin) => {}
     const load = () =>
@@ -141,12 +141,12 @@ describe('signing in', () => {
     window.sornaDesktop = { credentials: { load, isEncryptionAvailable, save: notAsked, clear: notAsked } }
     render(<LoginPage onLogin={vi.fn()} isClientMode />)
     const name = await screen.findByLabelText(t('auth.username'))
-    await userEvent.type(name, 'bo')
+    await userEvent.click(name)
+    if (time === 'before') await userEvent.keyboard('bo')
     read({ serverUrl: 'https://old.example', username: 'ada', password: 'secret', autoLogin: false })
     await screen.findByRole('checkbox')
-    expect([name, screen.getByLabelText(t('auth.password'))].map((field) => (field as HTMLInputElement).value)).toEqual(
-      ['bo', ''],
-    )
+    if (time === 'after') await userEvent.keyboard('bo')
+    expect(name).toHaveProperty('value', 'bo')
     delete window.sornaDesktop
   })
 
