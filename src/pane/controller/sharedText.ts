@@ -81,7 +81,8 @@ class Participation implements SharedNote {
   private lineTimer: ReturnType<typeof setTimeout> | undefined
   private keptTimer: ReturnType<typeof setTimeout> | undefined
   private retryPause = RETRY_MS
-  private readonly hasWaitingWords: boolean
+  /** The copy holds words of an earlier visit, which the provider counts only once it has met the server. */
+  private hasWaitingWords: boolean
   private readonly stops: (() => void)[]
 
   constructor(
@@ -90,11 +91,12 @@ class Participation implements SharedNote {
     private readonly beginAnew: () => void,
   ) {
     const { doc } = provider
-    this.hasWaitingWords = hasWaitingWords(session.noteId)
+    this.hasWaitingWords = provider.getStatus() !== 'synced' && hasWaitingWords(session.noteId)
     doc.on('update', this.textChanged)
     this.stops = [
       () => doc.off('update', this.textChanged),
       provider.on('status', (status) => {
+        if (status === 'synced') this.hasWaitingWords = false
         if (status === 'disconnected') this.learnText()
         // By now the document holds what the note said when it was read.
         if (status === 'synced') void provider.copy.describe(session.note.version, session.note.title)
@@ -234,7 +236,7 @@ class Participation implements SharedNote {
   // ---- what the writer is told ----
 
   get isDirty(): boolean {
-    return this.provider.getDurabilityState().dirty
+    return this.hasWaitingWords || this.provider.getDurabilityState().dirty
   }
 
   get isOnItsWay(): boolean {
@@ -255,9 +257,9 @@ class Participation implements SharedNote {
     const { actions, getState } = session.store
     clearTimeout(this.statusTimer)
     if (!dirty) {
-      clearTimeout(this.lineTimer)
+      if (!this.hasWaitingWords) clearTimeout(this.lineTimer)
       clearTimeout(this.keptTimer)
-      this.lineTimer = undefined
+      if (!this.hasWaitingWords) this.lineTimer = undefined
       this.keptTimer = undefined
       session.setFlags({ isTextUnkept: false })
       const isTold = ['saving', 'queued', 'error'].includes(getState().syncStatus)
@@ -281,8 +283,7 @@ class Participation implements SharedNote {
   /** Some networks let everything through but the line that the document needs. */
   private async lookForAnotherWay(): Promise<void> {
     this.lineTimer = undefined
-    const isNeeded = () =>
-      !this.isOver && !realtimeClient.isOpen() && (this.isJoined ? this.isDirty : this.hasWaitingWords)
+    const isNeeded = () => !this.isOver && !realtimeClient.isOpen() && this.isDirty
     if (!isNeeded()) return
     const isServerThere = await readNoteFromServer(this.session.noteId).then(
       () => true,
@@ -302,7 +303,7 @@ class Participation implements SharedNote {
     const { session, provider } = this
     try {
       if (this.isJoined) await this.leaveWithText(reason)
-      else if (this.isDirty || this.hasWaitingWords) {
+      else if (this.isDirty) {
         const isQueued = await leaveAsWhole(provider)
         if (isQueued && reason === 'line' && !this.isOver) showWaitingText(session)
       } else await provider.discard()
