@@ -1,4 +1,4 @@
-import { type Extension, StateEffect } from '@codemirror/state'
+import { type EditorState, type Extension, StateEffect } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { findNoteLinkQuery, type NoteLinkQuery } from '@/content/noteLink'
 import { isInCode } from './isInCode'
@@ -9,6 +9,12 @@ export interface OpenNoteLink extends NoteLinkQuery {
 
 /** The `[[` at this position is no link: its picker stays away until another one is typed. */
 export const dismissNoteLink = StateEffect.define<number>()
+
+function queryAtCaret({ doc, selection }: EditorState): NoteLinkQuery | null {
+  const { head } = selection.main
+  const line = doc.lineAt(head)
+  return findNoteLinkQuery(line.text.slice(0, head - line.from), head, line.from)
+}
 
 /** Reports the `[[` that is being typed at the caret, and null when there is none any more. Never in code. */
 export function noteLinkTrigger(report: (link: OpenNoteLink | null) => void): Extension {
@@ -24,8 +30,7 @@ export function noteLinkTrigger(report: (link: OpenNoteLink | null) => void): Ex
     if (!docChanged) return
     if (dismissed !== -1) dismissed = changes.mapPos(dismissed, 1)
     const { head } = state.selection.main
-    const line = state.doc.lineAt(head)
-    const query = findNoteLinkQuery(line.text.slice(0, head - line.from), head, line.from)
+    const query = queryAtCaret(state)
     if (!query) dismissed = -1
     const isTyped = query && query.from !== dismissed && view.hasFocus && !isInCode(state, head)
     if (!isTyped && !isOpen) return
@@ -49,9 +54,13 @@ export function noteLinkTrigger(report: (link: OpenNoteLink | null) => void): Ex
  * Puts a link in the place of its `[[` and the query behind it. False: while its note was being made, the writer has gone
  * on elsewhere, and other text stands there now.
  */
-export function insertNoteLink(view: EditorView, { from, to, query }: NoteLinkQuery, link: string): boolean {
+export function insertNoteLink(view: EditorView, typed: NoteLinkQuery, link: string): boolean {
   const { state } = view
-  if (state.sliceDoc(from, to) !== `[[${query}`) return false
+  const isThere = ({ from, to }: NoteLinkQuery) => state.sliceDoc(from, to) === `[[${typed.query}`
+  // Text above it may have changed a moment ago, as when a paragraph of this very note has been marked for the link.
+  const place = [typed, queryAtCaret(state)].find((query) => query && isThere(query))
+  if (!place) return false
+  const { from, to } = place
   // The caret goes behind the link, unless it has moved on.
   const { head } = state.selection.main
   const isCaretHere = from <= head && head <= to

@@ -89,8 +89,9 @@ it('a link to a note just made goes where it was asked for, or nowhere', () => {
   const asked = { from: 8, to: 14, query: 'Plan' }
   view.dispatch({ changes: { from: 0, insert: 'zero ' } })
   expect(insertNoteLink(view, asked, '[[note:1]]')).toBe(false)
-  view.dispatch({ changes: { from: 0, to: 5 } })
+  // Text above has moved it, and the writer is still there.
+  view.dispatch({ selection: { anchor: 19 } })
   expect(insertNoteLink(view, asked, '[[note:1]]')).toBe(true)
-  expect(view.state.doc.toString()).toBe('one\nsee [[note:1]] and on')
+  expect(view.state.doc.toString()).toBe('zero one\nsee [[note:1]] and on')
   view.destroy()
 })
