@@ -11,7 +11,7 @@ import {
   type NotePayload,
   withPassed,
 } from '../ancestry'
-import { pageId } from '../page'
+import { createClientUuid, pageId } from '../page'
 import { getWriterScope } from '../scope'
 import {
   type ConflictCopy,
@@ -123,8 +123,11 @@ const holdInConflict = (conflicted: OfflineQueueItem, payload: Body): OfflineQue
   body: { ...conflicted.body, ...pick(payload, isTextField) },
 })
 
-/** `false`: the device refused to store the write, and its caller must hear of it. */
-export function enqueueOfflineWrite(write: OfflineWrite): boolean {
+/**
+ * `false`: the device refused to store the write, and its caller must hear of it. Text of an earlier visit has nothing to do
+ * with what this page has written since: neither may take the other's place.
+ */
+export function enqueueOfflineWrite(write: OfflineWrite, { isOfEarlierVisit = false } = {}): boolean {
   const now = Date.now()
   const body = (write.body as Body | undefined) ?? null
   const version = write.type === 'createNote' ? 1 : versionOf(body)
@@ -138,11 +141,13 @@ export function enqueueOfflineWrite(write: OfflineWrite): boolean {
     enqueuedAt: now,
     writtenAt: now,
     retryCount: 0,
-    page: pageId,
-    ...(write.type === 'updateNote' && hasContentFields(body) && { ancestry: ancestryOf(write.noteId, version) }),
+    page: isOfEarlierVisit ? createClientUuid() : pageId,
+    ...(write.type === 'updateNote' &&
+      hasContentFields(body) &&
+      !isOfEarlierVisit && { ancestry: ancestryOf(write.noteId, version) }),
   }
   const stored = changeQueue((queue) => addWrite(queue, item), getWriterScope(write.noteId))
-  if (stored && version !== undefined && hasContentFields(body))
+  if (stored && !isOfEarlierVisit && version !== undefined && hasContentFields(body))
     learnOwnText(write.noteId, version, body as NotePayload)
   return stored
 }

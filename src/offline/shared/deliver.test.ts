@@ -1,6 +1,8 @@
 import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { realtimeClient } from '@/api/realtime'
+import { ancestryOf, descendsFrom } from '../ancestry'
+import { enqueueOfflineWrite } from '../queue/coalesce'
 import { loadOfflineQueue } from '../queue/items'
 import { setCurrentUser } from '../store/db'
 import { signIn } from '../testBench'
@@ -28,10 +30,24 @@ it.each([false, true])('words without a line leave as a whole, unless somebody w
   const provider = openSharedNote('n1')!
   await provider.copy.loaded
   provider.text.insert(0, 'left here')
-  const leaving = leaveAsWhole(provider)
+  const leaving = leaveAsWhole(provider, { isOfEarlierVisit: false })
   if (isWrittenIn) openSharedNote('n1')
   expect(await leaving).toBe(!isWrittenIn)
   expect(loadOfflineQueue().map(({ body }) => body?.content)).toEqual(isWrittenIn ? [] : ['left here'])
   if (isWrittenIn) await closeSharedNote(provider)
+  await closeSharedNote(provider)
+})
+
+it('words of an earlier visit take no place of what this page has written since', async () => {
+  const provider = openSharedNote('n1')!
+  await provider.copy.loaded
+  provider.text.insert(0, 'left here')
+  const body = { content: 'written since', version: 3 }
+  enqueueOfflineWrite({ type: 'updateNote', noteId: 'n1', url: '/notes/n1', method: 'PUT', body })
+  expect(await leaveAsWhole(provider, { isOfEarlierVisit: true })).toBe(true)
+  const queue = loadOfflineQueue()
+  expect(queue.map((item) => item.body?.content)).toEqual(['written since', 'left here'])
+  expect(descendsFrom(queue[1]?.ancestry, 'content', 'written since')).toBe(false)
+  expect(descendsFrom(ancestryOf('n1', 3), 'content', 'left here')).toBe(false)
   await closeSharedNote(provider)
 })

@@ -1,6 +1,7 @@
 import { realtimeClient } from '@/api/realtime'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { t } from '@/i18n'
+import { pageId } from '../page'
 import { enqueueOfflineWrite } from '../queue/coalesce'
 import { isOutOfReach, isServerAway, readNoteFromServer } from '../serverNote'
 import { closeSharedNote, isSharedNoteOpen, isWrittenInBeside, openSharedNote } from './openNotes'
@@ -36,7 +37,8 @@ export async function deliverSharedNotes(): Promise<void> {
     if (!provider) return
     try {
       const isStored = hasLine && (await provider.whenStored(ANSWER_PATIENCE))
-      if (isStored || (await leaveAsWhole(provider))) unmarkSharedNote(noteId, pages)
+      const isOfEarlierVisit = pages.some((page) => page !== pageId)
+      if (isStored || (await leaveAsWhole(provider, { isOfEarlierVisit }))) unmarkSharedNote(noteId, pages)
     } catch (error) {
       console.warn('[sharedNotes] words still wait:', noteId, error)
       if (isServerAway(error)) return
@@ -50,7 +52,10 @@ export async function deliverSharedNotes(): Promise<void> {
  * For words that the document won't take: the whole text goes the way of every save, on the version that it grew from, so
  * that a newer one on the server keeps its place and this one becomes a copy. `false`: they wait for a better moment.
  */
-export async function leaveAsWhole(provider: YjsNoteProvider): Promise<boolean> {
+export async function leaveAsWhole(
+  provider: YjsNoteProvider,
+  { isOfEarlierVisit }: { isOfEarlierVisit: boolean },
+): Promise<boolean> {
   const { noteId, copy, text } = provider
   // Without an answer from the server, it is the moment that is refused, and not the words.
   if (!provider.getRefusal() && realtimeClient.isOpen()) return false
@@ -68,7 +73,7 @@ export async function leaveAsWhole(provider: YjsNoteProvider): Promise<boolean> 
     const contentText = markdownToPlainText(content, t('fixed.links.defaultLabel'))
     const body = { title, content, contentText, contentFormat: 'markdown', version: copy.version }
     const write = { type: 'updateNote', noteId, url: `/notes/${noteId}`, method: 'PUT', body } as const
-    if (!enqueueOfflineWrite(write)) return false
+    if (!enqueueOfflineWrite(write, { isOfEarlierVisit })) return false
   }
   await provider.discard()
   return true

@@ -27,8 +27,11 @@ const SERVER_PATIENCE = 4000
 /** The end of a draft is what the last visit was about. */
 const EXCERPT = 120
 
-/** Before the note is painted for the first time. */
-export function showWaitingText(session: NoteSession): void {
+/**
+ * Before the note is painted for the first time. `evenShown`: nobody else sends it soon, so it leaves from here, though the
+ * note on screen, read from this device, has it already.
+ */
+export function showWaitingText(session: NoteSession, { evenShown = false } = {}): void {
   const { note, noteId } = session
   // Left with text on its way: the copy just loaded may be older than it, and so may be what the pane has to send.
   const left = takeTextOnItsWay(noteId)
@@ -39,7 +42,7 @@ export function showWaitingText(session: NoteSession): void {
     const { title = note.title, content = note.content, contentText = note.contentText } = waiting
     const isTitleAlone = waiting.content === undefined
     const text = { title, content, contentText }
-    if (isSameText(note, text)) return
+    if (isSameText(note, text) && !evenShown) return
     const baseVersion = waiting.baseVersion ?? note.version
     const contentFormat = (!isTitleAlone && waiting.contentFormat) || note.contentFormat
     adopt(session, { ...text, baseVersion, contentFormat, isTitleAlone })

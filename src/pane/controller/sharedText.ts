@@ -21,7 +21,7 @@ import type { Refusal, YjsNoteProvider } from '@/offline/shared/provider'
 import { checkVersion } from './remote'
 import { showWaitingText } from './restore'
 import { saveUpdate } from './save'
-import { endStatus, isUnkept, type NoteSession, type SharedNote, takeSnapshot } from './state'
+import { endStatus, isUnkept, type NoteSession, type SharedNote, takeSnapshot, typedBeyondNote } from './state'
 
 /*
  * A Markdown note that others may write in at the same moment. It opens like any other, and its text is saved as a whole
@@ -39,8 +39,8 @@ const TAKE_OVER_AT_LAST = 5000
 const QUIET_MS = 400
 /** Words that the server could have by another way don't wait any longer for a line that never opens. */
 const LINE_PATIENCE = 20_000
-/** Nor do those of an earlier visit, which nobody sees until then. */
-const UNSEEN_PATIENCE = 10_000
+/** Nor do those of an earlier visit. They are to be there before the pane lets anybody write without them. */
+const UNSEEN_PATIENCE = 3000
 const UNKEPT_AFTER = 2000
 /** What the server has sent on by then belongs to the text. */
 const RELAY_MS = 500
@@ -304,8 +304,10 @@ class Participation implements SharedNote {
     try {
       if (this.isJoined) await this.leaveWithText(reason)
       else if (this.isDirty) {
-        const isQueued = await leaveAsWhole(provider)
-        if (isQueued && reason === 'line' && !this.isOver) showWaitingText(session)
+        const isQueued = await leaveAsWhole(provider, { isOfEarlierVisit: true })
+        // Beside what was written here meanwhile, they are a text of their own, and the queue's task.
+        const isWrittenOn = session.turn > 0 || typedBeyondNote(session) !== null
+        if (isQueued && reason === 'line' && !this.isOver && !isWrittenOn) showWaitingText(session, { evenShown: true })
       } else await provider.discard()
     } catch (error) {
       console.warn('[sharedText] the words stay in their copy:', error)
