@@ -1,6 +1,6 @@
 import type { Database } from 'better-sqlite3'
-import type { ContentFormat, Flag, Note, NoteListItem, NoteTag } from '@/api/records'
-import { type Access, type Asker, type Space, type Thing, toldRights } from '../access'
+import type { ContentFormat, Flag, Note, NoteTag } from '@/api/records'
+import type { Access, Asker, Space, Thing } from '../access'
 import { recordFileUses } from '../fileUses'
 import { recordLinks } from './links'
 import { indexNote } from './searchIndex'
@@ -29,7 +29,7 @@ export interface StoredNote extends Omit<Note, 'tags' | 'permission' | 'notebook
   treeParent: NodeKey | null
 }
 
-const rowColumns = [
+export const rowColumns = [
   'id',
   'userId',
   'notebookId',
@@ -95,75 +95,6 @@ export function noteTags(db: Database, noteId: string): NoteTag[] {
 export function completeNote(db: Database, stored: StoredNote): Note {
   const { treeParent: _, node: __, ...note } = stored
   return { ...note, notebookId: note.notebookId ?? looseFolder(db, stored), tags: noteTags(db, stored.id) }
-}
-
-export interface NoteQuery {
-  notebookId?: string
-  isFavorite?: string
-  isTrashed?: string
-  tagIds?: string[]
-  sortBy?: string
-  sortOrder?: string
-  /** Changed at this instant or later. */
-  changedFrom?: string
-  changedBefore?: string
-}
-
-const previewLength = 300
-const plainColumns = rowColumns.filter((name) => name !== 'notebookId' && name !== 'contentText')
-
-/** Every matching row that the user may read: a client that pulls deletes what is missing here. */
-export function listNotes(
-  { db, access, documents }: Notes,
-  user: Asker,
-  space: Space,
-  query: NoteQuery,
-): NoteListItem[] {
-  documents.settle()
-  const listed = access.listed(user, space, 'read')
-  const loose = looseFolder(db, space)
-  const where = [listed.where, 'notes.isTrashed = ?']
-  const values: (string | number)[] = [loose, ...listed.values, query.isTrashed === '1' ? 1 : 0]
-  const also = (condition: string, ...conditionValues: (string | number)[]) => {
-    where.push(condition)
-    values.push(...conditionValues)
-  }
-  if (query.notebookId === loose) also('(notes.notebookId = ? OR notes.notebookId IS NULL)', loose)
-  else if (query.notebookId) also('notes.notebookId = ?', query.notebookId)
-  if (query.isFavorite === '1') also('notes.isFavorite = 1')
-  if (query.changedFrom) also('notes.updatedAt >= ?', query.changedFrom)
-  if (query.changedBefore) also('notes.updatedAt < ?', query.changedBefore)
-  const tagIds = [...new Set(query.tagIds)]
-  if (tagIds.length > 0) {
-    also(
-      `(SELECT COUNT(*) FROM note_tags WHERE noteId = notes.id AND tagId IN (SELECT value FROM json_each(?)))
-         = ${tagIds.length}`,
-      JSON.stringify(tagIds),
-    )
-  }
-  const held = access.heldInTree(user, space)
-  const rows = db
-    .prepare(
-      `SELECT COALESCE(notes.notebookId, ?) AS notebookId, substr(notes.contentText, 1, ${previewLength}) AS contentText,
-         ${plainColumns.map((name) => `notes.${name}`).join(', ')},
-         COALESCE(NULLIF(users.displayName, ''), users.username) AS creatorName
-       FROM notes JOIN users ON users.id = notes.userId
-       WHERE ${where.join(' AND ')} ORDER BY ${order(query)}`,
-    )
-    .all(...values) as NoteListItem[]
-  for (const row of rows) {
-    const onNote = held(noteKey(row.id))
-    if (onNote) Object.assign(row, toldRights(user, space, onNote))
-  }
-  return rows
-}
-
-function order({ sortBy, sortOrder }: NoteQuery): string {
-  const direction = sortOrder === 'asc' ? 'ASC' : 'DESC'
-  if (sortBy === 'title') return `notes.isPinned DESC, notes.title COLLATE NOCASE ${direction}, notes.id`
-  if (sortBy === 'updatedAt' || sortBy === 'createdAt')
-    return `notes.isPinned DESC, notes.${sortBy} ${direction}, notes.id`
-  return 'notes.isPinned DESC, notes.sortOrder, notes.updatedAt DESC, notes.id'
 }
 
 export interface NewNote extends Omit<NoteFields, 'notebookId'>, Space {

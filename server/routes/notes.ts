@@ -9,13 +9,12 @@ import { splitNote, undoSplit } from '../notes/headingSplit'
 import { createLibrary, type Library, sameSpace } from '../notes/library'
 import { listBacklinks, mostBacklinks, readerOf } from '../notes/links'
 import { noteFieldsOf } from '../notes/noteFields'
+import { listNotes, type NoteQuery } from '../notes/noteList'
 import {
   deleteNote,
   emptyTrash,
   findNote,
   insertNote,
-  listNotes,
-  type NoteQuery,
   restoreNote,
   type StoredNote,
   saveFlags,

@@ -1,0 +1,73 @@
+import type { NoteListItem } from '@/api/records'
+import { type Asker, type Space, toldRights } from '../access'
+import { type Notes, rowColumns } from './notes'
+import { looseFolder, noteKey } from './tree'
+
+export interface NoteQuery {
+  notebookId?: string
+  isFavorite?: string
+  isTrashed?: string
+  tagIds?: string[]
+  sortBy?: string
+  sortOrder?: string
+  /** Changed at this instant or later. */
+  changedFrom?: string
+  changedBefore?: string
+}
+
+const previewLength = 300
+const plainColumns = rowColumns.filter((name) => name !== 'notebookId' && name !== 'contentText')
+
+/** Every matching row that the user may read: a client that pulls deletes what is missing here. */
+export function listNotes(
+  { db, access, documents }: Notes,
+  user: Asker,
+  space: Space,
+  query: NoteQuery,
+): NoteListItem[] {
+  documents.settle()
+  const listed = access.listed(user, space, 'read')
+  const loose = looseFolder(db, space)
+  const where = [listed.where, 'notes.isTrashed = ?']
+  const values: (string | number)[] = [loose, ...listed.values, query.isTrashed === '1' ? 1 : 0]
+  const also = (condition: string, ...conditionValues: (string | number)[]) => {
+    where.push(condition)
+    values.push(...conditionValues)
+  }
+  if (query.notebookId === loose) also('(notes.notebookId = ? OR notes.notebookId IS NULL)', loose)
+  else if (query.notebookId) also('notes.notebookId = ?', query.notebookId)
+  if (query.isFavorite === '1') also('notes.isFavorite = 1')
+  if (query.changedFrom) also('notes.updatedAt >= ?', query.changedFrom)
+  if (query.changedBefore) also('notes.updatedAt < ?', query.changedBefore)
+  const tagIds = [...new Set(query.tagIds)]
+  if (tagIds.length > 0) {
+    also(
+      `(SELECT COUNT(*) FROM note_tags WHERE noteId = notes.id AND tagId IN (SELECT value FROM json_each(?)))
+         = ${tagIds.length}`,
+      JSON.stringify(tagIds),
+    )
+  }
+  const held = access.heldInTree(user, space)
+  const rows = db
+    .prepare(
+      `SELECT COALESCE(notes.notebookId, ?) AS notebookId, substr(notes.contentText, 1, ${previewLength}) AS contentText,
+         ${plainColumns.map((name) => `notes.${name}`).join(', ')},
+         COALESCE(NULLIF(users.displayName, ''), users.username) AS creatorName
+       FROM notes JOIN users ON users.id = notes.userId
+       WHERE ${where.join(' AND ')} ORDER BY ${order(query)}`,
+    )
+    .all(...values) as NoteListItem[]
+  for (const row of rows) {
+    const onNote = held(noteKey(row.id))
+    if (onNote) Object.assign(row, toldRights(user, space, onNote))
+  }
+  return rows
+}
+
+function order({ sortBy, sortOrder }: NoteQuery): string {
+  const direction = sortOrder === 'asc' ? 'ASC' : 'DESC'
+  if (sortBy === 'title') return `notes.isPinned DESC, notes.title COLLATE NOCASE ${direction}, notes.id`
+  if (sortBy === 'updatedAt' || sortBy === 'createdAt')
+    return `notes.isPinned DESC, notes.${sortBy} ${direction}, notes.id`
+  return 'notes.isPinned DESC, notes.sortOrder, notes.updatedAt DESC, notes.id'
+}
