@@ -2,7 +2,7 @@ import { announce } from '@/lib/events'
 import { randomUuid } from '@/lib/randomUuid'
 import type { Note } from './records'
 import { apiServices } from './services'
-import { getCurrentWorkspace, getTokenUserId, PERSONAL_WORKSPACE } from './session'
+import { getTokenUserId, PERSONAL_WORKSPACE } from './session'
 
 /** Answers that the queue gave in the server's place. They have the form that callers know from the server. */
 const waiting = new WeakSet<object>()
@@ -23,19 +23,20 @@ function lastSegment(path: string): string {
 
 /**
  * Hands a note write to the offline queue and answers as the server would. Gives nothing when the queue could not store
- * the write: then its caller must hear of the failure.
+ * the write: then its caller must hear of the failure. `workspaceId`: the space that was open when it was begun.
  */
 export function optimisticOfflineWrite(
   path: string,
   method: string,
-  bodyText?: string,
+  bodyText: string | undefined,
+  workspaceId: string,
 ): Record<string, unknown> | null {
   const { classifyNoteWrite, createClientUuid, enqueueOfflineWrite } = apiServices()
   const type = classifyNoteWrite?.(path, method)
   if (!type || !enqueueOfflineWrite) return null
   const given: Record<string, unknown> | undefined = bodyText ? JSON.parse(bodyText) : undefined
   // The folder may be gone when the note arrives, and its space isn't.
-  const body = type === 'createNote' ? { ...spaceOnScreen(), ...given } : given
+  const body = type === 'createNote' ? { ...(workspaceId !== PERSONAL_WORKSPACE && { workspaceId }), ...given } : given
   const noteId = type === 'createNote' ? String(given?.id || (createClientUuid ?? randomUuid)()) : lastSegment(path)
 
   if (enqueueOfflineWrite({ type, noteId, url: path, method, body }) === false) return null
@@ -48,12 +49,6 @@ export function optimisticOfflineWrite(
   if (type === 'deleteNote') return markWaiting({})
   if (type === 'updateNote') return markWaiting({ id: noteId, version: 1, updatedAt: now, title: '', ...body })
   return markWaiting({ id: noteId, ...emptyNote(now), ...body })
-}
-
-/** New notes are made there. */
-function spaceOnScreen() {
-  const workspace = getCurrentWorkspace()
-  return workspace === PERSONAL_WORKSPACE ? {} : { workspaceId: workspace }
 }
 
 const emptyNote = (now: string) => ({

@@ -6,7 +6,7 @@ import { nativeHttpRequest, shouldTryNativeHttpFallback } from './nativeHttp'
 import { optimisticOfflineWrite, pruneQueueAfterWrite } from './offlineWrites'
 import { getBaseUrl, isNativeMobileShell } from './serverAddress'
 import { apiServices } from './services'
-import { getAuthToken, isSessionOver } from './session'
+import { getAuthToken, getCurrentWorkspace, isSessionOver } from './session'
 
 /** An answer with a failing status. */
 export class ApiError extends Error {
@@ -64,13 +64,14 @@ export const INTERNAL_NOTE_TYPE = 'application/vnd.sorna.internal-note+json'
 export async function apiRequest<T>(path: string, options: ApiRequestOptions = {}): Promise<T> {
   const { sudoToken, _skipOfflineQueue, headers: ownHeaders, ...init } = options
   const token = getAuthToken()
+  const workspaceId = getCurrentWorkspace()
   const url = getBaseUrl() + path
   const method = (init.method ?? 'GET').toUpperCase()
 
   const mayQueue = (error: unknown) =>
     !_skipOfflineQueue && apiServices().shouldQueueOffline?.(path, method, error) === true
   const queueOrThrow = (error: unknown, reason = error): T => {
-    const answer = mayQueue(reason) ? optimisticOfflineWrite(path, method, init.body) : null
+    const answer = mayQueue(reason) ? optimisticOfflineWrite(path, method, init.body, workspaceId) : null
     if (!answer) throw inReadableWords(error)
     return answer as T
   }

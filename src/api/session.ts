@@ -4,7 +4,12 @@ export const TOKEN_CHANGED_EVENT = 'sorna:token-changed'
 export const WORKSPACE_CHANGED_EVENT = 'sorna:workspace-changed'
 export const PERSONAL_WORKSPACE = 'personal'
 
+/** The space that any window chose last: new windows begin there. */
 const WORKSPACE_KEY = 'sorna-current-workspace'
+/** That space once more, with whoever chose it. Older pages write the space alone. */
+const CHOICE_KEY = 'sorna-current-workspace-choice'
+/** The space of this window alone, with whoever chose it. */
+const WINDOW_KEY = 'sorna-window-workspace'
 const TRANSFER_BRIDGE_FLAG = '__SORNA_NOTE_TRANSFER_REFRESH_BRIDGE__'
 
 export function getAuthToken(): string | null {
@@ -78,16 +83,75 @@ export function getTokenUserId(): string | null {
   return (token && decodeTokenPayload(token)?.userId) || null
 }
 
+/**
+ * The space that this window shows. Other windows have their own, and so has another account in the same window. What
+ * takes longer than a call reads it once, at the beginning: people may switch meanwhile.
+ */
 export function getCurrentWorkspace(): string {
-  return localStorage.getItem(WORKSPACE_KEY) || PERSONAL_WORKSPACE
+  if (spaceOfCall) return spaceOfCall
+  const userId = getTokenUserId()
+  const own = readChoice(sessionStorage, WINDOW_KEY)
+  // Last words may still be on their way while nobody is signed in any more.
+  if (own && (!userId || !own.userId || own.userId === userId)) return own.workspaceId
+  if (!userId) return PERSONAL_WORKSPACE
+  const workspaceId = findSpaceOfNewWindow(userId)
+  keepForWindow({ userId, workspaceId })
+  return workspaceId
+}
+
+let spaceOfCall: string | null = null
+
+/** What `begin` asks the server for at once is asked for in that space, whatever the window shows by now. */
+export function inWorkspace<T>(workspaceId: string, begin: () => T): T {
+  const before = spaceOfCall
+  spaceOfCall = workspaceId
+  try {
+    return begin()
+  } finally {
+    spaceOfCall = before
+  }
 }
 
 export function setCurrentWorkspace(workspaceId: string): void {
-  localStorage.setItem(WORKSPACE_KEY, workspaceId)
+  const choice = { userId: getTokenUserId() ?? '', workspaceId }
+  keepForWindow(choice)
+  try {
+    localStorage.setItem(WORKSPACE_KEY, workspaceId)
+    localStorage.setItem(CHOICE_KEY, JSON.stringify(choice))
+  } catch {
+    // On a full device new windows begin elsewhere.
+  }
 }
 
 export function clearCurrentWorkspace(): void {
+  sessionStorage.removeItem(WINDOW_KEY)
   localStorage.removeItem(WORKSPACE_KEY)
+  localStorage.removeItem(CHOICE_KEY)
+}
+
+interface SpaceChoice {
+  userId: string
+  workspaceId: string
+}
+
+function findSpaceOfNewWindow(userId: string): string {
+  const last = localStorage.getItem(WORKSPACE_KEY) || PERSONAL_WORKSPACE
+  const choice = readChoice(localStorage, CHOICE_KEY)
+  const isOfAnother = choice?.workspaceId === last && choice.userId !== '' && choice.userId !== userId
+  return isOfAnother ? PERSONAL_WORKSPACE : last
+}
+
+function keepForWindow(choice: SpaceChoice): void {
+  sessionStorage.setItem(WINDOW_KEY, JSON.stringify(choice))
+}
+
+function readChoice(storage: Storage, key: string): SpaceChoice | null {
+  try {
+    const choice: Partial<SpaceChoice> | null = JSON.parse(storage.getItem(key) ?? 'null')
+    return choice?.workspaceId ? { userId: choice.userId ?? '', workspaceId: choice.workspaceId } : null
+  } catch {
+    return null
+  }
 }
 
 /** Tells the other tabs: they get a storage event, and nothing stays behind. */

@@ -1,6 +1,7 @@
 import { api } from '@/api'
 import type { ImportNote } from '@/api/importBatches'
 import type { Note } from '@/api/records'
+import { getCurrentWorkspace } from '@/api/session'
 import { inlineText } from '@/i18n/inlineTexts'
 import { decodeText } from '@/lib/decodeText'
 import { formatBytes } from '@/lib/formatBytes'
@@ -23,7 +24,7 @@ export interface PlacedNote {
   place: number
 }
 
-/** Where they go, when not below the folders that they bring in the current workspace. */
+/** Where they go, when not below the folders that they bring in the workspace that is open at the beginning. */
 interface NoteTarget {
   notebookId?: string
   workspaceId?: string
@@ -36,7 +37,7 @@ interface NoteTarget {
 const unanswered = new Map<string, string[]>()
 
 /** Stores notes one list after the other, each in its place among `total`. */
-export function createNoteStore(total: number, { notebookId, workspaceId }: NoteTarget = {}) {
+export function createNoteStore(total: number, { notebookId, workspaceId = getCurrentWorkspace() }: NoteTarget = {}) {
   /** Where the server has put the first place of all. */
   let start: number | undefined
 

@@ -82,8 +82,7 @@ function asWritten(
 }
 
 /** What a new note outside all folders names in place of its folder. */
-export function idOfSpace(): string {
-  const workspace = getCurrentWorkspace()
+export function idOfSpace(workspace = getCurrentWorkspace()): string {
   return workspace === PERSONAL_WORKSPACE ? (getTokenUserId() ?? '') : workspace
 }
 

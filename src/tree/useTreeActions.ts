@@ -1,6 +1,7 @@
 import { useMemo, useState } from 'react'
 import { api } from '@/api'
 import { getUnlockedFolderIds, isNodeUnlocked, removeFolderUnlockToken, setFolderUnlockToken } from '@/api/folderUnlock'
+import { getCurrentWorkspace } from '@/api/session'
 import { type TextKey, t } from '@/i18n'
 import { forEachFew } from '@/lib/forEachFew'
 import { randomUuid } from '@/lib/randomUuid'
@@ -163,10 +164,11 @@ export function useTreeActions(variant: TreeVariant) {
         let node: KnowledgeTreeNode
         let isWaiting = false
         const id = randomUuid()
+        const workspace = getCurrentWorkspace()
         if (kind !== 'folder') hearTyping()
         try {
           node = await knowledgeTreeApi.create({ parentId, nodeType: kind, title, id }).catch(async (error) => {
-            const made = isUnanswered(error) ? await createWithoutServer({ ...entry, title }, id) : undefined
+            const made = isUnanswered(error) ? await createWithoutServer({ ...entry, title }, id, workspace) : undefined
             if (!made) throw error
             isWaiting = true
             return made
@@ -175,6 +177,11 @@ export function useTreeActions(variant: TreeVariant) {
           takeTyping()
           setNewNode({ ...entry, title, saving: false, error: messageOf(error, 'fixed.tree.create.failed') })
           return
+        }
+        // Whoever has gone to another space meanwhile finds it when they come back.
+        if (getCurrentWorkspace() !== workspace) {
+          takeTyping()
+          return setNewNode(null)
         }
         if (kind === 'folder') toast.success(t('fixed.tree.create.folderCreated'))
         else {
@@ -236,6 +243,20 @@ export function useTreeActions(variant: TreeVariant) {
           toast.success(t('fixed.tree.delete.done'))
           await finish('node-deleted')
         }, 'fixed.tree.delete.failed')
+      },
+
+      /** Out of what somebody else has shared. */
+      async leave(node: KnowledgeTreeNode): Promise<void> {
+        const agreed = await showConfirmDialog({
+          title: t('fixed.tree.leave.title', { title: nodeTitle(node) }),
+          description: t('fixed.tree.leave.text'),
+          confirmText: t('fixed.tree.menu.leave'),
+        })
+        if (!agreed) return
+        await attempt(async () => {
+          await knowledgeTreeApi.clearPermission(node.id, (await api.getMe()).id)
+          await finish('node-left')
+        }, 'fixed.tree.actionFailed')
       },
 
       /** Below another node, by dropping it there. */

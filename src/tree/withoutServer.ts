@@ -1,5 +1,5 @@
 import { api } from '@/api'
-import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
+import { PERSONAL_WORKSPACE } from '@/api/session'
 import type { NoteListActions } from '@/notes/noteActions'
 import type { KnowledgeTreeNode } from './model'
 import { idOfSpace, noteNode } from './treeOfDevice'
@@ -36,14 +36,17 @@ export async function moveWithoutServer(
 }
 
 /** `id`: as the server was given it, which may have made the document although its answer got lost. */
-export async function createWithoutServer(entry: NewNodeEntry, id: string): Promise<KnowledgeTreeNode | undefined> {
+export async function createWithoutServer(
+  entry: NewNodeEntry,
+  id: string,
+  workspace: string,
+): Promise<KnowledgeTreeNode | undefined> {
   const { parentId, kind, title } = entry
   const parent = find(parentId)
   if (kind === 'folder' || (parentId !== null && !isNotebook(parent))) return undefined
-  const workspace = getCurrentWorkspace()
   const made = api.createNote({
     id,
-    notebookId: parent?.resourceId ?? idOfSpace(),
+    notebookId: parent?.resourceId ?? idOfSpace(workspace),
     title,
     ...(kind === 'markdown' && { contentFormat: 'markdown' }),
     ...(!parent && workspace !== PERSONAL_WORKSPACE && { workspaceId: workspace }),

@@ -68,12 +68,15 @@ export async function reloadWorkspaces(): Promise<void> {
   const isLatest = ask()
   try {
     const answer = await api.getWorkspaces()
+    // By this account: who never was there is told nothing.
+    const before = list.length > 0 ? list : await getMeta(LAST_LIST)
     if (!isLatest()) return
     setList(answer)
     const current = getCurrentWorkspace()
-    if (current !== PERSONAL_WORKSPACE && !answer.some(({ id }) => id === current)) {
+    const isCurrent = ({ id }: Pick<Workspace, 'id'>) => id === current
+    if (current !== PERSONAL_WORKSPACE && !answer.some(isCurrent)) {
       switchWorkspace(PERSONAL_WORKSPACE)
-      toast.info(t('workspaceSwitcher.removed'))
+      if (Array.isArray(before) && before.some(isCurrent)) toast.info(t('workspaceSwitcher.removed'))
     }
     setMemberships(answer.map(({ id }) => id))
     void setMeta({ [LAST_LIST]: answer })

@@ -3,6 +3,7 @@ import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { AttachmentFolder } from '@/api/routes/files'
+import { getCurrentWorkspace, inWorkspace } from '@/api/session'
 import { isComposing } from '@/lib/isComposing'
 import { pickFiles } from '@/platform/pickFile'
 import { toast } from '@/shell/feedback'
@@ -68,10 +69,11 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
 
   async function upload() {
     setUploading(true)
+    const workspaceId = getCurrentWorkspace()
     const failed: PendingUpload[] = []
     for (const one of pending) {
       try {
-        await api.files.upload(one.file, { folderId: folderId || undefined })
+        await inWorkspace(workspaceId, () => api.files.upload(one.file, { folderId: folderId || undefined }))
       } catch (error) {
         console.warn('[FileUploadDialog] upload failed:', one.file.name, error)
         failed.push(one)

@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { api } from '@/api'
 import type { AttachmentFolder, FileStats, LibraryFile } from '@/api/routes/files'
+import { getCurrentWorkspace, inWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { announce, on } from '@/lib/events'
 import { latest } from '@/lib/latest'
@@ -81,7 +82,7 @@ export function useFileManager() {
   const [askList] = useState(latest)
   const [askTotals] = useState(latest)
   /** What is still to be sent, while anything is. */
-  const uploads = useRef<File[] | null>(null)
+  const uploads = useRef<{ file: File; workspaceId: string }[] | null>(null)
   const now = useRef({ query, shown, isHost, openId, busy, selectedIds, downloadingId })
   now.current = { query, shown, isHost, openId, busy, selectedIds, downloadingId }
 
@@ -205,15 +206,17 @@ export function useFileManager() {
 
   async function uploadFiles(files: readonly File[]) {
     if (files.length === 0) return
+    const workspaceId = getCurrentWorkspace()
+    const chosen = files.map((file) => ({ file, workspaceId }))
     // Those that come meanwhile join the queue.
-    if (uploads.current) return void uploads.current.push(...files)
-    const queue = [...files]
+    if (uploads.current) return void uploads.current.push(...chosen)
+    const queue = chosen
     uploads.current = queue
     setBusy('uploading')
     let arrived = 0
-    for (const file of queue) {
+    for (const { file, workspaceId } of queue) {
       try {
-        await api.files.upload(file)
+        await inWorkspace(workspaceId, () => api.files.upload(file))
         arrived += 1
       } catch (error) {
         console.error('[FileManager] upload failed:', error)

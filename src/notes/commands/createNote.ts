@@ -1,6 +1,7 @@
 import { api } from '@/api'
 import type { Note, NoteListItem } from '@/api/records'
 import type { NewNote } from '@/api/routes/notes'
+import { getCurrentWorkspace } from '@/api/session'
 import { type TextKey, t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import { hearTyping, setWritingStart, takeTyping } from '../writingStart'
@@ -26,7 +27,13 @@ export async function createNote(
 ): Promise<Note | null> {
   if (!isWritten) hearTyping()
   try {
+    const workspace = getCurrentWorkspace()
     const created = await api.createNote(fields)
+    // Whoever has gone to another space meanwhile finds it when they come back.
+    if (getCurrentWorkspace() !== workspace) {
+      takeTyping()
+      return created
+    }
     if (!isWritten) setWritingStart(created.id, 'title')
     return await showNewNote(context, created, showsFolder)
   } catch (error) {

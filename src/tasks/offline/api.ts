@@ -1,6 +1,7 @@
 import '@/tasks/texts'
 import type { HabitCheckin, HabitStats } from '@/api/routes/habits'
 import type { Task, TaskFilter, TaskReminder, TaskStats, TaskUpdateResult } from '@/api/routes/tasks'
+import { inWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { dateKeyFromToday } from '@/lib/dateKeys'
 import { randomUuid } from '@/lib/randomUuid'
@@ -178,7 +179,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     const asked = loadTaskOfflineState(scope)
     if (asked.queue.length > 0) await Promise.race([flush(), wait(longestWait)])
     try {
-      const answer = await ask()
+      const answer = await inWorkspace(scope.workspace, ask)
       const state = loadTaskOfflineState(scope)
       const since = [...asked.queue.filter((op) => !state.queue.some(({ id }) => id === op.id)), ...state.queue]
       const next = withWaiting(keep(state, answer), scope.workspace, since)

@@ -1,4 +1,5 @@
 import type { Api } from '@/api/client'
+import { getCurrentWorkspace, inWorkspace } from '@/api/session'
 import { onceLoaded } from '@/lib/onceLoaded'
 import type { createTaskOfflineMembers, TaskOfflineMembers, TaskOfflineOptions } from './api'
 
@@ -46,7 +47,11 @@ export function installTaskOfflineApi(client: object, options: TaskOfflineOption
   load = layer
 
   for (const name of replaced) {
-    const member = async (...args: never[]) => ((await layer()).members[name] as (...args: never[]) => unknown)(...args)
+    const member = async (...args: never[]) => {
+      const workspaceId = getCurrentWorkspace()
+      const { members } = await layer()
+      return inWorkspace(workspaceId, () => (members[name] as (...args: never[]) => unknown)(...args))
+    }
     Object.assign(api, { [name]: member })
   }
   api.getTask = async (id) => getTask((await layer()).resolveTaskId(id))

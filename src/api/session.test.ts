@@ -1,0 +1,65 @@
+import { expect, it } from 'vitest'
+import {
+  clearCurrentWorkspace,
+  getCurrentWorkspace,
+  inWorkspace,
+  PERSONAL_WORKSPACE,
+  setCurrentWorkspace,
+  TOKEN_KEY,
+} from './session'
+
+const signIn = (userId: string) => localStorage.setItem(TOKEN_KEY, `head.${btoa(JSON.stringify({ userId }))}.sign`)
+
+/** Windows of one browser share local storage; each has a session storage of its own. */
+function windows() {
+  const stored: Record<string, Record<string, string>> = {}
+  let open = ''
+  return (name: string) => {
+    stored[open] = { ...sessionStorage }
+    sessionStorage.clear()
+    for (const [key, value] of Object.entries(stored[name] ?? {})) sessionStorage.setItem(key, value)
+    open = name
+  }
+}
+
+it('gives each window its own space, and new ones that of the last switch', () => {
+  signIn('ada')
+  const goTo = windows()
+  goTo('first')
+  expect(getCurrentWorkspace()).toBe(PERSONAL_WORKSPACE)
+  goTo('second')
+  setCurrentWorkspace('team')
+  goTo('first')
+  expect(getCurrentWorkspace()).toBe(PERSONAL_WORKSPACE)
+  goTo('third')
+  expect(getCurrentWorkspace()).toBe('team')
+  goTo('first')
+  setCurrentWorkspace('other')
+  goTo('third')
+  expect(getCurrentWorkspace()).toBe('team')
+})
+
+it('keeps a space for the account that chose it', () => {
+  signIn('ada')
+  setCurrentWorkspace('team')
+  localStorage.removeItem(TOKEN_KEY)
+  expect(getCurrentWorkspace(), 'for words still on their way').toBe('team')
+  signIn('ben')
+  expect(getCurrentWorkspace()).toBe(PERSONAL_WORKSPACE)
+  signIn('ada')
+  expect(getCurrentWorkspace()).toBe('team')
+  clearCurrentWorkspace()
+  expect(getCurrentWorkspace()).toBe(PERSONAL_WORKSPACE)
+})
+
+it('begins where an older page of the same browser was', () => {
+  localStorage.setItem('sorna-current-workspace', 'team')
+  signIn('ada')
+  expect(getCurrentWorkspace()).toBe('team')
+})
+
+it('asks in the space in which something was begun', () => {
+  setCurrentWorkspace('team')
+  expect(inWorkspace('personal', getCurrentWorkspace)).toBe('personal')
+  expect(getCurrentWorkspace()).toBe('team')
+})
