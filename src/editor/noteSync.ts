@@ -1,8 +1,8 @@
 import type { Editor } from '@tiptap/core'
-import type { Node } from '@tiptap/pm/model'
-import { EditorState, type Transaction } from '@tiptap/pm/state'
+import { EditorState } from '@tiptap/pm/state'
 import type { Note } from '@/api/records'
 import { withBlockIds } from './blockIds'
+import { changeDocument } from './changeDocument'
 import { documentText } from './documentText'
 import { parseRichTextContent } from './parseRichTextContent'
 import {
@@ -195,7 +195,7 @@ export class NoteSync {
     this.lastEmittedContent = null
     const document = parseRichTextContent(noteContent, editor.schema)
     if (document.eq(editor.state.doc)) return
-    editor.view.dispatch(replaceDocument(editor.state, document))
+    editor.view.dispatch(changeDocument(editor.state, document))
     this.options.onDocumentReplaced()
   }
 
@@ -204,22 +204,4 @@ export class NoteSync {
     this.flush()
     this.discard()
   }
-}
-
-/** Changes only what differs, so that caret and pictures stay where they are; not a change of the writer's. */
-function replaceDocument(state: EditorState, next: Node): Transaction {
-  const quiet = (transaction: Transaction) => transaction.setMeta('preventUpdate', true).setMeta('addToHistory', false)
-  const { content } = state.doc
-  const start = content.findDiffStart(next.content)
-  const end = content.findDiffEnd(next.content)
-  if (start !== null && end) {
-    const overlap = Math.max(0, start - Math.min(end.a, end.b))
-    try {
-      const small = state.tr.replace(start, end.a + overlap, next.slice(start, end.b + overlap))
-      if (small.doc.eq(next)) return quiet(small)
-    } catch {
-      // The differing parts don't fit into each other; the whole document does.
-    }
-  }
-  return quiet(state.tr.replaceWith(0, content.size, next.content))
 }

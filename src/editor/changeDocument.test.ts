@@ -1,0 +1,76 @@
+import type { JSONContent } from '@tiptap/core'
+import { describe, expect, it } from 'vitest'
+import { changeDocument } from './changeDocument'
+import { block, doc, openEditor, outline, p, select, type } from './testEditor'
+
+const named = (text: string, id = text) => p(text, { blockId: id })
+const item = (text: string) => ({ ...block('listItem', named(text)), attrs: { blockId: `item ${text}` } })
+const list = (...texts: string[]) => block('bulletList', ...texts.map(item))
+const many = Array.from({ length: 12 }, (_, index) => named(`text ${index}`, `b${index}`))
+const marked = (text: string, ...marks: string[]) => ({ type: 'text', text, marks: marks.map((type) => ({ type })) })
+
+/** The text around the caret, after the editor was led to another text. */
+function take(before: JSONContent, after: JSONContent, caret: string) {
+  const { editor } = openEditor(before)
+  select(editor, caret)
+  const next = editor.schema.nodeFromJSON(after)
+  editor.view.dispatch(changeDocument(editor.state, next))
+  expect(editor.state.doc.toJSON()).toEqual(next.toJSON())
+  const { $head } = editor.state.selection
+  const text = $head.parent.textContent
+  return { editor, at: `${text.slice(0, $head.parentOffset)}|${text.slice($head.parentOffset)}` }
+}
+
+describe('a text from elsewhere', () => {
+  const changed = (places: Record<number, JSONContent>) => doc(...many.map((one, index) => places[index] ?? one))
+  it.each([
+    [
+      'changes in blocks before and behind',
+      doc(...many),
+      changed({ 1: named('new', 'b1'), 9: named('!', 'b9') }),
+      'text 5|',
+    ],
+    [
+      'a block cut above and pasted below',
+      doc(...many),
+      doc(...many.slice(1, 9), many[0]!, ...many.slice(9)),
+      'text 5|',
+    ],
+    ['the block itself moved', doc(...many), doc(many[5]!, ...many.slice(0, 5), ...many.slice(6)), 'text 5|'],
+    ['the block became a heading', doc(...many), changed({ 5: { ...many[5]!, type: 'heading' } }), 'text 5|'],
+    ['an item added above in a list', doc(list('a', 'b')), doc(list('new', 'a', 'b')), 'b|'],
+    [
+      'dividers and lists around',
+      doc(list('a'), named('x')),
+      doc(block('horizontalRule'), list('a', 'c'), named('x')),
+      'x|',
+    ],
+  ])('%s: the caret stays', (_, before, after, expected) => {
+    expect(take(before, after, expected.replace('|', '')).at).toBe(expected)
+  })
+
+  it('changes words on both sides of the caret, and marks', () => {
+    const before = { ...named('one two three four five', 'a') }
+    const after = {
+      ...named('', 'a'),
+      content: [
+        { type: 'text', text: 'ONE two ' },
+        marked('three', 'bold'),
+        { type: 'text', text: ' four FIVE and six' },
+      ],
+    }
+    expect(take(doc(before), doc(after), 'two th').at).toBe('ONE two th|ree four FIVE and six')
+  })
+
+  it('leaves to the writer what can be undone', () => {
+    const { editor } = openEditor(doc(...many))
+    select(editor, 'text 5')
+    type(editor, ' mine')
+    const next = [named('above', 'new'), ...editor.getJSON().content.slice(1, 8)]
+    editor.view.dispatch(changeDocument(editor.state, editor.schema.nodeFromJSON(doc(...next))))
+    expect(outline(editor)).toContain('text 5 mine')
+    editor.commands.undo()
+    expect(outline(editor)).toContain('"text 5"')
+    expect(outline(editor)).toMatch(/^paragraph\("above"\), paragraph\("text 1"\)/)
+  })
+})

@@ -1,0 +1,216 @@
+import { Fragment, type Mark, type Node, Slice } from '@tiptap/pm/model'
+import { type EditorState, Selection, type Transaction } from '@tiptap/pm/state'
+import { AddMarkStep, RemoveMarkStep, ReplaceStep } from '@tiptap/pm/transform'
+import { wordChanges } from '@/lib/textChanges'
+
+/**
+ * Leads the editor to a text from elsewhere, block by block and inside a block by its words: what didn't change is not
+ * touched, so that caret, scroll position and what can be undone stay with it. Not a change of the writer's.
+ */
+export function changeDocument(state: EditorState, next: Node): Transaction {
+  const transaction = quiet(state.tr)
+  try {
+    changeChildren(transaction, state.doc, next, 0, state.selection.head)
+    if (transaction.doc.eq(next)) return followCaret(state, transaction)
+  } catch {
+    // The blocks don't fit into each other one by one; the whole document does.
+  }
+  return followCaret(state, quiet(state.tr).replaceWith(0, state.doc.content.size, next.content))
+}
+
+const quiet = (transaction: Transaction) => transaction.setMeta('preventUpdate', true).setMeta('addToHistory', false)
+
+/** Where the caret's block had to be replaced, the caret goes into its successor, as far in as it was. */
+function followCaret(state: EditorState, transaction: Transaction): Transaction {
+  const { $head, empty } = state.selection
+  const id = $head.parent.attrs.blockId
+  if (!empty || !id || transaction.selection.$head.parent.attrs.blockId === id) return transaction
+  transaction.doc.descendants((node, position) => {
+    if (node.attrs.blockId !== id || !node.isTextblock) return !node.isTextblock
+    const offset = Math.min($head.parentOffset, node.content.size)
+    transaction.setSelection(Selection.near(transaction.doc.resolve(position + 1 + offset)))
+    return false
+  })
+  return transaction
+}
+
+type Pair = [before: number, after: number]
+
+/** From the end to the start, so that positions in the old document hold until their turn comes. */
+function changeChildren(transaction: Transaction, before: Node, after: Node, start: number, caret: number): void {
+  const offsets: number[] = []
+  before.forEach((_child, offset) => {
+    offsets.push(start + offset)
+  })
+  const endOf = (index: number) => offsets[index] ?? start + before.content.size
+  const pairs = pairBlocks(
+    before.children,
+    after.children,
+    (index) => caret >= endOf(index) && caret < endOf(index + 1),
+  )
+
+  let end: Pair = [before.childCount, after.childCount]
+  for (const pair of [...pairs.reverse(), [-1, -1] satisfies Pair]) {
+    const [last, taken] = pair
+    const added = after.children.slice(taken + 1, end[1])
+    if (end[0] > last + 1 || added.length > 0) {
+      const slice = new Slice(Fragment.from(added), 0, 0)
+      transaction.step(new ReplaceStep(endOf(last + 1), endOf(end[0]), slice))
+    }
+    if (last >= 0) changeBlock(transaction, before.child(last), after.child(taken), endOf(last), caret)
+    end = pair
+  }
+}
+
+function changeBlock(transaction: Transaction, before: Node, after: Node, position: number, caret: number): void {
+  if (before.eq(after)) return
+  const hasNewMarkup = !before.sameMarkup(after)
+  if (before.isLeaf || after.isLeaf || (hasNewMarkup && !after.type.validContent(before.content))) {
+    const slice = new Slice(Fragment.from(after), 0, 0)
+    transaction.step(new ReplaceStep(position, position + before.nodeSize, slice))
+    return
+  }
+  if (before.inlineContent) changeText(transaction, before, after, position + 1)
+  else changeChildren(transaction, before, after, position + 1, caret)
+  if (hasNewMarkup) transaction.setNodeMarkup(position, after.type, after.attrs, after.marks)
+}
+
+// ---- which block is which ----
+
+/** Blocks are known by their ids, those without one by their neighbours. The block with the caret never moves: others do. */
+function pairBlocks(before: readonly Node[], after: readonly Node[], holdsCaret: (index: number) => boolean): Pair[] {
+  const shorter = Math.min(before.length, after.length)
+  const isSame = (one: Node | undefined, other: Node | undefined) =>
+    one !== undefined &&
+    other !== undefined &&
+    (one === other || (idOf(one) ? idOf(one) === idOf(other) : one.eq(other)))
+  let start = 0
+  while (start < shorter && isSame(before[start], after[start])) start += 1
+  let end = 0
+  while (end < shorter - start && isSame(before.at(-1 - end), after.at(-1 - end))) end += 1
+
+  const places = new Map(after.slice(start, after.length - end).map((node, index) => [idOf(node), start + index]))
+  const known = before.slice(start, before.length - end).flatMap((node, index): Pair[] => {
+    const place = idOf(node) === null ? undefined : places.get(idOf(node))
+    return place === undefined ? [] : [[start + index, place]]
+  })
+  const held = known.find(([index]) => holdsCaret(index))
+  const fixed = held
+    ? known.filter(([index, place]) => index === held[0] || index < held[0] === place < held[1])
+    : known
+  const pairs: Pair[] = Array.from({ length: start }, (_, index) => [index, index])
+  for (const pair of [...longestRise(fixed), [before.length - end, after.length - end] satisfies Pair]) {
+    pairs.push(...pairNameless(before, after, pairs.at(-1) ?? [-1, -1], pair), pair)
+  }
+  pairs.pop()
+  for (let left = end; left > 0; left -= 1) pairs.push([before.length - left, after.length - left])
+  return pairs
+}
+
+const idOf = (node: Node): string | null => node.attrs.blockId ?? null
+
+/** Between two known blocks, lists and dividers follow one another as they did. */
+function pairNameless(before: readonly Node[], after: readonly Node[], [from, at]: Pair, [to, until]: Pair): Pair[] {
+  const pairs: Pair[] = []
+  const isNameless = (node: Node | undefined) => node !== undefined && !idOf(node)
+  let index = from + 1
+  for (let place = at + 1; place < until; place += 1) {
+    if (!isNameless(after[place])) continue
+    while (index < to && !isNameless(before[index])) index += 1
+    if (index === to) break
+    if (before[index]?.type !== after[place]?.type) continue
+    pairs.push([index, place])
+    index += 1
+  }
+  return pairs
+}
+
+/** The most pairs that stand in the same order on both sides. */
+function longestRise(pairs: readonly Pair[]): Pair[] {
+  const ends: number[] = []
+  const previous: (number | undefined)[] = []
+  pairs.forEach(([, place], index) => {
+    let low = 0
+    let high = ends.length
+    while (low < high) {
+      const middle = (low + high) >> 1
+      if ((pairs[ends[middle] as number] as Pair)[1] < place) low = middle + 1
+      else high = middle
+    }
+    previous[index] = ends[low - 1]
+    ends[low] = index
+  })
+  const rise: Pair[] = []
+  for (let index = ends.at(-1); index !== undefined; index = previous[index]) rise.push(pairs[index] as Pair)
+  return rise.reverse()
+}
+
+// ---- inside a block ----
+
+/** Pictures, formulas and breaks count as one sign each, as they do in the document. */
+function readText(block: Node): string {
+  let text = ''
+  block.forEach((child) => {
+    text += child.isText ? child.text : '\uFFFC'.repeat(child.nodeSize)
+  })
+  return text
+}
+
+function changeText(transaction: Transaction, before: Node, after: Node, start: number): void {
+  const changes = wordChanges(readText(before), readText(after))
+  let end = before.content.size
+  let shift = after.content.size - end
+  for (const { from, to, insert } of changes.reverse()) {
+    changeMarks(transaction, before, after, { from: to, to: end, start, shift })
+    shift -= insert.length - (to - from)
+    const slice = new Slice(after.content.cut(from + shift, from + shift + insert.length), 0, 0)
+    transaction.step(new ReplaceStep(start + from, start + to, slice))
+    end = from
+  }
+  changeMarks(transaction, before, after, { from: 0, to: end, start, shift })
+}
+
+interface Stretch {
+  from: number
+  to: number
+  /** Where the block's text begins in the document. */
+  start: number
+  /** How far on the same stretch stands in the new text. */
+  shift: number
+}
+
+/** A stretch with the same signs on both sides may be bold by now, or show another picture. */
+function changeMarks(transaction: Transaction, before: Node, after: Node, { from, to, start, shift }: Stretch): void {
+  const old = before.content.cut(from, to)
+  const next = after.content.cut(from + shift, to + shift)
+  if (old.eq(next)) return
+  for (const [at, node, size] of runs(old, next)) {
+    const other = next.cut(at, at + size).firstChild as Node
+    const [first, last] = [start + from + at, start + from + at + size]
+    if (!node.isText && !node.sameMarkup(other.mark(node.marks))) {
+      transaction.step(new ReplaceStep(first, last, new Slice(Fragment.from(other), 0, 0)))
+      continue
+    }
+    const lacks = (marks: readonly Mark[]) => (mark: Mark) => !mark.isInSet(marks)
+    for (const mark of node.marks.filter(lacks(other.marks))) transaction.step(new RemoveMarkStep(first, last, mark))
+    for (const mark of other.marks.filter(lacks(node.marks))) transaction.step(new AddMarkStep(first, last, mark))
+  }
+}
+
+/** Pieces that lie in one node on both sides, the last one first. */
+function runs(old: Fragment, next: Fragment): [at: number, node: Node, size: number][] {
+  const cuts = new Set<number>([old.size])
+  for (const side of [old, next]) {
+    side.forEach((_node, offset) => {
+      cuts.add(offset)
+    })
+  }
+  const edges = [...cuts].sort((a, b) => a - b)
+  return edges
+    .slice(0, -1)
+    .map((at, index): [number, Node, number] => {
+      const size = (edges[index + 1] as number) - at
+      return [at, old.cut(at, at + size).firstChild as Node, size]
+    })
+    .reverse()
+}
