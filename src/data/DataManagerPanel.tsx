@@ -6,11 +6,13 @@ import { api } from '@/api'
 import type { User } from '@/api/records'
 import type { Workspace } from '@/api/routes/accounts'
 import { PERSONAL_WORKSPACE } from '@/api/session'
+import { inlineText } from '@/i18n/inlineTexts'
 import { RemoteImageLocalizationCard } from '@/import/remoteImages/RemoteImageLocalizationCard'
 import { TaskDataCard } from '@/tasks/transfer/TaskDataCard'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { TabPanel, Tabs } from '@/ui/Tabs'
+import { useCurrentWorkspace } from '@/workspace/workspaces'
 import { BackupTab } from './backup/BackupTab'
 import { DesktopDataDirCard } from './DesktopDataDirCard'
 import { DatabaseTab } from './database/DatabaseTab'
@@ -25,10 +27,13 @@ export function DataManagerPanel() {
   const { t } = useTranslation()
   /** undefined: on its way. null: it could not be loaded, and counts as somebody without special rights. */
   const [user, setUser] = useState<Partial<User> | null>()
-  const [scope, setScope] = useState<DataScope>('personal')
+  /** What is open here: nobody's notes land where they didn't look. */
+  const current = useCurrentWorkspace()
+  const isInTeam = current !== PERSONAL_WORKSPACE
+  const [scope, setScope] = useState<DataScope>(isInTeam ? 'workspace' : 'personal')
   const [tab, setTab] = useState<DataManagerTab>('export')
   const [workspaces, setWorkspaces] = useState<Workspace[]>([])
-  const [workspaceId, setWorkspaceId] = useState('')
+  const [workspaceId, setWorkspaceId] = useState(isInTeam ? current : '')
 
   useEffect(() => {
     let isHere = true
@@ -47,7 +52,7 @@ export function DataManagerPanel() {
     const take = (list: Workspace[] | undefined) => {
       if (!isWanted) return
       setWorkspaces(list ?? [])
-      setWorkspaceId((chosen) => chosen || (list?.[0]?.id ?? ''))
+      setWorkspaceId((chosen) => (list?.some(({ id }) => id === chosen) ? chosen : ''))
     }
     api.getWorkspaces().then(take, () => take([]))
     return () => {
@@ -71,7 +76,11 @@ export function DataManagerPanel() {
     isExportOff: !isAdmin && user?.personalExportEnabled === false,
     isImportOff: !isAdmin && user?.personalImportEnabled === false,
   }
-  const scopes: readonly DataScope[] = isAdmin ? ['personal', 'workspace', 'system'] : ['personal']
+  const scopes: readonly DataScope[] = isAdmin
+    ? ['personal', 'workspace', 'system']
+    : isInTeam
+      ? ['personal', 'workspace']
+      : ['personal']
 
   const chooseScope = (next: DataScope) => {
     setScope(next)
@@ -113,7 +122,12 @@ export function DataManagerPanel() {
             aria-label={t('dataManager.scope.currentWorkspaceLabel')}
             value={workspaceId}
             onValueChange={setWorkspaceId}
-            options={workspaces.map(({ id, name }) => ({ value: id, label: name }))}
+            options={[
+              ...(chosen
+                ? []
+                : [{ value: '', label: inlineText(['选择工作区', 'Choose a workspace']), disabled: true }]),
+              ...workspaces.map(({ id, name }) => ({ value: id, label: name })),
+            ]}
             className="max-w-56"
           />
         )}

@@ -1,8 +1,9 @@
 import clsx from 'clsx'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { getCurrentWorkspace } from '@/api/session'
 import { inlineText } from '@/i18n/inlineTexts'
+import { Button } from '@/ui/Button'
+import { switchWorkspace, useCurrentWorkspace } from '@/workspace/workspaces'
 import type { ScopeTarget } from '../dataScope'
 import { Notice } from '../parts'
 import { FileImportPanel } from './FileImportPanel'
@@ -31,7 +32,7 @@ export function ImportHub({ target }: { target: ScopeTarget }) {
   const { t } = useTranslation()
   const [method, setMethod] = useState(loadImportMethod)
   const { Panel } = importMethods[method]
-  const isElsewhere = target.workspaceId !== '' && target.workspaceId !== getCurrentWorkspace()
+  const current = useCurrentWorkspace()
 
   const choose = (next: ImportMethodId) => {
     setMethod(next)
@@ -76,25 +77,34 @@ export function ImportHub({ target }: { target: ScopeTarget }) {
         </section>
       ))}
       <div className="mt-5 border-line border-t pt-5">
-        {Panel && isElsewhere && !target.isImportOff && (
-          <div className="mb-4">
-            <Notice
-              message={{
-                kind: 'info',
-                text: inlineText([
-                  `笔记会导入到当前打开的空间，而不是“${target.name}”。`,
-                  `These notes go into the space that is open now, not into “${target.name}”.`,
-                ]),
-              }}
-            />
-          </div>
-        )}
         {Panel
-          ? !target.isImportOff && <Panel key={method} />
+          ? !target.isImportOff &&
+            (target.workspaceId === current ? <Panel key={method} /> : <ElsewhereNotice target={target} />)
           : (method === 'siyuan' || method === 'generic') && (
               <FileImportPanel key={method} method={method} target={target} />
             )}
       </div>
     </>
+  )
+}
+
+/** These imports bring notes into the space that is open. */
+function ElsewhereNotice({ target: { workspaceId, name } }: { target: ScopeTarget }) {
+  if (!workspaceId) return null
+  return (
+    <div className="flex flex-col items-start gap-3">
+      <Notice
+        message={{
+          kind: 'info',
+          text: inlineText([
+            `现在打开的是另一个空间。要导入到“${name}”，请先打开它。`,
+            `Another space is open now. To import into “${name}”, open it first.`,
+          ]),
+        }}
+      />
+      <Button variant="outline" onClick={() => switchWorkspace(workspaceId)}>
+        {inlineText([`打开“${name}”`, `Open “${name}”`])}
+      </Button>
+    </div>
   )
 }
