@@ -104,13 +104,13 @@ it('leaves the owner, and one’s own rights, alone; "editor" takes nothing from
   ] as const) {
     const body = { role: 'viewer', permission: 'none' }
     expect((await ben.ask(at(`members/${subject}`), { method: 'PATCH', body })).status).toBe(status)
-    expect((await ben.ask(at(`members/${subject}`), { method: 'DELETE' })).status).toBe(status)
     expect((await ben.ask(at(`permission-overrides/${subject}`), { method: 'PUT', body })).status).toBe(status)
   }
+  expect((await ben.ask(at(`members/${annId}`), { method: 'DELETE' })).status).toBe(400)
   expect((await ben.ask(at('transfer-owner'), { method: 'POST', body: { targetUserId: benId } })).status).toBe(403)
 })
 
-it('hands a folder over whole, with its tags, files and links', async () => {
+it('hands a folder over with its tags and files, and nothing stays open in the receiver’s name', async () => {
   const tag = await post<Tag>(ann, '/tags', { name: 'spring' })
   await post(ann, `/tags/note/${inside.id}/tag/${tag.id}`)
   await post(ann, `/tags/note/${beside.id}/tag/${tag.id}`)
@@ -119,6 +119,11 @@ it('hands a folder over whole, with its tags, files and links', async () => {
     ann.ask<{ detachedFromParent: boolean }>(at('transfer-owner'), { method: 'POST', body: { targetUserId } })
   expect((await transfer(benId)).status).toBe(400)
   await post(ann, at('members'), { userId: benId, role: 'viewer' })
+  const cidId = await idOf(cid)
+  const node = `/knowledge-tree/nodes/notebook:${folder.id}/permissions`
+  await ann.ask(node, { method: 'PUT', body: { subject: cidId, rolePreset: 'admin' } })
+  const { token } = await invite()
+  expect((await cid.ask(at('publication'), { method: 'PUT', body: open })).status).toBe(200)
   expect((await transfer(benId)).body).toEqual({ detachedFromParent: true })
 
   const note = (await ben.ask<Note>(`/notes/${inside.id}`)).body
@@ -127,8 +132,30 @@ it('hands a folder over whole, with its tags, files and links', async () => {
   expect((await ann.ask<Note>(`/notes/${beside.id}`)).body.tags).toMatchObject([{ id: tag.id }])
   expect((await ann.ask<Note>(`/notes/${inside.id}`)).body.permission).toBe('write')
   expect((await ann.ask(at('share-link'))).status).toBe(403)
-  expect((await server.visitor().ask(`/shared/${link.shareToken}`)).status).toBe(200)
   expect(await statusOf(ben, beside)).toBe(404)
+
+  const index = (await server.visitor().ask<PublicNotebookSummary[]>('/shared/notebook-public/index')).body
+  expect(index.filter(({ ownerUsername }) => ownerUsername === `ben${turn}`)).toEqual([])
+  expect((await server.visitor().ask(`/shared/${link.shareToken}`)).status).toBe(404)
+  expect((await joinBy(await server.register(`dan${turn}`), token)).status).toBe(404)
+  expect((await cid.ask(at('publication'), { method: 'PUT', body: open })).status).toBe(403)
+})
+
+it('lets people leave what they were added to unasked, and nobody gains by it', async () => {
+  const leave = (visitor: Visitor, id: string) => visitor.ask(at(`members/${id}`), { method: 'DELETE' })
+  await post(ann, at('members'), { userId: benId, role: 'viewer' })
+  expect([(await leave(ben, benId)).status, await statusOf(ben, inside)]).toEqual([200, 404])
+  expect((await ben.ask<Notebook[]>('/notebooks/shared-with-me')).body).toEqual([])
+
+  // A rule for one person outlives their leaving.
+  const cidId = await idOf(cid)
+  const rule = { permission: 'read', allowDownload: true, allowReshare: false }
+  await ann.ask(at(`permission-overrides/${cidId}`), { method: 'PUT', body: rule })
+  const node = `/knowledge-tree/nodes/notebook:${folder.id}/permissions`
+  expect((await cid.ask(`${node}/${cidId}`, { method: 'DELETE' })).status).toBe(200)
+  const { token } = await invite()
+  expect([(await joinBy(cid, token)).status, await statusOf(cid, inside)]).toEqual([409, 404])
+  expect((await leave(ann, await idOf(ann))).status).toBe(403)
 })
 
 // Publications

@@ -1,5 +1,6 @@
 import type { Database } from './db'
 import { thingsWithFile } from './fileUses'
+import { endedPublication } from './publications'
 
 /** Whose rows change hands. A step reads only the names of its own event. */
 interface Parties {
@@ -39,12 +40,19 @@ const content = (table: string): Fate => ({
 
 const personal: Fate = { workspaceDeleted: byItself, accountDeleted: byItself, handedOver: byItself }
 
-/** Whatever opened a workspace's folders to others ends with the workspace. */
-const ofFolders = (table: string): Fate => ({
+/**
+ * Whatever opened a workspace's folders to others ends with the workspace. It also ends where the folder would now be
+ * public, or invite people, in the receiver's name.
+ */
+const ofFolders = (table: string, end: string): Fate => ({
   workspaceDeleted: `DELETE FROM ${table}
     WHERE notebookId IN (SELECT id FROM notebooks WHERE workspaceId = @workspace)`,
   accountDeleted: byItself,
-  handedOver: `UPDATE ${table} SET userId = @receiver WHERE userId = @user`,
+  handedOver: `
+    ${end} WHERE notebookId IN (
+      SELECT id FROM notebooks WHERE (userId = @user AND workspaceId IS NULL)
+        OR workspaceId IN (SELECT workspaceId FROM workspace_members WHERE userId = @user AND role = 'owner'));
+    UPDATE ${table} SET userId = @receiver WHERE userId = @user`,
 })
 
 /** What somebody said beside others' notes stays, under the name it was said with. */
@@ -56,6 +64,8 @@ const keepName = `UPDATE note_comments SET userId = NULL,
  * stands before those that its rows point to.
  */
 export const ownedTables: Readonly<Record<string, Fate>> = {
+  notebook_invitations: ofFolders('notebook_invitations', 'DELETE FROM notebook_invitations'),
+  notebook_publications: ofFolders('notebook_publications', `UPDATE notebook_publications SET ${endedPublication}`),
   workspace_members: {
     ...personal,
     handedOver: `
@@ -79,8 +89,6 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
   sign_in_places: personal,
   note_comments: { workspaceDeleted: byItself, accountDeleted: keepName, handedOver: keepName },
   note_shares: { ...personal, handedOver: 'UPDATE note_shares SET userId = @receiver WHERE userId = @user' },
-  notebook_invitations: ofFolders('notebook_invitations'),
-  notebook_publications: ofFolders('notebook_publications'),
   notes: content('notes'),
   notebooks: content('notebooks'),
   tasks: content('tasks'),

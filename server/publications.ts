@@ -43,6 +43,9 @@ const keyDays = 7
 export const needsSecret = ({ accessMode }: Pick<StoredPublication, 'accessMode'>) =>
   accessMode === 'code' || accessMode === 'password'
 
+/** As SQL, for a publication that goes with its notebook to `@receiver`, who knows neither its address nor its secret. */
+export const endedPublication = 'isActive = 0, userId = @receiver, secretHash = NULL, seal = lower(hex(randomblob(9)))'
+
 /** What somebody may do in the notebook who joins it from its public page. */
 export function joinedRight({ permission, allowEdit, allowComment }: StoredPublication): Right {
   if (permission === 'write' && allowEdit) return 'write'

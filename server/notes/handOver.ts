@@ -1,4 +1,5 @@
 import type { Database } from '../db'
+import { endedPublication } from '../publications'
 import type { StoredNotebook } from './folders'
 import { findOrMakeTag } from './tags'
 import { serverTimestamp } from './time'
@@ -6,7 +7,8 @@ import { placeNode, splitNodeKey, subtree } from './tree'
 
 /**
  * Inside a transaction. The folder and all below it, also what is in the recycle bin, go to another user's personal space
- * with their tags, files, links and publications. The old owner stays as somebody who may write.
+ * with their tags and files. Whatever opened them to others ends, since the receiver now answers for it, and nobody but
+ * them manages the folder: the old owner, too, stays as somebody who may write.
  */
 export function handOverNotebook(db: Database, notebook: StoredNotebook, receiver: string) {
   const owner = notebook.userId
@@ -34,14 +36,16 @@ export function handOverNotebook(db: Database, notebook: StoredNotebook, receive
      WHERE id = @id`,
   )
   run(`UPDATE attachments SET userId = @receiver, folderId = NULL WHERE userId = @owner AND noteId ${among('notes')}`)
-  run(`UPDATE note_shares SET userId = @receiver WHERE userId = @owner AND noteId ${among('notes')}`)
-  for (const table of ['notebook_invitations', 'notebook_publications'])
-    run(`UPDATE ${table} SET userId = @receiver WHERE userId = @owner AND notebookId ${among('notebooks')}`)
+  run(`DELETE FROM note_shares WHERE noteId ${among('notes')}`)
+  run(`DELETE FROM notebook_invitations WHERE notebookId ${among('notebooks')}`)
+  // What guests said there hangs on the publication.
+  run(`UPDATE notebook_publications SET ${endedPublication} WHERE notebookId ${among('notebooks')}`)
   // A journal is a day of its owner's own.
   run(`DELETE FROM journals WHERE noteId ${among('notes')}`)
   run(`DELETE FROM journal_folders WHERE notebookId ${among('notebooks')}`)
   run(`DELETE FROM journal_old_folders WHERE notebookId ${among('notebooks')}`)
   run(`DELETE FROM node_grants WHERE userId IN (@receiver, @owner) AND node ${among('nodes')}`)
+  run(`UPDATE node_grants SET right = 'maintain' WHERE right = 'manage' AND node ${among('nodes')}`)
   db.prepare("INSERT INTO node_grants (node, userId, kind, right, createdAt) VALUES (?, ?, 'member', 'write', ?)").run(
     notebook.node,
     owner,

@@ -1,10 +1,11 @@
 import type { NotebookMember } from '@/api/routes/sharing'
-import { holds, type Right } from '../access'
+import { holds, type Right, type Thing } from '../access'
 import type { SignedInUser } from '../auth'
 import { invalid, Refusal } from '../refusal'
 import type { Services } from '../services'
 import type { StoredNotebook } from './folders'
 import { serverTimestamp } from './time'
+import { type NodeKey, subtree } from './tree'
 
 /** How somebody came in by themselves. */
 export type JoinSource = 'invite_link' | 'publication'
@@ -55,9 +56,19 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
   function refuseSubject(user: SignedInUser, subject: string, notebook: StoredNotebook) {
     if (subject === ownerOf(notebook))
       throw invalid('The owner holds every right already.', '所有者已拥有全部权限', 'OWNER_ROLE_FIXED')
-    if (subject !== user.id) return
-    const said = { en: 'You cannot change your own permissions.', zh: '不能修改自己的权限' }
-    throw new Refusal(403, 'OWN_PERMISSION', said)
+    if (subject === user.id) throw notOneself()
+  }
+
+  /**
+   * Inside a transaction. Out of what others shared, with all below it. A rule that was set for this very user then shuts
+   * them out: it still holds when they join again.
+   */
+  function leave(user: SignedInUser, shared: Thing & { node: NodeKey }) {
+    if (access.sharedRoot(user, shared) !== shared.node) throw notOneself()
+    const given = [user.id, JSON.stringify(subtree(db, shared.node))]
+    const where = 'userId = ? AND node IN (SELECT value FROM json_each(?))'
+    db.prepare(`DELETE FROM node_grants WHERE kind = 'member' AND ${where}`).run(given)
+    db.prepare(`UPDATE node_grants SET right = 'none' WHERE kind = 'override' AND ${where}`).run(given)
   }
 
   /**
@@ -97,5 +108,12 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
 
   const tell = (userIds: readonly string[]) => userIds.forEach(realtime.publishRightsChanged)
 
-  return { ownerOf, ownerNames, list, refuseSubject, join, removeJoined, tell }
+  return { ownerOf, ownerNames, list, refuseSubject, leave, join, removeJoined, tell }
+}
+
+export function notOneself(): Refusal {
+  return new Refusal(403, 'OWN_PERMISSION', {
+    en: 'You cannot change your own permissions.',
+    zh: '不能修改自己的权限',
+  })
 }

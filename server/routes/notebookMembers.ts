@@ -101,6 +101,11 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
   app.delete<OneUser>('/notebooks/:id/members/:userId', (request): Done => {
     const user = auth.requireUser(request)
     const { id, userId } = request.params
+    if (userId === user.id) {
+      transaction(() => members.leave(user, library.notebook(user, id, 'read')))
+      members.tell([userId])
+      return { success: true }
+    }
     const notebook = managed(user, id)
     members.refuseSubject(user, userId, notebook)
     const { changes } = db

@@ -4,8 +4,9 @@ import type { Right, Space } from '../access'
 import type { SignedInUser } from '../auth'
 import { inputOf, textOf } from '../input'
 import { createLibrary } from '../notes/library'
+import { createNotebookMembers, notOneself } from '../notes/notebookMembers'
 import { serverTimestamp } from '../notes/time'
-import { invalid, notFound, Refusal } from '../refusal'
+import { invalid, notFound } from '../refusal'
 import type { RouteFamily } from '../services'
 
 type OneNode = { Params: { id: string } }
@@ -25,6 +26,7 @@ export const permissionRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction, realtime } = services
   const library = createLibrary(services)
   const { access } = library
+  const members = createNotebookMembers(services)
 
   /** An e-mail address finds its owner only as a whole: nobody can collect them here. */
   app.get<{ Querystring: { q?: string } }>('/users/search', (request) => {
@@ -81,8 +83,12 @@ export const permissionRoutes: RouteFamily = (app, services) => {
   app.delete<OneMember>('/knowledge-tree/nodes/:id/permissions/:subject', (request) => {
     const user = auth.requireSession(request)
     const { id, subject } = request.params
+    if (subject === user.id) {
+      transaction(() => members.leave(user, library.node(user, id, 'read')))
+      members.tell([subject])
+      return { success: true }
+    }
     const node = library.node(user, id, 'manage')
-    if (subject === user.id) throw notOneself()
     const { changes } = db
       .prepare("DELETE FROM node_grants WHERE node = ? AND userId = ? AND kind = 'member'")
       .run(node.node, subject)
@@ -101,11 +107,4 @@ export const permissionRoutes: RouteFamily = (app, services) => {
 function presetOf(right: Right): NodeRole {
   const presets = Object.entries(rightOfPreset) as [NodeRole, Right][]
   return presets.find(([, given]) => given === right)?.[0] ?? 'readonly'
-}
-
-function notOneself(): Refusal {
-  return new Refusal(403, 'OWN_PERMISSION', {
-    en: 'You cannot change your own permissions.',
-    zh: '不能修改自己的权限',
-  })
 }

@@ -9,6 +9,7 @@ import {
   FolderInput,
   KeyRound,
   Link,
+  LogOut,
   type LucideIcon,
   Pencil,
   Plus,
@@ -65,6 +66,7 @@ const icons: Record<string, LucideIcon> = {
   permissions: Users,
   export_folder: Download,
   export_note: Download,
+  leave: LogOut,
   delete: Trash2,
 }
 
@@ -109,6 +111,7 @@ export function TreeNodeMenuHost({ menu, menuRef, node, onClose, actions }: Tree
     else if (id === 'permissions') actions.setMembersOf(node)
     else if (id === 'folder_password') actions.setPassword({ node, mode: 'manage' })
     else if (id === 'export_folder') void exportFolder(node)
+    else if (id === 'leave') void actions.leave(node)
     else if (id === 'delete') void actions.remove(node)
   }
 

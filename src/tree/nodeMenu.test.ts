@@ -51,6 +51,7 @@ it.each([
     `${open} - create import - rename share_note permissions - export_note - delete`,
   ],
   ['document to read', node('note', {}), note({}), open],
+  ['folder that was shared', { ...node('notebook', {}, 'root'), id: 'root' }, null, 'leave'],
   [
     'own folder',
     node('notebook', all),

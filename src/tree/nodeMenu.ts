@@ -3,7 +3,7 @@ import { type TextIn, t } from '@/i18n'
 import { noteCommandItems } from '@/notes/commands'
 import { exportIdsOfTree } from '@/notes/commands/exports'
 import type { ContextMenuItem } from '@/ui/ContextMenu'
-import type { KnowledgeTreeNode } from './model'
+import { isSharedRoot, type KnowledgeTreeNode } from './model'
 
 const noteCommandsOfTree = ['toggle_pin', 'toggle_favorite', 'toggle_lock', 'convert_format']
 /** Stands for a note that is still loading. */
@@ -53,7 +53,10 @@ export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): C
       canDownload && !isNote && item('export_folder'),
       canDownload && isNote && item('export_note', { children: noteCommandItems(exportIdsOfTree, [note ?? blank]) }),
     ],
-    'sep-delete': [canDelete && item('delete', { danger: true, disabled: isNote && (!note || note.isLocked === 1) })],
+    'sep-delete': [
+      isSharedRoot(node) && item('leave'),
+      canDelete && item('delete', { danger: true, disabled: isNote && (!note || note.isLocked === 1) }),
+    ],
   }
 
   const items: ContextMenuItem[] = []

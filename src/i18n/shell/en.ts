@@ -765,7 +765,12 @@ export const en = {
         permissions: 'Members & rights',
         export_folder: 'Export as Markdown',
         export_note: 'Export',
+        leave: 'Leave',
         delete: 'Move to Trash',
+      },
+      leave: {
+        title: 'Leave "{{title}}"?',
+        text: 'You will no longer see it. Everything in it stays with its owner, who can share it with you again.',
       },
       actionFailed: "That didn't work",
       notAFolder: 'This item is not a folder',

@@ -721,7 +721,12 @@ export const zhCN = {
         permissions: '成员与权限',
         export_folder: '导出目录为 Markdown',
         export_note: '导出',
+        leave: '退出共享',
         delete: '移到回收站',
+      },
+      leave: {
+        title: '退出「{{title}}」？',
+        text: '你将不再看到它。其中的内容都留在所有者那里，所有者可以再次与你共享。',
       },
       actionFailed: '操作失败',
       notAFolder: '该节点不是目录',

@@ -78,8 +78,8 @@ export const notebookTexts = {
   // Another owner
   transfer: ['转交所有者', 'Transfer ownership'],
   transferText: [
-    '接收人将获得当前目录及全部子目录的所有权。你会保留可编辑权限，但不再能管理其他协作者。',
-    'The recipient becomes the owner of this folder and all folders below. You can still edit, but no longer manage collaborators.',
+    '接收人将获得当前目录及全部子目录的所有权。你会保留可编辑权限，但不再能管理其他协作者。分享链接、邀请链接和公开发布将随之失效。',
+    'The recipient becomes the owner of this folder and all folders below. You can still edit, but no longer manage collaborators. Share links, invitations and public pages end.',
   ],
   recipient: ['选择接收人', 'Recipient'],
   confirmTransfer: ['确认转交', 'Transfer'],
