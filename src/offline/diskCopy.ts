@@ -1,4 +1,5 @@
 import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
+import { joinOtherPages } from './page'
 
 /*
  * Local storage is written at once but reaches the disk late: if the browser itself dies, minutes of text are gone. So
@@ -76,6 +77,12 @@ async function writeWaiting(): Promise<void> {
   }
 }
 
+let tellRecovered = () => {}
+/** Local storage holds all that this device has. For whoever sends words that an earlier visit has left. */
+export const recovered = new Promise<void>((resolve) => {
+  tellRecovered = resolve
+})
+
 /** Before anybody reads local storage: brings back what it had lost when the browser died. */
 export async function recoverFromDisk(): Promise<void> {
   let isLate = false
@@ -89,10 +96,11 @@ export async function recoverFromDisk(): Promise<void> {
     if (!isLate) takeOver(newer)
   })
   try {
-    await Promise.race([recovery, patience])
+    await Promise.race([Promise.all([recovery, joinOtherPages()]), patience])
   } catch (error) {
     console.error('[diskCopy] recovery failed:', error)
   }
+  tellRecovered()
 }
 
 type Copy = [key: string, text: string | undefined, time: number]

@@ -64,10 +64,12 @@ export function startOffline(): void {
   on('sorna:token-changed', getOfflineScope)
   getOfflineScope()
   notifyOnForeignChanges()
-  joinOtherPages()
+  void joinOtherPages()
 }
 
 export { learnOwnText, learnServerText, type NotePayload } from './ancestry'
+export { type KeptWords, openShelf, type Shelf } from './cellar'
+export { inOneWindow } from './cellarLock'
 export { changeNoteText } from './changeNoteText'
 export {
   findConflictRecord,
@@ -81,7 +83,7 @@ export {
   conflictCopyTitle,
   hasUnresolvedLocalEdits,
 } from './conflicts/resolve'
-export { recoverFromDisk } from './diskCopy'
+export { recovered, recoverFromDisk } from './diskCopy'
 export {
   clearDraft,
   type DraftText,
@@ -93,6 +95,7 @@ export {
   shouldOfferRestore,
   takeOverDraft,
 } from './drafts'
+export { lendRoom } from './localSpace'
 export { createClientUuid, isOtherPageOpen, pageId } from './page'
 export { enqueueOfflineWrite } from './queue/coalesce'
 export { clearOfflineIdMap } from './queue/idMap'

@@ -11,6 +11,8 @@ export const DRAFT_INDEX_KEY = 'sorna-draft-index'
 /** Beside a draft's slot: the fingerprints that the server has confirmed. Spares writing the text again. */
 export const CONFIRMED_PREFIX = 'sorna-confirmed-draft-'
 export const CONFLICTS_KEY = 'sorna-note-sync-conflicts:v1'
+/** Words of all other rooms (`cellar.ts`). */
+export const CELLAR_PREFIX = 'sorna-kept:v1:'
 
 export function readJson<T>(key: string): T | null {
   try {
@@ -69,6 +71,13 @@ function dropConflictTexts(): void {
   writeKey(CONFLICTS_KEY, JSON.stringify(slim))
 }
 
+const lenders = new Set<() => void>()
+
+/** `lend`: gives up some of what only mirrors the server, when words find no room. */
+export function lendRoom(lend: () => void): void {
+  lenders.add(lend)
+}
+
 /** Stores a text under a key. Throws the storage's own error when there is no room left to make. */
 export function storeText(
   key: string,
@@ -92,6 +101,10 @@ export function storeText(
     // Nothing gained.
   }
   if (attempt()) return
+  for (const lend of lenders) {
+    lend()
+    if (attempt()) return
+  }
 
   const drafts = readDraftIndex()
     .map((slot) => ({ slot, raw: localStorage.getItem(DRAFT_PREFIX + slot) }))

@@ -143,6 +143,7 @@ describe('one writer', () => {
       return undefined
     }
     await page.type(note, 'T1')
+    page.leave()
 
     const next = await openPage()
     const draft = next.loadDraft('n1')!

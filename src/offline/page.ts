@@ -23,8 +23,11 @@ export function formatUuid(bytes: Uint8Array): string {
 /** New with every load, so that a duplicated tab is a page of its own. */
 export const pageId = createClientUuid()
 
+type Greeting = 'opened' | 'present' | 'closed'
+
 type PageMessage =
-  | { kind: 'opened' | 'present' | 'closed'; page: string }
+  /** `hasLock`: the page holds a lock for as long as it lives. */
+  | { kind: Greeting; page: string; hasLock?: boolean }
   | { kind: 'event'; page: string; to: string; name: SornaEvent; detail: unknown }
 
 const others = new Set<string>()
@@ -42,23 +45,74 @@ export function dispatchToPage(page: string | undefined, name: SornaEvent, detai
   else channel?.postMessage({ kind: 'event', page: pageId, to: page, name, detail } satisfies PageMessage)
 }
 
-export function joinOtherPages(): void {
-  if (channel || typeof BroadcastChannel === 'undefined') return
+const LOCK_PREFIX = 'sorna-page:'
+/** Browsers lend locks to safe pages alone. */
+const locks = typeof navigator === 'undefined' ? undefined : (navigator as { locks?: LockManager }).locks
+let release: (() => void) | undefined
+
+let joining: Promise<void> | undefined
+
+/** Settles once the pages are known that were there before. */
+export function joinOtherPages(): Promise<void> {
+  joining ??= join()
+  return joining
+}
+
+async function join(): Promise<void> {
+  if (typeof BroadcastChannel === 'undefined') return
   const joined = new BroadcastChannel('sorna-offline-pages')
   channel = joined
-  const say = (kind: 'opened' | 'present' | 'closed') =>
-    joined.postMessage({ kind, page: pageId } satisfies PageMessage)
+  const say = (kind: Greeting) =>
+    joined.postMessage({ kind, page: pageId, hasLock: release !== undefined } satisfies PageMessage)
   joined.onmessage = ({ data }: MessageEvent<PageMessage>) => {
     if (data.kind === 'closed') {
       others.delete(data.page)
       return
     }
-    others.add(data.page)
+    meet(data.page, 'hasLock' in data && data.hasLock === true)
     if (data.kind === 'opened') say('present')
     if (data.kind === 'event' && data.to === pageId) dispatchToPage(pageId, data.name, data.detail)
   }
-  say('opened')
-  window.addEventListener('pagehide', () => say('closed'))
+  const open = async () => {
+    await holdOwnLock()
+    say('opened')
+  }
+  window.addEventListener('pagehide', () => {
+    say('closed')
+    release?.()
+    release = undefined
+  })
   // Back from the browser's page cache: the others think this page gone.
-  window.addEventListener('pageshow', (event) => event.persisted && say('opened'))
+  window.addEventListener('pageshow', (event) => event.persisted && void open())
+  await open()
+  for (const { name = '' } of (await locks?.query())?.held ?? []) {
+    const page = name.slice(LOCK_PREFIX.length)
+    if (name.startsWith(LOCK_PREFIX) && page !== pageId) meet(page, true)
+  }
+}
+
+const watched = new Set<string>()
+
+function meet(page: string, hasLock: boolean): void {
+  others.add(page)
+  if (!hasLock || watched.has(page)) return
+  watched.add(page)
+  // A page that crashes can't say goodbye, but its lock falls.
+  void locks?.request(LOCK_PREFIX + page, () => {
+    others.delete(page)
+    watched.delete(page)
+  })
+}
+
+/** Resolves once this page has it; it stays until the page goes. */
+function holdOwnLock(): Promise<void> {
+  return new Promise((resolve) => {
+    if (!locks) return resolve()
+    const hold = () =>
+      new Promise<void>((end) => {
+        release = end
+        resolve()
+      })
+    locks.request(LOCK_PREFIX + pageId, hold).catch(() => resolve())
+  })
 }

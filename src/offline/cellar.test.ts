@@ -1,0 +1,78 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { closeAllPages, openPage, signIn } from './testBench'
+
+beforeEach(() => signIn('u1'))
+afterEach(() => {
+  closeAllPages()
+  vi.unstubAllGlobals()
+  vi.restoreAllMocks()
+})
+
+const shelfOf = (page: Awaited<ReturnType<typeof openPage>>) => page.openShelf<{ text: string }>('moments')
+const textsOf = (records: { words: { text: string } }[]) => records.map(({ words }) => words.text)
+
+it('windows keep apart what they write of one thing, and the next one finds what a closed one left', async () => {
+  const first = await openPage()
+  const second = await openPage()
+  shelfOf(first).keep('personal', { text: 'of the first' })
+  shelfOf(second).keep('personal', { text: 'of the second' })
+  await vi.waitFor(() => expect(shelfOf(second).listLeft()).toEqual([]))
+  first.leave()
+  await vi.waitFor(() => expect(textsOf(shelfOf(second).listLeft('personal'))).toEqual(['of the first']))
+  const [left] = shelfOf(second).listLeft()
+  // Its own words aren't written over.
+  expect(shelfOf(second).takeOver(left!)).toBe(false)
+  shelfOf(second).drop('personal')
+  expect(shelfOf(second).takeOver(left!)).toBe(true)
+  expect([shelfOf(second).read('personal'), shelfOf(second).list()]).toMatchObject([
+    { text: 'of the first' },
+    [{ page: second.pageId }],
+  ])
+  signIn('u2')
+  expect(shelfOf(second).list()).toEqual([])
+})
+
+it('words outlive a browser that dies before its local storage is on the disk', async () => {
+  const page = await openPage()
+  shelfOf(page).keep('a', { text: 'typed' })
+  await vi.waitFor(async () => {
+    localStorage.clear()
+    signIn('u1')
+    expect(textsOf(shelfOf(await openPage()).list('a'))).toEqual(['typed'])
+  })
+})
+
+it('a file stays as long as its thing has words', async () => {
+  const shelf = shelfOf(await openPage())
+  expect(await shelf.keepFile('a', 'photo', new Blob(['pixels']))).toBe(true)
+  shelf.keep('a', { text: 'with a photo' })
+  expect(await shelf.readFile('a', 'photo')).not.toBeNull()
+  shelf.drop('a')
+  await vi.waitFor(async () => expect(await shelf.readFile('a', 'photo')).toBeNull())
+})
+
+it('on a full device, mirrors of the server make room for words', async () => {
+  const page = await openPage()
+  localStorage.setItem('mirror', 'x'.repeat(1000))
+  page.lendRoom(() => localStorage.removeItem('mirror'))
+  const store = Storage.prototype.setItem
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, value) {
+    if (localStorage.getItem('mirror')) throw new DOMException('full', 'QuotaExceededError')
+    store.call(this, key, value)
+  })
+  expect(shelfOf(page).keep('a', { text: 'kept' })).toBe(true)
+})
+
+it('without locks of the browser, windows still take turns', async () => {
+  const pages = [await openPage(), await openPage()]
+  let inside = 0
+  let most = 0
+  const work = async () => {
+    inside += 1
+    most = Math.max(most, inside)
+    await new Promise((resolve) => setTimeout(resolve, 20))
+    inside -= 1
+  }
+  await Promise.all(pages.flatMap((page) => [page.inOneWindow('sending', work), page.inOneWindow('sending', work)]))
+  expect(most).toBe(1)
+})

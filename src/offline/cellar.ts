@@ -1,0 +1,113 @@
+import { dropCellarFiles, keepCellarFile, readCellarFile } from './cellarFiles'
+import { CELLAR_PREFIX, removeKey, storeText } from './localSpace'
+import { isOtherPageOpen, pageId } from './page'
+import { getOfflineScope } from './scope'
+
+/*
+ * "Keep this on the device": where every room puts words that the server hasn't got. A record is what one window has
+ * written about one thing, so that windows never write over each other. It is in local storage before `keep` returns,
+ * and a moment later where it outlives the browser's death.
+ */
+
+/** `Words`: whatever JSON can hold. */
+export interface KeptWords<Words> {
+  id: string
+  words: Words
+  /** The window that wrote them. */
+  page: string
+  keptAt: number
+}
+
+export interface Shelf<Words> {
+  /** This window's words of the thing, in place of its former ones. `false`: the device has no room, those stay. */
+  keep(id: string, words: Words): boolean
+  /** What this window has kept of the thing. */
+  read(id: string): Words | null
+  /** What all windows have kept, the oldest first. */
+  list(id?: string): KeptWords<Words>[]
+  /** Only what no open window looks after: whoever comes next sends it, or offers it. */
+  listLeft(id?: string): KeptWords<Words>[]
+  /** A record that was left is this window's from here on. `false`: it stays, since this window has words of its own. */
+  takeOver(record: KeptWords<Words>): boolean
+  /** To be called once the words are elsewhere. Without a record, this window's own go. */
+  drop(id: string, record?: KeptWords<Words>): void
+
+  /** Pictures and other files that belong to the thing go with its last record. Keep the file first, then the words. */
+  keepFile(id: string, name: string, file: Blob): Promise<boolean>
+  readFile(id: string, name: string): Promise<Blob | null>
+}
+
+const read = new Map<string, { raw: string; record: unknown }>()
+
+/** `name`: one for each kind of thing. `scope`: for work that may outlive the session in which it began. */
+export function openShelf<Words>(name: string, scope: () => string = getOfflineScope): Shelf<Words> {
+  const prefix = () => `${CELLAR_PREFIX}${name}:${scope()}:`
+  const thing = (id: string) => `${prefix()}${encodeURIComponent(id)}:`
+
+  function readKey(key: string): KeptWords<Words> | null {
+    const raw = localStorage.getItem(key)
+    if (raw === null) return null
+    const known = read.get(key)
+    if (known?.raw === raw) return known.record as KeptWords<Words>
+    const [id = '', page = ''] = key.slice(prefix().length).split(':')
+    const record = { ...JSON.parse(raw), id: decodeURIComponent(id), page } as KeptWords<Words>
+    read.set(key, { raw, record })
+    return record
+  }
+
+  function list(id?: string): KeptWords<Words>[] {
+    const start = id === undefined ? prefix() : thing(id)
+    try {
+      const keys = Object.keys(localStorage).filter((key) => key.startsWith(start))
+      return keys
+        .flatMap((key) => {
+          try {
+            return readKey(key) ?? []
+          } catch {
+            return [] // Not ours: whoever wrote it may still read it.
+          }
+        })
+        .sort((a, b) => a.keptAt - b.keptAt)
+    } catch {
+      return [] // Unavailable storage holds none.
+    }
+  }
+
+  const isLeft = ({ page }: KeptWords<Words>) => page !== pageId && !isOtherPageOpen(page)
+
+  function keep(id: string, words: Words, keptAt = Date.now()): boolean {
+    try {
+      storeText(thing(id) + pageId, JSON.stringify({ words, keptAt }))
+      return true
+    } catch (error) {
+      console.error(`[cellar] ${name}: no room`, error)
+      return false
+    }
+  }
+
+  function remove(id: string, page: string): void {
+    const key = thing(id) + page
+    removeKey(key)
+    read.delete(key)
+  }
+
+  return {
+    keep,
+    read: (id) => list(id).find(({ page }) => page === pageId)?.words ?? null,
+    list,
+    listLeft: (id) => list(id).filter(isLeft),
+    takeOver(record) {
+      if (record.page === pageId) return true
+      if (localStorage.getItem(thing(record.id) + pageId) !== null) return false
+      if (!keep(record.id, record.words, record.keptAt)) return false
+      remove(record.id, record.page)
+      return true
+    },
+    drop(id, record) {
+      remove(id, record?.page ?? pageId)
+      if (list(id).length === 0) void dropCellarFiles(thing(id))
+    },
+    keepFile: (id, file, blob) => keepCellarFile(thing(id) + file, blob),
+    readFile: (id, file) => readCellarFile(thing(id) + file),
+  }
+}

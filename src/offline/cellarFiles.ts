@@ -1,0 +1,78 @@
+import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
+import { CELLAR_PREFIX } from './localSpace'
+
+/*
+ * Files beside the words of the cellar: a photo that waits for the server with its moment. Their keys begin with that of
+ * their thing.
+ */
+
+interface FilesSchema extends DBSchema {
+  files: { key: string; value: { file: Blob; keptAt: number } }
+}
+
+/** Stands in local storage while there may be files, so that words without any needn't ask. */
+const FILES_KEY = 'sorna-kept-files'
+/** A file is kept before the words that name it. One that still has none by then never gets any. */
+const ORPHAN_MS = 24 * 60 * 60 * 1000
+
+let opening: Promise<IDBPDatabase<FilesSchema>> | null = null
+
+function openFiles(): Promise<IDBPDatabase<FilesSchema>> {
+  const forget = () => {
+    opening = null
+  }
+  opening ??= openDB<FilesSchema>('sorna-kept-files', 1, {
+    upgrade: (db) => void db.createObjectStore('files'),
+    terminated: forget,
+  }).then(async (db) => {
+    await removeOrphans(db)
+    return db
+  })
+  opening.catch(forget)
+  return opening
+}
+
+async function removeOrphans(db: IDBPDatabase<FilesSchema>): Promise<void> {
+  const things = new Set(
+    Object.keys(localStorage)
+      .filter((key) => key.startsWith(CELLAR_PREFIX))
+      .map(thingOf),
+  )
+  for (const key of await db.getAllKeys('files')) {
+    if (things.has(thingOf(key))) continue
+    const kept = await db.get('files', key)
+    if (kept && Date.now() - kept.keptAt > ORPHAN_MS) await db.delete('files', key)
+  }
+}
+
+const thingOf = (key: string) => key.slice(0, key.lastIndexOf(':') + 1)
+
+/** `false`: the device has no room. */
+export async function keepCellarFile(key: string, file: Blob): Promise<boolean> {
+  try {
+    localStorage.setItem(FILES_KEY, '1')
+    const db = await openFiles()
+    const transaction = db.transaction('files', 'readwrite', { durability: 'strict' })
+    await Promise.all([transaction.store.put({ file, keptAt: Date.now() }, key), transaction.done])
+    return true
+  } catch (error) {
+    console.error('[cellar] file not kept:', error)
+    return false
+  }
+}
+
+export async function readCellarFile(key: string): Promise<Blob | null> {
+  const db = await openFiles()
+  return (await db.get('files', key))?.file ?? null
+}
+
+export async function dropCellarFiles(thing: string): Promise<void> {
+  try {
+    if (localStorage.getItem(FILES_KEY) === null) return
+    const db = await openFiles()
+    await db.delete('files', IDBKeyRange.bound(thing, `${thing}\uffff`))
+    if ((await db.count('files')) === 0) localStorage.removeItem(FILES_KEY)
+  } catch {
+    // Without their words, they go at a later start.
+  }
+}

@@ -1,0 +1,48 @@
+import { areOthersOpen, createClientUuid, isOtherPageOpen, pageId } from './page'
+
+/** A window that has crashed without a word gives way after this long. */
+const LEASE_MS = 90_000
+/** By then, a claim of another window has come over. */
+const CLAIM_MS = 50
+
+const wait = (milliseconds: number) => new Promise<void>((resolve) => setTimeout(resolve, milliseconds))
+
+/** One window at a time: the others wait, then look what is left to do. */
+export function inOneWindow<T>(name: string, work: () => Promise<T>): Promise<T> {
+  const locks = typeof navigator === 'undefined' ? undefined : (navigator as { locks?: LockManager }).locks
+  return locks ? (locks.request(name, work) as Promise<T>) : withLease(`sorna-lock:${name}`, work)
+}
+
+/** For pages on plain http, to which browsers lend no locks. */
+async function withLease<T>(key: string, work: () => Promise<T>): Promise<T> {
+  const claim = createClientUuid()
+  const holder = () => {
+    const [held, page, until] = (localStorage.getItem(key) ?? '').split(' ')
+    const isAlive = Number(until) > Date.now() && (page === pageId || isOtherPageOpen(page))
+    return isAlive ? held : undefined
+  }
+  const renew = () => {
+    try {
+      localStorage.setItem(key, `${claim} ${pageId} ${Date.now() + LEASE_MS}`)
+      return true
+    } catch {
+      return false
+    }
+  }
+  while (holder() !== claim) {
+    if (holder() !== undefined) {
+      await wait(4 * CLAIM_MS)
+      continue
+    }
+    // On a full device the work matters more.
+    if (!renew() || !areOthersOpen()) break
+    await wait(CLAIM_MS)
+  }
+  const renewing = setInterval(renew, LEASE_MS / 3)
+  try {
+    return await work()
+  } finally {
+    clearInterval(renewing)
+    if (holder() === claim) localStorage.removeItem(key)
+  }
+}
