@@ -52,20 +52,19 @@ export function findCodeRanges(text: string): CodeRange[] {
       const rest = line.slice(marks.length).trimStart()
       const opened = openingFence(rest)
       if (opened && !(opened.character === '`' && rest.slice(opened.length).includes('`'))) {
-        ranges.push(...findCodeSpans(text, proseStart, lineStart))
+        addCodeSpans(ranges, text, proseStart, lineStart)
         fence = { ...opened, from: lineStart, quoted: marks.includes('>') }
       }
     }
     lineStart = nextLine
   }
   if (fence) ranges.push({ from: fence.from, to: text.length, kind: 'block' })
-  else ranges.push(...findCodeSpans(text, proseStart, text.length))
+  else addCodeSpans(ranges, text, proseStart, text.length)
   return ranges
 }
 
 /** A run of backticks, closed by the next run of the same length within the paragraph. */
-function findCodeSpans(text: string, from: number, to: number): CodeRange[] {
-  const ranges: CodeRange[] = []
+function addCodeSpans(ranges: CodeRange[], text: string, from: number, to: number) {
   let paragraphStart = from
   for (const paragraph of text.slice(from, to).split(/(?<=\n)(?=[ \t]*\r?\n)/)) {
     const runs = [...paragraph.matchAll(/`+/g)]
@@ -92,7 +91,6 @@ function findCodeSpans(text: string, from: number, to: number): CodeRange[] {
     }
     paragraphStart += paragraph.length
   }
-  return ranges
 }
 
 function backslashesBefore(text: string, position: number): number {

@@ -3,6 +3,7 @@ import type { NoteHeading } from '@/api/routes/notes'
 import { sliceText } from '@/lib/sliceText'
 import { findCodeRanges } from './codeRanges'
 import type { RichTextDocument, RichTextNode } from './formats'
+import { LABEL, TARGET } from './markdownToPlainText'
 
 /** Where a note can be cut at its headings. The dialog that offers it and the server that does it cut at the same places. */
 
@@ -35,7 +36,11 @@ interface SectionHeading {
 }
 
 const longestTitle = 200
-const blockMarker = /\s+\^blk_[\w-]{6,}\s*$/
+/** Begins before all blanks: from each of them anew, a long row would take minutes. */
+const blockMarker = /(?<!\s)\s+\^blk_[\w-]{6,}\s*$/
+const closingMarks = /(?<!\s)\s+#+\s*$/
+const pictures = new RegExp(`!${LABEL}${TARGET}`, 'g')
+const links = new RegExp(LABEL + TARGET, 'g')
 
 const numbered = (number: number) => `第 ${number} 节`
 
@@ -152,9 +157,9 @@ export function listMarkdownHeadings(text: string): SectionHeading[] {
 export function cleanSectionHeadingTitle(heading: string): string {
   const words = heading
     .replace(blockMarker, '')
-    .replace(/\s+#+\s*$/, '')
-    .replace(/!\[([^\]]*)\]\([^)]*\)/g, '$1')
-    .replace(/\[([^\]]*)\]\([^)]*\)/g, '$1')
+    .replace(closingMarks, '')
+    .replace(pictures, '$1')
+    .replace(links, '$1')
     .replace(/[`*~]|(?<![\p{L}\p{N}])_+|_+(?![\p{L}\p{N}])/gu, '')
   return onOneLine(words)
 }

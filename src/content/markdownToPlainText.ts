@@ -7,8 +7,8 @@ import { noteTags } from './noteTags'
  * Each of these patterns gives up at the next mark of its own kind, so that none runs over the whole text from each. Long
  * stretches go by a single class: a choice for each character would run out of stack within a picture's data.
  */
-const LABEL = String.raw`\[([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]`
-const TARGET = String.raw`\([^()\n]*(?:\([^()\n]*\)[^()\n]*)*\)`
+export const LABEL = String.raw`\[([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]`
+export const TARGET = String.raw`\([^()\n]*(?:\([^()\n]*\)[^()\n]*)*\)`
 /** Text between two marks that touch it, within one paragraph. */
 const marked = (mark: string, inner: string) =>
   `${mark}(?=[^\\s${inner}])([^${inner}\\n]*(?:\\n(?![ \\t]*\\n)[^${inner}\\n]*)*[^\\s${inner}])${mark}`

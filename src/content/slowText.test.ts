@@ -1,9 +1,11 @@
 import { expect, test } from 'vitest'
+import { listHeadings } from './headingSections'
 import { scanMarkdownHeadings } from './markdownBlocks'
 import { markdownToHtml } from './markdownToHtml'
 import { markdownToPlainText } from './markdownToPlainText'
 import { listMarkdownBlocks } from './noteBlocks'
 
+const listMarkdownHeadings = (text: string) => listHeadings(text, 'markdown')
 const note = 'note:0a1b2c3d-1111-4222-8333-444455556666'
 
 /** One note must not keep the server from everybody else. A search that starts again at each mark takes minutes here. */
@@ -16,11 +18,18 @@ test.each([
   ['note links without an end', `[[${note}|`],
   ['comments without an end', '<!-- '],
   ['emphasis without an end', 'a* '],
+  ['code spans', '` '],
   ['quotes within each other', '> '],
   ['parentheses behind an address', ')'],
 ])('a million characters of %s are read at once', (_, unit) => {
   const text = `# A https://a.b/c${unit.repeat(1_000_000 / unit.length)}b ^blk_000001`
-  for (const read of [markdownToPlainText, listMarkdownBlocks, scanMarkdownHeadings, markdownToHtml]) {
+  for (const read of [
+    markdownToPlainText,
+    listMarkdownBlocks,
+    scanMarkdownHeadings,
+    listMarkdownHeadings,
+    markdownToHtml,
+  ]) {
     const start = performance.now()
     read(text)
     expect(performance.now() - start, read.name).toBeLessThan(3000)
