@@ -1,7 +1,10 @@
 import {
-  copyFileSync,
+  chmodSync,
+  closeSync,
   existsSync,
+  fsyncSync,
   mkdirSync,
+  openSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -75,25 +78,38 @@ function putAside(database: string, place: string | null) {
     rmSync(database)
     return
   }
-  // What the last minutes wrote may still stand beside the file.
+  const copy = `${place}.part`
   const db = new SqliteDatabase(database)
-  db.pragma('wal_checkpoint(TRUNCATE)')
-  db.pragma('journal_mode = DELETE')
-  db.close()
   try {
-    renameSync(database, place)
-  } catch {
-    // The backups lie on another disk, or it is gone: then the old database stays beside the new one.
+    // Sessions live on in the new one. No backup holds any, nor what is left of them between its pages.
+    db.exec('DELETE FROM sessions')
+    rmSync(copy, { force: true })
+    db.prepare('VACUUM INTO ?').run(copy)
+    chmodSync(copy, 0o600)
+    storeSafely(copy)
+    renameSync(copy, place)
+    db.close()
+    rmSync(database)
+  } catch (error) {
+    // Too little room for a copy: then it goes there itself, or stays beside the new one where the disk is another.
+    db.pragma('wal_checkpoint(TRUNCATE)')
+    db.pragma('journal_mode = DELETE')
+    db.close()
+    rmSync(copy, { force: true })
+    const kept = `${database}.${Date.now()}.bak`
     try {
-      copyFileSync(database, `${place}.part`)
-      renameSync(`${place}.part`, place)
-      rmSync(database)
-    } catch (error) {
-      const kept = `${database}.${Date.now()}.bak`
+      renameSync(database, place)
+    } catch {
       renameSync(database, kept)
       console.error(`The database from before could not be put among the backups, and lies in ${kept}:`, error)
     }
   }
+}
+
+function storeSafely(path: string) {
+  const file = openSync(path, 'r+')
+  fsyncSync(file)
+  closeSync(file)
 }
 
 /** What a folder takes, while others go on writing there. */

@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, mkdirSync, readdirSync, renameSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import SqliteDatabase from 'better-sqlite3'
@@ -10,6 +10,7 @@ import type { BackupEntry, BackupRestorePlan } from '@/api/routes/admin'
 import { defaultAdminPassword } from '../services'
 import { startTestServer, type Visitor } from '../testServer'
 import { encode, openNote } from '../testSharedNotes'
+import { openZip } from '../zip'
 
 type Server = Awaited<ReturnType<typeof startTestServer>>
 
@@ -120,6 +121,37 @@ test('yesterday comes back and today after it, pictures included, and nobody has
   const headers = { 'X-Sudo-Token': await sudo() }
   expect((await admin.ask(`/backups/${preRestoreBackup}`, { method: 'DELETE', headers })).status).toBe(200)
   expect(existsSync(join(server.dataFolder, 'files', picture.id.slice(0, 2), picture.id))).toBe(true)
+})
+
+test('no copy of the database signs anybody in, though the key lies beside it', async () => {
+  // Ended ones leave their rows between the others.
+  for (let index = 0; index < 30; index += 1) await server.signIn()
+  const everywhere = async () =>
+    (await admin.ask<{ sessions: { id: string }[] }>('/auth/sessions')).body.sessions.map(({ id }) => id)
+  const ids = await everywhere()
+  const { filename: full } = await work<BackupEntry>('/backups', { type: 'full' })
+  const { filename: small } = await work<BackupEntry>('/backups', { type: 'db-only' })
+  const headers = { 'X-Sudo-Token': await sudo() }
+  const exported = Buffer.from(await (await admin.fetch('/api/data-file/export', { headers })).arrayBuffer())
+  const { preRestoreBackup } = await restore(small)
+  // Whoever is signed in stays so here.
+  expect(await everywhere()).toEqual(ids)
+
+  const inside = await openZip(join(server.dataFolder, 'backups', full))
+  const copies = {
+    full: (await inside.entries.get('sorna-note.db')?.bytes()) ?? Buffer.alloc(0),
+    small: readFileSync(join(server.dataFolder, 'backups', small)),
+    preRestore: readFileSync(join(server.dataFolder, 'backups', preRestoreBackup)),
+    exported,
+  }
+  inside.close()
+  for (const [name, copy] of Object.entries(copies)) {
+    expect(copy.includes('SQLite format 3'), name).toBe(true)
+    expect(
+      ids.filter((id) => copy.includes(id)),
+      name,
+    ).toEqual([])
+  }
 })
 
 test('what is being written is in the backup, and pages that go on writing after its return undo nothing', async () => {

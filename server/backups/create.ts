@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
-import { chmod, readdir, rm, stat } from 'node:fs/promises'
+import { readdir, rm, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import SqliteDatabase from 'better-sqlite3'
 import type { BackupEntry, BackupType } from '@/api/routes/admin'
@@ -8,6 +8,7 @@ import type { OnProgress } from '@/lib/transferProgress'
 import { Refusal } from '../refusal'
 import type { Services } from '../services'
 import { writeZip, type ZipPart } from '../zip'
+import { copyDatabase } from './copyDatabase'
 import { type Inspection, inspectDatabase, rowsOf } from './inspect'
 import {
   type BackupManifest,
@@ -44,8 +45,7 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
       await requireRoom(folder, type)
       onProgress?.({ phase: 'database', current: 0, total: 1, message: '' })
       documents.settle()
-      await db.backup(copy)
-      await chmod(copy, 0o600)
+      await copyDatabase(settings.dataFolder, copy)
       const found = await inspectDatabase(copy, { isCopy: true, isThorough: true })
       const filename = store.nameOf(origin, type)
       if (type === 'full') await writeZip(work, fullParts(copy, found, onProgress))

@@ -7,6 +7,7 @@ import type { FastifyRequest } from 'fastify'
 import type { DataFileInfo } from '@/api/routes/admin'
 import { contentDisposition } from '../attachments'
 import { createBackups } from '../backups/backups'
+import { copyDatabase } from '../backups/copyDatabase'
 import { filesBelow } from '../dataFolder'
 import { createFileHealth } from '../fileHealth'
 import { orphans, usualGrace } from '../fileLibrary'
@@ -88,7 +89,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
     requireSudo(request)
     const copy = join(settings.dataFolder, `.export-${randomUUID()}`)
     services.documents.settle()
-    await db.backup(copy)
+    await copyDatabase(settings.dataFolder, copy)
     const filename = `sorna-note-${new Date().toISOString().replace(/[:.]/g, '-').slice(0, 19)}.data`
     reply.headers({
       'Content-Type': 'application/octet-stream',

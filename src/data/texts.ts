@@ -172,7 +172,7 @@ const zhCN = {
     },
     backup: {
       description:
-        '完整备份包含数据库、附件和字体。建议把备份放在另一块磁盘上（SORNA_BACKUPS），否则一次磁盘故障会同时丢失数据和备份。',
+        '完整备份包含数据库、附件和字体。请像密码一样保管备份：拿到它的人能读到所有人的全部内容。建议把备份放在另一块磁盘上（SORNA_BACKUPS），否则一次磁盘故障会同时丢失数据和备份。',
       createDb: '立即备份（仅数据库）',
       createSuccess: '备份成功：{{filename}}（{{size}}）',
       createFailed: '备份失败：{{error}}',
@@ -586,7 +586,7 @@ const en = {
     },
     backup: {
       description:
-        'A full backup holds the database, all files and fonts. Keep backups on another disk (SORNA_BACKUPS), or one broken disk takes the data and the backups.',
+        'A full backup holds the database, all files and fonts. Guard backups like a password: whoever has one can read everything that everybody wrote. Keep them on another disk (SORNA_BACKUPS), or one broken disk takes the data and the backups.',
       createDb: 'Backup now (DB only)',
       createSuccess: 'Backup created: {{filename}} ({{size}})',
       createFailed: 'Backup failed: {{error}}',

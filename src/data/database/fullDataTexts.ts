@@ -31,8 +31,8 @@ export const texts = {
   import: ['预检并恢复全部数据', 'Check and restore everything'],
   importing: ['正在校验或恢复…', 'Checking or restoring…'],
   rest: [
-    '完整备份不包含缓存、临时文件和历史备份副本。单独的数据库文件和超过 500 MB 的备份可以在「备份」中导入。',
-    'Caches and older backups are left out. A bare database file, and backups above 500 MB, come in through the tab “Backup”.',
+    '请像密码一样保管完整备份。其中不包含缓存、临时文件和历史备份副本。单独的数据库文件和超过 500 MB 的备份可以在「备份」中导入。',
+    'Guard a full backup like a password. Caches and older backups are left out. A bare database file, and backups above 500 MB, come in through the tab “Backup”.',
   ],
   tooLarge: [
     '完整备份文件必须大于 0 且不超过 500.0 MB。更大的备份请在「备份」中导入。',
