@@ -95,6 +95,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
         isComposing: () => isTitleComposing.current,
       },
       emit: (update) => latest.current.onUpdate(update),
+      keep: (update) => latest.current.onKeep?.(update),
       plainText: () => analysis.plainText(),
       onDocumentReplaced: () => {
         analysis.refresh()

@@ -57,6 +57,7 @@ function SavingEditor({ ref, ...inputs }: RichTextEditorInputs) {
     acknowledge: (ack) => editor.current?.acknowledgeSave?.(ack),
   })
   const saveUpdate = useCallback((update: EditorUpdate) => saver.save(update), [saver])
+  const keepUpdate = useCallback((update: EditorUpdate) => saver.keep(update), [saver])
 
   useImperativeHandle(
     ref,
@@ -76,7 +77,7 @@ function SavingEditor({ ref, ...inputs }: RichTextEditorInputs) {
     [saver],
   )
   const { text, road, giveUp } = useNoteSections(note, saver)
-  if (!text) return <TiptapEditor {...inputs} ref={editor} onUpdate={saveUpdate} />
+  if (!text) return <TiptapEditor {...inputs} ref={editor} onUpdate={saveUpdate} onKeep={keepUpdate} />
   return (
     <WindowedEditor
       {...inputs}

@@ -113,7 +113,7 @@ export class NoteSaver {
   save(update: EditorUpdate): Promise<boolean> {
     return new Promise((resolve) => {
       this.wait({ update, settle: [resolve] })
-      if (this.sent) this.keepDraft(this.waiting?.update ?? update)
+      if (this.sent) this.keep(this.waiting?.update ?? update)
       else this.sendNext()
     })
   }
@@ -150,7 +150,7 @@ export class NoteSaver {
 
   watch(update: EditorUpdate): void {
     if (this.known) learnOwnText(this.noteId, this.known.version, update)
-    this.keepDraft(update)
+    this.keep(update)
     this.host?.actions.setSyncStatus('saving')
   }
 
@@ -227,7 +227,7 @@ export class NoteSaver {
 
   private async sendPatch(sent: Waiting, request: BlockPatchRequest): Promise<void> {
     this.sent = sent
-    this.keepDraft(sent.update)
+    this.keep(sent.update)
     learnOwnText(this.noteId, request.expectedNoteVersion, sent.update)
     this.host?.actions.setSyncStatus('saving')
     const sentAt = Date.now()
@@ -247,7 +247,7 @@ export class NoteSaver {
     const { request, update } = this.unanswered as { request: BlockPatchRequest; update: EditorUpdate }
     this.unanswered = null
     this.sent = newest
-    this.keepDraft(newest.update)
+    this.keep(newest.update)
     const sentAt = Date.now() - 1
     try {
       const answer = await this.post(request)
@@ -357,7 +357,7 @@ export class NoteSaver {
   }
 
   /** Until the server has the text, a reload must find it. */
-  private keepDraft({ title, content, contentText = '' }: EditorUpdate): void {
+  keep({ title, content, contentText = '' }: EditorUpdate): void {
     if (content === undefined || !this.known || !this.host) return
     const { editorMode } = this.host.blocks
     const baseVersion = this.known.version

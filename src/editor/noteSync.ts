@@ -7,10 +7,12 @@ import { documentText } from './documentText'
 import { parseRichTextContent } from './parseRichTextContent'
 import {
   type EditorSnapshot,
+  type EditorUpdate,
   type NoteEditorInputs,
   type SaveAcknowledgement,
   shouldPreserveLocalEditor,
 } from './saveContract'
+import { SavePace } from './savePace'
 import { getPendingSaveKind, hasUnsavedTitle, shouldSyncTitleInput } from './titleRules'
 
 export const SAVE_DELAY = 500
@@ -28,6 +30,8 @@ export interface NoteSyncOptions {
   note: Note
   titleField: TitleField
   emit: NoteEditorInputs['onUpdate']
+  /** Stores a text that is still being written on this device. */
+  keep?: NoteEditorInputs['onKeep']
   /** The document's text, however the caller comes by it. */
   plainText(): string
   /** Another document is shown now than the writer's changes led to. */
@@ -35,13 +39,12 @@ export interface NoteSyncOptions {
 }
 
 /**
- * Keeps one editor and the note it is given in step. Whatever is typed leaves as an update, half a second after the last
- * key, and at the latest when the note does; whatever comes back is shown, unless it is the writer's own text on its way
- * round.
+ * Keeps one editor and the note it is given in step. Whatever is typed leaves as an update (see `SavePace`), and at the
+ * latest when the note does; whatever comes back is shown, unless it is the writer's own text on its way round.
  */
 export class NoteSync {
-  /** Runs while the document holds something that was not handed over yet. */
-  private timer: ReturnType<typeof setTimeout> | undefined
+  /** Pending while the document holds something that was not handed over yet. */
+  private readonly pace: SavePace<ReturnType<NoteEditorInputs['onUpdate']>>
   private generation = 0
   private lastEmittedTitle: string
   private lastEmittedContent: string | null = null
@@ -52,6 +55,15 @@ export class NoteSync {
   constructor(private readonly options: NoteSyncOptions) {
     this.note = options.note
     this.lastEmittedTitle = options.note.title
+    const { view } = options.editor
+    this.pace = new SavePace({
+      pause: SAVE_DELAY,
+      saveWithin: Number.POSITIVE_INFINITY,
+      dom: view.dom,
+      isComposing: () => view.composing,
+      keep: () => this.options.keep?.(this.read()),
+      save: () => this.emitContent(),
+    })
   }
 
   get noteId(): string {
@@ -61,32 +73,19 @@ export class NoteSync {
   // The writer's side
 
   documentChanged(): void {
-    clearTimeout(this.timer)
-    this.timer = setTimeout(() => {
-      // An input method isn't done with the text yet, and may end without another change.
-      if (this.options.editor.view.composing) this.documentChanged()
-      else void this.emitContent()
-    }, SAVE_DELAY)
+    this.pace.changed()
   }
 
-  private clearTimer(): void {
-    clearTimeout(this.timer)
-    this.timer = undefined
+  private read(): EditorUpdate & { content: string } {
+    const content = documentText(this.options.editor.state.doc)
+    return { content, contentText: this.options.plainText(), title: this.titleToSave(), _noteId: this.note.id }
   }
 
   private emitContent(): ReturnType<NoteEditorInputs['onUpdate']> {
-    this.clearTimer()
-    const content = documentText(this.options.editor.state.doc)
-    const title = this.titleToSave()
-    this.lastEmittedTitle = title
-    this.lastEmittedContent = content
-    return this.options.emit({
-      content,
-      contentText: this.options.plainText(),
-      title,
-      _noteId: this.note.id,
-      _saveGeneration: ++this.generation,
-    })
+    const update = this.read()
+    this.lastEmittedTitle = update.title
+    this.lastEmittedContent = update.content
+    return this.options.emit({ ...update, _saveGeneration: ++this.generation })
   }
 
   private emitTitle(title: string): void {
@@ -110,27 +109,27 @@ export class NoteSync {
   flush(): void {
     const title = this.titleToSave()
     const kind = getPendingSaveKind({
-      hasPendingContent: this.timer !== undefined,
+      hasPendingContent: this.pace.isPending,
       title,
       noteTitle: this.note.title,
       lastEmittedTitle: this.lastEmittedTitle,
       isTitleComposing: this.options.titleField.isComposing(),
     })
-    if (kind === 'content') void this.emitContent()
+    if (kind === 'content') void this.pace.saveNow()
     if (kind === 'title') this.emitTitle(title)
   }
 
   /** Emits everything, changed or not. Only `true` or nothing from the host means that it is saved. */
   async saveNow(): Promise<boolean> {
     try {
-      return (await this.emitContent()) !== false
+      return (await this.pace.saveNow()) !== false
     } catch {
       return false // The host reports its own failures.
     }
   }
 
   discard(): void {
-    this.clearTimer()
+    this.pace.cancel()
     this.ack = null
     this.lastEmittedContent = null
   }
@@ -191,7 +190,7 @@ export class NoteSync {
 
     // Replacing text under an input method loses what it holds; the writer's text stays, and stays pending.
     if (editor.view.composing) return
-    this.clearTimer()
+    this.pace.cancel()
     this.lastEmittedContent = null
     const document = parseRichTextContent(noteContent, editor.schema)
     if (document.eq(editor.state.doc)) return
@@ -203,5 +202,6 @@ export class NoteSync {
   destroy(): void {
     this.flush()
     this.discard()
+    this.pace.end()
   }
 }

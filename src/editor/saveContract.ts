@@ -77,6 +77,8 @@ export interface NoteEditorInputs {
   /** Resolves to `false` when the text is not confirmed: neither stored by the server nor known to be kept. */
   // biome-ignore lint/suspicious/noConfusingVoidType: callers that only listen return nothing
   onUpdate(update: EditorUpdate): void | Promise<void | boolean>
+  /** A text that is still being written: until its update comes, it has to outlive this page. */
+  onKeep?(update: EditorUpdate): void
   /** A pause in typing the title, which is sent when the writer leaves its field. */
   onTitlePause?(): void
   onTagsChange?(tags: NoteTag[]): void

@@ -50,6 +50,7 @@ function SavingEditor(inputs: MarkdownEditorInputs) {
     <MarkdownEditorOfSize
       {...inputs}
       onUpdate={(update) => saver.save(update)}
+      onKeep={(update) => saver.keep(update)}
       onFlush={() => saver.flush()}
       isIdle={() => saver.isIdle}
     />

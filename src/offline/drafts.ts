@@ -179,6 +179,12 @@ export function saveTypedTitle(text: DraftText, isChanged: boolean): void {
   else if (own?.draft.isTitleAlone) removeSlot(own.slot)
 }
 
+/** The words that this page kept have another place by now. */
+export function dropDraftText(noteId: string): void {
+  const own = ownDraft(noteId)
+  if (own && !own.draft.isTitleAlone) removeSlot(own.slot)
+}
+
 const grewThrough = (draft: NoteDraft, base: TextMark | undefined) =>
   !!base?.content && !!draft.ancestry?.passed.some((mark) => mark.content === base.content)
 

@@ -87,16 +87,18 @@ export { recovered, recoverFromDisk } from './diskCopy'
 export {
   clearDraft,
   type DraftText,
+  dropDraftText,
   forceClearDraft,
   loadDraft,
   type NoteDraft,
+  readDraft,
   saveDraft,
   saveTypedTitle,
   shouldOfferRestore,
   takeOverDraft,
 } from './drafts'
 export { lendRoom } from './localSpace'
-export { createClientUuid, isOtherPageOpen, pageId } from './page'
+export { areOthersOpen, createClientUuid, isOtherPageOpen, pageId } from './page'
 export { enqueueOfflineWrite } from './queue/coalesce'
 export { clearOfflineIdMap } from './queue/idMap'
 export {

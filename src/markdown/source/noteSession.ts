@@ -3,6 +3,7 @@ import { Annotation, Transaction } from '@codemirror/state'
 import type { Command, EditorView, ViewUpdate } from '@codemirror/view'
 import type { Note } from '@/api/records'
 import type { DocumentHeading, EditorHandle, EditorSnapshot, EditorUpdate, SharedText } from '@/editor/saveContract'
+import { SavePace } from '@/editor/savePace'
 import { getPendingSaveKind, hasUnsavedTitle } from '@/editor/titleRules'
 import type { TextCounts } from './countText'
 import { localTextSource, setTextSource, type TextSource } from './createView'
@@ -39,6 +40,7 @@ export interface NoteSessionHost {
   /** Resolves to `false` when the text is not safe. */
   // biome-ignore lint/suspicious/noConfusingVoidType: a caller may return nothing
   onUpdate(update: EditorUpdate): void | Promise<void | boolean>
+  onKeep?(update: EditorUpdate): void
   /** A moment after each pause in typing. */
   onTextSettled(text: string): void
   onCounts(counts: TextCounts): void
@@ -61,7 +63,7 @@ const ordinaryPace: SessionPace = { saveDelay: SAVE_DELAY, openReader: openTextR
 
 /** The text of one note between its editor and its stored form. It lives as long as the editor. */
 export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave' | 'holdsText'>> {
-  private saveTimer: ReturnType<typeof setTimeout> | undefined
+  private readonly saves: SavePace<ReturnType<NoteSessionHost['onUpdate']>>
   private mirrorTimer: ReturnType<typeof setTimeout> | undefined
   private readonly emitted = new EmittedTexts()
   /** The stored text that the editor last took note of. */
@@ -78,7 +80,7 @@ export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave
   constructor(
     private readonly view: EditorView,
     private readonly host: NoteSessionHost,
-    private readonly pace = ordinaryPace,
+    pace = ordinaryPace,
   ) {
     const note = host.getNote()
     this.base = noteText(note)
@@ -86,11 +88,19 @@ export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave
     this.lastEmittedTitle = note.title
     this.reader = pace.openReader(view, host)
     this.reader.read(this.base)
+    this.saves = new SavePace({
+      pause: pace.saveDelay,
+      dom: view.contentDOM,
+      isComposing: () => view.composing,
+      keep: () => this.keep(),
+      save: () => this.emitText(),
+    })
   }
 
   /** Text still unsaved leaves with the editor. */
   close(): void {
     this.flushSave()
+    this.saves.end()
     clearTimeout(this.mirrorTimer)
     this.reader.close?.()
     this.isOpen = false
@@ -118,31 +128,33 @@ export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave
   }
 
   private saveLater(): void {
-    clearTimeout(this.saveTimer)
     if (this.shared) return
     const patience = this.host.mayJoin?.() ? this.openedAt + JOIN_PATIENCE - Date.now() : 0
-    this.saveTimer = setTimeout(() => void this.saveNow(), Math.max(this.pace.saveDelay, patience))
+    this.saves.changed(patience)
   }
 
-  private cancelSave(): void {
-    clearTimeout(this.saveTimer)
-    this.saveTimer = undefined
+  private keep(): void {
+    const { text, title } = this
+    const contentText = this.reader.plainText(text)
+    this.host.onKeep?.({ content: text, contentText, title, _noteId: this.host.getNote().id })
   }
 
   /** Emits the whole note, changed or not. */
   async saveNow(): Promise<boolean> {
-    this.cancelSave()
-    if (this.shared) {
-      this.saveTitle()
-      return this.shared.whenSafe()
-    }
+    if (!this.shared) return (await this.saves.saveNow()) !== false
+    this.saves.cancel()
+    this.saveTitle()
+    return this.shared.whenSafe()
+  }
+
+  private emitText(): ReturnType<NoteSessionHost['onUpdate']> {
     const note = this.host.getNote()
     const text = this.text
     const contentText = this.reader.read(text)
     const title = this.title
     this.emitted.add(this.view.state.doc, note.version)
     this.lastEmittedTitle = title
-    return (await this.host.onUpdate({ content: text, contentText, title, _noteId: note.id })) !== false
+    return this.host.onUpdate({ content: text, contentText, title, _noteId: note.id })
   }
 
   saveTitle(): void {
@@ -171,7 +183,7 @@ export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave
     }
     // An input method would lose its word.
     if (!this.isOpen || this.view.composing || this.host.isIdle?.() === false) return false
-    this.cancelSave()
+    this.saves.cancel()
     this.shared = shared
     this.takeSource(joinSharedText(this.view, shared, this.base))
     this.reader.read(this.text)
@@ -231,7 +243,7 @@ export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave
     if (!this.isOpen) return
     const field = this.host.getTitleField()
     const kind = getPendingSaveKind({
-      hasPendingContent: this.saveTimer !== undefined,
+      hasPendingContent: this.saves.isPending,
       title: this.title,
       noteTitle: this.host.getNote().title,
       lastEmittedTitle: this.lastEmittedTitle,
@@ -242,7 +254,7 @@ export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave
   }
 
   discardPending(): void {
-    this.cancelSave()
+    this.saves.cancel()
     // The next text to arrive counts, even one that stood here before.
     this.emitted.forget()
     this.lastEmittedTitle = this.host.getTitleField().value

@@ -97,6 +97,7 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
         if (field) field.value = title
       },
       onUpdate: (update) => now().inputs.onUpdate(update),
+      onKeep: (update) => now().inputs.onKeep?.(update),
       onTextSettled: (content) => {
         const { title, id } = now().inputs.note
         now().inputs.onLocalUpdate?.({ title, content, _noteId: id })

@@ -260,8 +260,8 @@ describe('a draft that a closed page left behind', () => {
   async function openWithDraft(content: string, discards: boolean) {
     const before = await openPage()
     before.saveDraft({ ...draft, content, baseVersion: 1 })
-    const stored = localStorage.getItem('sorna-draft-n1') ?? ''
-    localStorage.setItem('sorna-draft-n1', stored.replace(before.pageId, 'a-closed-page'))
+    const slot = Object.keys(localStorage).find((key) => key.startsWith('sorna-draft-n1')) ?? ''
+    localStorage.setItem(slot, (localStorage.getItem(slot) ?? '').replace(before.pageId, 'a-closed-page'))
     vi.doMock('@/shell/feedback', async (original) => ({
       ...(await original<object>()),
       showConfirmDialog: vi.fn(async () => discards),

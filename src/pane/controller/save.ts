@@ -9,6 +9,7 @@ import {
   enqueueOfflineWrite,
   hasOpenConflict,
   isVersionConflict,
+  readDraft,
   saveDraft,
   saveTypedTitle,
 } from '@/offline'
@@ -120,12 +121,15 @@ function takeAnswer(session: NoteSession, { turn, generation, sentAt, body }: Se
     const known = session.shared?.isInStep === false ? note.version : version
     session.put({ ...note, version: known, updatedAt, title: shownTitle, content, contentText })
   }
+  const isTitleAlone = body.content === undefined
+  const typed = isTitleAlone ? readDraft(id) : null
   // A title alone vouches for the draft's text only if the server has that, too.
-  if (body.content === undefined && saved.content === note.content && title === note.title) {
+  const isTextKnown = !typed || typed.content === note.content
+  if (isTitleAlone && isTextKnown && saved.content === note.content && title === note.title) {
     confirmNoteSave(saved, sentAt)
   }
   if (session.shared) saveTypedTitle(draftOf(note, session.note), false)
-  else clearDraft(id)
+  else if (isTextKnown) clearDraft(id)
   session.setFlags({ isTextUnkept: false })
   endStatus(session, 'saved')
 }

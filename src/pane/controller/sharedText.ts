@@ -4,6 +4,7 @@ import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { t } from '@/i18n'
 import {
   cacheNoteContent,
+  dropDraftText,
   hasOpenConflict,
   hasWaitingWords,
   isOfflineDataMode,
@@ -124,6 +125,7 @@ class Participation implements SharedNote {
     }
     if (this.isNoteFree() && this.session.editor?.joinText?.(shared)) {
       this.joined()
+      void shared.whenSafe().then((isSafe) => isSafe && dropDraftText(this.session.noteId))
       return
     }
     this.joinTimer = setTimeout(() => this.tryJoin(), this.retryPause)
