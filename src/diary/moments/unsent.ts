@@ -89,8 +89,8 @@ export class UnsentMoment {
     for (const listener of this.listeners) listener()
     const isContent = 'text' in patch || 'mood' in patch || 'items' in patch
     if (!this.key || !isContent) return
-    clearTimeout(this.timer)
-    this.timer = setTimeout(() => this.keep(), draftDelay)
+    // Not anew with each key: somebody may write for a minute without a rest.
+    this.timer ??= setTimeout(() => this.keep(), draftDelay)
   }
 
   get isReady(): boolean {
@@ -191,6 +191,7 @@ export class UnsentMoment {
 
   private keep(): void {
     clearTimeout(this.timer)
+    this.timer = undefined
     if (!this.key) return
     const { text, mood, items } = this.state
     const media = readyMedia(items)
