@@ -5,6 +5,7 @@ import { inWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { dateKeyFromToday } from '@/lib/dateKeys'
 import { randomUuid } from '@/lib/randomUuid'
+import { getOfflineScope, isServerAway } from '@/offline'
 import { computeTaskStats, matchesTaskFilter } from '../model/filter'
 import { upsertById } from '../model/lists'
 import { isDone } from '../model/tree'
@@ -18,7 +19,7 @@ import {
   tasksAfter,
   withWaiting,
 } from './changes'
-import { isOfflineLikeError, replayTaskQueues, type ServerMembers, unlessGone } from './replay'
+import { replayTaskQueues, type ServerMembers, unlessGone } from './replay'
 import {
   getTaskOfflineUserId,
   isLocalEntityId,
@@ -31,6 +32,7 @@ import {
   type TaskOfflineState,
   type TaskScope,
   underWay,
+  waitingScopes,
 } from './state'
 
 export interface TaskOfflineOptions {
@@ -61,6 +63,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     server: options.getServerUrl(),
     user: getTaskOfflineUserId(),
     workspace: options.getWorkspaceId() || 'personal',
+    owner: getOfflineScope(),
   })
 
   let running: Promise<void> | undefined
@@ -130,7 +133,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
         return answer
       } catch (error) {
         change(scope, without)
-        if (!isOfflineLikeError(error)) throw error
+        if (!isServerAway(error)) throw error
         // It may be stored all the same: the next attempt brings the same key.
         if (isCreation) waiting = { ...waiting, sent: true }
       }
@@ -353,7 +356,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
         change(scope, (state) => afterDeletion(state, kind, id).state)
         return answer ?? { success: true }
       } catch (error) {
-        if (!isOfflineLikeError(error)) throw error
+        if (!isServerAway(error)) throw error
       }
     }
     change(
@@ -480,7 +483,9 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     )
   }
 
-  const pending = () => loadTaskOfflineState(scopeNow()).queue.length
+  /** In all spaces. */
+  const pending = () =>
+    waitingScopes(scopeNow()).reduce((sum, space) => sum + loadTaskOfflineState(space).queue.length, 0)
   return { members, extras, flush, keepUpdate, pending, readTaskIds, resolveTaskId, listRefused, retry, discard }
 }
 

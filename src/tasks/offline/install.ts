@@ -1,6 +1,7 @@
 import type { Api } from '@/api/client'
 import { getCurrentWorkspace, inWorkspace } from '@/api/session'
 import { onceLoaded } from '@/lib/onceLoaded'
+import { openShelf, recovered } from '@/offline'
 import type { createTaskOfflineMembers, TaskOfflineMembers, TaskOfflineOptions } from './api'
 
 /** The members that also work without the server. */
@@ -63,14 +64,23 @@ export function installTaskOfflineApi(client: object, options: TaskOfflineOption
   const result = { flush: async () => (await layer()).flush(), pending: async () => (await layer()).pending() }
   api[installed] = result
   window.addEventListener('online', () => void result.flush())
-  if (hasWaited()) void result.flush()
+  void recovered.then(() => (hasWaited() ? result.flush() : undefined))
   return result
 }
 
-/** Whether this device keeps anything of tasks: asking for more loads the layer. */
+/** Whether changes of tasks may wait on this device: asking for more loads the layer. */
 export function hasWaited(): boolean {
+  const shelves = ['tasks', 'task-texts']
+  return shelves.some((name) => openShelf(name).list().length > 0) || hasFormerQueue()
+}
+
+/** Earlier versions kept what waits in a place of its own, the oldest ones among the tasks. */
+function hasFormerQueue(): boolean {
   try {
-    return Object.keys(localStorage).some((key) => /^sorna-task-(?:offline|queue):/.test(key))
+    return Object.entries({ ...localStorage }).some(
+      ([key, text]) =>
+        key.startsWith('sorna-task-queue:') || (key.startsWith('sorna-task-offline:') && text.includes('"queue":[{')),
+    )
   } catch {
     return false
   }

@@ -201,3 +201,37 @@ it('an ended session leaves everything waiting', async () => {
   expect([page.pending(), page.listRefused()]).toEqual([1, []])
   server.members.updateTask = updateTask
 })
+
+describe('on one device', () => {
+  it('what an earlier version left waiting arrives, once', async () => {
+    const op = { id: 'task-op:1', kind: 'task.create', entityId: 'local-task:1', queuedAt: 1, retryCount: 0 }
+    const queue = [{ ...op, data: { title: 'Written yesterday' } }]
+    localStorage.setItem('sorna-task-queue:v2:same-origin:anonymous:personal', JSON.stringify({ queue, idMap: {} }))
+    const oldest = { version: 2, tasks: [], queue: [{ ...op, id: 'task-op:2', data: { title: 'Older still' } }] }
+    localStorage.setItem('sorna-task-offline:v2:same-origin:anonymous:team', JSON.stringify(oldest))
+    const page = openPage()
+    expect(page.pending()).toBe(2)
+    await page.flush()
+    await page.flush()
+    expect([titles(), page.pending()]).toEqual([['Older still', 'Written yesterday'], 0])
+  })
+
+  it('windows keep their changes apart, and the last one open sends what a closed one left', async () => {
+    const page = openPage()
+    server.state.isDown = true
+    const { id } = await page.members.createTask({ title: 'first' })
+    // The record of a window that has gone since.
+    const [key = ''] = Object.keys(localStorage).filter((one) => one.startsWith('sorna-kept:v1:tasks'))
+    localStorage.setItem(key.replace(/[^:]*$/, 'closed'), localStorage.getItem(key) ?? '')
+    localStorage.removeItem(key)
+    await page.members.updateTask(id, { title: 'second' })
+    await page.members.createTask({ title: 'third' })
+    // An attempt may still be under way.
+    await page.flush()
+    server.state.isDown = false
+    await page.flush()
+    expect([titles(), page.pending()]).toEqual([['second', 'third'], 0])
+    const left = Object.keys(localStorage).filter((one) => one.startsWith('sorna-kept:') && one.endsWith('closed'))
+    expect(left).toEqual([])
+  })
+})

@@ -3,11 +3,12 @@ import type { NewCheckin } from '@/api/routes/habits'
 import type { NewTask, TaskChange } from '@/api/routes/tasks'
 import { isSessionOver } from '@/api/session'
 import { t } from '@/i18n'
+import { inOneWindow, isServerAway } from '@/offline'
 import { upsertById } from '../model/lists'
 import { applyLocalCheckin, remap, withWaiting } from './changes'
 import {
   isLocalEntityId,
-  isUnderWayHere,
+  isUnderWay,
   loadTaskOfflineState,
   resolveMappedId,
   saveTaskOfflineState,
@@ -15,6 +16,7 @@ import {
   type TaskOfflineOp,
   type TaskOfflineState,
   type TaskScope,
+  takeOverLeftChanges,
   waitingScopes,
 } from './state'
 
@@ -44,29 +46,16 @@ const mostAttempts = 10
 
 type Failure = { status?: number; name?: string; code?: string; message?: string } | undefined
 
-export function isOfflineLikeError(error: unknown): boolean {
-  if (typeof navigator !== 'undefined' && navigator.onLine === false) return true
-  const { status, name = '', message = '' } = (error as Failure) ?? {}
-  if (status !== undefined) return [408, 425, 429].includes(status) || status >= 500
-  if (['AbortError', 'NetworkError', 'TypeError'].includes(name)) return true
-  return /failed to fetch|network\s*error|load failed|timeout|aborted/i.test(message)
-}
-
 /** Not the change is refused, but the session or the whole module: it waits for a better moment. */
 function isNotAboutTheChange(error: unknown): boolean {
   const { status, code = '' } = (error as Failure) ?? {}
   return status === 401 || (status === 403 && (isSessionOver({ status, code }) || code === 'FEATURE_DISABLED'))
 }
 
-/** One window at a time. Pages on plain http have no such lock. */
-function withLock<T>(name: string, work: () => Promise<T>): Promise<T> {
-  const locks = typeof navigator === 'undefined' ? undefined : navigator.locks
-  return locks ? (locks.request(name, work) as Promise<T>) : work()
-}
-
 /** Sends what waits in all spaces of this user, in order. The user can't change on the way: `isCurrent` ends the run. */
 export function replayTaskQueues(server: ServerMembers, scope: TaskScope, isCurrent: () => boolean): Promise<void> {
-  return withLock(`sorna-task-queue:${scopeKey({ ...scope, workspace: '' })}`, async () => {
+  return inOneWindow(`sorna-task-queue:${scopeKey({ ...scope, workspace: '' })}`, async () => {
+    if (isCurrent()) takeOverLeftChanges(scope)
     for (const space of waitingScopes(scope)) if (isCurrent()) await replaySpace(server, space, isCurrent)
   })
 }
@@ -97,7 +86,7 @@ async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: (
         mark(op.id, { sending: false })
         return
       }
-      if (isOfflineLikeError(error)) {
+      if (isServerAway(error)) {
         // Only answers count: a server that is away says nothing about the change.
         const retryCount = op.retryCount + ((error as Failure)?.status ? 1 : 0)
         mark(op.id, { sending: false, retryCount, lastError: message, blocked: retryCount >= mostAttempts })
@@ -117,7 +106,7 @@ function canBeSent(op: TaskOfflineOp, { idMap }: TaskOfflineState): boolean {
 /** The page itself sends some changes: later ones of the same thing come after them. */
 function isFirst(index: number, { queue, idMap }: TaskOfflineState): boolean {
   const id = resolveMappedId(idMap, queue[index]?.entityId ?? '')
-  return !queue.slice(0, index + 1).some((one) => isUnderWayHere(one) && resolveMappedId(idMap, one.entityId) === id)
+  return !queue.slice(0, index + 1).some((one) => isUnderWay(one) && resolveMappedId(idMap, one.entityId) === id)
 }
 
 type Follow = (state: TaskOfflineState) => TaskOfflineState

@@ -3,8 +3,9 @@ import type { Task, TaskStats } from '@/api/routes/tasks'
 import { decodeTokenPayload, getAuthToken } from '@/api/session'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
-import { randomUuid } from '@/lib/randomUuid'
+import { areOthersOpen, isOtherPageOpen, lendRoom, openShelf, pageId, type Shelf } from '@/offline'
 import { isDone } from '../model/tree'
+import { emptyRecord, joinRecords, recordAfter, type Waiting, type WindowRecord } from './changesHere'
 
 /** A change that waits for the server. */
 export interface TaskOfflineOp {
@@ -39,13 +40,12 @@ export interface TaskOfflineOp {
   sent?: boolean
 }
 
-const pageId = randomUuid()
-
 /** For a change that this page sends right now. It is kept here meanwhile: the page may be closed before the answer. */
 export const underWay = { sending: true, sender: pageId } as const
 
-export function isUnderWayHere({ sending, sender }: TaskOfflineOp): boolean {
-  return sending === true && sender === pageId
+/** A window that is open sends it by itself, beside all that waits. */
+export function isUnderWay({ sending, sender }: TaskOfflineOp): boolean {
+  return sending === true && (sender === pageId || isOtherPageOpen(sender))
 }
 
 /** Later changes may join it, and a deletion may drop it. */
@@ -83,13 +83,16 @@ export interface TaskScope {
   server: string
   user: string
   workspace: string
+  /** Whose unsent changes they are (`getOfflineScope`). */
+  owner: string
 }
 
 export const TASK_OFFLINE_STATE_EVENT = 'sorna:task-offline-state-changed'
 
 const prefix = 'sorna-task-offline:v2:'
 const formerPrefix = 'sorna-task-offline:v1:'
-const queuePrefix = 'sorna-task-queue:v2:'
+/** Where earlier versions kept what waits, in one record for all windows. */
+const formerQueuePrefix = 'sorna-task-queue:v2:'
 /** The copy shares local storage with drafts and queues of notes, and gives way to them. */
 const roomForCopy = 1_000_000
 
@@ -109,15 +112,36 @@ export function scopeKey({ server, user, workspace }: TaskScope): string {
   return [server || 'same-origin', user, workspace || 'personal'].map(part).join(':')
 }
 
+const shelfOf = ({ owner }: TaskScope): Shelf<WindowRecord> => openShelf('tasks', () => owner)
+
+const recordsOf = (scope: TaskScope) =>
+  shelfOf(scope)
+    .list(scope.workspace)
+    .map(({ words }) => words)
+
+/** What no open window holds any more is this one's to send. To be called by one window at a time. */
+export function takeOverLeftChanges(scope: TaskScope): void {
+  const shelf = shelfOf(scope)
+  for (const left of shelf.listLeft()) {
+    const own = shelf.read(left.id) ?? emptyRecord
+    const { ops, done, idMap } = left.words
+    // Only a page that is open may still know a task by the id that it had here.
+    const isNeeded = ops.length > 0 || done.length > 0 || areOthersOpen()
+    const joined = { ops: [...own.ops, ...ops], done: [...own.done, ...done], idMap: { ...own.idMap, ...idMap } }
+    if (!isNeeded || shelf.keep(left.id, joined)) shelf.drop(left.id, left)
+  }
+}
+
 /** All spaces of this user in which something waits. */
 export function waitingScopes(scope: TaskScope): TaskScope[] {
   const owner = scopeKey(scope).replace(/[^:]*$/, '')
   const keys = Object.keys(localStorage)
-  const workspaces = [prefix, queuePrefix].flatMap((start) =>
+  const former = [prefix, formerPrefix, formerQueuePrefix].flatMap((start) =>
     keys.filter((key) => key.startsWith(start + owner)).map((key) => key.slice(start.length + owner.length)),
   )
-  return [...new Set(workspaces)]
-    .map((workspace) => ({ ...scope, workspace: decodeURIComponent(workspace) }))
+  const kept = shelfOf(scope).list()
+  return [...new Set([...former.map(decodeURIComponent), ...kept.map(({ id }) => id)])]
+    .map((workspace) => ({ ...scope, workspace }))
     .filter((found) => loadTaskOfflineState(found).queue.length > 0)
 }
 
@@ -134,27 +158,60 @@ const emptyState: TaskOfflineState = {
 }
 
 /** Each change reads the state several times, and with thousands of tasks that takes long. Nobody changes it in place. */
-let lastRead: { key: string; copyText: string | null; queueText: string | null; state: TaskOfflineState } | undefined
+let lastRead: { key: string; copyText: string | null; records: WindowRecord[]; state: TaskOfflineState } | undefined
 
 export function loadTaskOfflineState(scope: TaskScope): TaskOfflineState {
   try {
     const key = scopeKey(scope)
-    const copyText = localStorage.getItem(prefix + key) ?? localStorage.getItem(formerPrefix + key)
-    const queueText = localStorage.getItem(queuePrefix + key)
+    takeOverQueue(scope, formerQueuePrefix + key)
+    const place = localStorage.getItem(prefix + key) === null ? formerPrefix + key : prefix + key
+    const copyText = localStorage.getItem(place)
     const known = lastRead?.key === key && lastRead.copyText === copyText ? lastRead : undefined
-    if (known?.queueText === queueText) return known.state
+    if (!known && copyText?.includes('"queue":[')) takeOverQueue(scope, place)
+    const records = recordsOf(scope)
+    const isSame = records.length === known?.records.length && records.every((one, at) => one === known.records[at])
+    if (known && isSame) return known.state
     const copy = known?.state ?? JSON.parse(copyText ?? '{}')
-    // In older copies the queue stands among the tasks.
-    const state: TaskOfflineState = { ...emptyState, ...copy, ...JSON.parse(queueText ?? '{}') }
-    for (const name of ['tasks', 'habits', 'checkins', 'queue'] as const) {
+    const state: TaskOfflineState = { ...emptyState, ...copy, ...joinRecords(records) }
+    for (const name of ['tasks', 'habits', 'checkins'] as const) {
       if (!Array.isArray(state[name])) Object.assign(state, { [name]: [] })
     }
-    if (!state.idMap || typeof state.idMap !== 'object') state.idMap = {}
-    lastRead = { key, copyText, queueText, state }
+    lastRead = { key, copyText, records, state }
     return state
   } catch {
     return { ...emptyState }
   }
+}
+
+/**
+ * What earlier versions left waiting, in the oldest ones among the tasks themselves. A page of yesterday may still be
+ * open and write there, so this is asked at each reading.
+ */
+function takeOverQueue(scope: TaskScope, place: string): void {
+  const text = localStorage.getItem(place)
+  if (text === null) return
+  const { queue, idMap, ...copy } = JSON.parse(text) as Partial<TaskOfflineState>
+  if (!Array.isArray(queue)) return
+  const before = joinRecords(recordsOf(scope))
+  const known = new Set(before.queue.map(({ id }) => id))
+  const added = queue.filter(({ id }) => !known.has(id))
+  const after = { queue: [...before.queue, ...added], idMap: { ...idMap, ...before.idMap } }
+  if (!keepChanges(scope, before, after)) return
+  if (place.startsWith(formerQueuePrefix)) localStorage.removeItem(place)
+  else localStorage.setItem(place, JSON.stringify(copy))
+}
+
+/** `false`: the device has no room for them. */
+function keepChanges(scope: TaskScope, before: Waiting, after: Waiting): boolean {
+  const shelf = shelfOf(scope)
+  const records = shelf.list(scope.workspace)
+  const own = records.find(({ page }) => page === pageId)?.words ?? emptyRecord
+  const others = records.flatMap(({ page, words }) => (page === pageId ? [] : words))
+  const next = recordAfter(own, others, before, after)
+  if (JSON.stringify(next) === JSON.stringify(own)) return true
+  if (JSON.stringify(next) !== JSON.stringify(emptyRecord)) return shelf.keep(scope.workspace, next)
+  shelf.drop(scope.workspace)
+  return true
 }
 
 /** `strict`: somebody's change is in it, so a refusal of the storage must be heard. */
@@ -162,31 +219,25 @@ export function saveTaskOfflineState(scope: TaskScope, changed: TaskOfflineState
   const key = scopeKey(scope)
   const before = loadTaskOfflineState(scope)
   const { queue, idMap, ...copy } = changed
-  const state: TaskOfflineState = { ...changed, version: 2, updatedAt: Date.now() }
-  let former: string | null = null
-  try {
-    former = localStorage.getItem(queuePrefix + key)
-    // What waits is short and changes with every tick, the tasks are many and change seldom: each has its own place.
-    const queueText = JSON.stringify({ queue, idMap })
-    if (queueText !== former) storeQueue(key, queueText, before)
-    const isChanged = before.updatedAt === 0 || copyMembers.some((name) => changed[name] !== before[name])
-    if (isChanged) storeCopy(key, { ...copy, version: 2, updatedAt: state.updatedAt })
-    localStorage.removeItem(formerPrefix + key)
-    lastRead = { key, copyText: localStorage.getItem(prefix + key), queueText, state }
-  } catch (error) {
-    if (strict) {
-      if (typeof localStorage === 'undefined') throw new Error(t('fixed.tasks.noStorage'))
-      // Both or neither: a change that is reported as lost must not be sent later.
-      if (former === null) localStorage.removeItem(queuePrefix + key)
-      else localStorage.setItem(queuePrefix + key, former)
-      throw new Error(t('fixed.tasks.storageFull'))
-    }
-    console.error('[task-offline] cache write failed', error)
-    return
+  const updatedAt = Date.now()
+  // What waits is short and changes with every tick, the tasks are many and change seldom: each has its own place.
+  if (!keepChanges(scope, before, { queue, idMap }) && strict) {
+    throw new Error(t(typeof localStorage === 'undefined' ? 'fixed.tasks.noStorage' : 'fixed.tasks.storageFull'))
   }
-  const pending = queue.filter((op) => !isUnderWayHere(op)).length
+  try {
+    const isChanged = before.updatedAt === 0 || copyMembers.some((name) => changed[name] !== before[name])
+    if (isChanged) storeCopy(key, { ...copy, version: 2, updatedAt })
+    localStorage.removeItem(formerPrefix + key)
+    const records = recordsOf(scope)
+    const state: TaskOfflineState = { ...changed, version: 2, updatedAt, ...joinRecords(records) }
+    lastRead = { key, copyText: localStorage.getItem(prefix + key), records, state }
+  } catch (error) {
+    // The server has it all.
+    console.error('[task-offline] cache write failed', error)
+  }
+  const pending = queue.filter((op) => !isUnderWay(op)).length
   const blocked = queue.filter((op) => op.blocked).length
-  announce(TASK_OFFLINE_STATE_EVENT, { pending, blocked, updatedAt: state.updatedAt })
+  announce(TASK_OFFLINE_STATE_EVENT, { pending, blocked, updatedAt })
 }
 
 type Copy = Omit<TaskOfflineState, 'queue' | 'idMap'>
@@ -203,15 +254,15 @@ const sizes: readonly ((copy: Copy) => Copy)[] = [
   withoutDone,
 ]
 
-/** On a full device, the stored copy makes room for what waits. `before`: with its queue, which may stand only there. */
-function storeQueue(key: string, text: string, before: TaskOfflineState): void {
-  try {
-    localStorage.setItem(queuePrefix + key, text)
-  } catch {
-    localStorage.setItem(prefix + key, JSON.stringify({ ...withoutDone(before), checkins: [] }))
-    localStorage.setItem(queuePrefix + key, text)
+/** On a full device, the copies make room for what waits. */
+lendRoom(() => {
+  for (const key of Object.keys(localStorage).filter((one) => one.startsWith(prefix))) {
+    const copy = JSON.parse(localStorage.getItem(key) ?? '{}') as Copy & Partial<Waiting>
+    if (Array.isArray(copy.tasks) && !copy.queue) {
+      localStorage.setItem(key, JSON.stringify({ ...withoutDone(copy), checkins: [] }))
+    }
   }
-}
+})
 
 function storeCopy(key: string, copy: Copy): void {
   const isAllOpen = !copy.tasks.some(isDone)
