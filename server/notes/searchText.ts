@@ -12,17 +12,29 @@ export function indexText(text: string): string {
   return text.replace(everyIdeograph, ' $& ')
 }
 
+/** Whoever pastes a whole page finds the notes that hold its beginning. */
+const longestQuery = 200
+const mostTerms = 12
+/** Of all terms together. Each is compared with every place where the one before it stands. */
+const mostWords = 24
+
 /** The words of a query, as the user typed them. */
 export function queryTerms(query: string): string[] {
-  return query.normalize('NFC').trim().split(/\s+/u).filter(Boolean).slice(0, 12)
+  const words = sliceText(query.trim(), 0, longestQuery).normalize('NFC').split(/\s+/u).filter(Boolean)
+  return [...new Set(words)].slice(0, mostTerms)
 }
 
 /** Every term must occur; the last word of each may go on ("meet" finds "meeting"). Undefined: nothing to look for. */
 export function matchExpression(terms: readonly string[]): string | undefined {
-  const phrases = terms
-    .map((term) => indexText(term.replace(/[^\p{L}\p{N}\p{M}]+/gu, ' ')).trim())
-    .filter(Boolean)
-    .map((words) => `"${words}"${ideograph.test(words.at(-1) ?? '') ? '' : '*'}`)
+  let room = mostWords
+  const phrases = terms.flatMap((term) => {
+    const words = indexText(term.replace(/[^\p{L}\p{N}\p{M}]+/gu, ' '))
+      .split(' ')
+      .filter(Boolean)
+      .slice(0, room)
+    room -= words.length
+    return words.length > 0 ? `"${words.join(' ')}"${ideograph.test(words.at(-1) ?? '') ? '' : '*'}` : []
+  })
   return phrases.length > 0 ? phrases.join(' ') : undefined
 }
 
@@ -61,7 +73,7 @@ export function excerpt(text: string, terms: readonly string[]): string {
 
 export function countMatches(text: string, terms: readonly string[]): number {
   const pattern = termPattern(terms)
-  return pattern ? [...text.matchAll(pattern)].length : 0
+  return pattern ? (text.match(pattern)?.length ?? 0) : 0
 }
 
 export function matchedField(titleMatches: number, textMatches: number): MatchedField {

@@ -13,11 +13,12 @@ interface FoundNote extends SearchHit, Space {
   workspaceId: string | null
   userId: string
   contentText: string
+  size: number
 }
 
 const mostHits = 200
-/** Bytes of files' texts that are looked through for the place to show. Further notes are listed without it. */
-const mostSourceText = 5_000_000
+/** Bytes of texts that are looked through for the place to show. Further notes are listed without it. */
+const mostText = 10_000_000
 const forReading = { config: { scope: 'notes:read' } } as const
 
 export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) => {
@@ -45,7 +46,8 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
       .prepare(
         // The best are picked first: sorting every match together with its text takes longer.
         `SELECT notes.id, notes.userId, notes.workspaceId, COALESCE(notes.notebookId, ?) AS notebookId, notebooks.name AS notebookName,
-           notes.title, notes.contentText, notes.contentFormat, notes.isPinned, notes.isFavorite, notes.updatedAt
+           notes.title, substr(notes.contentText, 1, 500) AS contentText, notes.contentFormat,
+           octet_length(notes.content) + octet_length(notes.contentText) AS size, notes.isPinned, notes.isFavorite, notes.updatedAt
          FROM (
            SELECT notes.id, bm25(note_search, 8, 1) AS rank
            FROM note_search
@@ -60,15 +62,19 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
       )
       .all(loose, expression, ...values, loose) as FoundNote[]
     const whole = db.prepare('SELECT content, contentText, contentFormat FROM notes WHERE id = ?')
+    const textOf = db.prepare('SELECT contentText FROM notes WHERE id = ?').pluck()
     const theirs = found.filter((note) => space.workspaceId === null && !sameSpace(space, note))
     for (const note of theirs) Object.assign(note, folderOfShared(user, note.id))
     const sources = sourceFilesOf(
       db,
       found.map(({ id }) => id),
     )
-    let unread = mostSourceText
+    let unread = mostText
     return found.flatMap((note) => {
       const source = sources.get(note.id)
+      if (unread > 0) note.contentText = textOf.get(note.id) as string
+      else if (!source) return hitOf(note, terms)
+      unread -= note.size
       const hit = hitOf(note, terms)
       if (!source && (note.contentFormat !== 'markdown' || hit.matchCount !== 0)) return hit
       // Nothing in the text that previews show: it was found in code, or in the file that the note was made of.
@@ -86,7 +92,7 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
   })
 }
 
-function hitOf({ contentText, ...note }: FoundNote, terms: readonly string[]): SearchHit {
+function hitOf({ contentText, size: _, ...note }: FoundNote, terms: readonly string[]): SearchHit {
   const title = highlight(note.title, terms)
   const snippet = excerpt(contentText, terms)
   const textMatches = countMatches(contentText, terms)
