@@ -195,13 +195,15 @@ it.each([
   await expect(fetchForeign(address, { maxBytes: 100, timeoutMs: 2000 })).rejects.toThrow()
 })
 
-it('lends out a file made by the client', async () => {
-  const headers = { 'Content-Type': 'text/html', 'X-Export-Filename': encodeURIComponent('笔记.html') }
+it('lends out a file made by the client, which is no page and no script of this server', async () => {
+  const headers = { 'Content-Type': 'text/javascript', 'X-Export-Filename': encodeURIComponent('笔记.html') }
   const answer = await ann.fetch('/api/export/download-jobs', { method: 'POST', headers, body: '<p>' })
   const { downloadToken, size } = (await answer.json()) as { downloadToken: string; size: number }
   expect(size).toBe(3)
   const download = await server.visitor().fetch(`/api/export/download/${downloadToken}`)
   expect(await download.text()).toBe('<p>')
   expect(download.headers.get('content-disposition')).toContain('attachment; filename=')
+  expect(download.headers.get('content-type')).toBe('application/octet-stream')
+  expect(download.headers.get('content-security-policy')).toBe('sandbox')
   expect((await server.visitor().fetch('/api/export/download/x')).status).toBe(404)
 })

@@ -3,7 +3,6 @@ import type { FileStore, IncomingFile } from './fileStore'
 
 export interface StagedDownload {
   filename: string
-  mimeType: string
   file: Pick<IncomingFile, 'place' | 'drop'>
   /** Where `place` begins; without it, the folder of the files. */
   folder?: string

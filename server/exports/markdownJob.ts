@@ -121,7 +121,7 @@ export function createMarkdownJobs(services: Services) {
       const filename = `${sanitizeFileName(filenameBase, '') || `sorna-note_${new Date().toISOString().slice(0, 10)}`}.zip`
       const drop = () => rm(target, { force: true })
       const file = { place: `${shown.id}.zip`, drop }
-      shown.downloadToken = stageDownload(files, { filename, mimeType: 'application/zip', folder, file })
+      shown.downloadToken = stageDownload(files, { filename, folder, file })
       Object.assign(shown, { filename, ...warnings, state: 'done' })
     } catch (error) {
       console.error('An export of notes has failed:', error)

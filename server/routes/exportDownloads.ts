@@ -20,8 +20,7 @@ export const exportDownloadRoutes: RouteFamily = (app, { auth, files }) => {
         throw new Refusal(413, 'TOO_LARGE', { en: 'This file is too large.', zh: '文件过大' })
       }
       const filename = nameOf(request.headers['x-export-filename'])
-      const mimeType = request.headers['content-type'] ?? 'application/octet-stream'
-      const downloadToken = stageDownload(files, { filename, mimeType, file })
+      const downloadToken = stageDownload(files, { filename, file })
       return { downloadToken, filename, size: file.size }
     })
   })
@@ -31,7 +30,9 @@ export const exportDownloadRoutes: RouteFamily = (app, { auth, files }) => {
     const download = findStagedDownload(files, request.params.token)
     if (!download) throw notFound()
     reply.headers({
-      'Content-Type': download.mimeType,
+      // Whoever made the file, no page of this server may run it or show it as one of its own.
+      'Content-Type': 'application/octet-stream',
+      'Content-Security-Policy': 'sandbox',
       'Content-Disposition': contentDisposition(download.filename, true),
       'Cache-Control': 'no-store',
     })
