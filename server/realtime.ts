@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { FastifyInstance } from 'fastify'
 import type { WebSocket } from 'ws'
 import type { PresenceUser, RealtimeMessages } from '@/api/realtime'
+import type { Task } from '@/api/routes/tasks'
 import type { Access, Thing } from './access'
 import type { Auth, SignedInUser } from './auth'
 import { createDocumentFrames } from './notes/documentFrames'
@@ -86,6 +87,19 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     },
     publishNotesDeleted(space: Thing, noteIds: string[], actor: Actor) {
       if (noteIds.length > 0) publish(space, 'notes:deleted', { noteIds, ...actorFields(actor) })
+    },
+    /** Tasks as they stand now, and those that are gone. */
+    publishTasks(
+      space: Thing,
+      change: { tasks: Task[]; goneIds: string[] },
+      actor: Pick<Actor, 'id'> & Partial<Actor>,
+    ) {
+      const { id, connectionId = null } = actor
+      publish(space, 'tasks:changed', {
+        workspaceId: space.workspaceId,
+        ...change,
+        ...actorFields({ id, connectionId }),
+      })
     },
     /** Folders changed, or many notes at once: lists and trees load again. */
     publishNotesImported(thing: Thing, reason?: string) {

@@ -1,5 +1,6 @@
 import { on } from '@/lib/events'
 import type { Note } from './records'
+import type { Task } from './routes/tasks'
 import { getServerUrl } from './serverAddress'
 import { apiServices } from './services'
 import { getAuthToken, noteSessionEnd, pingOtherTabs, TOKEN_CHANGED_EVENT, TOKEN_KEY } from './session'
@@ -69,6 +70,7 @@ export interface RealtimeMessages {
   'note:deleted': Actor & { noteId?: string; id?: string; trashed?: boolean }
   'notes:deleted': Actor & { noteIds: string[] }
   'note:list-updated': Actor & { note: ListedNote }
+  'tasks:changed': Actor & { workspaceId: string | null; tasks: Task[]; goneIds: string[] }
   'notes:imported': { reason?: string; source?: string }
   'workspace:updated': { workspaceId?: string; workspace?: { id?: string } }
   'y:sync': YjsSyncMessage
