@@ -38,10 +38,11 @@ export async function rows(): Promise<BenchRow[]> {
     const saveBare = (text: string) => {
       const note = findNote(db, twinId) as StoredNote
       if (note.content === text) return
+      const before = note.content
       Object.assign(note, { content: text, contentText: text, version: note.version + 1 })
       store.run(note)
       indexNote(db, note)
-      recordFileUses(notes, user, 'noteId', note.id, text)
+      recordFileUses(notes, user, 'noteId', note.id, { before, after: text })
     }
 
     let text = longText(targets)

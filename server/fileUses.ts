@@ -1,5 +1,6 @@
-import type { Access, Asker } from './access'
+import type { Asker } from './access'
 import type { Database } from './db'
+import type { Services } from './services'
 
 const fileAddress = /\/api\/(?:task-)?attachments\/([0-9a-f]{8}-[0-9a-f-]{27})/gi
 
@@ -38,7 +39,11 @@ export const fileHolders: readonly string[] = [
  * Short texts in small tables that may name files without a use of their own. A clean-up looks through them for each file
  * that nothing else holds.
  */
-export const textsWithFiles: readonly string[] = ['SELECT items AS text FROM task_templates']
+export const textsWithFiles: readonly string[] = [
+  'SELECT items AS text FROM task_templates',
+  // Named where they don't count: their owner sees them there all the same.
+  'SELECT attachmentId AS text FROM refused_files',
+]
 
 export function isFileInUse(db: Database, id: string): boolean {
   return fileHolders.some((select) => db.prepare(`SELECT 1 FROM (${select}) WHERE attachmentId = ?`).get(id))
@@ -49,43 +54,100 @@ export function filesNamedIn(text: string): Set<string> {
 }
 
 /**
- * Keeps which files a text shows. A file counts only if the writer may read it, or if the text showed it before:
- * otherwise anybody could open any file by naming it.
+ * For a text that was taken from elsewhere, such as a note that is copied, an old version or an archive: the files that it
+ * named there, and those that it showed. Only the latter come along; the writer has put in none of them.
+ */
+export interface TextOrigin {
+  named: ReadonlySet<string>
+  shown: ReadonlySet<string>
+}
+
+interface TextChange {
+  before: string
+  after: string
+  origin?: TextOrigin
+}
+
+type Judges = Pick<Services, 'db' | 'access'>
+type Holder = 'noteId' | 'taskId'
+
+/**
+ * Keeps which files a text shows. An address counts when it comes into the text, and only if its writer may read the file:
+ * otherwise anybody could open any file by naming it. What was refused once stays so, or the next who saves or moves the
+ * paragraph would open a file of theirs to whoever has named it.
  */
 export function recordFileUses(
-  { db, access }: { db: Database; access: Access },
+  { db, access }: Judges,
   writer: Asker,
-  column: 'noteId' | 'taskId',
+  column: Holder,
   holderId: string,
-  text: string,
+  { before, after, origin }: TextChange,
 ) {
-  const named = filesNamedIn(text)
-  const known = new Set(
-    db.prepare(`SELECT attachmentId FROM file_uses WHERE ${column} = ?`).pluck().all(holderId) as string[],
-  )
-  for (const id of known) {
+  const idsIn = (table: string) =>
+    new Set(db.prepare(`SELECT attachmentId FROM ${table} WHERE ${column} = ?`).pluck().all(holderId) as string[])
+  const named = filesNamedIn(after)
+  const namedBefore = filesNamedIn(before)
+  const shown = idsIn('file_uses')
+  if (named.size === 0 && namedBefore.size === 0 && shown.size === 0) return
+  const refused = idsIn('refused_files')
+  const isUploadedThere = db.prepare('SELECT 1 FROM attachments WHERE id = ? AND noteId = ?')
+
+  const comesAnew = (id: string) =>
+    origin?.shown.has(id) ||
+    (column === 'noteId' && isUploadedThere.get(id, holderId)) ||
+    !(refused.has(id) || namedBefore.has(id) || origin?.named.has(id))
+  for (const id of shown) {
     if (!named.has(id)) db.prepare(`DELETE FROM file_uses WHERE ${column} = ? AND attachmentId = ?`).run(holderId, id)
   }
-  for (const id of named) if (!known.has(id)) recordFileUse({ db, access }, writer, column, holderId, id)
+  const refuse = db.prepare(
+    `INSERT OR IGNORE INTO refused_files (${column}, attachmentId) SELECT ?, id FROM attachments WHERE id = ?`,
+  )
+  for (const id of new Set([...namedBefore, ...named])) {
+    if (shown.has(id)) continue
+    const isFromTemplate = column === 'taskId' && origin?.shown.has(id)
+    const isShown = isFromTemplate || (comesAnew(id) && mayShow({ db, access }, writer, column, holderId, id))
+    if (named.has(id) && isShown) use(db, column, holderId, id)
+    else if (!refused.has(id)) refuse.run(holderId, id)
+  }
+}
+
+/** By the same rule, for a text whose files are kept beside it. */
+export function shownFiles(judges: Judges, writer: Asker, text: string, before?: TextOrigin): string[] {
+  return [...filesNamedIn(text)].filter((id) =>
+    before?.named.has(id) ? before.shown.has(id) : mayShow(judges, writer, 'taskId', '', id),
+  )
 }
 
 /** False: the writer may not show it there. */
-export function recordFileUse(
-  { db, access }: { db: Database; access: Access },
-  writer: Asker,
-  column: 'noteId' | 'taskId',
-  holderId: string,
-  id: string,
-): boolean {
+export function recordFileUse(judges: Judges, writer: Asker, column: Holder, holderId: string, id: string): boolean {
+  if (!mayShow(judges, writer, column, holderId, id)) return false
+  use(judges.db, column, holderId, id)
+  return true
+}
+
+function use(db: Database, column: Holder, holderId: string, id: string) {
+  db.prepare(`INSERT OR IGNORE INTO file_uses (${column}, attachmentId) VALUES (?, ?)`).run(holderId, id)
+}
+
+function mayShow({ db, access }: Judges, writer: Asker, column: Holder, holderId: string, id: string): boolean {
   const held = access.heldOnFile(writer, id)
   if (held === 'nothing') return false
-  if (held === 'sight' && !isMedia(db, id)) {
-    // Nobody gets at a document by naming it where they may download.
-    const note = column === 'noteId' ? access.noteThing(holderId) : undefined
-    if (!note || access.mayDownload(writer, note)) return false
-  }
-  db.prepare(`INSERT OR IGNORE INTO file_uses (${column}, attachmentId) VALUES (?, ?)`).run(holderId, id)
-  return true
+  if (held === 'download' || isMedia(db, id)) return true
+  // Nobody gets at a document by naming it where they may download.
+  const note = column === 'noteId' ? access.noteThing(holderId) : undefined
+  return note !== undefined && !access.mayDownload(writer, note)
+}
+
+/** For a copy of a note, or of what it said once. */
+export function originOf(db: Database, { id, content }: { id: string; content: string }): TextOrigin {
+  const refused = db.prepare('SELECT attachmentId FROM refused_files WHERE noteId = ?').pluck().all(id) as string[]
+  const shown = db.prepare(filesOfNote).pluck().all({ noteId: id }) as string[]
+  return { named: new Set([...filesNamedIn(content), ...refused]), shown: new Set(shown) }
+}
+
+/** For a text from outside, with the files that came with it. */
+export function arrivedWith(text: string, shown: Iterable<string> = []): TextOrigin {
+  return { named: filesNamedIn(text), shown: new Set(shown) }
 }
 
 /** What a text shows by itself: whoever sees it has it. A file that is gone counts, so that its absence is told. */

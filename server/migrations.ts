@@ -1024,6 +1024,19 @@ const agingPatches = `
   CREATE INDEX block_patches_by_age ON block_patches(storedAt);
 `
 
+/** Files that a text names without showing them: whoever wrote it there might not read them. */
+const refusedFiles = `
+  CREATE TABLE refused_files (
+    attachmentId TEXT NOT NULL REFERENCES attachments(id) ON DELETE CASCADE,
+    noteId TEXT REFERENCES notes(id) ON DELETE CASCADE,
+    taskId TEXT REFERENCES tasks(id) ON DELETE CASCADE,
+    UNIQUE (noteId, attachmentId),
+    UNIQUE (taskId, attachmentId)
+  );
+  CREATE INDEX refused_files_by_attachment ON refused_files(attachmentId);
+  ALTER TABLE task_templates ADD COLUMN files TEXT;
+`
+
 /** Only ever grows at its end. */
 export const migrations: readonly Migration[] = [
   { name: 'accounts', up: accounts },
@@ -1073,4 +1086,5 @@ export const migrations: readonly Migration[] = [
   { name: 'note documents', up: noteDocuments },
   { name: 'note sections', up: noteSections },
   { name: 'aging patches', up: agingPatches },
+  { name: 'refused files', up: refusedFiles },
 ]

@@ -5,7 +5,7 @@ import { replaceIds } from '@/lib/replaceIds'
 import type { Space } from '../access'
 import { createArrivals } from '../arrivingFiles'
 import type { SignedInUser } from '../auth'
-import { filesNamedIn } from '../fileUses'
+import { arrivedWith, filesNamedIn, originOf } from '../fileUses'
 import { findNotebook, type StoredNotebook } from '../notes/folders'
 import { type Library, sameSpace } from '../notes/library'
 import { firstOrder, insertNote, noteTags, type StoredNote, trashNote } from '../notes/notes'
@@ -83,7 +83,12 @@ export function createTransfers(services: Services, library: Library) {
   }
 
   function filesOf(user: SignedInUser, notes: readonly StoredNote[]): FileRow[] {
-    const named = new Set(notes.flatMap(({ content }) => [...filesNamedIn(content)]))
+    const named = new Set(
+      notes.flatMap((note) => {
+        const { shown } = originOf(db, note)
+        return [...filesNamedIn(note.content)].filter((id) => shown.has(id))
+      }),
+    )
     const find = db.prepare('SELECT id, filename, mimeType, size, hash FROM attachments WHERE id = ?')
     return [...named].flatMap((id) => {
       const file = find.get(id) as FileRow | undefined
@@ -216,6 +221,7 @@ export function createTransfers(services: Services, library: Library) {
     const copyIcon = db.prepare(
       'INSERT INTO note_icons (userId, noteId, icon) SELECT userId, ?, icon FROM note_icons WHERE noteId = ? AND userId = ?',
     )
+    const filesThere = new Set(copied.map((file) => ids.get(file.id) as string))
     const first = firstOrder(db, place) - notes.length + 1
     for (const [index, note] of notes.entries()) {
       const { title, contentFormat, createdAt, updatedAt, isPinned, isFavorite, isLocked, isArchived } = note
@@ -227,9 +233,10 @@ export function createTransfers(services: Services, library: Library) {
       const sortOrder = first + index
       insertNote(library, user, {
         ...{ id, title, content, contentText, contentFormat, sortOrder, parent },
+        origin: arrivedWith(content, filesThere),
         ...{ ...flags, ...times, ...place },
       })
-      for (const file of filesNamedIn(content)) giveFile.run(id, file)
+      for (const file of filesNamedIn(content)) if (filesThere.has(file)) giveFile.run(id, file)
       copyIcon.run(id, note.id, user.id)
       if (request.includeTags) joinTags(db, place, id, noteTags(db, note.id))
     }

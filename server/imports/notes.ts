@@ -4,7 +4,7 @@ import type { Asker, Space, Thing } from '../access'
 import { createArrivals } from '../arrivingFiles'
 import type { createAttachments } from '../attachments'
 import type { SignedInUser } from '../auth'
-import { filesNamedIn } from '../fileUses'
+import { arrivedWith, filesNamedIn } from '../fileUses'
 import { mediaEnding, mediaTypeOf } from '../mediaType'
 import { insertNotebook, type StoredNotebook } from '../notes/folders'
 import { crossWorkspace, type Library, sameSpace } from '../notes/library'
@@ -90,6 +90,7 @@ export async function fileNotes(
           isIndexedLater,
           sortOrder: note.sortOrder ?? first + index,
           content: texts[index] ?? '',
+          origin: arrivedWith(texts[index] ?? '', fileIds),
           parent: below
             ? noteKey(below)
             : names.reduce(

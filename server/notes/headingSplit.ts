@@ -3,6 +3,7 @@ import { deflateSync, inflateSync } from 'node:zlib'
 import type { NoteSplitResult } from '@/api/records'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { richTextToPlainText } from '@/content/noteBlocks'
+import { originOf } from '../fileUses'
 import { type Input, idOf, numberOf, textOf } from '../input'
 import { invalid, notFound, Refusal } from '../refusal'
 import { crossWorkspace, type Library, sameSpace } from './library'
@@ -77,11 +78,15 @@ export function splitNote(library: Library, reader: SplitReader, noteId: string,
     contentFormat === 'markdown'
       ? markdownToPlainText(content, reader.linkLabel)
       : richTextToPlainText(JSON.parse(content))
-  // Each new note goes before all others. Files are theirs, too, as long as the source still shows them.
+  // Each new note goes before all others.
+  const origin = originOf(db, source)
   const created = texts.chapters
     .toReversed()
     .map((chapter) =>
-      insertNote(library, user, { ...chapter, ...place, contentFormat, contentText: plainText(chapter.content) }),
+      insertNote(library, user, {
+        ...{ ...chapter, ...place, contentFormat, origin },
+        contentText: plainText(chapter.content),
+      }),
     )
     .reverse()
   const count = created.length

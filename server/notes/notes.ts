@@ -1,7 +1,7 @@
 import type { Database } from 'better-sqlite3'
 import type { ContentFormat, Flag, Note, NoteTag } from '@/api/records'
 import type { Access, Asker, Space, Thing } from '../access'
-import { recordFileUses } from '../fileUses'
+import { recordFileUses, type TextOrigin } from '../fileUses'
 import { recordLinks } from './links'
 import { indexNote } from './searchIndex'
 import { serverTimestamp } from './time'
@@ -99,16 +99,23 @@ export function completeNote(db: Database, stored: StoredNote): Note {
 
 export interface NewNote extends Omit<NoteFields, 'notebookId'>, Space {
   id?: string
+  /** For a text that the writer has not written, such as a copy. */
+  origin?: TextOrigin
   parent: NodeKey | null
   /** Thousands at once are found by search a little later: whoever stores them calls `indexRest`. */
   isIndexedLater?: boolean
 }
 
 /** What follows from a note's text beside the search index, in the transaction that stores it. */
-const followers: readonly ((notes: Notes, writer: Asker, note: StoredNote) => void)[] = [
-  (notes, writer, note) => recordFileUses(notes, writer, 'noteId', note.id, note.content),
+const followers: readonly ((notes: Notes, writer: Asker, note: StoredNote, from: TextSource) => void)[] = [
+  (notes, writer, note, from) => recordFileUses(notes, writer, 'noteId', note.id, { ...from, after: note.content }),
   ({ db }, _, note) => recordLinks(db, note),
 ]
+
+interface TextSource {
+  before: string
+  origin?: TextOrigin
+}
 
 export function insertNote(notes: Notes, writer: Asker, note: NewNote): StoredNote {
   const { db } = notes
@@ -142,7 +149,7 @@ export function insertNote(notes: Notes, writer: Asker, note: NewNote): StoredNo
     stored,
   )
   if (!note.isIndexedLater) indexNote(db, stored)
-  for (const follow of followers) follow(notes, writer, stored)
+  for (const follow of followers) follow(notes, writer, stored, { before: '', origin: note.origin })
   return stored
 }
 
@@ -165,7 +172,7 @@ export function saveText(
   notes: Notes,
   writer: Asker,
   note: StoredNote,
-  fields: NoteFields,
+  { origin, ...fields }: NoteFields & Pick<NewNote, 'origin'>,
   version: number | undefined,
   changeType: ChangeType = 'edit',
   changeSummary?: string,
@@ -185,7 +192,7 @@ export function saveText(
     )
     .run(note)
   indexNote(notes.db, note)
-  for (const follow of followers) follow(notes, writer, note)
+  for (const follow of followers) follow(notes, writer, note, { before: before.content, origin })
   if (changed.some((name) => name !== 'title')) notes.documents.putText(note)
   return 'saved'
 }

@@ -11,6 +11,7 @@ import { createAttachments, trueType } from '../attachments'
 import type { SignedInUser } from '../auth'
 import { convertText } from '../contentWorker'
 import { documentMarkdown } from '../documentText'
+import { arrivedWith, originOf } from '../fileUses'
 import { type Input, idOf, inputOf, textOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { findNote, insertNote, noteTags, type StoredNote, saveText, trashNote } from '../notes/notes'
@@ -97,7 +98,8 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     if (!row) {
       const { attachmentId, sourceText, ...text } = read()
       const place = library.placeFor(user, folder)
-      const note = insertNote(library, user, { ...text, ...place, title: source.title })
+      const origin = arrivedWith(text.content, attachmentId ? [attachmentId] : [])
+      const note = insertNote(library, user, { ...text, ...place, title: source.title, origin })
       remember(user, source, note, { attachmentId, sourceText, title: source.title })
       return { note, answer: { created: true, noteId: note.id, attachmentId } }
     }
@@ -126,7 +128,8 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
       else beginVersion(library, note, 'edit', summary)
     }
     const { attachmentId, sourceText, ...text } = read()
-    saveText(library, user, note, { ...text, title }, note.version, 'edit', summary)
+    const origin = arrivedWith(text.content, attachmentId ? [attachmentId] : [])
+    saveText(library, user, note, { ...text, title, origin }, note.version, 'edit', summary)
     remember(user, source, note, { attachmentId, sourceText, title: isOwnTitle ? row.title : title })
     const answer = { updated: true, noteId: note.id, attachmentId, conflictCopyNoteId: copy?.id }
     return { note, copy, answer: note.isTrashed ? { ...answer, isTrashed: true } : answer }
@@ -163,6 +166,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
       contentText,
       contentFormat,
       isTrashed,
+      origin: originOf(db, note),
     })
     joinTags(db, copy, copy.id, noteTags(db, note.id))
     const source = sourceTextOf(db, note.id)

@@ -3,6 +3,7 @@ import { listHeadings } from '@/content/headingSections'
 import type { Space } from '../access'
 import type { SignedInUser } from '../auth'
 import { startOfDay, timeZoneOf } from '../clientTime'
+import { originOf } from '../fileUses'
 import { idOf, inputOf, listOf, numberOf, textOf } from '../input'
 import { findNotebook } from '../notes/folders'
 import { splitNote, undoSplit } from '../notes/headingSplit'
@@ -186,7 +187,9 @@ function createNote(library: Library, user: SignedInUser, input: Record<string, 
   // A copy of a document outside all folders may name its space in place of a folder.
   const isRoot = !notebookId || notebookId === user.id || notebookId === workspaceId
   const parent = isRoot ? undefined : library.notebook(user, notebookId, 'write')
-  return insertNote(library, user, { ...fields, id, ...library.placeFor(user, parent, workspaceId) })
+  const copied = library.find(idOf(input, 'copyOf') ?? '')
+  const origin = copied && library.access.may(user, 'read', copied) ? originOf(library.db, copied) : undefined
+  return insertNote(library, user, { ...fields, id, origin, ...library.placeFor(user, parent, workspaceId) })
 }
 
 /** Everything that one request changes is kept, or nothing of it. */

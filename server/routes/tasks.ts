@@ -6,6 +6,7 @@ import { clampTaskInteger } from '@/tasks/model/fields'
 import { computeTaskStats, matchesTaskFilter } from '@/tasks/model/filter'
 import type { Asker, Right, Space } from '../access'
 import { localDay, startOfDay, timeZoneOf } from '../clientTime'
+import { arrivedWith, shownFiles } from '../fileUses'
 import { type Input, idOf, inputOf, listOf, numberOf, requiredText, textOf } from '../input'
 import { sameSpace } from '../notes/library'
 import { serverTimestamp } from '../notes/time'
@@ -308,7 +309,10 @@ export const taskRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  type StoredTemplate = Omit<TaskTemplate, 'items'> & { items: string }
+  /** `files`: those that the items show, as a list; null in older templates. */
+  type StoredTemplate = Omit<TaskTemplate, 'items'> & { items: string; files: string | null }
+  const originOf = ({ items, files, userId }: StoredTemplate & Space) =>
+    arrivedWith(items, files ? JSON.parse(files) : shownFiles(services, { id: userId }, items))
   const shownTemplate = ({ id, name, description, items }: StoredTemplate): TaskTemplate => ({
     id,
     name,
@@ -326,18 +330,20 @@ export const taskRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const space = access.openSpace(user, request.query.workspaceId, 'write')
+    const items = JSON.stringify(templateItems(input))
     const template = {
       id: randomUUID(),
       userId: user.id,
       workspaceId: space.workspaceId,
       name: requiredText(input, 'name', 200),
       description: textOf(input, 'description') || null,
-      items: JSON.stringify(templateItems(input)),
+      items,
+      files: JSON.stringify(shownFiles(services, user, items)),
       createdAt: serverTimestamp(),
     }
     db.prepare(
-      `INSERT INTO task_templates (id, userId, workspaceId, name, description, items, createdAt)
-       VALUES (@id, @userId, @workspaceId, @name, @description, @items, @createdAt)`,
+      `INSERT INTO task_templates (id, userId, workspaceId, name, description, items, files, createdAt)
+       VALUES (@id, @userId, @workspaceId, @name, @description, @items, @files, @createdAt)`,
     ).run(template)
     return shownTemplate({ ...template, description: template.description ?? undefined })
   })
@@ -352,10 +358,11 @@ export const taskRoutes: RouteFamily = (app, services) => {
       ...('description' in input && { description: textOf(input, 'description') }),
       ...(input.items !== undefined && { items: JSON.stringify(templateItems(input)) }),
     }
-    db.prepare('UPDATE task_templates SET name = ?, description = ?, items = ? WHERE id = ?').run(
+    db.prepare('UPDATE task_templates SET name = ?, description = ?, items = ?, files = ? WHERE id = ?').run(
       next.name,
       next.description ?? null,
       next.items,
+      JSON.stringify(shownFiles(services, user, next.items, originOf(stored))),
       stored.id,
     )
     return shownTemplate(next)
@@ -375,13 +382,14 @@ export const taskRoutes: RouteFamily = (app, services) => {
     if (baseDate && !isDateKey(baseDate)) throw invalid('The date is invalid.', '日期无效')
     const projectId = idOf(input, 'projectId') ?? null
     const space = { ...template, node: null }
+    const origin = originOf(template)
     transaction(() => {
       const ids: string[] = []
       for (const item of shownTemplate(template).items) {
         const { relativeDueDays: days, parentIndex, ...fields } = item
         const dueDate = baseDate && days !== null ? addDaysToDateKey(baseDate, days) : null
         const parentId = parentIndex === null ? null : (ids[parentIndex] ?? null)
-        ids.push(store.create(user, space, { ...fields, dueDate, parentId, projectId }).id)
+        ids.push(store.create(user, space, { ...fields, dueDate, parentId, projectId }, {}, origin).id)
       }
     })
     return { success: true }

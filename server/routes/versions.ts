@@ -1,5 +1,6 @@
 import type { NoteVersion, NoteVersionPage } from '@/api/routes/sharing'
 import { createAttachments } from '../attachments'
+import { arrivedWith } from '../fileUses'
 import { createLibrary } from '../notes/library'
 import { saveText } from '../notes/notes'
 import { clearVersions, filesOfVersion, listVersions, readVersion } from '../notes/versions'
@@ -52,7 +53,8 @@ export const versionRoutes: RouteFamily = (app, services) => {
       }
       const { title, content, contentText, contentFormat } = version
       const summary = speaksChinese(request) ? `恢复自版本 ${version.version}` : `Restored version ${version.version}`
-      const fields = { title, content, contentText, contentFormat }
+      const origin = arrivedWith(content, filesOfVersion(db, note.id, content))
+      const fields = { title, content, contentText, contentFormat, origin }
       return { note, save: saveText(services, user, note, fields, note.version, 'restore', summary) }
     })
     if (save === 'saved') {

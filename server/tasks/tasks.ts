@@ -6,7 +6,7 @@ import { clampTaskInteger, taskDatePart, taskDueDay } from '@/tasks/model/fields
 import { nextRepeatDay, parseRepeatRule, repeats } from '@/tasks/model/repeat'
 import type { Asker, Right, Space, Thing } from '../access'
 import { localDay, timeZoneOf } from '../clientTime'
-import { recordFileUses } from '../fileUses'
+import { recordFileUses, type TextOrigin } from '../fileUses'
 import { type Input, idOf, numberOf, textOf } from '../input'
 import { sameSpace } from '../notes/library'
 import { serverTimestamp } from '../notes/time'
@@ -143,7 +143,7 @@ export function createTaskStore(services: Services) {
     return { repeatGroupId, repeatGeneratedFromId, repeatNumber: source.repeatNumber + 1 }
   }
 
-  function create(user: Asker, space: Space, input: Input, more: Partial<StoredTask> = {}) {
+  function create(user: Asker, space: Space, input: Input, more: Partial<StoredTask> = {}, origin?: TextOrigin) {
     const clientKey = textOf(input, 'clientKey')?.slice(0, 200) || null
     const first = clientKey && (findByKey.get(user.id, clientKey) as StoredTask | undefined)
     if (first) return task(user, first.id, 'write')
@@ -188,7 +188,7 @@ export function createTaskStore(services: Services) {
       updatedAt: now,
     }
     insert.run(row)
-    recordFileUses(services, user, 'taskId', id, `${row.title}\n${row.description}`)
+    recordFileUses(services, user, 'taskId', id, { before: '', after: textOfTask(row), origin })
     tell.run(id, user.id, space.workspaceId, 'created', now)
     if (row.completedAt) tell.run(id, user.id, space.workspaceId, 'completed', row.completedAt)
     return task(user, id, 'write')
@@ -206,7 +206,7 @@ export function createTaskStore(services: Services) {
     if (isNewSeries && taskDueDay(next) !== taskDueDay(stored)) next.repeatSeriesDay = taskDueDay(next)
     write(next)
     if ('title' in change || 'description' in change) {
-      recordFileUses(services, user, 'taskId', stored.id, `${next.title}\n${next.description}`)
+      recordFileUses(services, user, 'taskId', stored.id, { before: textOfTask(stored), after: textOfTask(next) })
     }
     if (isCompletedNow) tell.run(stored.id, stored.userId, stored.workspaceId, 'completed', now)
     const successor = isCompletedNow ? succeed(next, localDay(timeZoneOf(request))) : null
@@ -290,6 +290,8 @@ export function createTaskStore(services: Services) {
 
   return { access, task, answer, inSpace, create, update, remove, list, setCompletedAt }
 }
+
+const textOfTask = ({ title, description }: Partial<Pick<Task, 'title' | 'description'>>) => `${title}\n${description}`
 
 function readRepeat(input: Input, change: Partial<StoredTask>) {
   if (input.repeatRule !== undefined) {

@@ -9,6 +9,7 @@ import type { SignedInUser } from '../../auth'
 import { localDay } from '../../clientTime'
 import { convertText } from '../../contentWorker'
 import type { IncomingFile } from '../../fileStore'
+import { arrivedWith } from '../../fileUses'
 import { mediaEnding, mediaTypeOf } from '../../mediaType'
 import type { Library } from '../../notes/library'
 import { type StoredNote, saveText } from '../../notes/notes'
@@ -283,7 +284,11 @@ async function renew(
       createArrivals(services).arrived(brought.files.map(({ id }) => id))
       const summary = say({ en: 'WeChat favorites', zh: '微信收藏导入' })
       beginVersion(services, note, 'edit', summary)
-      saveText(library, user, note, { ...text, title: item.title }, note.version, 'edit', summary)
+      const origin = arrivedWith(
+        text.content,
+        brought.files.map(({ id }) => id),
+      )
+      saveText(library, user, note, { ...text, title: item.title, origin }, note.version, 'edit', summary)
       remember(filing, favorite, note)
       return note
     })

@@ -3,6 +3,7 @@ import { deflateSync } from 'node:zlib'
 import { replaceIds } from '@/lib/replaceIds'
 import type { OnProgress } from '@/lib/transferProgress'
 import type { createArrivals } from '../../arrivingFiles'
+import { arrivedWith } from '../../fileUses'
 import { findNotebook, insertNotebook } from '../../notes/folders'
 import type { Library } from '../../notes/library'
 import { firstOrder, insertNote, type StoredNote, saveText } from '../../notes/notes'
@@ -187,6 +188,7 @@ function store(
   }
 
   const updated: StoredNote[] = []
+  const filesHere = new Set([...plan.filesHere.values(), ...brought.values()])
   for (const note of opened.readNotes()) {
     const step = plan.steps.get(noteKey(note.id))
     if (step?.action === 'create') createNote(note, step)
@@ -221,7 +223,8 @@ function store(
   return { plan, updated }
 
   function textOf(note: PackageNote) {
-    return { content: replaceIds(note.content, ids), contentText: replaceIds(note.contentText, ids) }
+    const content = replaceIds(note.content, ids)
+    return { content, contentText: replaceIds(note.contentText, ids), origin: arrivedWith(content, filesHere) }
   }
 
   function createNote(note: PackageNote, step: Step) {

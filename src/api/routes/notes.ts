@@ -28,7 +28,11 @@ export type NoteQuery = {
   workspaceId?: string
 }
 
-export type NewNote = Pick<Note, 'notebookId'> & Partial<Note>
+export type NewNote = Pick<Note, 'notebookId'> &
+  Partial<Note> & {
+    /** The note whose text this is: of its files, only those come along that it shows itself. */
+    copyOf?: string
+  }
 
 export type NoteChange = Partial<Note> & {
   /** Set by collaborative Markdown saves. */

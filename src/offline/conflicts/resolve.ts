@@ -102,6 +102,7 @@ export async function createConflictCopy(item: OfflineQueueItem, server: Note | 
   const id = deriveConflictCopyId(item.id)
   const copy = {
     id,
+    copyOf: item.noteId,
     title: conflictCopyTitle(local.title, new Date()),
     content: local.content,
     contentText: local.contentText,
