@@ -44,7 +44,7 @@ import { installClientPages } from './clientPages'
 import { compressAnswers } from './compressAnswers'
 import { finishChange } from './dataFolder'
 import { openDatabase, transactionOf } from './db'
-import { keepDiskReserve } from './diskReserve'
+import { keepDiskReserve, lendDiskReserve } from './diskReserve'
 import { createFileStore } from './fileStore'
 import { createGate, guardWith } from './gate'
 import { createLongWork } from './longWork'
@@ -182,6 +182,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
   const settings = { adminPassword: defaultAdminPassword, clientFolder: builtClient, ...given }
   finishChange(settings.dataFolder)
   const services = openServices(settings)
+  const reserve = lendDiskReserve(settings.dataFolder)
   writeSetting(services.db, keyMark, markOfKey(services.secrets))
   await ensureAdministrator(services)
   // Words that came in the last moments before the server was killed.
@@ -208,7 +209,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
   app.addHook('onRequest', async (_, reply) => {
     reply.header('X-Content-Type-Options', 'nosniff')
   })
-  keepDiskReserve(app, services.db, settings.dataFolder)
+  keepDiskReserve(app, services.db, settings.dataFolder, reserve)
 
   acceptEmptyJson(app)
   answerErrors(app)

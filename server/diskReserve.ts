@@ -1,55 +1,105 @@
 import { randomBytes } from 'node:crypto'
-import { rmSync, statfsSync, writeFileSync } from 'node:fs'
+import { rmSync, statfsSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 import type { Database } from './db'
 
 const mostKept = 8 * 2 ** 20
+/** Files take a little more than their content. */
+const margin = 128 * 2 ** 10
+/** Pages that leave the database at once: 8 MB, which nobody notices. */
+const pagesAtOnce = 2000
+
+const pathOf = (folder: string) => join(folder, 'reserve')
 
 /**
  * Deleting needs space, too: the database writes down what it does. On a full disk nobody could make room, so a few
- * megabytes are kept, and lent to whatever deletes.
+ * megabytes are kept, and lent to whoever deletes or signs in. The start of the server is lent them here, before
+ * anything is opened.
  */
-export function keepDiskReserve(app: FastifyInstance, db: Database, folder: string) {
-  const path = join(folder, 'reserve')
-  let kept = 0
+export function lendDiskReserve(folder: string): { size: number } {
+  const size = sizeOf(pathOf(folder))
+  if (size > 0 && freeBytes(folder) < mostKept) rmSync(pathOf(folder))
+  return { size }
+}
 
-  function free(): number {
-    const { bavail, bsize } = statfsSync(folder)
-    return bavail * bsize
-  }
+/** 0 for what isn't there. */
+const sizeOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.size ?? 0
+
+/** `before`: what the start was lent. */
+export function keepDiskReserve(app: FastifyInstance, db: Database, folder: string, before: { size: number }) {
+  const path = pathOf(folder)
+  /** What has to be there again once it comes back. */
+  let wanted = before.size
+  let kept = sizeOf(path)
+  const borrowers = new WeakSet<FastifyRequest>()
+  let borrowed = 0
 
   function lend() {
     rmSync(path, { force: true })
     kept = 0
   }
 
-  /** Never more than half of what is left, so that writing can go on as well. */
+  /** As much as before, and of what is free beyond that never more than half: writing has to go on as well. */
   function fill() {
-    const size = Math.min(mostKept, Math.floor((free() + kept) / 2))
+    const left = freeBytes(folder) + kept - margin
+    const size = Math.min(mostKept, Math.max(Math.floor(left / 2), Math.min(wanted, left)))
     if (size <= kept) return
     try {
       // Random, since some disks store blanks nowhere.
       writeFileSync(path, randomBytes(size), { mode: 0o600 })
       kept = size
+      wanted = Math.max(wanted, size)
     } catch (error) {
       lend()
       console.warn('No space could be kept for deleting:', error)
     }
   }
 
+  /** What was deleted goes back to the disk. Somebody else may be reading the database: nobody waits for them. */
+  function giveBack() {
+    db.pragma('busy_timeout = 0')
+    try {
+      db.pragma(`incremental_vacuum(${pagesAtOnce})`)
+      db.pragma('wal_checkpoint(TRUNCATE)')
+    } catch (error) {
+      console.warn('The disk is full, and the database could not get smaller:', error)
+    } finally {
+      db.pragma('busy_timeout = 5000')
+    }
+  }
+
+  giveBack()
   fill()
   app.addHook('preHandler', async (request) => {
-    if (isDeleting(request) && free() < mostKept) lend()
+    if (makesRoom(request)) {
+      if (freeBytes(folder) >= mostKept) return
+      lend()
+      borrowers.add(request)
+      borrowed += 1
+    } else if (borrowed > 0 && request.method !== 'GET' && freeBytes(folder) < wanted) {
+      // What everybody else has been waiting to save would use it up in this moment.
+      throw Object.assign(new Error('The disk is full.'), { code: 'ENOSPC' })
+    }
   })
   app.addHook('onResponse', async (request) => {
-    if (kept === mostKept || !isDeleting(request)) return
-    db.pragma('wal_checkpoint(TRUNCATE)')
+    if (borrowers.delete(request)) borrowed -= 1
+    if (borrowed > 0 || kept === mostKept || !makesRoom(request)) return
+    giveBack()
     fill()
   })
 }
 
-/** Into the trash, or for good. */
-function isDeleting({ method, body }: FastifyRequest): boolean {
-  return method === 'DELETE' || (method === 'PUT' && Boolean((body as { isTrashed?: unknown } | undefined)?.isTrashed))
+export function freeBytes(folder: string): number {
+  const { bavail, bsize } = statfsSync(folder)
+  return bavail * bsize
 }
+
+/** Whoever deletes, into the trash or for good, and whoever signs in to do so. */
+function makesRoom({ method, body, routeOptions: { url = '' } }: FastifyRequest): boolean {
+  if (method === 'GET' || method === 'HEAD') return false
+  const { isTrashed, action } = (body ?? {}) as { isTrashed?: unknown; action?: unknown }
+  return method === 'DELETE' || Boolean(isTrashed) || action === 'delete' || roomyRoute.test(url)
+}
+
+const roomyRoute = /\/auth\/(?:login|2fa\/verify)$|[/-](?:delete|cleanup|empty|remove|undo)(?:[/-]|$)/

@@ -1,7 +1,10 @@
+import { existsSync, statSync } from 'node:fs'
 import { networkInterfaces } from 'node:os'
-import { resolve } from 'node:path'
+import { dirname, resolve } from 'node:path'
 import type { SiteSettings } from '@/api/records'
+import { formatBytes } from '@/lib/formatBytes'
 import { announceServer } from './announce'
+import { freeBytes } from './diskReserve'
 import { startServer } from './restartable'
 import { defaultAdminPassword } from './services'
 
@@ -100,11 +103,23 @@ function explain(error: NodeJS.ErrnoException): string {
     }
     return `The server can't listen on ${host}:${port} (${error.code}). Check SORNA_HOST and SORNA_PORT.`
   }
-  if (/^(EACCES|EPERM|EROFS|EEXIST|ENOTDIR|ENOENT|ENOSPC|SQLITE_(CANTOPEN|READONLY|FULL))/.test(error.code ?? '')) {
+  const place = existsSync(dataFolder) ? dataFolder : dirname(dataFolder)
+  if (/^(ENOSPC|EDQUOT|SQLITE_(FULL|IOERR))/.test(error.code ?? '') && freeBytes(place) < 2 ** 20) {
+    const disk = diskOf(place)
+    const free = formatBytes(freeBytes(place))
+    return `The disk at ${disk} is full (${free} free), and the data folder ${dataFolder} lies on it. Nothing is lost. Delete or move other files there, or make the disk larger, and start again.`
+  }
+  if (/^(EACCES|EPERM|EROFS|EEXIST|ENOTDIR|ENOENT|SQLITE_(CANTOPEN|READONLY))/.test(error.code ?? '')) {
     return `The data folder ${dataFolder} can't be written (${error.code}). Mend its rights, or choose another: SORNA_DATA=… npm start`
   }
   // What we say ourselves is a plain error; anything else is a fault.
   return error.constructor === Error && !error.code ? error.message : `${error.stack}`
+}
+
+/** Where the file system of a folder begins. */
+function diskOf(folder: string): string {
+  const above = dirname(folder)
+  return above === folder || statSync(above).dev !== statSync(folder).dev ? folder : diskOf(above)
 }
 
 function stop(sentence: string): never {
