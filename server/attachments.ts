@@ -8,7 +8,7 @@ import { forEachFew } from '@/lib/forEachFew'
 import { isInertType } from '@/lib/inertType'
 import type { Asker } from './access'
 import { isMedia } from './fileUses'
-import type { Input } from './input'
+import { type Input, shortName } from './input'
 import { serverTimestamp } from './notes/time'
 import { createPublications, isPublicationScope, type PublicationScope } from './publications'
 import { forbidden, invalid, notFound, Refusal } from './refusal'
@@ -148,7 +148,7 @@ export function createAttachments(services: Services) {
         }
         const incoming = await files.receive(part.file)
         // Browsers write quotation marks in names so. Other programs may send no name at all.
-        const filename = part.filename?.replace(/%22/g, '"') || 'file'
+        const filename = shortName(part.filename?.replace(/%22/g, '"') || 'file')
         if (part.file.truncated) {
           await incoming.drop()
           throw new Refusal(413, 'TOO_LARGE', {

@@ -1,4 +1,5 @@
 import type { Flag } from '@/api/records'
+import { sliceText } from '@/lib/sliceText'
 import { invalid, isUuid } from './refusal'
 
 /**
@@ -19,6 +20,12 @@ export function textOf(input: Input, name: string): string | undefined {
   if (typeof value !== 'string') throw invalid(`The field "${name}" must be a text.`, `字段“${name}”必须是文本`)
   return value
 }
+
+/** Lists show them by the thousand. */
+export const longestName = 1000
+
+/** For a title or a name that comes with more, such as a note's text: that is stored, however long the name is. */
+export const shortName = (name: string) => sliceText(name, 0, longestName)
 
 export function requiredText(input: Input, name: string, longest: number): string {
   const value = textOf(input, name)?.trim()

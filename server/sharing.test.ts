@@ -171,6 +171,25 @@ it("keeps a guest's text like any other, and says why it can't", async () => {
   expect((await save({ content: 'Four.', version: 2 })).body.code).toBe('NOTE_LOCKED')
 })
 
+it('keeps what guests write once, whatever they call themselves, and takes so much at a time', async () => {
+  const link = await share({ permission: 'edit' })
+  const guest = tab()
+  const at = `/shared/${link.shareToken}/content`
+  await guest(at)
+  let text = note.content
+  let version = 1
+  const save = async (added: string, guestName: string) => {
+    const content = text + added
+    const answer = await guest<SharedNoteSaveResult>(at, 'PUT', { content, contentText: content, version, guestName })
+    if (answer.status === 200) [text, version] = [content, answer.body.version]
+    return answer.status
+  }
+  for (const name of ['Jo', 'Kim', 'Jo', 'Lee']) expect(await save(` ${name} was here.`, name)).toBe(200)
+  const { versions } = (await ann.ask<NoteVersionPage>(`/shares/note/${note.id}/versions`)).body
+  expect(versions.map(({ changeSummary }) => changeSummary)).toEqual(['Jo, Kim, Lee', null])
+  expect([await save('😀'.repeat(600_000), 'Jo'), await save('x'.repeat(2_000_000), 'Jo')]).toEqual([413, 200])
+})
+
 it("opens no file that a guest's text merely names", async () => {
   const form = new FormData()
   form.append('noteId', (await create('Secret')).id)

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Database } from 'better-sqlite3'
 import type { Notebook } from '@/api/records'
 import { type Access, type Asker, type Space, type Thing, toldRights } from '../access'
+import { shortName } from '../input'
 import { serverTimestamp } from './time'
 import {
   looseFolder,
@@ -87,7 +88,7 @@ export function insertNotebook(
   ).run({
     ...space,
     id,
-    name,
+    name: shortName(name),
     icon: icon ?? '',
     parentId: notebookAbove(db, parent ?? null),
     treeParent: parent ?? null,

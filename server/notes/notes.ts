@@ -2,6 +2,7 @@ import type { Database } from 'better-sqlite3'
 import type { ContentFormat, Flag, Note, NoteTag } from '@/api/records'
 import type { Access, Asker, Space, Thing } from '../access'
 import { recordFileUses, type TextOrigin } from '../fileUses'
+import { shortName } from '../input'
 import { recordLinks } from './links'
 import { indexNote } from './searchIndex'
 import { serverTimestamp } from './time'
@@ -128,7 +129,7 @@ export function insertNote(notes: Notes, writer: Asker, note: NewNote): StoredNo
     userId: note.userId,
     notebookId,
     workspaceId: note.workspaceId,
-    title: note.title ?? '',
+    title: shortName(note.title ?? ''),
     content: note.content ?? '',
     contentText: note.contentText ?? '',
     contentFormat: note.contentFormat ?? 'tiptap-json',
@@ -177,6 +178,7 @@ export function saveText(
   changeType: ChangeType = 'edit',
   changeSummary?: string,
 ): TextSave {
+  if (fields.title !== undefined && fields.title !== note.title) fields.title = shortName(fields.title)
   const changed = textFields.filter((name) => fields[name] !== undefined && fields[name] !== note[name])
   if (changed.length === 0) return 'unchanged'
   if (version !== note.version) return 'stale'

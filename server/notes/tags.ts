@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { Database } from 'better-sqlite3'
 import type { Tag } from '@/api/records'
 import type { Access, Asker, Space } from '../access'
+import { shortName } from '../input'
 import { serverTimestamp } from './time'
 import { spaceFilter, spaceValue } from './tree'
 
@@ -37,12 +38,19 @@ export function findOrMakeTag(db: Database, space: Space, { name, color }: Named
   const known = db
     .prepare(`SELECT id FROM tags WHERE ${spaceFilter(space)} AND name = ?`)
     .pluck()
-    .get(spaceValue(space), name) as string | undefined
+    .get(spaceValue(space), shortName(name)) as string | undefined
   if (known) return { id: known, isNew: false }
   const id = randomUUID()
   db.prepare(
     `INSERT INTO tags (id, userId, workspaceId, name, color, createdAt)
      VALUES (@id, @userId, @workspaceId, @name, @color, @createdAt)`,
-  ).run({ userId: space.userId, workspaceId: space.workspaceId, id, name, color, createdAt: serverTimestamp() })
+  ).run({
+    userId: space.userId,
+    workspaceId: space.workspaceId,
+    id,
+    name: shortName(name),
+    color,
+    createdAt: serverTimestamp(),
+  })
   return { id, isNew: true }
 }

@@ -31,6 +31,8 @@ interface Row extends Omit<NoteVersion, 'content' | 'contentText'> {
 }
 
 const longestStretch = 10 * 60_000
+const nameSeparator = ', '
+const mostNames = 5
 /** Whoever removes more at once may want it back. */
 const mostRemoved = 200
 /** The same in rich text, whose paragraphs alone take a hundred characters each. */
@@ -50,7 +52,10 @@ export function recordVersion(
   changeSummary: string | null = null,
 ) {
   const newest = findNewest(db, before.id)
-  const isSameKind = newest?.changeType === changeType && newest.changeSummary === changeSummary
+  // Guests are who they say: another name is no reason to keep the whole text once more.
+  const isByGuests = changeType === 'guest_edit'
+  const isSameKind = newest?.changeType === changeType && (isByGuests || newest.changeSummary === changeSummary)
+  if (isSameKind && isByGuests) addName(db, newest, changeSummary ?? '')
   // The text before it is kept already.
   if (isSameKind && newest.noteVersion === before.version) return
   if (isSameKind && before.contentFormat === after.contentFormat && isRecent(newest) && !removesMuch(before, after))
@@ -129,6 +134,13 @@ function begin(
     keepText(db, insertVersion(db, note, { version: number, changeType: 'edit', createdAt: note.updatedAt }), note)
   }
   insertVersion(db, note, { version: number + 1, changeType, changeSummary, createdAt: serverTimestamp() })
+}
+
+function addName(db: Database, { id, changeSummary }: Row, name: string) {
+  const names = changeSummary?.split(nameSeparator) ?? []
+  if (names.includes(name) || names.length >= mostNames) return
+  const all = [...names, name].join(nameSeparator)
+  db.prepare('UPDATE note_versions SET changeSummary = ? WHERE id = ?').run(all, id)
 }
 
 function insertVersion(

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
 import { publicUser, type UserRow } from '../auth'
-import { flagOf, inputOf, textOf, typedText } from '../input'
+import { flagOf, inputOf, shortName, textOf, typedText } from '../input'
 import { insertFirstNotebook } from '../notes/folders'
 import { serverTimestamp } from '../notes/time'
 import { hashPassword, isPassword } from '../passwords'
@@ -180,7 +180,7 @@ export const accountRoutes: RouteFamily = (app, services) => {
       refuseTakenName(db, user.username, user.id)
       // null clears these two.
       if ('newEmail' in input) user.email = textOf(input, 'newEmail')?.trim() || null
-      if ('newDisplayName' in input) user.displayName = textOf(input, 'newDisplayName')?.trim() || null
+      if ('newDisplayName' in input) user.displayName = shortName(textOf(input, 'newDisplayName')?.trim() ?? '') || null
       if (passwordHash) {
         user.passwordHash = passwordHash
         db.prepare('DELETE FROM sessions WHERE userId = ? AND id <> ?').run(user.id, session.sessionId)
@@ -265,7 +265,7 @@ export function insertUser(db: Services['db'], { email, displayName, ...user }: 
     ...user,
     id,
     email: email?.trim() || null,
-    displayName: displayName?.trim() || null,
+    displayName: shortName(displayName?.trim() ?? '') || null,
     createdAt: serverTimestamp(),
   })
   return id

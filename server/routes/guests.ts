@@ -15,6 +15,8 @@ type OneToken = { Params: { token: string } }
 
 const forVisitors = { config: { open: true } } as const
 const longestName = 32
+/** At once, beyond what the note says already. */
+const mostAdded = 2 * 2 ** 20
 
 /** Shared notes, for people without an account. No refusal here is a 401: it would sign out whoever is signed in. */
 export const guestRoutes: RouteFamily = (app, services) => {
@@ -89,6 +91,11 @@ export const guestRoutes: RouteFamily = (app, services) => {
         textOf(input, 'contentText'),
       ]
       const format = textOf(input, 'contentFormat')
+      const grows = (before: string, after = '') => Buffer.byteLength(after) - Buffer.byteLength(before) > mostAdded
+      if (grows(note.content, content) || grows(note.contentText, contentText)) {
+        const said = { en: 'A guest can add at most 2 MB at a time.', zh: '访客每次最多新增 2 MB 内容' }
+        throw new Refusal(413, 'TOO_LARGE', said)
+      }
       const isOtherFormat = format !== undefined && format !== note.contentFormat
       const save = isOtherFormat
         ? 'stale'

@@ -82,6 +82,16 @@ describe('saving a note', () => {
     expect((await read(id)).title).toBe('Two')
   })
 
+  it('stores the text of a note whose title is as long as a book', async () => {
+    const { id } = await note({ title: 'Short' })
+    const change = { title: '长'.repeat(5000), content: 'kept', contentText: 'kept', version: 1 }
+    // Sent again, it is the same title.
+    for (let time = 0; time < 2; time += 1) {
+      const { title, content, version } = await send<Note>('PUT', `/notes/${id}`, change)
+      expect([title.length, content, version]).toEqual([1000, 'kept', 2])
+    }
+  })
+
   it('finds a note that came without its plain text', async () => {
     const { id: notebookId } = await folder('From elsewhere')
     const document = {

@@ -1,5 +1,5 @@
 import type { SignedInUser } from '../auth'
-import { inputOf, requiredText, textOf } from '../input'
+import { inputOf, longestName, requiredText, textOf } from '../input'
 import {
   dissolveNotebook,
   findNotebook,
@@ -60,7 +60,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
   app.post<InSpace>('/knowledge-tree/nodes', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
-    const title = requiredText(input, 'title', 500)
+    const title = requiredText(input, 'title', longestName)
     const parentId = textOf(input, 'parentId')
     const key = transaction(() => {
       const above = parentId ? nodeOf(user, parentId, 'write') : undefined
@@ -77,7 +77,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const node = nodeOf(user, request.params.id, 'write')
-    const title = input.title === undefined ? undefined : requiredText(input, 'title', 500)
+    const title = input.title === undefined ? undefined : requiredText(input, 'title', longestName)
     transaction(() => {
       if (typeof input.isExpanded === 'boolean') {
         const table = isNote(node) ? 'notes' : 'notebooks'

@@ -1,7 +1,7 @@
 import type { ManagedUser, UserDataSummary } from '@/api/routes/accounts'
 import { removeGoneFiles } from '../attachments'
 import { publicUser, type UserRow } from '../auth'
-import { flagOf, type Input, inputOf, textOf, typedText } from '../input'
+import { flagOf, type Input, inputOf, shortName, textOf, typedText } from '../input'
 import { deleteAccount } from '../ownedTables'
 import { hashPassword } from '../passwords'
 import { invalid, notFound, Refusal } from '../refusal'
@@ -86,7 +86,7 @@ export const userRoutes: RouteFamily = (app, services) => {
       refuseTakenName(db, user.username, user.id)
       // null clears these two.
       if ('email' in input) user.email = textOf(input, 'email')?.trim() || null
-      if ('displayName' in input) user.displayName = textOf(input, 'displayName')?.trim() || null
+      if ('displayName' in input) user.displayName = shortName(textOf(input, 'displayName')?.trim() ?? '') || null
       if (isDisabled && user.id === administrator.id) throw notOneself()
       Object.assign(user, {
         role: role ?? user.role,

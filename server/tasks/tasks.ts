@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
 import type { Task, TaskPriority, TaskStatus, TaskUpdateResult } from '@/api/routes/tasks'
 import { isDateKey } from '@/lib/dateKeys'
+import { sliceText } from '@/lib/sliceText'
 import { clampTaskInteger, taskDatePart, taskDueDay } from '@/tasks/model/fields'
 import { nextRepeatDay, parseRepeatRule, repeats } from '@/tasks/model/repeat'
 import type { Asker, Right, Space, Thing } from '../access'
@@ -85,7 +86,11 @@ export function createTaskStore(services: Services) {
   function readChange(user: Asker, space: Space, input: Input, self?: string): Partial<StoredTask> {
     const change: Partial<StoredTask> = {}
     const title = textOf(input, 'title')
-    if (title !== undefined) change.title = within(title.trim(), longestTitle)
+    if (title !== undefined) {
+      // Too long a title never costs the description that comes with it.
+      const shown = 'description' in input ? sliceText(title.trim(), 0, longestTitle) : title.trim()
+      change.title = within(shown, longestTitle)
+    }
     if (title !== undefined && !change.title) throw invalid('A task needs a title.', '任务标题不能为空')
     if ('description' in input) change.description = within(textOf(input, 'description') ?? '', longestDescription)
     if (input.priority !== undefined) change.priority = clampTaskInteger(input.priority, 1, 3, 2) as TaskPriority

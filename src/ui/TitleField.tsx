@@ -65,6 +65,7 @@ export function TitleField({
       aria-label={t('tiptap.titlePlaceholder')}
       readOnly={!editable}
       spellCheck={false}
+      maxLength={1000}
       autoComplete="off"
       onFocus={() => {
         isFirstTap.current = isTouchDevice()
