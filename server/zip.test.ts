@@ -34,9 +34,20 @@ test('what goes into an archive comes out again, whole', async () => {
   close()
 })
 
-test('an archive that breaks a limit, is cut off or was changed is refused', async () => {
+test('a small archive never grows into more than the disk or the memory can take', async () => {
+  await writeZip(path, [
+    { name: 'zeros.json', bytes: Buffer.alloc(2 ** 20) },
+    { name: 'many.json', bytes: `[${'{},'.repeat(2 ** 21)}0]` },
+  ])
+  const { entries, close } = await openZip(path, { room: 2 ** 20 })
+  await expect(entries.get('zeros.json')!.open()).rejects.toThrow('more room')
+  await expect(entries.get('zeros.json')!.bytes(1000)).rejects.toThrow('too large')
+  expect(await entries.get('many.json')!.json()).toBeUndefined()
+  close()
+})
+
+test('an archive that is cut off or was changed is refused', async () => {
   await writeZip(path, [{ name: 'a.png', bytes: 'abcdef' }])
-  await expect(openZip(path, { totalBytes: 5 })).rejects.toThrow('too large')
   const bytes = readFileSync(path)
   bytes[bytes.indexOf('abcdef')] = 0x7a
   writeFileSync(path, bytes)

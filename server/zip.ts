@@ -1,9 +1,12 @@
-import { createReadStream, createWriteStream } from 'node:fs'
+import { createReadStream, createWriteStream, statfsSync } from 'node:fs'
 import { type Readable, Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { crc32 } from 'node:zlib'
-import { type Entry, openPromise, type ZipFile as ZipSource } from 'yauzl'
+import { Entry, getFileNameLowLevel, openPromise, type ZipFile as ZipSource } from 'yauzl'
 import { ZipFile } from 'yazl'
+import { nameReader } from '@/lib/archiveNames'
+import { parseJson } from './json'
+import { Refusal } from './refusal'
 
 /**
  * One file of an archive: bytes at hand, a file on the disk, or a stream that is opened when its turn comes. `isPacked`:
@@ -68,13 +71,6 @@ export async function writeZip(path: string, parts: Iterable<ZipPart> | AsyncIte
   await pipeline(zipStream(parts), createWriteStream(path, { mode: 0o600, flush: true }))
 }
 
-export interface ArchiveLimits {
-  files?: number
-  /** Bytes of one entry, and of all together, once unpacked. */
-  entryBytes?: number
-  totalBytes?: number
-}
-
 export interface ArchiveEntry {
   name: string
   /** Bytes, as declared. The stream never gives more. */
@@ -83,81 +79,149 @@ export interface ArchiveEntry {
   /** Fails at its end when the content isn't what the archive declares. */
   open(): Promise<Readable>
   /** For what fits into one text: a small archive may declare more than there is memory. */
-  bytes(): Promise<Buffer>
+  bytes(most?: number): Promise<Buffer>
+  /** Undefined where it is none that could be one of ours. */
+  json(most?: number): Promise<unknown>
 }
 
 export interface Archive {
+  /** Found whichever way its accents are written: some systems keep letters and accents apart. */
   entries: ReadonlyMap<string, ArchiveEntry>
   close(): void
 }
 
-const largestInMemory = 2 ** 29
+/** Whoever sends an archive may have wanted to harm: all are opened within these. */
+const mostFiles = 1_000_000
+const largestInMemory = 64 * 2 ** 20
 
 /** The archive is damaged, or breaks a limit. */
 export class ArchiveError extends Error {}
 
-/** Opens an archive on the disk by its directory; entries are unpacked one at a time, when they are asked for. */
-export async function openZip(path: string, limits: ArchiveLimits = {}): Promise<Archive> {
+/**
+ * Opens an archive on the disk by its directory; entries are unpacked one at a time, when they are asked for. `room`: so
+ * many bytes may unpacking add to the archive's own, by default half of what the disk has left.
+ */
+export async function openZip(path: string, { room }: { room?: number } = {}): Promise<Archive> {
   const source = await openPromise(path, { autoClose: false, decodeStrings: false, validateEntrySizes: true }).catch(
     () => {
       throw new ArchiveError('no archive')
     },
   )
   try {
-    return { entries: await readEntries(source, limits), close: () => source.close() }
+    if (source.entryCount > mostFiles) throw new ArchiveError('too many files')
+    const entries = await readEntries(source, room ?? roomBeside(path))
+    return { entries, close: () => source.close() }
   } catch (error) {
     source.close()
     throw error instanceof ArchiveError ? error : new ArchiveError('damaged list of files')
   }
 }
 
-async function readEntries(source: ZipSource, limits: ArchiveLimits): Promise<Map<string, ArchiveEntry>> {
-  const { files = 1_000_000, entryBytes = Infinity, totalBytes = Infinity } = limits
-  if (source.entryCount > files) throw new ArchiveError('too many files')
-  const entries = new Map<string, ArchiveEntry>()
-  let total = 0
-  for await (const entry of source.eachEntry()) {
-    const name = nameOf(entry)
-    if (name.endsWith('/')) continue
+/** Others go on writing meanwhile. */
+function roomBeside(path: string): number {
+  const { bavail, bsize, blocks } = statfsSync(path)
+  // Some disks don't tell.
+  return blocks === 0 ? Number.POSITIVE_INFINITY : (bavail * bsize) / 2
+}
+
+function noRoom(): Refusal {
+  return new Refusal(507, 'ARCHIVE_TOO_LARGE', {
+    en: 'Unpacked, this archive would take more room than the server’s disk can spare.',
+    zh: '该压缩包解压后过大，服务器磁盘空间不足',
+  })
+}
+
+class Entries extends Map<string, ArchiveEntry> {
+  override get(name: string) {
+    return super.get(name.normalize('NFC'))
+  }
+  override has(name: string) {
+    return super.has(name.normalize('NFC'))
+  }
+}
+
+async function readEntries(source: ZipSource, room: number): Promise<Entries> {
+  const entries = new Entries()
+  const unmarked: { name: Buffer; entry: ZippedFile }[] = []
+  const size = { unpacked: -source.fileSize, room }
+  const add = (written: string, entry: ZippedFile) => {
+    const name = written.replaceAll('\\', '/').normalize('NFC')
+    if (name.endsWith('/')) return
     if (name.startsWith('/') || /^[a-z]:/i.test(name) || name.split('/').includes('..')) {
       throw new ArchiveError(`a file leads out of the archive: ${name}`)
     }
-    const size = entry.uncompressedSize
-    total += size
-    if (size > entryBytes) throw new ArchiveError(`too large: ${name}`)
-    if (total > totalBytes) throw new ArchiveError('too large altogether')
-    if (entry.isEncrypted()) throw new ArchiveError(`behind a password: ${name}`)
-    const fault = (error: Error) => ('syscall' in error ? error : new ArchiveError(`damaged: ${name}`))
-    const open = async () => {
-      const stream = await source.openReadStreamPromise(entry).catch((error) => {
-        throw fault(error)
-      })
-      const checked = checksummed(entry.crc32, name)
-      stream.on('error', (error) => checked.destroy(fault(error)))
-      // The archive would stay open behind a reader that gave up.
-      checked.on('close', () => stream.destroy())
-      return stream.pipe(checked)
-    }
-    const bytes = async () => {
-      if (size > largestInMemory) throw new ArchiveError(`too large: ${name}`)
-      return collect(await open())
-    }
-    entries.set(name, { name, size, crc32: entry.crc32, open, bytes })
+    entry.name = name
+    entries.set(name, entry)
   }
+  for await (const found of source.eachEntry()) {
+    const { fileNameRaw, extraFields, generalPurposeBitFlag: flags } = found
+    if (found.isEncrypted()) throw new ArchiveError('behind a password')
+    size.unpacked += found.uncompressedSize
+    const entry = new ZippedFile(source, size, found)
+    if ((flags & utf8) !== 0 || extraFields.some(({ id }) => id === utf8Name)) {
+      add(getFileNameLowLevel(flags, fileNameRaw, extraFields, false), entry)
+    } else if (fileNameRaw.every((sign) => sign < 0x80)) add(fileNameRaw.toString('latin1'), entry)
+    else unmarked.push({ name: fileNameRaw, entry })
+  }
+  const readName = nameReader(unmarked.map(({ name }) => name))
+  for (const { name, entry } of unmarked) add(readName(name), entry)
   return entries
 }
 
-/** Names without the mark for UTF-8 are often UTF-8 all the same, or come from a Chinese Windows. */
-function nameOf(entry: Entry): string {
-  const raw = entry.fileName as unknown as Buffer
-  const decode = () => {
-    try {
-      return new TextDecoder('utf-8', { fatal: true }).decode(raw)
-    } catch {
-      return new TextDecoder('gb18030').decode(raw)
-    }
+const utf8 = 0x800
+const utf8Name = 0x7075
+
+type Place = Pick<
+  Entry,
+  'compressionMethod' | 'compressedSize' | 'uncompressedSize' | 'relativeOffsetOfLocalHeader' | 'generalPurposeBitFlag'
+>
+
+/** There may be a million of them, so each keeps little. */
+class ZippedFile implements ArchiveEntry {
+  name = ''
+  readonly size: number
+  readonly crc32: number
+  private readonly place: Place
+
+  constructor(
+    private readonly source: ZipSource,
+    private readonly whole: { unpacked: number; room: number },
+    entry: Entry,
+  ) {
+    const { compressionMethod, compressedSize, uncompressedSize, relativeOffsetOfLocalHeader } = entry
+    this.size = uncompressedSize
+    this.crc32 = entry.crc32
+    this.place = Object.assign(Object.create(Entry.prototype), {
+      ...{ compressionMethod, compressedSize, uncompressedSize, relativeOffsetOfLocalHeader },
+      generalPurposeBitFlag: entry.generalPurposeBitFlag,
+    })
   }
-  return decode().replaceAll('\\', '/')
+
+  async open() {
+    if (this.whole.unpacked > this.whole.room) throw noRoom()
+    return this.read()
+  }
+
+  async bytes(most = largestInMemory) {
+    if (this.size > most) throw new ArchiveError(`too large: ${this.name}`)
+    return collect(await this.read())
+  }
+
+  async json(most?: number) {
+    return parseJson(await this.bytes(most))
+  }
+
+  private async read() {
+    const fault = (error: Error) => ('syscall' in error ? error : new ArchiveError(`damaged: ${this.name}`))
+    const stream = await this.source.openReadStreamPromise(this.place as Entry).catch((error) => {
+      throw fault(error)
+    })
+    const checked = checksummed(this.crc32, this.name)
+    stream.on('error', (error) => checked.destroy(fault(error)))
+    // The archive would stay open behind a reader that gave up.
+    checked.on('close', () => stream.destroy())
+    return stream.pipe(checked)
+  }
 }
 
 function checksummed(expected: number, name: string): Transform {

@@ -225,6 +225,7 @@ function takenNames({ db, access }: Library, { user, space, locked }: ImportOrde
   function readNames(parent: NodeKey | null, kind: PackageNode['kind']) {
     const rows = find[kind].all(space.workspaceId ?? space.userId, parent) as { id: string; name: string }[]
     const names = new Set(rows.map(({ name }) => name))
+    const numbers = new Map<string, number>()
     const open = new Map(
       kind === 'note'
         ? []
@@ -235,7 +236,9 @@ function takenNames({ db, access }: Library, { user, space, locked }: ImportOrde
     return {
       take(name: string): string {
         let free = name
-        for (let number = 2; name && names.has(free); number += 1) free = `${name} (${number})`
+        let number = numbers.get(name) ?? 2
+        for (; name && names.has(free); number += 1) free = `${name} (${number})`
+        numbers.set(name, number)
         names.add(free)
         return free
       },

@@ -4,12 +4,13 @@ import { mkdir, rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { ContentFormat } from '@/api/records'
 import type { PackageWarning } from '@/api/routes/packageImports'
+import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
 import { filesNamedIn } from '../../fileUses'
 import { flagOf, type Input, inputOf, numberOf, textOf } from '../../input'
+import { parseJson } from '../../json'
 import { noteFieldsOf } from '../../notes/noteFields'
 import { type NodeKey, notebookKey, noteKey, splitNodeKey } from '../../notes/tree'
 import {
@@ -56,11 +57,14 @@ export interface OpenedPackage {
   close(): Promise<void>
 }
 
-/** So many complaints say enough. */
+/** So many complaints say enough: the rest isn't read. */
 const mostErrors = 20
-const portion = 100
-/** No text can be longer, and no record of ours is. */
-const longestLine = 2 ** 29
+/** No request can bring a longer note. */
+const longestLine = 2 ** 27 + 2 ** 22
+/** What is kept of all records until the end, and what each takes beside its own letters. */
+const mostKept = 2 ** 28
+const recordSize = 2 ** 10
+const deepestTree = 500
 
 /** Opens a package that has arrived, and looks through all of it but its files. */
 export async function openPackage(
@@ -87,21 +91,15 @@ export async function openPackage(
     const manifest = await readManifest(archive)
     for (const name of Object.values(lists)) await unpack(archive, name, join(folder, name))
 
-    const notebooks = readList(join(folder, lists.notebooks), notebookOf, complain)
-    const tags = readList(join(folder, lists.tags), tagOf, complain)
-    const files = readList(join(folder, lists.files), fileOf, complain)
-    const heads = new Map<string, NoteHead>()
-    let count = 0
-    for (const line of readLines(join(folder, lists.notes))) {
-      const note = recordIn(line, noteOf)
-      if (!note || heads.has(note.id)) complain('The package holds a damaged note.', '数据包中有一篇笔记已损坏')
-      else heads.set(note.id, headOf(note))
-      count += 1
-      if (count % portion === 0) {
-        onProgress({ phase: 'read', current: count, total: manifest.counts.notes, message: '' })
-        await nextTurn()
-      }
-    }
+    const read = readerOf(complain, () => errors.length >= mostErrors)
+    const notebooks = await read(join(folder, lists.notebooks), notebookOf)
+    const tags = await read(join(folder, lists.tags), tagOf)
+    const files = await read(join(folder, lists.files), fileOf)
+    const heads = await read(
+      join(folder, lists.notes),
+      (input) => headOf(noteOf(input)),
+      (current) => onProgress({ phase: 'read', current, total: manifest.counts.notes, message: '' }),
+    )
 
     const { attachments, notes } = manifest.counts
     if (heads.size !== notes || files.size !== attachments || notebooks.size !== manifest.counts.notebooks) {
@@ -122,13 +120,13 @@ export async function openPackage(
         complain(`The attachment “${filename}” is damaged.`, `附件「${filename}」已损坏`)
       }
     }
-    const permissions = await archive.entries.get(permissionsFile)?.bytes()
+    const permissions = await archive.entries.get(permissionsFile)?.json()
     return {
       manifest,
       nodes: inOrder(notebooks, heads, complain),
       tags,
       files,
-      permissions: permissions && permissionsOf(permissions.toString()),
+      permissions: permissionsOf(permissions),
       errors,
       warnings,
       *readNotes() {
@@ -180,8 +178,7 @@ export function stateOf(...parts: readonly string[]): string {
 }
 
 async function readManifest(archive: Archive): Promise<PackageManifest> {
-  const bytes = await archive.entries.get('manifest.json')?.bytes()
-  const manifest = (bytes && parse(bytes.toString())) as PackageManifest | undefined
+  const manifest = (await archive.entries.get('manifest.json')?.json()) as PackageManifest | null | undefined
   if (manifest?.format !== 'sorna-package' || manifest.app !== 'sorna-note') throw noPackage()
   const form = Number(manifest.formatVersion)
   if (form > newestForm) {
@@ -217,7 +214,7 @@ async function unpack(archive: Archive, name: string, path: string) {
 }
 
 /** By bytes: a text may hold every kind of line end but this one. */
-function* readLines(path: string): Generator<string> {
+function* readLines(path: string): Generator<Buffer> {
   const file = openSync(path, 'r')
   const chunk = Buffer.allocUnsafe(2 ** 20)
   let rest: Buffer[] = []
@@ -227,7 +224,7 @@ function* readLines(path: string): Generator<string> {
       const bytes = chunk.subarray(0, length)
       let from = 0
       for (let at = bytes.indexOf(10); at !== -1; at = bytes.indexOf(10, from)) {
-        yield Buffer.concat([...rest, bytes.subarray(from, at)]).toString()
+        yield Buffer.concat([...rest, bytes.subarray(from, at)])
         rest = []
         restLength = 0
         from = at + 1
@@ -236,30 +233,42 @@ function* readLines(path: string): Generator<string> {
       restLength += length - from
       if (restLength > longestLine) throw new ArchiveError('a record without an end')
     }
-    if (rest.length > 0) yield Buffer.concat(rest).toString()
+    if (rest.length > 0) yield Buffer.concat(rest)
   } finally {
     closeSync(file)
   }
 }
 
-function readList<T extends { id: string }>(
-  path: string,
-  read: (input: Input) => T,
-  complain: (en: string, zh: string) => void,
-): Map<string, T> {
-  const records = new Map<string, T>()
-  for (const line of readLines(path)) {
-    const record = recordIn(line, read)
-    if (!record || records.has(record.id)) complain('The package holds a damaged record.', '数据包中有一条记录已损坏')
-    else records.set(record.id, record)
+/** Reads lists into memory, a little at a time: others want their answers meanwhile. */
+function readerOf(complain: (en: string, zh: string) => void, isHopeless: () => boolean) {
+  const pause = createPauses()
+  let kept = 0
+  return async <T extends { id: string }>(
+    path: string,
+    read: (input: Input) => T,
+    onNext: (count: number) => void = () => {},
+  ): Promise<Map<string, T>> => {
+    const records = new Map<string, T>()
+    for (const line of readLines(path)) {
+      if (isHopeless()) break
+      const record = recordIn(line, read)
+      if (!record || records.has(record.id)) complain('The package holds a damaged record.', '数据包中有一条记录已损坏')
+      else {
+        records.set(record.id, record)
+        kept += recordSize + sizeOf(record)
+        if (kept > mostKept) throw tooMuch()
+      }
+      onNext(records.size)
+      await pause()
+    }
+    return records
   }
-  return records
 }
 
 /** Packages come from anywhere: whatever is no record of ours is none. */
-function recordIn<T extends { id: string }>(line: string, read: (input: Input) => T): T | undefined {
+function recordIn<T extends { id: string }>(line: Buffer, read: (input: Input) => T): T | undefined {
   try {
-    const record = read(inputOf(parse(line)))
+    const record = read(inputOf(parseJson(line)))
     return isUuid(record.id) ? { ...record, id: record.id.toLowerCase() } : undefined
   } catch (error) {
     if (error instanceof Refusal) return undefined
@@ -267,12 +276,14 @@ function recordIn<T extends { id: string }>(line: string, read: (input: Input) =
   }
 }
 
-function parse(text: string): unknown {
-  try {
-    return JSON.parse(text)
-  } catch {
-    return undefined
-  }
+/** Characters that stay in memory with it. */
+function sizeOf(value: unknown): number {
+  if (typeof value === 'string') return value.length
+  if (value === null || typeof value !== 'object') return 0
+  const parts: Iterable<unknown> = Symbol.iterator in value ? (value as Iterable<unknown>) : Object.values(value)
+  let size = 0
+  for (const part of parts) size += 100 + sizeOf(part)
+  return size
 }
 
 const now = () => new Date().toISOString().slice(0, 19).replace('T', ' ')
@@ -325,9 +336,9 @@ function headOf({ content, contentText: _, ...head }: PackageNote): NoteHead {
   return { ...head, state: stateOf(head.title, head.contentFormat, content), files: filesNamedIn(content) }
 }
 
-function permissionsOf(text: string): PackagePermissions | undefined {
-  const read = inputOf(parse(text)) as unknown as Partial<PackagePermissions>
-  if (!Array.isArray(read.principals)) return undefined
+function permissionsOf(value: unknown): PackagePermissions | undefined {
+  const read = value as Partial<PackagePermissions> | null | undefined
+  if (!Array.isArray(read?.principals)) return undefined
   const principals = read.principals.filter(
     (one) => typeof one?.sourceUserId === 'string' && typeof one.username === 'string',
   )
@@ -349,10 +360,10 @@ function inOrder(
     nodes.set(key, { kind: 'note', key, depth: -1, record })
   }
   for (const node of nodes.values()) {
-    const path: PackageNode[] = []
+    const path = new Set<PackageNode>()
     let at: PackageNode | undefined = node
-    while (at && at.depth === -1 && !path.includes(at)) {
-      path.push(at)
+    while (at && at.depth === -1 && !path.has(at)) {
+      path.add(at)
       const parent: NodeKey | null = at.record.parent
       if (parent && !nodes.has(parent)) {
         complain('A note or folder of the package hangs on one that is not in it.', '数据包中有内容的上级目录缺失')
@@ -361,10 +372,11 @@ function inOrder(
     }
     if (at && at.depth === -1) complain('Folders of the package lie in each other.', '数据包中的目录互相嵌套')
     let depth = at?.depth ?? -1
-    for (const one of path.reverse()) {
+    for (const one of [...path].reverse()) {
       depth += 1
       one.depth = depth
     }
+    if (depth > deepestTree) complain('Folders of the package lie too deep in each other.', '数据包中的目录层级过深')
   }
   return [...nodes.values()].sort((a, b) => a.depth - b.depth || a.record.sortOrder - b.record.sortOrder)
 }
@@ -373,6 +385,13 @@ function noPackage(): Refusal {
   return new Refusal(400, 'NOT_A_PACKAGE', {
     en: 'This file is no Sorna package.',
     zh: '该文件不是 Sorna 数据包',
+  })
+}
+
+function tooMuch(): Refusal {
+  return new Refusal(413, 'PACKAGE_TOO_LARGE', {
+    en: 'The package holds more notes than can be taken in at once. Please export it in parts.',
+    zh: '数据包中的笔记过多，无法一次导入，请分批导出',
   })
 }
 

@@ -1,4 +1,4 @@
-import type { Archive } from '../../zip'
+import { type Archive, ArchiveError } from '../../zip'
 import { isRecord, numberIn, type SiyuanNode, textIn } from './nodes'
 
 export interface SiyuanNotebook {
@@ -126,13 +126,12 @@ function decoded(path: string): string {
 }
 
 export async function readJson(archive: Archive, name: string): Promise<SiyuanNode | undefined> {
-  const entry = archive.entries.get(name)
-  if (!entry) return undefined
   try {
-    const value: unknown = JSON.parse((await entry.bytes()).toString())
+    const value = await archive.entries.get(name)?.json()
     return isRecord(value) ? value : undefined
-  } catch {
-    return undefined
+  } catch (error) {
+    if (error instanceof ArchiveError) return undefined
+    throw error
   }
 }
 

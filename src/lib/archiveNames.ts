@@ -1,0 +1,32 @@
+/**
+ * Reads the names of an archive that don't say how they are written: UTF-8, or the signs of a Chinese Windows. They are
+ * judged together, since a short Chinese name may look like proper UTF-8 by chance.
+ */
+export function nameReader(names: Iterable<Uint8Array>): (name: Uint8Array) => string {
+  let foreign = 0
+  let certain = 0
+  let odd = 0
+  for (const name of names) {
+    const text = readUtf8(name)
+    if (text === undefined) foreign += 1
+    else if (/[\u0800-\uffff]/.test(text)) certain += 1
+    else if (!alphabets.test(text)) odd += 1
+  }
+  const isChinese = foreign > certain || (certain === 0 && odd > 0)
+  return (name) => (isChinese ? undefined : readUtf8(name)) ?? new TextDecoder('gb18030').decode(name)
+}
+
+function readUtf8(name: Uint8Array): string | undefined {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(name)
+  } catch {
+    return undefined
+  }
+}
+
+/** Nobody mixes letters of Latin, Greek, Cyrillic, Hebrew and Arabic in one name, or uses the odd ones among them. */
+const alphabets = new RegExp(
+  ['À-žƠơƯưǍ-ǜȘ-ț', 'Ά-ώ', 'Ѐ-ӿ', '֐-׿', '؀-ۿ']
+    .map((letters) => `^[\\0-\\x7f\\xa0-\\xbf\\u0300-\\u036f${letters}]*$`)
+    .join('|'),
+)
