@@ -58,6 +58,10 @@ async function send(
     { name: 'manifest.json', bytes: '{"format":"json"}' },
     { name: 'conversations/0001_x/messages.json', bytes: JSON.stringify(data) },
     { name: 'media/images/0f0f.dat', bytes: dot },
+    {
+      name: 'report.json',
+      bytes: JSON.stringify({ missingMedia: [{ kind: 'image', id: 'favorite_8_0_chat_history' }] }),
+    },
   ]
   await writeZip(path, parts)
   const form = new FormData()
@@ -81,12 +85,12 @@ test('favorites become notes once, and a newer package renews only what nobody h
   const look = (await send('Packing list\nSocks', {}, 1)).result
   expect(look).toMatchObject({
     counts: { total: 3, duplicateExisting: 0 },
-    stats: { types: { note: 1, link: 1, chatHistory: 1 }, mediaReferences: 2, mediaAvailable: 1, mediaMissing: 1 },
+    stats: { types: { note: 1, link: 1, chatHistory: 1 }, mediaReferences: 3, mediaAvailable: 1, mediaMissing: 2 },
   })
   expect((await notes()).length).toBe(0)
 
   const first = (await send('Packing list\nSocks')).result
-  expect(first?.counts).toMatchObject({ imported: 2, partial: 1, failed: 0, attachments: 1 })
+  expect(first?.counts).toMatchObject({ imported: 1, partial: 2, failed: 0, attachments: 1 })
   const listed = await notes()
   expect(listed.map(({ title }) => title)).toEqual(['Packing list', 'Tea', 'Talk'])
   const read = async (title: string) =>

@@ -1,4 +1,5 @@
 import { createHash } from 'node:crypto'
+import { parseJson } from '../../json'
 import { invalid } from '../../refusal'
 import type { Archive } from '../../zip'
 
@@ -35,7 +36,7 @@ export interface Favorite {
 
 type Json = Record<string, unknown>
 
-const largestText = 512 * 2 ** 20
+const largestText = 128 * 2 ** 20
 
 /** Throws a refusal that names what else the archive is. */
 export async function readFavorites(archive: Archive): Promise<Favorite[]> {
@@ -43,12 +44,10 @@ export async function readFavorites(archive: Archive): Promise<Favorite[]> {
   for (const name of names.filter((one) => /(?:^|\/)messages\.json$/.test(one))) {
     const entry = archive.entries.get(name)
     if (!entry || entry.size > largestText) continue
-    const text = (await entry.bytes()).toString('utf8')
+    const text = await entry.bytes(largestText)
     if (!text.includes('__favorites__')) continue
-    let data: Json
-    try {
-      data = JSON.parse(text) as Json
-    } catch {
+    const data = parseJson(text) as Json | null | undefined
+    if (!data) {
       throw invalid(
         'The list of favorites in this package is damaged. Please export it again.',
         '数据包中的收藏列表已损坏，请重新导出',
@@ -79,7 +78,7 @@ async function refusalFor(archive: Archive, names: readonly string[]) {
     )
   }
   const manifest = archive.entries.get('manifest.json')
-  const isOwn = manifest && manifest.size < 2 ** 20 && (await manifest.bytes()).includes('"packageKind"')
+  const isOwn = (await manifest?.bytes())?.includes('"packageKind"')
   return isOwn
     ? refuse(
         'This is a package of sorna-note. Its import is called "Sorna package".',
@@ -91,16 +90,15 @@ async function refusalFor(archive: Archive, names: readonly string[]) {
 /** How many files each message has lost already. */
 async function readMissing(archive: Archive): Promise<Map<string, number>> {
   const missing = new Map<string, number>()
-  const entry = archive.entries.get('report.json')
-  if (!entry || entry.size > largestText) return missing
-  try {
-    const { missingMedia } = JSON.parse((await entry.bytes()).toString('utf8')) as Json
-    for (const one of listOf(missingMedia)) {
-      const id = textOf(one.messageId) || textOf(one.id)
-      missing.set(id, (missing.get(id) ?? 0) + 1)
-    }
-  } catch {
-    // Only this report is lost with it.
+  // A damaged report takes nothing else along.
+  const report = (await archive.entries
+    .get('report.json')
+    ?.json()
+    .catch(() => undefined)) as Json | null | undefined
+  for (const one of listOf(report?.missingMedia)) {
+    // Either may be the file's own.
+    const id = [textOf(one.id), textOf(one.messageId)].find((name) => name.startsWith('favorite_')) ?? ''
+    missing.set(id, (missing.get(id) ?? 0) + 1)
   }
   return missing
 }
