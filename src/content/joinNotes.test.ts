@@ -1,0 +1,309 @@
+import { expect, test } from 'vitest'
+import type { RichTextDocument, RichTextNode } from './formats'
+import { getInlineImageSchema } from './headlessExtensions'
+import { joinRichText } from './joinNotes'
+
+/*
+ * Notes in one line: `a:some words / [b:first, c:second [d:below]] / (e:quoted) / --- / {f:1 | g:2; h:3 | i:4}`. The
+ * letter before the colon is the block's id. `#` before it makes a heading, `x` a ticked task.
+ */
+
+function read(source: string): RichTextDocument {
+  let at = 0
+  const blocks = (end: string): RichTextNode[] => {
+    const found: RichTextNode[] = []
+    while (at < source.length && !end.includes(source[at] as string)) {
+      const sign = source[at] as string
+      if (sign === ' ' || sign === '/') at++
+      else if (sign === '[') found.push(list())
+      else if (sign === '(')
+        found.push({ type: 'blockquote', attrs: { blockId: `q${++at}` }, content: blocks(')') }, skip())
+      else if (sign === '{') found.push(table())
+      else if (source.startsWith('---', at)) found.push({ type: 'horizontalRule' }, skip(3))
+      else found.push(text())
+    }
+    return found.filter(({ type }) => type)
+  }
+  const skip = (count = 1) => {
+    at += count
+    return { type: '' }
+  }
+  const text = (): RichTextNode => {
+    const [whole, heading, id, words = ''] = /^(#?)(\w+):([^/[\](){}|;,]*)/.exec(source.slice(at)) ?? ['?']
+    at += whole.length
+    const content = words.trim() ? { content: [{ type: 'text', text: words.trim() }] } : {}
+    return { type: heading ? 'heading' : 'paragraph', attrs: { blockId: id }, ...content }
+  }
+  const list = (): RichTextNode => {
+    const items: RichTextNode[] = []
+    const isTasks = /^\[[xo] /.test(source.slice(at))
+    do {
+      at++
+      while (source[at] === ' ') at++
+      const checked = source[at] === 'x'
+      if (isTasks) at++
+      const content = blocks(',]')
+      const attrs = { blockId: `i${content[0]?.attrs?.blockId}`, ...(isTasks && { checked }) }
+      items.push({ type: isTasks ? 'taskItem' : 'listItem', attrs, content })
+    } while (source[at] === ',')
+    at++
+    return { type: isTasks ? 'taskList' : 'bulletList', content: items }
+  }
+  const table = (): RichTextNode => {
+    const rows: RichTextNode[] = []
+    do {
+      const cells: RichTextNode[] = []
+      do {
+        at++
+        cells.push({ type: 'tableCell', content: blocks('|;}') })
+      } while (source[at] === '|')
+      rows.push({ type: 'tableRow', content: cells })
+    } while (source[at] === ';')
+    at++
+    return { type: 'table', attrs: { blockId: 'table' }, content: rows }
+  }
+  return { type: 'doc', content: blocks('') }
+}
+
+function write({ type, attrs, content = [], text }: RichTextNode): string {
+  if (text !== undefined) return text
+  const parts = content.map(write)
+  switch (type) {
+    case 'heading':
+      return `#${parts.join('')}`
+    case 'horizontalRule':
+      return '---'
+    case 'tableCell':
+      return parts.join(' / ')
+    case 'blockquote':
+      return `(${parts.join(' / ')})`
+    case 'bulletList':
+    case 'taskList':
+      return `[${parts.join(', ')}]`
+    case 'taskItem':
+      return `${attrs?.checked ? 'x' : 'o'} ${parts.join(' ')}`
+    case 'listItem':
+      return parts.join(' ')
+    case 'table':
+      return `{${parts.join('; ')}}`
+    case 'tableRow':
+      return parts.join(' | ')
+    case 'doc':
+      return parts.join(' / ')
+    default:
+      return parts.join('')
+  }
+}
+
+const CLASH = 'clash'
+
+function join(base: RichTextDocument, own: RichTextDocument, other: RichTextDocument, ...sent: RichTextDocument[]) {
+  const { doc, clashes } = joinRichText(base, own, other, sent)
+  if (clashes) {
+    expect(doc).toBe(own)
+    return CLASH
+  }
+  getInlineImageSchema().nodeFromJSON(doc).check()
+  return write(doc)
+}
+
+const table = '{a:1 | b:2; c:3 | d:4}'
+
+test.each([
+  ['two paragraphs changed', 'a:1 / b:2 / c:3', 'a:one / b:2 / c:3', 'a:1 / b:2 / c:three', 'one / 2 / three'],
+  ['the same paragraph changed', 'a:1 / b:2', 'a:one / b:2', 'a:uno / b:2', CLASH],
+  ['the same change', 'a:1 / b:2', 'a:one / b:2', 'a:one / b:two', 'one / two'],
+  ['one removed it, the other left it alone', 'a:1 / b:2', 'b:2', 'a:1 / b:two', 'two'],
+  ['one removed it, the other changed it', 'a:1 / b:2 / c:3', 'a:1 / c:3', 'a:1 / b:two / c:3', '1 / two / 3'],
+  ['everything is gone', 'a:1 / b:2', 'b:2', 'a:1', ''],
+  ['both add at the end', 'a:1', 'a:1 / n:new / m:more', 'a:1 / x:their / y:s', '1 / new / more / their / s'],
+  ['something new behind what is gone', 'a:1 / b:2 / c:3', 'a:1 / b:2 / n:new / c:3', 'a:1 / c:3', '1 / new / 3'],
+  ['moved by one, changed by the other', 'a:1 / b:2 / c:3', 'b:2 / c:3 / a:1', 'a:one / b:2 / c:3', '2 / 3 / one'],
+  [
+    'a moved section takes a new line along',
+    '#h:head / a:1 / b:2 / c:3 / d:4 / e:5',
+    'c:3 / d:4 / e:5 / #h:head / a:1 / b:2',
+    '#h:head / a:1 / n:new / b:2 / c:3 / d:4 / e:5',
+    '3 / 4 / 5 / #head / 1 / new / 2',
+  ],
+  ['put behind each other', 'a:1 / b:2 / c:3 / d:4', 'b:2 / c:3 / a:1 / d:4', 'a:1 / d:4 / b:2 / c:3', null],
+  ['a heading made of a changed line', 'a:1 / b:2', '#a:1 / b:2', 'a:one / b:2', '#one / 2'],
+  ['dividers', 'a:1 / --- / b:2 / --- / c:3', 'a:1 / b:2 / --- / c:3', 'a:1 / --- / n:new / b:2 / --- / c:3', null],
+  [
+    'a divider between new neighbours',
+    'a:1 / --- / b:2',
+    'n:new / --- / b:2',
+    'a:1 / --- / m:more / b:2',
+    'new / --- / more / 2',
+  ],
+  ['both put in a divider', 'a:1 / b:2', 'a:1 / --- / b:2', 'a:1 / --- / b:two', '1 / --- / two'],
+  ['items of a list', '[a:1, b:2, c:3]', '[a:one, b:2, c:3, n:new]', '[a:1, c:three]', '[one, three, new]'],
+  ['a list that is gone, but for a changed item', 'a:0 / [b:1, c:2]', 'a:0', 'a:0 / [b:1, c:two]', '0 / [two]'],
+  ['an item indented, its text changed', '[a:1, b:2]', '[a:1 [b:2]]', '[a:1, b:two]', '[1 [two]]'],
+  ['an item below one that is gone', '[a:1 [b:2], c:3]', '[c:3]', '[a:1 [b:2, n:new], c:3]', '[1 [new], 3]'],
+  ['a list parted, and continued', '[a:1, b:2]', '[a:1] / n:new / [b:2]', '[a:1, b:2, c:3]', '[1] / new / [2, 3]'],
+  ['a list dissolved, and continued', '[a:1, b:2]', 'a:1 / b:2', '[a:1, b:2, c:3]', '1 / 2 / [3]'],
+  ['a line made an item, another below', 'a:1 / b:2', '[a:1] / b:2', 'a:1 / n:new / b:2', '[1] / new / 2'],
+  ['a quote undone, and continued', '(a:1 / b:2)', 'a:1 / b:2', '(a:1 / b:2 / n:new)', '1 / 2 / new'],
+  ['a tick, and another text', '[o a:1, o b:2]', '[x a:1, o b:2]', '[o a:one, o b:2]', '[x one, o 2]'],
+  ['a ticked task that is gone', '[o a:1, o b:2]', '[x a:1, o b:2]', '[o b:2]', '[x 1, o 2]'],
+  ['bullets become tasks, one more arrives', '[a:1]', '[o a:1]', '[a:1, b:2]', '[o 1, o 2]'],
+  ['cells of a table', table, '{a:one | b:2; c:3 | d:4}', '{a:1 | b:2; c:3 | d:four}', '{one | 2; 3 | four}'],
+  ['the same cell', table, '{a:one | b:2; c:3 | d:4}', '{a:uno | b:2; c:3 | d:4}', CLASH],
+  [
+    'a new row and a new column',
+    table,
+    '{a:1 | b:2; n:new | m:more; c:3 | d:4}',
+    '{x:x | a:1 | b:2; y:y | c:3 | d:4}',
+    '{x | 1 | 2;  | new | more; y | 3 | 4}',
+  ],
+  ['a row that is gone, a cell changed beside it', table, '{a:1 | b:2}', '{a:one | b:2; c:3 | d:4}', '{one | 2}'],
+  ['a row that is gone, a cell changed in it', table, '{a:1 | b:2}', '{a:1 | b:2; c:3 | d:four}', '{1 | 2; 3 | four}'],
+  ['a column that is gone', table, '{b:2; d:4}', '{a:1 | b:2; c:3 | d:four}', '{2; four}'],
+  [
+    'a table that is gone, a cell changed in it',
+    `${table} / e:5`,
+    'e:5',
+    '{a:1 | b:2; c:3 | d:four} / e:5',
+    '{1 | 2; 3 | four} / 5',
+  ],
+  ['paragraphs that were joined', 'a:1 / b:two words', 'a:1 two words', 'a:1 / b:two long words', CLASH],
+  ['cut and pasted, with another id', 'a:1 / b:two words', 'n:two words / a:1', 'a:1 / b:two long words', CLASH],
+])('%s', (_, base, own, other, expected) => {
+  const [before, mine, theirs] = [base, own, other].map(read) as [RichTextDocument, RichTextDocument, RichTextDocument]
+  const joined = join(before, mine, theirs)
+  if (expected !== null) expect(joined).toBe(expected)
+  expect(join(before, theirs, mine).split(/[ /]+/).sort()).toEqual(joined.split(/[ /]+/).sort())
+  expect(join(before, mine, before)).toBe(write(mine))
+  expect(join(before, before, theirs)).toBe(write(theirs))
+})
+
+test('what the server holds as this writer sent it was changed by nobody else', () => {
+  const [base, own, other, sent] = [
+    'a:1 / b:2',
+    'a:one more / b:2',
+    'a:one / n:new / b:two',
+    'a:one / n:new / b:2',
+  ].map(read) as [RichTextDocument, RichTextDocument, RichTextDocument, RichTextDocument]
+  expect(join(base, own, other)).toBe(CLASH)
+  expect(join(base, own, other, sent)).toBe('one more / two')
+})
+
+/** Changes a note at random, as writers do. Every word that it writes exists once. */
+function change(document: RichTextDocument, random: (below: number) => number, mark: string): RichTextDocument {
+  const next = structuredClone(document)
+  let count = 0
+  const word = () => `${mark}${++count}`
+  const id = () => `${mark}id${++count}`
+  const paragraph = (text = `${word()} ${word()}`): RichTextNode => ({
+    type: 'paragraph',
+    attrs: { blockId: id() },
+    content: [{ type: 'text', text }],
+  })
+  const places = (node: RichTextNode = next): { parent: RichTextNode; at: number }[] =>
+    (node.content ?? []).flatMap((child, at) =>
+      child.type === 'text'
+        ? []
+        : [
+            ...(node.type.startsWith('table') && node.type !== 'tableCell' ? [] : [{ parent: node, at }]),
+            ...places(child),
+          ],
+    )
+  const pick = <Item>(items: Item[]) => items[random(items.length)]
+  const isList = ({ type }: RichTextNode) => type.endsWith('List')
+  const textOf = (node: RichTextNode) => node.content?.[0]?.text ?? ''
+  const takeOut = ({ parent, at }: { parent: RichTextNode; at: number }) =>
+    (parent.content ?? []).splice(at, 1)[0] as RichTextNode
+  /** What would break the schema is left alone, as editors do. */
+  const mayLeave = ({ parent, at }: { parent: RichTextNode; at: number }) =>
+    (parent.content?.length ?? 0) > 1 && !(parent.type === 'listItem' && at === 0)
+
+  for (let step = 0; step < 1 + random(4); step++) {
+    const place = pick(places()) as { parent: RichTextNode; at: number }
+    const siblings = place.parent.content as RichTextNode[]
+    const node = siblings[place.at] as RichTextNode
+    const isText = node.type === 'paragraph'
+    const kind = random(8)
+    if (kind <= 1 && isText) {
+      const words = textOf(node).split(' ').filter(Boolean)
+      words.splice(random(words.length + 1), random(2), word())
+      node.content = [{ type: 'text', text: words.join(' ') }]
+    } else if (kind === 2) {
+      siblings.splice(
+        place.at + 1,
+        0,
+        isList(place.parent) ? { type: 'listItem', attrs: { blockId: id() }, content: [paragraph()] } : paragraph(),
+      )
+    } else if (kind === 3 && mayLeave(place)) {
+      takeOut(place)
+    } else if (kind === 4 && mayLeave(place)) {
+      takeOut(place)
+      const targets = places().filter(({ parent }) => isList(parent) === (node.type === 'listItem'))
+      const target = pick(targets) ?? place
+      target.parent.content?.splice(target.at + 1, 0, node)
+    } else if (kind === 5 && isText && textOf(node).includes(' ')) {
+      const [first = '', ...rest] = textOf(node).split(' ')
+      node.content = [{ type: 'text', text: first }]
+      siblings.splice(place.at + 1, 0, paragraph(rest.join(' ')))
+    } else if (kind === 6 && isText && siblings[place.at + 1]?.type === 'paragraph') {
+      const text = `${textOf(node)} ${textOf(siblings[place.at + 1] as RichTextNode)}`.trim()
+      if (text) node.content = [{ type: 'text', text }]
+      siblings.splice(place.at + 1, 1)
+    } else if (kind === 7 && isText && !isList(place.parent)) {
+      siblings[place.at] = {
+        type: 'bulletList',
+        content: [{ type: 'listItem', attrs: { blockId: id() }, content: [node] }],
+      }
+      if (place.parent.type === 'listItem' && place.at === 0) siblings.unshift(paragraph())
+    }
+  }
+  return next
+}
+
+test('whatever two writers do, no word is missing, none is there twice, and none comes back', () => {
+  const base = read(
+    [
+      'a:a1 a2 a3 / b:b1 b2 b3 / --- / [c:c1 c2 c3, d:d1 d2 d3 [e:e1 e2 e3, f:f1 f2 f3], g:g1 g2 g3]',
+      '(h:h1 h2 h3 / i:i1 i2 i3) / --- / {j:j1 j2 | k:k1 k2; l:l1 l2 | m:m1 m2} / n:n1 n2 n3 / [o:o1 o2 o3] / p:p1 p2',
+    ].join(' / '),
+  )
+  const old = new Set(base.content?.map((node) => JSON.stringify(node)))
+  const wordsIn = (text: string): string[] => [...text.matchAll(/\w+/g)].map(([word]) => word)
+  let joins = 0
+  for (let seed = 1; seed <= 1500; seed++) {
+    let state = seed
+    const random = (below: number) => {
+      state = (Math.imul(state, 1103515245) + 12345) & 0x7fffffff
+      return Math.floor((state / 0x80000000) * below)
+    }
+    const own = change(base, random, 'own')
+    const other = change(base, random, 'other')
+    const joined = join(base, own, other)
+    const turned = join(base, other, own)
+    const story = [seed, write(own), write(other), joined, turned].join('\n')
+    expect(joined === CLASH, story).toBe(turned === CLASH)
+    if (joined === CLASH) continue
+    joins++
+
+    const words = wordsIn(joined)
+    expect(new Set(words).size, story).toBe(words.length)
+    expect(wordsIn(turned).sort(), story).toEqual([...words].sort())
+    const [mine, theirs] = [own, other].map((text) => new Set(wordsIn(write(text)))) as [Set<string>, Set<string>]
+    const written = [...mine, ...theirs].filter(
+      (word) => /^o(wn|ther)/.test(word) || (mine.has(word) && theirs.has(word)),
+    )
+    expect(words, story).toEqual(expect.arrayContaining(written))
+    const leftAlone = other.content?.filter((node) => old.has(JSON.stringify(node))).map(write) ?? []
+    const removed = leftAlone.flatMap(wordsIn).filter((word) => !mine.has(word))
+    expect(
+      removed.filter((word) => words.includes(word)),
+      story,
+    ).toEqual([])
+
+    // An answer got lost: the server holds the joined text, and the writer sends the same once more.
+    const again = wordsIn(join(base, own, joinRichText(base, own, other).doc))
+    expect(again, story).toEqual(expect.arrayContaining(written))
+    expect(new Set(again).size, story).toBe(again.length)
+  }
+  expect(joins).toBeGreaterThan(900)
+})

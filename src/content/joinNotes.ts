@@ -1,0 +1,324 @@
+import type { RichTextDocument, RichTextNode } from './formats'
+import { isBlank, joinLeaf, joinShell, wordsOf } from './joinBlock'
+import { joinOrder } from './joinOrder'
+import { type Block, type Blocks, cellName, EVEN, type Grid, holdsBlocks, idOf, ROOT, readBlocks } from './joinReading'
+import { foldRuns, runLength, unfoldRuns } from './joinRuns'
+import { inEditorForm } from './richTextPatch/editorForm'
+import { isList, itemTypeOf } from './richTextPatch/operations'
+import { sameJson } from './richTextPatch/sameJson'
+
+export interface JoinedText {
+  doc: RichTextDocument
+  /** Both changed the same block: the document is the writer's own, and the other's has to be kept beside it. */
+  clashes: boolean
+}
+
+/**
+ * Joins what two writers have made of one rich-text note, block by block: what only one changed, added, moved or removed
+ * is taken from that one, and what one removed and the other changed stays, as changed. Blocks are known by their ids, so
+ * texts that are stored without any get theirs first (`withDerivedIds`).
+ *
+ * `sent` are texts that this writer sent without hearing of them again: what `other` holds as one of them was changed by
+ * nobody else.
+ */
+export function joinRichText(
+  base: RichTextDocument,
+  own: RichTextDocument,
+  other: RichTextDocument,
+  sent: readonly RichTextDocument[] = [],
+): JoinedText {
+  const doc = new Join(...foldRuns([base, own, other]), sent).run()
+  return doc ? { doc, clashes: false } : { doc: own, clashes: true }
+}
+
+/** One block, in the versions that have it. */
+interface Versions {
+  base: Block | undefined
+  own: Block | undefined
+  other: Block | undefined
+}
+
+class Join {
+  private readonly base: Blocks
+  private readonly own: Blocks
+  private readonly other: Blocks
+  private readonly seen = new Set<string>()
+  /** Removed by one writer, but part of something that the other changed. */
+  private readonly kept = new Set<string>()
+  /** The words of blocks that somebody removed, and who might have put them elsewhere. */
+  private readonly removals: { words: string[]; by: Blocks[] }[] = []
+  /** What one writer added to a list or block that the other took apart: it goes with the neighbour before it. */
+  private readonly strays = new Map<string, string>()
+  private readonly straysBehind = new Map<string, string[]>()
+  private clashes = false
+
+  constructor(
+    base: RichTextDocument,
+    own: RichTextDocument,
+    other: RichTextDocument,
+    private readonly sent: readonly RichTextDocument[],
+  ) {
+    const reading = readBlocks(base)
+    this.base = reading.blocks
+    this.own = readBlocks(own, reading).blocks
+    this.other = readBlocks(other, reading).blocks
+  }
+
+  run(): RichTextDocument | null {
+    this.findStrays(this.own, this.other)
+    this.findStrays(this.other, this.own)
+    const content = this.children(ROOT)
+    if (this.clashes || !this.isWhole(this.own) || !this.isWhole(this.other)) return null
+    if (this.removals.some(({ words, by }) => by.every((writer) => this.hasTakenAlong(writer, words)))) return null
+    return { type: 'doc', content: content.length > 0 ? unfoldRuns(content) : [blankParagraph()] }
+  }
+
+  private find(name: string): Versions {
+    return { base: this.base.get(name), own: this.own.get(name), other: this.other.get(name) }
+  }
+
+  // Where a block stands
+
+  private parentOf(name: string): string {
+    const { base, own, other } = this.find(name)
+    if (!own || !other) return this.strays.get(name) ?? ((own ?? other ?? base) as Block).parent
+    if (own.parent === other.parent || other.parent === base?.parent) return own.parent
+    return own.parent === base?.parent || other.parent < own.parent ? other.parent : own.parent
+  }
+
+  private findStrays(writer: Blocks, opposite: Blocks): void {
+    for (const [container, { node, children = [] }] of writer) {
+      const isGone = this.base.has(container) && !opposite.has(container)
+      if (container === ROOT || !(isGone || isList(node))) continue
+      let before: string | undefined
+      for (const child of children) {
+        if (this.base.has(child) || opposite.has(child)) {
+          const parent = this.parentOf(child)
+          const target = (opposite.get(parent) ?? writer.get(parent))?.node
+          before = parent !== container && target && isList(target) === isList(node) ? child : undefined
+        } else if (before !== undefined) {
+          this.strays.set(child, this.parentOf(before))
+          this.straysBehind.set(before, [...(this.straysBehind.get(before) ?? []), child])
+        }
+      }
+    }
+  }
+
+  private children(container: string): RichTextNode[] {
+    const { base, own, other } = this.find(container)
+    const isHere = (name: string) => !this.strays.has(name) && this.parentOf(name) === container
+    const names = joinOrder(base?.children ?? [], own?.children ?? [], other?.children ?? [], isHere, (name) =>
+      runLength(this.own.get(name)?.node),
+    )
+    const nodes: RichTextNode[] = []
+    for (const name of names) {
+      for (const each of [name, ...(this.straysBehind.get(name) ?? [])]) {
+        const node = this.build(each)
+        if (node) nodes.push(node)
+      }
+    }
+    return nodes
+  }
+
+  // What becomes of it
+
+  private build(name: string): RichTextNode | null {
+    this.seen.add(name)
+    const versions = this.find(name)
+    const { base, own, other } = versions
+    const { node } = (own ?? other ?? base) as Block
+    if (own && other && kindOf(own.node) !== kindOf(other.node)) this.clashes = true
+    const kind = kindOf(node)
+    return kind === 'table' ? this.table(name, versions) : this[kind](name, versions)
+  }
+
+  private leaf(name: string, { base, own, other }: Versions): RichTextNode | null {
+    if (own && other) {
+      const joined = this.wasSent(name, other.node) ? own.node : joinLeaf(base?.node, own.node, other.node)
+      if (!joined) this.clashes = true
+      if (base && joined === own.node && sameJson(own.node, other.node) && !sameJson(own.node, base.node)) {
+        const stillThere = new Set(wordsOf(own.node))
+        const words = wordsOf(base.node).filter((word) => !stillThere.has(word))
+        this.removals.push({ words, by: [this.own, this.other] })
+      }
+      return joined ?? own.node
+    }
+    const left = own ?? other
+    const isGone = sameJson(base?.node, left?.node) || (left === other && left && this.wasSent(name, left.node))
+    if (left && isGone && !this.kept.has(name)) return null
+    if (base) {
+      const by = [...(own ? [] : [this.own]), ...(other ? [] : [this.other])]
+      this.removals.push({ words: wordsOf(base.node), by })
+    }
+    return left?.node ?? null
+  }
+
+  private container(name: string, { base, own, other }: Versions): RichTextNode | null {
+    const content = this.children(name)
+    const shell = joinShell(base?.node, own?.node, other?.node)
+    const left = own && other ? undefined : (own ?? other)
+    if (isItem(shell)) {
+      // An item that stays for what is new in it, or for its tick, keeps the line that says what it is.
+      const isWanted = content.length > 0 || (left && !sameJson(left.node.attrs, base?.node.attrs))
+      const line = base && left && isWanted && this.removedLine(left.children?.[0], name)
+      if (line && !content.includes(line)) {
+        content.unshift(line)
+        this.removals.push({ words: wordsOf(line), by: [left === own ? this.other : this.own] })
+      }
+      if (content.length > 0 && content[0]?.type !== 'paragraph') content.unshift(blankParagraph())
+    }
+    if (content.length === 0) return null
+    const itemType = itemTypeOf(shell)
+    return { ...shell, content: itemType ? content.map((item) => asItem(item, itemType)) : content }
+  }
+
+  private removedLine(name: string | undefined, item: string): RichTextNode | null {
+    if (name === undefined || this.parentOf(name) !== item) return null
+    const { own, other } = this.find(name)
+    const line = own && other ? undefined : (own ?? other)
+    return line && kindOf(line.node) === 'leaf' ? line.node : null
+  }
+
+  private table(name: string, versions: Versions): RichTextNode | null {
+    const { base, own, other } = versions
+    const left = own && other ? undefined : (own ?? other)
+    if (!own && !other) return null
+    if (left && base) {
+      if (sameJson(left.node, base.node)) return null
+      this.keep(left === own ? this.own : this.other, name)
+    }
+    const shapes = new Set([base, own, other].flatMap((version) => version?.grid?.shape ?? []))
+    const isEven = shapes.size === 1 && shapes.has(EVEN)
+    const changed = [own, other].filter((version) => version && !sameJson(version.node, base?.node))
+    if (shapes.size > 1 && changed.length > 1) this.clashes = true
+
+    const rows = this.lines(name, versions, 'rows')
+    const columns = this.lines(name, versions, 'columns')
+    const content = rows.flatMap((row) => {
+      const cells = columns.flatMap((column) => this.cell(cellName(name, row, column)) ?? (isEven ? [null] : []))
+      const type = cells.find((cell) => cell !== null)?.type ?? 'tableCell'
+      const rowIn = (version: Block | undefined) => version?.grid?.rows.get(row)
+      const filled = cells.map((cell) => cell ?? inEditorForm({ type, content: [blankParagraph()] }))
+      return [{ ...joinShell(rowIn(base), rowIn(own), rowIn(other)), content: filled }]
+    })
+    return content.length > 0 ? { ...joinShell(base?.node, own?.node, other?.node), content } : null
+  }
+
+  private cell(name: string): RichTextNode | null {
+    this.seen.add(name)
+    const { base, own, other } = this.find(name)
+    if (!own && !other) return null
+    const content = this.children(name)
+    return {
+      ...joinShell(base?.node, own?.node, other?.node),
+      content: content.length > 0 ? content : [blankParagraph()],
+    }
+  }
+
+  /** A row or column that one writer removed stays, whole, if the other wrote into it. */
+  private lines(table: string, { base, own, other }: Versions, kind: 'rows' | 'columns'): string[] {
+    const namesIn = (version: Block | undefined) => [...(version?.grid?.[kind].keys() ?? [])]
+    const [before, mine, theirs] = [namesIn(base), namesIn(own), namesIn(other)]
+    const staying = new Set(own && other ? mine.filter((line) => theirs.includes(line)) : [...mine, ...theirs])
+    for (const line of [...mine, ...theirs]) {
+      if (staying.has(line)) continue
+      const writer = mine.includes(line) ? this.own : this.other
+      const { rows, columns } = (writer.get(table) as Block).grid as Grid
+      const cells =
+        kind === 'rows'
+          ? [...columns.values()].map((column) => cellName(table, line, column))
+          : [...rows.keys()].map((row) => cellName(table, row, line))
+      const isWritten = cells.some((cell) => {
+        const [node, old] = [writer.get(cell)?.node, this.base.get(cell)?.node]
+        return node && (old ? !sameJson(node, old) : !isBlank(node))
+      })
+      if (!isWritten && before.includes(line)) continue
+      staying.add(line)
+      for (const cell of cells) this.keep(writer, cell)
+    }
+    return joinOrder(before, mine, theirs, (line) => staying.has(line))
+  }
+
+  private keep(writer: Blocks, name: string): void {
+    this.kept.add(name)
+    const { children = [], grid } = writer.get(name) ?? {}
+    for (const child of children) this.keep(writer, child)
+    for (const row of grid?.rows.keys() ?? []) {
+      for (const column of grid?.columns ?? []) this.keep(writer, cellName(name, row, column))
+    }
+  }
+
+  private sentBlocks: Map<string, RichTextNode[]> | undefined
+
+  private wasSent(name: string, node: RichTextNode): boolean {
+    if (this.sent.length === 0) return false
+    this.sentBlocks ??= collectBlocks(this.sent.map(inEditorForm))
+    return this.sentBlocks.get(name)?.some((sent) => sameJson(sent, node)) ?? false
+  }
+
+  // Whether nothing went astray
+
+  private isWhole(writer: Blocks): boolean {
+    for (const [name, { node }] of writer) {
+      if (this.seen.has(name) || kindOf(node) !== 'leaf') continue
+      if (this.own.has(name) && this.other.has(name)) return false
+      if (!sameJson(node, this.base.get(name)?.node) && !isBlank(node)) return false
+    }
+    return true
+  }
+
+  /** Paragraphs that are joined, or cut and pasted, leave their ids behind: their words would stand there twice. */
+  private hasTakenAlong(writer: Blocks, words: readonly string[]): boolean {
+    const gained = this.gainedWords(writer)
+    const found = new Map<string, number>()
+    for (const word of words) {
+      const count = found.get(word) ?? 0
+      if (count < (gained.get(word) ?? 0)) found.set(word, count + 1)
+    }
+    const taken = [...found.values()].reduce((sum, count) => sum + count, 0)
+    return words.length > 0 && taken >= words.length / 2
+  }
+
+  private readonly gained = new Map<Blocks, Map<string, number>>()
+
+  private gainedWords(writer: Blocks): Map<string, number> {
+    const known = this.gained.get(writer)
+    if (known) return known
+    const gained = new Map<string, number>()
+    const count = (node: RichTextNode | undefined, by: 1 | -1) => {
+      for (const word of node ? wordsOf(node) : []) gained.set(word, (gained.get(word) ?? 0) + by)
+    }
+    const opposite = writer === this.own ? this.other : this.own
+    for (const [name, { node }] of writer) {
+      const old = this.base.get(name)?.node
+      const isShared = [old, opposite.get(name)?.node].some((twin) => sameJson(node, twin))
+      if (kindOf(node) !== 'leaf' || isShared) continue
+      count(node, 1)
+      count(old, -1)
+    }
+    this.gained.set(writer, gained)
+    return gained
+  }
+}
+
+const kindOf = (node: RichTextNode) => (node.type === 'table' ? 'table' : holdsBlocks(node) ? 'container' : 'leaf')
+const isItem = ({ type }: RichTextNode) => type === 'listItem' || type === 'taskItem'
+const blankParagraph = () => inEditorForm<RichTextNode>({ type: 'paragraph' })
+
+/** Lists change their kind with all their items, and the other writer may have added one. */
+function asItem(item: RichTextNode, type: string): RichTextNode {
+  if (item.type === type) return item
+  const { blockId, lineHeight } = item.attrs ?? {}
+  return inEditorForm({ ...item, type, attrs: { blockId, lineHeight } })
+}
+
+function collectBlocks(documents: readonly RichTextNode[]): Map<string, RichTextNode[]> {
+  const found = new Map<string, RichTextNode[]>()
+  const walk = (node: RichTextNode) => {
+    const id = idOf(node)
+    if (id) found.set(id, [...(found.get(id) ?? []), node])
+    if (kindOf(node) !== 'leaf' || node.type === 'tableRow') node.content?.forEach(walk)
+  }
+  documents.forEach(walk)
+  return found
+}

@@ -1,0 +1,129 @@
+/**
+ * The order of siblings after two writers have changed it, each for themselves. `belongs` tells which names stand here in
+ * the end. What one writer added or moved follows whatever they put it behind, also where the other has moved that.
+ */
+export function joinOrder(
+  base: readonly string[],
+  own: readonly string[],
+  other: readonly string[],
+  belongs: (name: string) => boolean,
+  weightOf = (_name: string) => 1,
+): string[] {
+  if (isSameList(base, own) && isSameList(base, other)) return base.filter(belongs)
+  const places = new Map(base.map((name, at) => [name, at]))
+  const writers = [own, other].map((names): Writer => {
+    const moved = findMoved(places, names, weightOf)
+    return { names, moved, at: new Map(names.map((name, at) => [name, at])) }
+  }) as [Writer, Writer]
+  /** Names that two writers put behind each other keep the place they had. */
+  const pinned = new Set<string>()
+  for (;;) {
+    const order = arrange(base, places, writers, pinned, belongs)
+    const placed = new Set(order)
+    const lost = [...new Set([...base, ...own, ...other])].filter((name) => !placed.has(name) && belongs(name)).sort()
+    const next = lost.find((name) => places.has(name))
+    if (next === undefined) return [...order, ...lost]
+    pinned.add(next)
+  }
+}
+
+const isSameList = (one: readonly string[], other: readonly string[]) =>
+  one.length === other.length && one.every((name, at) => name === other[at])
+
+interface Writer {
+  names: readonly string[]
+  at: Map<string, number>
+  moved: ReadonlySet<string>
+}
+
+/** The names whose moving explains the order, and weighs least. */
+function findMoved(
+  places: ReadonlyMap<string, number>,
+  names: readonly string[],
+  weightOf: (name: string) => number,
+): Set<string> {
+  const known = names.filter((name) => places.has(name))
+  const place = (name: string | undefined) => places.get(name as string) as number
+  const moved = new Set<string>()
+  if (known.every((name, at) => at === 0 || place(known[at - 1]) < place(name))) return moved
+
+  // The heaviest row of names that kept their order. `rows[at]` is the best that ends in the stretch before place `at`
+  // whose length is the lowest bit of `at`.
+  interface Row {
+    weight: number
+    last?: string
+    before?: Row
+  }
+  const none: Row = { weight: 0 }
+  const rows: Row[] = Array(places.size + 1).fill(none)
+  let heaviest = none
+  for (const name of known) {
+    let before = none
+    for (let at = place(name); at > 0; at -= at & -at) {
+      if ((rows[at] as Row).weight > before.weight) before = rows[at] as Row
+    }
+    const row = { weight: before.weight + weightOf(name), last: name, before }
+    for (let at = place(name) + 1; at < rows.length; at += at & -at) {
+      if (row.weight > (rows[at] as Row).weight) rows[at] = row
+    }
+    if (row.weight > heaviest.weight) heaviest = row
+    moved.add(name)
+  }
+  for (let row: Row | undefined = heaviest; row?.last; row = row.before) moved.delete(row.last)
+  return moved
+}
+
+const START = ''
+
+function arrange(
+  base: readonly string[],
+  places: ReadonlyMap<string, number>,
+  writers: readonly [Writer, Writer],
+  pinned: ReadonlySet<string>,
+  belongs: (name: string) => boolean,
+): string[] {
+  const [own, other] = writers
+  const isPlacedBy = (writer: Writer, name: string) =>
+    writer.at.has(name) && (places.has(name) ? writer.moved.has(name) && !pinned.has(name) : true)
+  const behind = ({ names, at }: Writer, name: string) => names[(at.get(name) as number) - 1] ?? START
+  const placerOf = (name: string): Writer | null => {
+    const [byOwn, byOther] = [isPlacedBy(own, name), isPlacedBy(other, name)]
+    if (byOwn && byOther) return behind(own, name) <= behind(other, name) ? own : other
+    return byOwn ? own : byOther ? other : null
+  }
+
+  const followers = new Map<string, string[]>()
+  /** What was moved together with the name before it stays behind it, and behind all that somebody put between them. */
+  const along = new Map<string, string>()
+  for (const writer of writers) {
+    const inBase = writer.moved.size > 0 ? base.filter((name) => writer.at.has(name)) : []
+    const nextInBase = new Map(inBase.map((name, at) => [name, inBase[at + 1]]))
+    let previous = START
+    let previousInBase = START
+    for (const name of writer.names) {
+      const isKnown = places.has(name)
+      if (!isKnown && !belongs(name)) continue
+      if (placerOf(name) === writer) {
+        const after = followers.get(previous)
+        if (isKnown && nextInBase.get(previousInBase) === name) along.set(previousInBase, name)
+        else if (after) after.push(name)
+        else followers.set(previous, [name])
+      }
+      previous = name
+      if (isKnown) previousInBase = name
+    }
+  }
+
+  const order: string[] = []
+  const place = (first: string) => {
+    const waiting = [first]
+    for (let name = waiting.pop(); name !== undefined; name = waiting.pop()) {
+      if (name !== START && belongs(name)) order.push(name)
+      const after = [...(followers.get(name) ?? []), ...(along.has(name) ? [along.get(name) as string] : [])]
+      while (after.length > 0) waiting.push(after.pop() as string)
+    }
+  }
+  place(START)
+  for (const name of base) if (!placerOf(name)) place(name)
+  return order
+}

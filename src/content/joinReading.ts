@@ -1,0 +1,193 @@
+import type { RichTextDocument, RichTextNode } from './formats'
+import { isList } from './richTextPatch/operations'
+import { sameJson } from './richTextPatch/sameJson'
+
+/*
+ * Every block of a document by a name that it has in all versions of the document: its id, and where it has none, one
+ * that follows from what stands in it or beside it.
+ */
+
+export const ROOT = '/'
+
+export interface Block {
+  node: RichTextNode
+  /** The name of what encloses it. */
+  parent: string
+  /** Only of blocks that hold others, and not of tables. */
+  children?: readonly string[]
+  grid?: Grid
+  /** Where it stands in its table. */
+  cell?: { row: string; column: string }
+}
+
+/** A table's rows and columns, by names of their own. Its cells are blocks named by `cellName`. */
+export interface Grid {
+  rows: ReadonlyMap<string, RichTextNode>
+  columns: ReadonlySet<string>
+  /** `EVEN`, or how its cells reach over others. Lines of uneven tables are known by their number alone. */
+  shape: string
+}
+
+export const EVEN = ''
+
+function shapeOf(rows: readonly (readonly RichTextNode[])[], width: number): string {
+  const spans = rows.map((row) => row.map(({ attrs }) => `${attrs?.colspan ?? 1}x${attrs?.rowspan ?? 1}`).join())
+  const even = Array(width).fill('1x1').join()
+  return spans.every((row) => row === even) ? EVEN : spans.join(';')
+}
+
+export type Blocks = Map<string, Block>
+
+export interface Reading {
+  blocks: Blocks
+  /** Blocks without an id, by the neighbour before or behind them that has one. */
+  nameless: Map<string, string[]>
+}
+
+export const cellName = (table: string, row: string, column: string) => `${table}|${row}|${column}`
+
+const containers = new Set(['doc', 'listItem', 'taskItem', 'blockquote', 'tableCell', 'tableHeader'])
+
+export const holdsBlocks = (node: RichTextNode) => containers.has(node.type) || isList(node)
+
+export function idOf({ type, attrs }: RichTextNode): string | undefined {
+  if (typeof attrs?.blockId === 'string' && attrs.blockId) return attrs.blockId
+  return type === 'footnoteDefinition' && attrs?.identifier ? `^${attrs.identifier}` : undefined
+}
+
+export function readBlocks(document: RichTextDocument, base?: Reading): Reading {
+  const blocks: Blocks = new Map()
+  const nameless: Reading['nameless'] = new Map()
+  const claimed = new Set<string>()
+
+  const claim = (name: string) => {
+    let free = name
+    for (let count = 2; claimed.has(free); count++) free = `${name} ${count}`
+    claimed.add(free)
+    return free
+  }
+
+  const readChildren = (parent: string, nodes: readonly RichTextNode[]): string[] => {
+    const ids = nodes.map((node) => {
+      const id = idOf(node)
+      return id === undefined || claimed.has(id) ? undefined : claim(id)
+    })
+    const names = ids.includes(undefined) ? nameOthers(parent, nodes, ids) : (ids as string[])
+    for (let at = 0; at < nodes.length; at++) readBlock(names[at] as string, nodes[at] as RichTextNode, parent)
+    return names
+  }
+
+  const nameOthers = (parent: string, nodes: readonly RichTextNode[], ids: readonly (string | undefined)[]) => {
+    const behind: string[] = []
+    for (let at = nodes.length - 1, next = `<${parent}`; at >= 0; at--) {
+      behind[at] = next
+      if (ids[at] !== undefined) next = `<${ids[at]}`
+    }
+    let before = `>${parent}`
+    return nodes.map((node, at) => {
+      const id = ids[at]
+      if (id !== undefined) {
+        before = `>${id}`
+        return id
+      }
+      const neighbours = [before, behind[at] as string]
+      const name = claim(known(node, neighbours) ?? `~${firstItem(node) ?? `${node.type}${before}`}`)
+      for (const neighbour of neighbours) nameless.set(neighbour, [...(nameless.get(neighbour) ?? []), name])
+      return name
+    })
+  }
+
+  const firstItem = (node: RichTextNode) => (isList(node) && node.content?.[0] && idOf(node.content[0])) || undefined
+
+  /** Its name in the base: a list is known by its items, all else by its neighbours. */
+  const known = (node: RichTextNode, neighbours: readonly string[]): string | undefined => {
+    if (!base) return undefined
+    const isFree = (name: string | undefined): name is string => name !== undefined && !claimed.has(name)
+    if (isList(node)) {
+      for (const item of node.content ?? []) {
+        const list = base.blocks.get(idOf(item) ?? '')?.parent
+        if (isFree(list) && isList(base.blocks.get(list)?.node as RichTextNode)) return list
+      }
+    }
+    const near = neighbours.flatMap((neighbour) => base.nameless.get(neighbour) ?? []).filter(isFree)
+    const nodeOf = (name: string) => base.blocks.get(name)?.node as RichTextNode
+    return (
+      near.find((name) => sameJson(nodeOf(name), node)) ??
+      near.find((name) => nodeOf(name).type === node.type && !firstItem(node))
+    )
+  }
+
+  const readBlock = (name: string, node: RichTextNode, parent: string) => {
+    const block: Block = { node, parent }
+    blocks.set(name, block)
+    if (node.type === 'table') block.grid = readTable(name, node)
+    else if (holdsBlocks(node)) block.children = readChildren(name, node.content ?? [])
+  }
+
+  const readTable = (table: string, { content: rows = [] }: RichTextNode): Grid => {
+    const cells = rows.map(({ content = [] }) => content)
+    const width = Math.max(0, ...cells.map((row) => row.length))
+    const old = base?.blocks.get(table)?.grid
+    const shape = shapeOf(cells, width)
+    const isKnown = old !== undefined && old.shape === shape
+    const isCounted = isKnown && shape !== EVEN
+    const nameLines = (lines: readonly (RichTextNode | undefined)[][], kind: 'row' | 'column', before: string[]) => {
+      if (isCounted) return before
+      const names = isKnown ? findLines(lines, kind, before) : []
+      return lines.map((line, at) => {
+        const id = line.map((cell) => cell?.content?.[0] && idOf(cell.content[0])).find(Boolean)
+        return names[at] ?? (old ? `${isKnown ? '+' : '!'}${id ?? ''} ${at}` : `${at}`)
+      })
+    }
+    /** By the blocks in its cells, or else by the lines beside it. */
+    const findLines = (lines: readonly (RichTextNode | undefined)[][], kind: 'row' | 'column', before: string[]) => {
+      const free = new Set(before)
+      const names = lines.map((line) => {
+        const ids = line.flatMap((cell) => cell?.content?.map(idOf) ?? [])
+        const cells = ids.map((id) => base?.blocks.get(base.blocks.get(id ?? '')?.parent ?? ''))
+        const name = cells.find((cell) => cell?.cell && cell.parent === table && free.has(cell.cell[kind]))?.cell?.[
+          kind
+        ]
+        if (name !== undefined) free.delete(name)
+        return name
+      })
+      return pairGaps(names, before, free)
+    }
+    const columnCells = Array.from({ length: width }, (_, at) => cells.map((row) => row[at]))
+    const rowNames = nameLines(cells, 'row', [...(old?.rows.keys() ?? [])])
+    const columns = nameLines(columnCells, 'column', [...(old?.columns ?? [])])
+    cells.forEach((line, rowAt) => {
+      const row = rowNames[rowAt] as string
+      line.forEach((cell, at) => {
+        const column = columns[at] as string
+        const name = cellName(table, row, column)
+        readBlock(name, cell, table)
+        ;(blocks.get(name) as Block).cell = { row, column }
+      })
+    })
+    return {
+      rows: new Map(rowNames.map((name, at) => [name, rows[at] as RichTextNode])),
+      columns: new Set(columns),
+      shape,
+    }
+  }
+
+  readBlock(ROOT, document, '')
+  return { blocks, nameless }
+}
+
+/** Between two lines that are known, as many unknown ones as there were before are those. */
+function pairGaps(found: readonly (string | undefined)[], before: readonly string[], free: ReadonlySet<string>) {
+  const names = [...found]
+  for (let at = 0; at < names.length; at++) {
+    if (names[at] !== undefined) continue
+    let end = at
+    while (end < names.length && names[end] === undefined) end++
+    const from = at === 0 ? 0 : before.indexOf(names[at - 1] as string) + 1
+    const to = end === names.length ? before.length : before.indexOf(names[end] as string)
+    const gap = before.slice(from, to)
+    if (gap.length === end - at && gap.every((name) => free.has(name))) names.splice(at, gap.length, ...gap)
+    at = end
+  }
+  return names
+}

@@ -1,0 +1,66 @@
+import type { RichTextDocument, RichTextNode } from './formats'
+import { inEditorForm } from './richTextPatch/editorForm'
+import { sameJson } from './richTextPatch/sameJson'
+
+/*
+ * Most of a long note is the same in all its versions. Each stretch of such blocks is folded into one, so that the work
+ * grows with the changes and not with the note.
+ */
+
+const RUN = 'run'
+const SEARCHED = 50
+
+type Versions<Item> = [base: Item, own: Item, other: Item]
+
+export function foldRuns(documents: Versions<RichTextDocument>): Versions<RichTextDocument> {
+  const blocks = documents.map(({ content = [] }) => content) as Versions<RichTextNode[]>
+  const folded: Versions<RichTextNode[]> = [[], [], []]
+  const [base, own, other] = blocks
+  const at: Versions<number> = [0, 0, 0]
+  for (let count = 0; ; count++) {
+    const run: RichTextNode[] = []
+    while (at[0] < base.length && areSame(base[at[0]], own[at[1]], other[at[2]])) {
+      run.push(own[at[1]] as RichTextNode)
+      for (const version of [0, 1, 2] as const) at[version]++
+    }
+    const node = { type: RUN, attrs: { blockId: `${RUN} ${count}` }, content: run }
+    const next = findNext(blocks, at) ?? (blocks.map(({ length }) => length) as Versions<number>)
+    for (const version of [0, 1, 2] as const) {
+      if (run.length > 0) folded[version].push(node)
+      folded[version].push(...blocks[version].slice(at[version], next[version]).map(inEditorForm))
+      at[version] = next[version]
+    }
+    if (at.every((place, version) => place === blocks[version]?.length)) break
+  }
+  return folded.map((content) => ({ type: 'doc', content })) as Versions<RichTextDocument>
+}
+
+export function unfoldRuns(blocks: readonly RichTextNode[]): RichTextNode[] {
+  return blocks.flatMap((node) => (node.type === RUN ? (node.content as RichTextNode[]) : [node]))
+}
+
+/** How many blocks it stands for. */
+export const runLength = (node: RichTextNode | undefined) => (node?.type === RUN ? (node.content?.length ?? 0) : 1)
+
+/** Where the three go on alike, not far from here. */
+function findNext(blocks: Versions<RichTextNode[]>, at: Versions<number>): Versions<number> | null {
+  const [base, ...others] = blocks.map((nodes, version) => nodes.slice(at[version], (at[version] as number) + SEARCHED))
+  const places = others.map((nodes) => new Map(nodes.map((node, place) => [nameOf(node), place])))
+  for (const [place, node] of (base as RichTextNode[]).entries()) {
+    const name = nameOf(node)
+    const [own, other] = places.map((known) => known.get(name))
+    if (name === undefined || own === undefined || other === undefined) continue
+    if (areSame(node, others[0]?.[own], others[1]?.[other])) return [at[0] + place, at[1] + own, at[2] + other]
+  }
+  return null
+}
+
+function nameOf({ attrs, content }: RichTextNode): unknown {
+  return attrs?.blockId ?? content?.[0]?.attrs?.blockId
+}
+
+function areSame(base: RichTextNode | undefined, ...others: (RichTextNode | undefined)[]): boolean {
+  return (
+    !!base && others.every((node) => node && (sameJson(base, node) || sameJson(inEditorForm(base), inEditorForm(node))))
+  )
+}
