@@ -9,6 +9,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   writeFileSync,
 } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
@@ -23,6 +24,19 @@ interface DatabaseChange {
   bringsKey: boolean
   /** Files go, too. */
   isReset: boolean
+}
+
+/** Other accounts of this machine see nothing of it, also where the folder was there before. */
+export function openDataFolder(dataFolder: string): void {
+  mkdirSync(dataFolder, { recursive: true, mode: 0o700 })
+  for (const name of ['', 'files', 'backups']) {
+    const folder = join(dataFolder, name)
+    try {
+      if (statSync(folder).mode & 0o077) chmodSync(folder, 0o700)
+    } catch {
+      // It isn't there yet, or belongs to somebody else, as a mounted disk may. What lies below is closed by itself then.
+    }
+  }
 }
 
 const changeFolder = (dataFolder: string) => join(dataFolder, 'change')

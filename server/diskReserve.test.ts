@@ -47,7 +47,7 @@ test.runIf(hasDisk)('on a full disk the server starts, and people sign in, make 
   expect(await write(100_000)).toMatchObject({ status: 507, body: { code: 'DISK_FULL' } })
 
   for (let start = 0; start < 3; start += 1) {
-    await server.app.close()
+    await server.stop()
     fillDisk()
     server = await startTestServer({ dataFolder })
     fillDisk()

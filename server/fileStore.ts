@@ -33,7 +33,7 @@ export type FileStore = ReturnType<typeof createFileStore>
 export function createFileStore(dataFolder: string) {
   const folder = join(dataFolder, 'files')
   const incoming = join(folder, 'incoming')
-  mkdirSync(incoming, { recursive: true })
+  mkdirSync(incoming, { recursive: true, mode: 0o700 })
   // What an interrupted upload left behind. Younger ones may belong to a server that still runs here.
   for (const name of readdirSync(incoming)) {
     if (statSync(join(incoming, name)).mtimeMs < Date.now() - 86_400_000) rmSync(join(incoming, name))

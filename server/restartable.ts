@@ -1,6 +1,8 @@
 import type { AddressInfo } from 'node:net'
 import type { FastifyInstance } from 'fastify'
 import { buildApp } from './app'
+import { openDataFolder } from './dataFolder'
+import { lockDataFolder } from './dataLock'
 import type { Settings } from './services'
 
 /** The server at one address, which begins again by itself once its data were exchanged. */
@@ -9,7 +11,12 @@ export async function startServer(
   place: { port: number; host: string },
 ) {
   let { port } = place
-  let app = await open()
+  openDataFolder(settings.dataFolder)
+  const unlock = await lockDataFolder(settings.dataFolder)
+  let app = await open().catch((error) => {
+    unlock()
+    throw error
+  })
 
   async function open(): Promise<FastifyInstance> {
     const next = await buildApp({ ...settings, restart })
@@ -29,6 +36,9 @@ export async function startServer(
       return app
     },
     port,
-    close: () => app.close(),
+    async close() {
+      await app.close()
+      unlock()
+    },
   }
 }

@@ -91,6 +91,8 @@ export async function startTestServer(settings: Partial<Settings> = {}) {
     visitor,
     signIn,
     register,
+    /** The data stay. */
+    stop: server.close,
     close,
   }
 }
