@@ -41,6 +41,8 @@ export interface PackageNotebook {
   sortOrder: number
   createdAt: string
   updatedAt: string
+  /** It was behind a password, or closed to some members: whoever imports it has to know. */
+  wasClosed?: 'password' | 'members'
 }
 
 export interface PackageTag {
@@ -81,6 +83,14 @@ export interface PackageFile {
   isMissing?: true
 }
 
+/** What single people were given on a node, or left of their rights there. */
+interface PackageGrant {
+  sourceUserId: string
+  right: Right | 'none'
+  mayDownload: Flag
+  mayReshare: Flag
+}
+
 export interface PackagePermissions {
   principals: {
     sourceUserId: string
@@ -89,12 +99,6 @@ export interface PackagePermissions {
     email: string | null
     workspaceRole: WorkspaceRole | null
   }[]
-  /** What single people were given on folders. */
-  notebookGrants: {
-    sourceUserId: string
-    notebookId: string
-    right: Right
-    mayDownload: Flag
-    mayReshare: Flag
-  }[]
+  notebookGrants: (PackageGrant & { notebookId: string })[]
+  noteGrants?: (PackageGrant & { noteId: string })[]
 }

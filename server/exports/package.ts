@@ -107,9 +107,16 @@ export function createPackages({ settings, db, access, files, documents }: Servi
       row.parent && !nodes.has(row.parent) ? { ...row, parent: null } : row
 
     const findNotebook = view.prepare(
-      'SELECT id, name, icon, treeParent AS parent, sortOrder, createdAt, updatedAt FROM notebooks WHERE id = ?',
+      `SELECT id, name, icon, treeParent AS parent, sortOrder, createdAt, updatedAt,
+         CASE WHEN passwordHash IS NOT NULL THEN 'password'
+           WHEN EXISTS (SELECT 1 FROM node_grants WHERE node = 'notebook:' || notebooks.id AND right = 'none') THEN 'members'
+         END AS wasClosed
+       FROM notebooks WHERE id = ?`,
     )
-    await writeLines(join(folder, lists.notebooks), notebookIds, (id) => known(findNotebook.get(id) as PackageNotebook))
+    await writeLines(join(folder, lists.notebooks), notebookIds, (id) => {
+      const { wasClosed, ...notebook } = known(findNotebook.get(id) as PackageNotebook)
+      return wasClosed ? { ...notebook, wasClosed } : notebook
+    })
 
     const tags = readTags(view, request)
     await writeLines(join(folder, lists.tags), tags, (tag) => tag)
@@ -201,17 +208,23 @@ export function createPackages({ settings, db, access, files, documents }: Servi
 
   /** Only what lets people be recognised elsewhere, and what they were given. */
   function readPermissions({ workspaceId }: Thing): PackagePermissions {
-    const notebookGrants = db
-      .prepare(
-        `SELECT node_grants.userId AS sourceUserId, notebooks.id AS notebookId, right, mayDownload, mayReshare
-         FROM node_grants JOIN notebooks ON node = 'notebook:' || notebooks.id
-         WHERE workspaceId = ? AND isDeleted = 0 AND right <> 'none' AND source <> 'publication'
-           AND (kind = 'override' OR NOT EXISTS (
-             SELECT 1 FROM node_grants AS nearer
-             WHERE nearer.userId = node_grants.userId AND nearer.node = node_grants.node AND nearer.kind = 'override'))
-         ORDER BY notebooks.id, node_grants.userId`,
-      )
-      .all(workspaceId) as PackagePermissions['notebookGrants']
+    const grantsOn = (table: 'notebooks' | 'notes', gone: string) =>
+      db
+        .prepare(
+          `SELECT node_grants.userId AS sourceUserId, ${table}.id AS thing, right, mayDownload, mayReshare
+           FROM node_grants JOIN ${table} ON node = '${table.slice(0, -1)}:' || ${table}.id
+           WHERE workspaceId = ? AND ${gone} = 0 AND source <> 'publication'
+             AND (kind = 'override' OR NOT EXISTS (
+               SELECT 1 FROM node_grants AS nearer
+               WHERE nearer.userId = node_grants.userId AND nearer.node = node_grants.node AND nearer.kind = 'override'))
+           ORDER BY ${table}.id, node_grants.userId`,
+        )
+        .all(workspaceId) as (PackagePermissions['notebookGrants'][number] & { thing: string })[]
+    const notebookGrants = grantsOn('notebooks', 'isDeleted').map(({ thing, ...grant }) => ({
+      ...grant,
+      notebookId: thing,
+    }))
+    const noteGrants = grantsOn('notes', 'isTrashed').map(({ thing, ...grant }) => ({ ...grant, noteId: thing }))
     const principals = db
       .prepare(
         `SELECT users.id AS sourceUserId, username, displayName, email, workspace_members.role AS workspaceRole
@@ -219,8 +232,8 @@ export function createPackages({ settings, db, access, files, documents }: Servi
          WHERE workspace_members.role IS NOT NULL OR users.id IN (SELECT value FROM json_each(?))
          ORDER BY joinedAt IS NULL, joinedAt, username`,
       )
-      .all(workspaceId, JSON.stringify(notebookGrants.map((grant) => grant.sourceUserId)))
-    return { principals: principals as PackagePermissions['principals'], notebookGrants }
+      .all(workspaceId, JSON.stringify([...notebookGrants, ...noteGrants].map((grant) => grant.sourceUserId)))
+    return { principals: principals as PackagePermissions['principals'], notebookGrants, noteGrants }
   }
 
   return { pack }

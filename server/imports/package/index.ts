@@ -13,17 +13,13 @@ import { indexRest } from '../../notes/searchIndex'
 import { serverTimestamp } from '../../notes/time'
 import { Refusal } from '../../refusal'
 import type { Services } from '../../services'
-import { inspectMembers } from './members'
-import { findOrigins, type ImportOrder, type Plan, planImport } from './plan'
+import { inspectMembers, openedFolders, type PackageOrder } from './members'
+import { findOrigins, type Plan, planImport } from './plan'
 import { checkFiles, type OpenedPackage, openPackage } from './read'
 import { createHistory } from './undo'
 import { writePackage } from './write'
 
-export interface PackageOrder extends ImportOrder {
-  dryRun: boolean
-  /** Accounts for the package's members, when they are to be restored. */
-  mappings: Readonly<Record<string, unknown>> | undefined
-}
+export type { PackageOrder } from './members'
 
 /** Packages that come in: looked through, planned, stored as a whole, and taken back if somebody thinks better of it. */
 export function createPackageImports(services: Services, library: Library) {
@@ -70,7 +66,9 @@ export function createPackageImports(services: Services, library: Library) {
 
   async function preview(opened: OpenedPackage, order: PackageOrder, onProgress: OnProgress) {
     await checkFiles(opened, order.say, onProgress)
-    return answer(opened, order, planImport(library, opened, order))
+    const plan = planImport(library, opened, order)
+    plan.warnings.push(...openedFolders(library, opened, plan.steps.values(), order))
+    return answer(opened, order, plan)
   }
 
   async function store(opened: OpenedPackage, order: PackageOrder, onProgress: OnProgress) {
@@ -91,8 +89,7 @@ export function createPackageImports(services: Services, library: Library) {
       exportBatchId: exportBatchId ?? null,
     })
     try {
-      const target = { batchId, mappings }
-      const { plan, updated } = await writePackage(services, library, arrivals, opened, order, target, onProgress)
+      const { plan, updated } = await writePackage(services, library, arrivals, opened, order, batchId, onProgress)
       for (const note of updated) realtime.publishNoteUpdated(note, user)
       realtime.publishNotesImported(space, 'notes-imported')
       if (mappings && space.workspaceId) realtime.publishWorkspaceUpdated(space.workspaceId)
@@ -122,7 +119,7 @@ export function createPackageImports(services: Services, library: Library) {
         counts: opened.manifest.counts,
         formatStats: opened.manifest.formatStats,
         sync: syncOffer(opened, order),
-        permissions: inspectMembers(library, opened.permissions, order),
+        permissions: inspectMembers(library, opened, order),
       },
     }
   }

@@ -1,21 +1,30 @@
 import type { WorkspaceRole } from '@/api/routes/accounts'
-import type { PackagePermissionInspection, PackagePrincipal } from '@/api/routes/packageImports'
-import { holds, type Right, type Thing } from '../../access'
+import type { PackagePermissionInspection, PackagePrincipal, PackageWarning } from '@/api/routes/packageImports'
+import { type Asker, holds, type Right, type Thing } from '../../access'
 import type { SignedInUser } from '../../auth'
 import type { Library } from '../../notes/library'
 import { serverTimestamp } from '../../notes/time'
-import type { PackagePermissions } from '../../packageFormat'
+import type { PackageNotebook, PackagePermissions } from '../../packageFormat'
 import { isUuid, type Said } from '../../refusal'
+import type { ImportOrder, Step } from './plan'
+import type { OpenedPackage } from './read'
+
+export interface PackageOrder extends ImportOrder {
+  dryRun: boolean
+  /** Accounts for the package's members, when they are to be restored. */
+  mappings: Readonly<Record<string, unknown>> | undefined
+}
 
 type Account = NonNullable<PackagePrincipal['suggestedTarget']>
 
 /** What the package knows of people, and whom of this server they may be. */
 export function inspectMembers(
   { db, access }: Library,
-  permissions: PackagePermissions | undefined,
+  { permissions, nodes }: Pick<OpenedPackage, 'permissions' | 'nodes'>,
   { user, space, say }: { user: SignedInUser; space: Thing; say(said: Said): string },
 ): PackagePermissionInspection {
   if (!permissions) return { included: false }
+  const names = new Map(nodes.map(({ kind, record }) => [record.id, kind === 'notebook' ? record.name : '']))
   const { principals, notebookGrants } = permissions
   const reason =
     space.workspaceId === null
@@ -40,7 +49,12 @@ export function inspectMembers(
       workspaceMembers: principals.filter(({ workspaceRole }) => workspaceRole).length,
       notebookMembers: notebookGrants.length,
     },
-    principals: principals.map((principal) => {
+    principals: principals.map((known) => {
+      const shutOut = notebookGrants.filter(
+        ({ sourceUserId, right }) => sourceUserId === known.sourceUserId && right === 'none',
+      )
+      const closedFolders = shutOut.flatMap(({ notebookId }) => names.get(notebookId) ?? [])
+      const principal = { ...known, ...(closedFolders.length > 0 && { closedFolders }) }
       // Whoever may not restore them learns nothing of this server's accounts.
       const found = reason ? [] : ((principal.email ? byEmail.all(principal.email) : []) as Account[])
       if (found.length > 1) return { ...principal, match: 'ambiguous' }
@@ -51,8 +65,61 @@ export function inspectMembers(
   }
 }
 
+/** Folders that more people will be able to open here than there. Nothing about them may come as a surprise. */
+export function openedFolders(
+  { access }: Library,
+  { permissions }: Pick<OpenedPackage, 'permissions'>,
+  steps: Iterable<Step>,
+  { user, space, say, dryRun, mappings }: PackageOrder,
+): PackageWarning[] {
+  const made = [...steps].flatMap(({ node, action }) =>
+    action === 'create' && node.kind === 'notebook' && node.record.wasClosed ? [node.record] : [],
+  )
+  const warn = (type: string, folders: typeof made, en: string, zh: string): PackageWarning[] => {
+    const names = folders.map(({ name }) => name)
+    if (names.length === 0) return []
+    const message = say({ en: `${en} “${names.join('”, “')}”`, zh: `${zh}「${names.join('」「')}」` })
+    return [{ type, message }]
+  }
+  const locked = warn(
+    'password-lost',
+    made.filter(({ wasClosed }) => wasClosed === 'password'),
+    'These folders had a password, which no package holds. Here they are open until you set a new one:',
+    '以下文件夹原有密码，数据包不包含密码，导入后需重新设置，否则可直接打开：',
+  )
+  if (space.workspaceId === null) return locked
+
+  const closed = made.filter(({ wasClosed }) => wasClosed === 'members')
+  if (dryRun && permissions && access.may(user, 'manage', space)) {
+    return [
+      ...locked,
+      ...warn(
+        'closed-folder',
+        closed,
+        'Some members could not open these folders. Here they stay closed only to those whose accounts you choose in the next step:',
+        '以下文件夹对部分成员关闭，仅对下一步中已映射的成员保持关闭：',
+      ),
+    ]
+  }
+  const isRestored = ({ id }: PackageNotebook) =>
+    mappings !== undefined &&
+    permissions?.notebookGrants.every(
+      ({ notebookId, right, sourceUserId }) =>
+        notebookId !== id || right !== 'none' || Object.hasOwn(mappings, sourceUserId),
+    )
+  return [
+    ...locked,
+    ...warn(
+      'closed-folder',
+      closed.filter((folder) => !isRestored(folder)),
+      'Some members could not open these folders. Here, everybody in the workspace can:',
+      '以下文件夹原对部分成员关闭，导入后工作区所有成员均可打开：',
+    ),
+  ]
+}
+
 const roles: readonly WorkspaceRole[] = ['viewer', 'commenter', 'editor', 'admin', 'owner']
-const grantable: readonly Right[] = ['read', 'comment', 'write', 'maintain', 'manage']
+const grantable: readonly (Right | 'none')[] = ['none', 'read', 'comment', 'write', 'maintain', 'manage']
 
 export interface MemberChange {
   kind: 'member' | 'grant'
@@ -61,16 +128,23 @@ export interface MemberChange {
   after: object
 }
 
+/** Something of the package, as it is here. */
+export interface Arrived {
+  thing: Thing
+  isNew: boolean
+}
+
 /**
- * Inside a transaction. Only mapped accounts, and only upwards; whoever owned the source becomes an administrator.
- * `notebookHere` tells what a folder of the package is called here.
+ * Inside a transaction. Only mapped accounts. What the import has made is as open to them as it was there; what was here
+ * before, and the workspace itself, never becomes less so. Whoever owned the source becomes an administrator.
  */
 export function restoreMembers(
   { db, access }: Library,
-  { principals, notebookGrants }: PackagePermissions,
+  user: Asker,
+  { principals, notebookGrants, noteGrants = [] }: PackagePermissions,
   mappings: Readonly<Record<string, unknown>>,
   space: Thing,
-  notebookHere: (id: string) => Thing | undefined,
+  find: (sourceId: string) => Arrived | undefined,
 ): MemberChange[] {
   const changes: MemberChange[] = []
   const now = serverTimestamp()
@@ -93,19 +167,26 @@ export function restoreMembers(
     changes.push({ kind: 'member', thing: userId, before: before ? { role: before } : null, after: { role } })
   }
   const findGrant = db.prepare('SELECT 1 FROM node_grants WHERE userId = ? AND node = ?')
-  for (const { sourceUserId, notebookId, right, mayDownload, mayReshare } of notebookGrants) {
+  const grants = [
+    ...notebookGrants.map((grant) => ({ ...grant, sourceId: grant.notebookId })),
+    ...noteGrants.map((grant) => ({ ...grant, sourceId: grant.noteId })),
+  ]
+  for (const { sourceUserId, sourceId, right, mayDownload, mayReshare } of grants) {
     const userId = accountOf(sourceUserId)
-    const notebook = notebookHere(String(notebookId))
-    if (!userId || !notebook?.node || !grantable.includes(right)) continue
+    const { thing, isNew } = find(String(sourceId)) ?? {}
+    // Nobody shuts themselves out of what they bring.
+    if (!userId || userId === user.id || !thing?.node || !grantable.includes(right)) continue
     // What was said here about this folder and this person stays.
-    if (findGrant.get(userId, notebook.node)) continue
-    if (holds(access.heldOn({ id: userId }, notebook)?.right, right)) continue
+    if (findGrant.get(userId, thing.node)) continue
+    if (!isNew && (right === 'none' || holds(access.heldOn({ id: userId }, thing)?.right, right))) continue
     const grant = { right, mayDownload: mayDownload ? 1 : 0, mayReshare: mayReshare ? 1 : 0 }
+    // Members of a folder always hold something.
+    const kind = right === 'none' ? 'override' : 'member'
     db.prepare(
       `INSERT INTO node_grants (node, userId, kind, right, mayDownload, mayReshare, createdAt)
-       VALUES (@node, @userId, 'member', @right, @mayDownload, @mayReshare, @now)`,
-    ).run({ ...grant, node: notebook.node, userId, now })
-    changes.push({ kind: 'grant', thing: `${userId} ${notebook.node}`, before: null, after: grant })
+       VALUES (@node, @userId, @kind, @right, @mayDownload, @mayReshare, @now)`,
+    ).run({ ...grant, kind, node: thing.node, userId, now })
+    changes.push({ kind: 'grant', thing: `${userId} ${thing.node}`, before: null, after: grant })
   }
   return changes
 }

@@ -166,30 +166,46 @@ it('undoes one import after the other, back to the first', async () => {
   expect((await undo(merged.importBatch?.id)).body).toMatchObject({ status: 'undone' })
 })
 
-it('restores members only as they were mapped, and never downwards', async () => {
+it('restores members only as they were mapped, and folders as closed as they were', async () => {
   const ben = await server.register('ben')
   const { body: me } = await ben.ask<{ id: string }>('/me')
   const { code } = await make<{ code: string }>(`/workspaces/${teamId}/invites`, { role: 'editor' })
   await make('/workspaces/join', { code }, ben)
+  const salaries = await make<Notebook>('/notebooks', { name: 'Salaries', workspaceId: teamId })
+  await make<Note>('/notes', { notebookId: salaries.id, title: 'Raises', contentFormat: 'markdown' })
+  const rule = `/notebooks/${salaries.id}/permission-overrides/${me.id}`
+  expect((await ann.ask(rule, { method: 'PUT', body: { permission: 'none' } })).status).toBe(200)
   const file = await (
     await ann.fetch(`/api/settings/import-batches/package?workspaceId=${teamId}&includePermissions=true`)
   ).blob()
+
   const otherTeam = (await make<{ id: string }>('/workspaces', { name: 'Other' })).id
   const plan = await send(file, { workspaceId: otherTeam, dryRun: '1' })
+  expect(plan.warnings).toMatchObject([{ message: expect.stringMatching(/accounts you choose.*“Salaries”/) }])
   const member = plan.package?.permissions?.principals?.find(({ username }) => username === 'ben')
-  expect(member).toMatchObject({ workspaceRole: 'editor', match: 'username', suggestedTarget: { id: me.id } })
+  expect(member).toMatchObject({ workspaceRole: 'editor', suggestedTarget: { id: me.id }, closedFolders: ['Salaries'] })
 
-  const form = new FormData()
-  form.append('applyPermissions', 'true')
-  form.append('permissionMappings', JSON.stringify({ [member?.sourceUserId ?? '']: me.id }))
-  form.append('file', file, 'team.sorna.zip')
-  const path = `/api/export/import/sorna-package?workspaceId=${otherTeam}`
-  const done = (await (await ann.fetch(path, { method: 'POST', body: form })).json()) as PackageImportPreview
+  const bring = async (mappings: object) => {
+    const form = new FormData()
+    form.append('applyPermissions', 'true')
+    form.append('permissionMappings', JSON.stringify(mappings))
+    form.append('file', file, 'team.sorna.zip')
+    const path = `/api/export/import/sorna-package?workspaceId=${otherTeam}`
+    return (await (await ann.fetch(path, { method: 'POST', body: form })).json()) as PackageImportPreview
+  }
+  const done = await bring({ [member?.sourceUserId ?? '']: me.id })
+  expect(done.warnings).toEqual([])
   expect((await ben.ask<{ id: string; role: string }[]>('/workspaces')).body).toContainEqual(
     expect.objectContaining({ id: otherTeam, role: 'editor' }),
   )
+  const seen = async () =>
+    (await ben.ask<NoteListItem[]>(`/notes?workspaceId=${otherTeam}`)).body.map((one) => one.title)
+  expect(await seen()).toContain('First')
+  expect(await seen()).not.toContain('Raises')
   await undo(done.importBatch?.id)
   expect((await ben.ask<{ id: string }[]>('/workspaces')).body.map(({ id }) => id)).toEqual([teamId])
+
+  expect((await bring({})).warnings).toMatchObject([{ message: expect.stringMatching(/everybody.*“Salaries”/) }])
 })
 
 it('says what is wrong with a file, and leaves nothing of it', async () => {

@@ -295,7 +295,11 @@ const parentOf = (input: Input) => {
 function notebookOf(input: Input): PackageNotebook {
   const { createdAt = now(), updatedAt = now(), sortOrder = 0 } = noteFieldsOf(input)
   const [name, icon] = [textOf(input, 'name') || '—', textOf(input, 'icon') ?? '']
-  return { id: textOf(input, 'id') ?? '', name, icon, parent: parentOf(input), sortOrder, createdAt, updatedAt }
+  const wasClosed = textOf(input, 'wasClosed')
+  return {
+    ...{ id: textOf(input, 'id') ?? '', name, icon, parent: parentOf(input), sortOrder, createdAt, updatedAt },
+    ...((wasClosed === 'password' || wasClosed === 'members') && { wasClosed }),
+  }
 }
 
 function tagOf(input: Input): PackageTag {
@@ -342,7 +346,9 @@ function permissionsOf(value: unknown): PackagePermissions | undefined {
   const principals = read.principals.filter(
     (one) => typeof one?.sourceUserId === 'string' && typeof one.username === 'string',
   )
-  return { principals, notebookGrants: Array.isArray(read.notebookGrants) ? read.notebookGrants : [] }
+  const known = <T>(grants: T[] | undefined) =>
+    Array.isArray(grants) ? grants.filter((one) => one !== null && typeof one === 'object') : []
+  return { principals, notebookGrants: known(read.notebookGrants), noteGrants: known(read.noteGrants) }
 }
 
 function inOrder(

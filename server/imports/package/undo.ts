@@ -202,11 +202,7 @@ export function createHistory(services: Services, library: Library) {
         db.prepare(change).run({ workspaceId, thing, before: before?.role ?? null, after: after.role })
       } else if (kind === 'grant') {
         const [userId, node] = thing.split(' ')
-        db.prepare("DELETE FROM node_grants WHERE userId = ? AND node = ? AND kind = 'member' AND right = ?").run(
-          userId,
-          node,
-          after.right,
-        )
+        db.prepare('DELETE FROM node_grants WHERE userId = ? AND node = ? AND right = ?').run(userId, node, after.right)
       }
     }
     for (const { kind, thing } of reversed) {

@@ -15,8 +15,8 @@ import type { PackageFile, PackageNote } from '../../packageFormat'
 import { Refusal } from '../../refusal'
 import type { Services } from '../../services'
 import { ArchiveError } from '../../zip'
-import { restoreMembers } from './members'
-import { type ImportOrder, type Plan, planImport, type Step, sourceState } from './plan'
+import { openedFolders, type PackageOrder, restoreMembers } from './members'
+import { type Plan, planImport, type Step, sourceState } from './plan'
 import { type OpenedPackage, stateOf } from './read'
 
 /** One thing that an import made, or changed: what it was before, and how the import left it. */
@@ -32,20 +32,14 @@ export interface StoredImport {
   updated: StoredNote[]
 }
 
-interface Target {
-  batchId: string
-  /** Accounts for the package's members, when they are to be restored. */
-  mappings: Readonly<Record<string, unknown>> | undefined
-}
-
 /** Files first, then all rows in one transaction: either everything is there, or nothing. */
 export async function writePackage(
   services: Services,
   library: Library,
   arrivals: ReturnType<typeof createArrivals>,
   opened: OpenedPackage,
-  order: ImportOrder,
-  target: Target,
+  order: PackageOrder,
+  batchId: string,
   onProgress: OnProgress,
 ): Promise<StoredImport> {
   const first = planImport(library, opened, order)
@@ -58,8 +52,9 @@ export async function writePackage(
       const plan = planImport(library, opened, order)
       if (plan.filesNeeded.some(({ id }) => !brought.has(id))) throw changedMeanwhile()
       arrivals.arrived(brought.values())
-      const stored = store(library, opened, order, plan, brought, target)
-      complete(library, target.batchId, plan)
+      const stored = store(library, opened, order, plan, brought, batchId)
+      plan.warnings.push(...openedFolders(library, opened, plan.steps.values(), order))
+      complete(library, batchId, plan)
       return stored
     })
   } catch (error) {
@@ -99,13 +94,13 @@ async function bringFiles(
 function store(
   library: Library,
   opened: OpenedPackage,
-  order: ImportOrder,
+  order: PackageOrder,
   plan: Plan,
   brought: ReadonlyMap<string, string>,
-  { batchId, mappings }: Target,
+  batchId: string,
 ): StoredImport {
   const { db } = library
-  const { user, space } = order
+  const { user, space, mappings } = order
   const { parent: _, ...place } = library.placeFor(user, order.target, space.workspaceId)
   const now = serverTimestamp()
   const { sourceInstanceId } = opened.manifest
@@ -214,11 +209,12 @@ function store(
 
   if (mappings && opened.permissions && space.workspaceId !== null) {
     library.access.require(user, 'manage', space)
-    const notebookHere = (id: string) => {
-      const here = ids.get(id.toLowerCase())
-      return here ? findNotebook(db, here) : undefined
+    const find = (sourceId: string) => {
+      const id = ids.get(sourceId.toLowerCase()) ?? ''
+      const thing = findNotebook(db, id) ?? library.find(id)
+      return thing && { thing, isNew: isNew(thing.node) }
     }
-    for (const change of restoreMembers(library, opened.permissions, mappings, space, notebookHere)) record(change)
+    for (const change of restoreMembers(library, user, opened.permissions, mappings, space, find)) record(change)
   }
   return { plan, updated }
 

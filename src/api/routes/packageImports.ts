@@ -32,6 +32,8 @@ export interface PackagePrincipal {
   workspaceRole?: WorkspaceRole | null
   match?: 'email' | 'username' | 'ambiguous' | 'none'
   suggestedTarget?: { id: string; username: string; displayName?: string | null }
+  /** Names of folders that they could not open. */
+  closedFolders?: string[]
 }
 
 export interface PackagePermissionInspection {

@@ -1,3 +1,4 @@
+import clsx from 'clsx'
 import { ShieldCheck, X } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import type { PackagePermissionInspection, PackagePrincipal } from '@/api/routes/packageImports'
@@ -7,6 +8,7 @@ import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { IconButton } from '@/ui/IconButton'
+import { IconText } from '@/ui/IconText'
 import { Switch } from '@/ui/Switch'
 import { UserPicker } from '@/workspace/UserPicker'
 import { type Person, userDisplayName } from '@/workspace/userDisplayName'
@@ -21,8 +23,8 @@ const texts = {
   skip: ['跳过权限恢复', 'Skip the permissions'],
   heading: ['恢复成员与权限', 'Members and permissions'],
   explanation: [
-    '默认关闭。开启后仅恢复已明确映射的成员，不创建新账号，也不会替换目标工作区所有者或降低已有权限。',
-    'Off unless you turn it on. No account is made, the owner of the workspace stays, and nobody loses a right.',
+    '默认关闭。开启后仅恢复已明确映射的成员，不创建新账号，也不会替换目标工作区所有者或降低已有权限。新建的文件夹会按原有规则开放或关闭。',
+    'Off unless you turn it on. No account is made, the owner of the workspace stays, and nobody loses a right that they have here. New folders are as open, or as closed, as they were.',
   ],
   apply: ['应用权限', 'Apply permissions'],
   principals: ['来源成员 ', 'Source members '],
@@ -42,6 +44,8 @@ const texts = {
   none: ['未自动匹配，可搜索目标账号或保持跳过', 'No match. Search for an account, or leave them out.'],
   search: ['搜索目标实例中的账号', 'Search the accounts of this server'],
   taken: ['已映射', 'Chosen already'],
+  closed: ['原先无法打开：', 'Could not open: '],
+  willOpen: ['未恢复权限时，工作区所有成员都能打开：', 'Without this, everybody in the workspace can open: '],
   owner: ['所有者（导入时按管理员处理）', 'Owner (becomes an administrator)'],
   admin: ['管理员', 'Administrator'],
   editor: ['编辑者', 'Editor'],
@@ -67,12 +71,14 @@ interface PermissionMappingDialogProps {
 
 /** Accounts don't travel with a package: somebody says who its members are here. Only a button ends the question. */
 export function PermissionMappingDialog({ request }: PermissionMappingDialogProps) {
-  const { text } = useInlineTexts(texts)
+  const { text, isChinese } = useInlineTexts(texts)
+  const separator = isChinese ? '、' : ', '
   const inspection = request.question
   const [isOn, setOn] = useState(false)
   const [mappings, setMappings] = useState(() => suggestedPermissionMappings(inspection))
   const skip = () => request.answer({ applyPermissions: false, permissionMappings: {} })
   const { counts, canApply, principals = [] } = inspection
+  const closedFolders = [...new Set(principals.flatMap((principal) => principal.closedFolders ?? []))]
 
   const confirm = () =>
     request.answer({
@@ -146,6 +152,12 @@ export function PermissionMappingDialog({ request }: PermissionMappingDialogProp
             {inspection.reason || inspection.issues?.[0] || text('unavailable')}
           </p>
         )}
+        {!isOn && closedFolders.length > 0 && (
+          <p className="rounded-card bg-warning-muted px-3 py-2 text-sm text-warning [overflow-wrap:anywhere]">
+            {text('willOpen')}
+            <IconText text={closedFolders.join(separator)} />
+          </p>
+        )}
         {isOn && (
           <>
             <ul className="flex flex-col divide-y divide-line">
@@ -173,8 +185,9 @@ interface PrincipalMappingRowProps {
 }
 
 function PrincipalMappingRow({ principal, mappings, onSelect }: PrincipalMappingRowProps) {
-  const { text } = useInlineTexts(texts)
-  const { sourceUserId, username, displayName, email, workspaceRole, match } = principal
+  const { text, isChinese } = useInlineTexts(texts)
+  const { sourceUserId, username, displayName, email, workspaceRole, match, closedFolders = [] } = principal
+  const isMapped = mappings[sourceUserId] !== undefined
   const isKnownMatch = match === 'email' || match === 'username' || match === 'ambiguous'
   const taken = useMemo(
     () =>
@@ -199,6 +212,12 @@ function PrincipalMappingRow({ principal, mappings, onSelect }: PrincipalMapping
           </p>
         )}
         <p className="text-sm text-tertiary">{text(isKnownMatch ? match : 'none')}</p>
+        {closedFolders.length > 0 && (
+          <p className={clsx('text-sm [overflow-wrap:anywhere]', isMapped ? 'text-tertiary' : 'text-warning')}>
+            {text('closed')}
+            <IconText text={closedFolders.join(isChinese ? '、' : ', ')} />
+          </p>
+        )}
       </div>
       <div className="md:w-72">
         <UserPicker
