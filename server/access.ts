@@ -470,6 +470,8 @@ export function createAccess(db: Database, secrets: Secrets) {
     const things: (Thing & { needed: Right })[] = isForAll ? [{ ...uploader, node: null, needed: 'read' }] : []
     for (const find of findFileThings) things.push(...(find.all({ id: attachmentId }) as typeof things))
     for (const thing of things) {
+      // A program that may enter certain folders gets nothing that lies beside them, such as a task's picture.
+      if (user.token?.notebooks && thing.node === null) continue
       const onThing = judge(user, thing)
       if (!holds(onThing?.right, thing.needed)) continue
       if (onThing?.mayDownload) return 'download'

@@ -1,6 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import type { Notebook } from '@/api/records'
-import { createTokenText, hashToken } from './accessTokens'
+import type { Note, Notebook, Tag } from '@/api/records'
+import { createTokenText, hashToken, tokenScopes } from './accessTokens'
 import { type Database, openDatabase } from './db'
 import { startTestServer, type Visitor } from './testServer'
 
@@ -18,17 +18,22 @@ afterAll(async () => {
   await server.close()
 })
 
-async function handOut(id: string, scopes: string[], ending: { expiresAt?: string; revokedAt?: string } = {}) {
+async function handOut(
+  id: string,
+  scopes: string[],
+  ending: { expiresAt?: string; revokedAt?: string; resourceMode?: 'restricted' } = {},
+) {
   const token = createTokenText()
   const userId = (await user.ask<{ id: string }>('/me')).body.id
   db.prepare(
     `INSERT INTO access_tokens (id, userId, name, hash, scopes, resourceMode, createdAt, expiresAt, revokedAt)
-     VALUES (@id, @userId, @id, @hash, @scopes, 'unrestricted', '', @expiresAt, @revokedAt)`,
+     VALUES (@id, @userId, @id, @hash, @scopes, @resourceMode, '', @expiresAt, @revokedAt)`,
   ).run({
     id,
     userId,
     hash: hashToken(token),
     scopes: JSON.stringify(scopes),
+    resourceMode: 'unrestricted',
     expiresAt: null,
     revokedAt: null,
     ...ending,
@@ -59,4 +64,30 @@ it('is worth nothing once it is over, revoked, or its user disabled', async () =
   db.exec('UPDATE users SET isDisabled = 1')
   expect((await good.ask('/notebooks')).status).toBe(401)
   db.exec('UPDATE users SET isDisabled = 0')
+})
+
+it('reaches nothing beside the folders that it is for', async () => {
+  const make = async <T>(path: string, body: object) => (await user.ask<T>(path, { method: 'POST', body })).body
+  const form = new FormData()
+  form.append('file', new File(['x'], 'photo.png', { type: 'image/png' }))
+  const answer = await user.fetch('/api/task-attachments', { method: 'POST', body: form })
+  const { id } = (await answer.json()) as { id: string }
+  const [tag, hidden] = [await make<Tag>('/tags', { name: 'garden' }), await make<Tag>('/tags', { name: 'salary' })]
+  const inside = await make<Notebook>('/notebooks', { name: 'Inside' })
+  const note = await make<Note>('/notes', { notebookId: inside.id, title: 'Beds' })
+  await make(`/tags/note/${note.id}/tag/${tag.id}`, {})
+
+  const program = await handOut('gardener', [...tokenScopes], { resourceMode: 'restricted' })
+  db.prepare("INSERT INTO access_token_notebooks VALUES ('gardener', ?, '', 'write', 1)").run(inside.id)
+  const statusOf = async (path: string, method = 'GET') => (await program.fetch(`/api${path}`, { method })).status
+  expect([await statusOf(`/notes/${note.id}`), await statusOf('/tasks')]).toEqual([200, 403])
+  expect((await program.ask<Tag[]>('/tags')).body.map(({ name }) => name)).toEqual(['garden'])
+  expect([await statusOf(`/tags/${hidden.id}`, 'DELETE'), await statusOf(`/tags/${tag.id}`, 'DELETE')]).toEqual([
+    403, 403,
+  ])
+
+  // A picture of the library, then of a task.
+  expect([await statusOf(`/attachments/${id}`), await statusOf(`/attachments/${id}`, 'DELETE')]).toEqual([403, 404])
+  await make('/tasks', { title: `Water ![](/api/task-attachments/${id})` })
+  expect([await statusOf(`/attachments/${id}`), await statusOf(`/attachments/${id}`, 'DELETE')]).toEqual([403, 404])
 })

@@ -66,7 +66,7 @@ export const fileRoutes: RouteFamily = (app, services) => {
     const file = findFile.get(request.params.id) as FileRow | undefined
     if (!file) throw notFound()
     if (file.noteId) access.require(user, 'write', access.noteThing(file.noteId))
-    else if (file.userId !== user.id) throw notFound()
+    else if (file.userId !== user.id || !access.mayReadFile(user, file.id)) throw notFound()
     const isGone = transaction(() => {
       db.prepare('DELETE FROM file_uses WHERE attachmentId = ? AND noteId = ?').run(file.id, file.noteId)
       if (isFileInUse(db, file.id)) {

@@ -5,7 +5,7 @@ import { inputOf, requiredText, textOf } from '../input'
 import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
 import { listTags } from '../notes/tags'
 import { serverTimestamp } from '../notes/time'
-import { invalid } from '../refusal'
+import { forbidden, invalid } from '../refusal'
 import type { RouteFamily } from '../services'
 
 type OneTag = { Params: { id: string } }
@@ -20,14 +20,21 @@ export const tagRoutes: RouteFamily = (app, services) => {
   const library = createLibrary(services)
   const forWriting = { config: { scope: 'tags:write' } } as const
 
-  function tagOf(user: SignedInUser, id: string, right: Right = 'write'): StoredTag {
+  function tagOf(user: SignedInUser, id: string, right: Right): StoredTag {
     const tag = db.prepare('SELECT id, userId, workspaceId, name, color, NULL AS node FROM tags WHERE id = ?').get(id)
     return access.require(user, right, tag as StoredTag | undefined)
   }
 
+  /** A program that may enter certain folders changes no tag, since the notes of all others carry it, too. */
+  function ownTag(user: SignedInUser, id: string, right: Right): StoredTag {
+    if (user.token?.notebooks) throw forbidden()
+    return tagOf(user, id, right)
+  }
+
   app.get<{ Querystring: { workspaceId?: string } }>('/tags', { config: { scope: 'tags:read' } }, (request) => {
     const user = auth.requireUser(request)
-    return listTags(services, user, access.openSpace(user, request.query.workspaceId))
+    const tags = listTags(services, user, access.openSpace(user, request.query.workspaceId))
+    return user.token?.notebooks ? tags.filter(({ noteCount }) => noteCount) : tags
   })
 
   app.post<{ Querystring: { workspaceId?: string } }>('/tags', forWriting, (request) => {
@@ -50,7 +57,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
   })
 
   app.put<OneTag>('/tags/:id', forWriting, (request) => {
-    const { node: _, ...tag } = tagOf(auth.requireUser(request), request.params.id)
+    const { node: _, ...tag } = ownTag(auth.requireUser(request), request.params.id, 'write')
     const input = inputOf(request.body)
     const name = input.name === undefined ? tag.name : requiredText(input, 'name', 100)
     const color = colorOf(input) ?? tag.color
@@ -59,7 +66,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
   })
 
   app.delete<OneTag>('/tags/:id', forWriting, (request) => {
-    const tag = tagOf(auth.requireUser(request), request.params.id, 'maintain')
+    const tag = ownTag(auth.requireUser(request), request.params.id, 'maintain')
     db.prepare('DELETE FROM tags WHERE id = ?').run(tag.id)
     return { success: true }
   })
@@ -67,7 +74,7 @@ export const tagRoutes: RouteFamily = (app, services) => {
   app.post<TagOnNote>('/tags/note/:noteId/tag/:tagId', forWriting, (request) => {
     const user = auth.requireUser(request)
     const note = library.note(user, request.params.noteId, 'write')
-    const tag = tagOf(user, request.params.tagId)
+    const tag = tagOf(user, request.params.tagId, 'write')
     if (!sameSpace(note, tag)) throw crossWorkspace()
     db.prepare('INSERT OR IGNORE INTO note_tags (noteId, tagId) VALUES (?, ?)').run(note.id, tag.id)
     return { success: true }
