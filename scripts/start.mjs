@@ -5,16 +5,20 @@ import { spawn, spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { installPackages, modified } from './installPackages.mjs'
+import { canBuild, installPackages, modified } from './installPackages.mjs'
 
 const root = join(dirname(fileURLToPath(import.meta.url)), '..')
 const dev = process.argv.includes('--dev')
 
 checkNode()
-if (!installPackages(root)) stop('The packages could not be installed. Is the network there? The lines above say more.')
+// Somebody has put the packages of a server beside a built client, and nothing is missing.
+const isReady =
+  !dev && !canBuild(root) && ['dist/index.html', 'node_modules/tsx'].every((path) => existsSync(join(root, path)))
+if (!isReady && !installPackages(root))
+  stop('The packages could not be installed. Is the network there? The lines above say more.')
 if (dev) startDevelopment()
 else {
-  buildClient()
+  if (!isReady) buildClient()
   startServer()
 }
 

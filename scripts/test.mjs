@@ -9,6 +9,7 @@ import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { findChromium } from './chromium.mjs'
 import { installPackages } from './installPackages.mjs'
+import { tryOwnPackages } from './ownPackages.mjs'
 
 const root = join(fileURLToPath(import.meta.url), '../..')
 const reports = mkdtempSync(join(tmpdir(), 'sorna-test-'))
@@ -31,7 +32,10 @@ try {
 
 async function testEverything() {
   const [isBuilt] = await Promise.all([
-    buildClient(),
+    buildClient().then(async (isBuilt) => {
+      if (isBuilt) await startAlone()
+      return isBuilt
+    }),
     check('types', '../scripts/types.mjs', []),
     check('lint and format', '@biomejs/biome/bin/biome', ['check', '.']),
     runTests('unit tests', []).then(count),
@@ -51,6 +55,13 @@ async function testNamed() {
 
 function buildClient() {
   return check('build', 'vite/bin/vite.js', ['build', '--logLevel', 'error', '--bypass-lock', '--outDir', client])
+}
+
+/** The server, with nothing but what it gets on a server. */
+async function startAlone() {
+  const fault = await tryOwnPackages(root, client)
+  if (fault) fail(`✗ start with the packages of a server\n${fault}`)
+  else console.log('✓ start with the packages of a server')
 }
 
 async function journeys(files) {
