@@ -4,7 +4,7 @@ import { pipeline } from 'node:stream/promises'
 import { crc32 } from 'node:zlib'
 import { Entry, getFileNameLowLevel, openPromise, type ZipFile as ZipSource } from 'yauzl'
 import { ZipFile } from 'yazl'
-import { nameReader } from '@/lib/archiveNames'
+import { isShadow, nameReader } from '@/lib/archiveNames'
 import { parseJson } from './json'
 import { Refusal } from './refusal'
 
@@ -146,7 +146,7 @@ async function readEntries(source: ZipSource, room: number): Promise<Entries> {
   const size = { unpacked: -source.fileSize, room }
   const add = (written: string, entry: ZippedFile) => {
     const name = written.replaceAll('\\', '/').normalize('NFC')
-    if (name.endsWith('/')) return
+    if (name.endsWith('/') || isShadow(name)) return
     if (name.startsWith('/') || /^[a-z]:/i.test(name) || name.split('/').includes('..')) {
       throw new ArchiveError(`a file leads out of the archive: ${name}`)
     }

@@ -166,7 +166,7 @@ export async function fileNotesOnce(
 
 /** An archive of a folder begins with that folder's own name; it is not made again inside itself. */
 function namesBelow(path: readonly string[], root: StoredNotebook | undefined, folder: string): readonly string[] {
-  const names = path.map((name) => name.trim()).filter(Boolean)
+  const names = path.map((name) => name.trim().normalize('NFC')).filter(Boolean)
   if (names.length === 0) return root ? [] : [folder]
   return root && names[0] === root.name.trim() ? names.slice(1) : names
 }

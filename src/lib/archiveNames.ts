@@ -30,3 +30,6 @@ const alphabets = new RegExp(
     .map((letters) => `^[\\0-\\x7f\\xa0-\\xbf\\u0300-\\u036f${letters}]*$`)
     .join('|'),
 )
+
+/** What macOS packs beside people's own files. */
+export const isShadow = (name: string) => /(?:^|\/)(?:__MACOSX\/|\._[^/]*$|\.DS_Store$)/.test(name)

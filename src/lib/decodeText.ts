@@ -1,5 +1,8 @@
 /** Files without a word on their encoding are UTF-8, or come from a Chinese Windows. */
 export function decodeText(bytes: ArrayBuffer | Uint8Array): string {
+  const [first, second] = new Uint8Array(bytes instanceof Uint8Array ? bytes.subarray(0, 2) : bytes.slice(0, 2))
+  if (first === 0xff && second === 0xfe) return new TextDecoder('utf-16le').decode(bytes)
+  if (first === 0xfe && second === 0xff) return new TextDecoder('utf-16be').decode(bytes)
   try {
     return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
   } catch {

@@ -1,6 +1,7 @@
 import { Blob as RealBlob } from 'node:buffer'
 import { strToU8, Zip, ZipDeflate, zipSync } from 'fflate'
 import { expect, it, vi } from 'vitest'
+import { nameReader } from './archiveNames'
 import { openZipArchive } from './zipArchive'
 
 // The tests' own page has blobs that nobody can read.
@@ -24,6 +25,29 @@ it('lists an archive, reads names of a Chinese Windows, and unpacks one file at 
     ['b.txt', 1],
   ])
   expect(await (await files[0]?.unpack('text/markdown'))?.text()).toBe('# 计划')
+})
+
+it.each([
+  ['Chinese alone', [[0xcd, 0xbc, 0xc6, 0xac]], ['图片']],
+  [
+    'UTF-8 with accents',
+    [
+      [0x43, 0x61, 0x66, 0xc3, 0xa9],
+      [0xd0, 0x94, 0xd0, 0xb0],
+    ],
+    ['Café', 'Да'],
+  ],
+  [
+    'Chinese beside what could be UTF-8',
+    [
+      [0xc3, 0xa9],
+      [0xb1, 0xca, 0xbc, 0xc7],
+    ],
+    ['茅', '笔记'],
+  ],
+])('reads unmarked names together: %s', (_, names, expected) => {
+  const bytes = names.map((name) => new Uint8Array(name))
+  expect(bytes.map(nameReader(bytes))).toEqual(expected)
 })
 
 it('unpacks what a page has packed piece by piece, as our own exports are', async () => {

@@ -1,4 +1,4 @@
-import { decodeText } from './decodeText'
+import { isShadow, nameReader } from './archiveNames'
 
 /** One file of an archive that somebody has picked. */
 export interface ArchivedFile {
@@ -11,22 +11,28 @@ export interface ArchivedFile {
 }
 
 /**
- * Reads the list of files alone, whatever the archive's size; each is unpacked when it is asked for. Names of a Chinese
- * Windows are read as such.
+ * Reads the list of files alone, whatever the archive's size; each is unpacked when it is asked for. Each name has its
+ * accents as keyboards write them, whichever system has packed it.
  */
 export async function openZipArchive(file: Blob): Promise<ArchivedFile[]> {
   const { BlobReader, BlobWriter, ZipReader } = await import('@zip.js/zip.js')
   // Archives made piece by piece, as by a page, often tell more in their list than before each file: the list holds.
-  const reader = new ZipReader(new BlobReader(file), { decodeText, useWebWorkers: false, checkLocalDirectory: false })
-  const files: ArchivedFile[] = []
-  for await (const entry of reader.getEntriesGenerator()) {
-    if (entry.directory) continue
-    files.push({
-      path: entry.filename,
-      size: entry.uncompressedSize,
-      modified: entry.lastModDate.getTime(),
-      unpack: (type) => entry.getData(new BlobWriter(type)),
-    })
-  }
-  return files
+  const reader = new ZipReader(new BlobReader(file), { useWebWorkers: false, checkLocalDirectory: false })
+  const entries = (await reader.getEntries()).filter((entry) => !entry.directory)
+  const isMarked = ({ bitFlag, extraFieldUnicodePath }: (typeof entries)[number]) =>
+    bitFlag?.languageEncodingFlag || extraFieldUnicodePath !== undefined
+  const readName = nameReader(entries.filter((entry) => !isMarked(entry)).map(({ rawFilename }) => rawFilename))
+  return entries.flatMap((entry): ArchivedFile[] => {
+    const name = isMarked(entry) ? entry.filename : readName(entry.rawFilename)
+    const path = name.normalize('NFC')
+    if (isShadow(path)) return []
+    return [
+      {
+        path,
+        size: entry.uncompressedSize,
+        modified: entry.lastModDate.getTime(),
+        unpack: (type) => entry.getData(new BlobWriter(type)),
+      },
+    ]
+  })
 }

@@ -71,9 +71,11 @@ export function scanVaultFiles(files: readonly VaultFile[], fallbackRoot: string
   return { rootFolderName: sanitizeVaultFolderName(root || fallbackRoot), entries, stats }
 }
 
-/** The folder that holds all, unless something lies beside it. */
+/** The folder that holds all, unless something of people's own lies beside it. */
 function commonRootFolder(paths: readonly string[]): string {
-  const known = paths.filter(Boolean).map((path) => path.split('/'))
+  const own = paths.filter((path) => !isSkippedVaultPath(path))
+  // A hidden folder may have been picked itself.
+  const known = (own.length > 0 ? own : paths).filter(Boolean).map((path) => path.split('/'))
   const [root = ''] = known[0] ?? []
   return known.every((segments) => segments.length > 1 && segments[0] === root) ? root : ''
 }

@@ -36,6 +36,20 @@ describe('a vault', () => {
     expect(scan.stats).toMatchObject({ notes: 1, attachments: 2, images: 1, videos: 0, pdfs: 1, folders: 4 })
   })
 
+  it('is the same whichever system has packed it', () => {
+    const accents = (path: string) => file(path.normalize('NFD'))
+    const scan = scanVaultFolder([
+      accents('V/Küche/a.md'),
+      accents('V/が.png'),
+      file('.DS_Store'),
+      file('__MACOSX/V/._a.md'),
+    ])
+    expect(scan.rootFolderName).toBe('V')
+    expect(scan.entries.slice(0, 2).map(({ vaultPath }) => vaultPath)).toEqual(['Küche/a.md', 'が.png'])
+    const link = resolveVaultLink('が.png'.normalize('NFD'), 'Küche/a.md', buildAttachmentIndex(scan.entries))
+    expect(link.status).toBe('resolved')
+  })
+
   it('comes as a ZIP file only', async () => {
     await expect(readVaultZip(new File([''], 'a.rar'))).rejects.toThrow('ZIP')
   })

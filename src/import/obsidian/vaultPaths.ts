@@ -43,8 +43,9 @@ export function resolveRelativeVaultPath(folder: string, target: string): string
   return walk(path.startsWith('/') ? [] : normalizeVaultPath(folder).split('/').filter(Boolean), path)
 }
 
+/** Some systems keep letters and accents apart: a file and what names it may come from two of them. */
 function pathIn(text: string | null | undefined): string {
-  const path = decoded((text ?? '').trim())
+  const path = decoded((text ?? '').trim()).normalize('NFC')
   return (/^<.*>$/s.test(path) ? path.slice(1, -1) : path).replaceAll('\\', '/')
 }
 

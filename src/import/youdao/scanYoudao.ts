@@ -42,7 +42,7 @@ export function scanYoudaoExport(files: readonly File[]): YoudaoScan {
   const root = files[0]?.webkitRelativePath ? (segmentsOf(files[0].webkitRelativePath)[0] ?? '') : 'youdao-import'
   const stats = { notes: 0, attachments: 0, totalBytes: 0 }
   const entries = files.map((file): YoudaoScanEntry => {
-    const relPath = file.webkitRelativePath || file.name
+    const relPath = (file.webkitRelativePath || file.name).normalize('NFC')
     const fileName = relPath.split(/[\\/]/).at(-1) || file.name
     const kind = kindOf(fileName)
     const entry = { relPath, fileName, size: file.size, kind, file }
