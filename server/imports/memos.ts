@@ -1,4 +1,5 @@
 import { escapeHtmlText } from '@/content/escapeHtml'
+import { isMarkup } from '@/import/memos/isMarkup'
 import type { OnProgress } from '@/lib/transferProgress'
 import type { createAttachments } from '../attachments'
 import { instantOf } from '../clientTime'
@@ -13,6 +14,8 @@ import type { CloudOrder } from './xiaomi/jobs'
 
 interface MemoOrder extends CloudOrder {
   folder: Said
+  /** Some services give HTML where they can, others never do. */
+  hasMarkup: boolean
   /** Of the device: the dates come without one. */
   zone: string
 }
@@ -21,7 +24,7 @@ interface MemoOrder extends CloudOrder {
 export async function importMemos(
   filing: { services: Services; library: Library; attachments: ReturnType<typeof createAttachments> },
   memos: readonly Input[],
-  { user, space, notebookId, say, folder, zone }: MemoOrder,
+  { user, space, notebookId, say, folder, hasMarkup, zone }: MemoOrder,
   onProgress: OnProgress,
 ) {
   const notes: ArrivingNote[] = []
@@ -32,7 +35,7 @@ export async function importMemos(
     const inside = textOf(memo, 'folder')?.trim()
     const changed = dateIn(textOf(memo, 'modifyDate') || textOf(memo, 'date'), zone)
     notes.push({
-      ...(await convert(textOf(memo, 'content') ?? '')),
+      ...(await convert(textOf(memo, 'content') ?? '', hasMarkup)),
       title,
       folders: [...(notebookId ? [] : [ownFolder]), ...(inside ? [inside] : [])],
       createdAt: dateIn(textOf(memo, 'createDate'), zone) ?? changed,
@@ -44,11 +47,10 @@ export async function importMemos(
 }
 
 /** One memo that can't be converted stays as it was copied; the others have nothing to do with it. */
-async function convert(content: string) {
+async function convert(content: string, hasMarkup: boolean) {
   const to = 'tiptap-json'
   try {
-    const isHtml = /<(?:p|div|br|ul|ol|li|h[1-6]|span|table|img|b|strong|a)\b[^<>]*>/i.test(content)
-    return await convertText({ text: isHtml ? content : paragraphs(content), from: 'html', to })
+    return await convertText({ text: hasMarkup && isMarkup(content) ? content : paragraphs(content), from: 'html', to })
   } catch (error) {
     console.warn('A memo could not be converted:', error)
     return convertText({ text: paragraphs(content), from: 'html', to })

@@ -118,9 +118,9 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
   })
 
   const forLargeText = { bodyLimit: 128 * 2 ** 20 }
-  for (const [path, folder] of [
-    ['/oppocloud/import', { en: 'OPPO Cloud Notes', zh: 'OPPO云便签' }],
-    ['/icloud/import', { en: 'iPhone Notes', zh: 'iPhone备忘录' }],
+  for (const [path, hasMarkup, folder] of [
+    ['/oppocloud/import', false, { en: 'OPPO Cloud Notes', zh: 'OPPO云便签' }],
+    ['/icloud/import', true, { en: 'iPhone Notes', zh: 'iPhone备忘录' }],
   ] as const) {
     app.post<InSpace>(path, forLargeText, (request) => {
       const input = inputOf(request.body)
@@ -128,7 +128,7 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
       const memos = listOf(input, 'notes')
       const zone = timeZoneOf(request)
       return longWork.start(order.user, (onProgress) =>
-        importMemos(filing, memos, { ...order, folder, zone }, onProgress),
+        importMemos(filing, memos, { ...order, folder, hasMarkup, zone }, onProgress),
       )
     })
   }

@@ -61,13 +61,20 @@ function blockOf(line: string, place: FilePlace): string {
 
 const marks: Readonly<Record<string, string>> = { b: 'strong', i: 'em', u: 'u', delete: 's', background: 'mark' }
 
-/** Signs that are unknown go; what they enclose stays. */
+const known = new Set(
+  'b,i,u,delete,background,br,img,sound,video,text,size,mid-size,h3-size,center,left,right,ul,li,bullet,order,input'.split(
+    ',',
+  ),
+)
+
+/** Signs that are unknown go; what they enclose stays. What encloses nothing and says nothing is somebody's own text. */
 function inline(text: string, place: FilePlace): string {
   const open: string[] = []
   let html = ''
-  for (const part of text.split(/(<\/?[a-z][\w-]*\b[^<>]*>)/i)) {
-    const [, end = '', tag = '', attributes = ''] = /^<(\/?)([a-z][\w-]*)\b([^<>]*)>$/i.exec(part) ?? []
-    if (!tag) {
+  for (const part of text.split(/(<\/?[a-z][\w-]*(?:\s[^<>]*|\/)?>)/i)) {
+    const [, end = '', tag = '', attributes = ''] = /^<(\/?)([a-z][\w-]*)([^<>]*)>$/i.exec(part) ?? []
+    const isOwnText = !known.has(tag) && !attributes && !text.includes(end ? `<${tag}` : `</${tag}>`)
+    if (!tag || isOwnText) {
       html += escapeHtml(plain(part))
       continue
     }

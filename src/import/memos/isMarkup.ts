@@ -1,0 +1,21 @@
+const sign = /<(\/?)([a-z][\w-]*)((?:\s+[^\s=<>"'/]+(?:="[^"]*")?)*)\s*(\/?)>/gi
+const empty = /^(?:area|br|col|embed|hr|img|input|link|meta|source|track|wbr)$/i
+
+/**
+ * Whether a copied text is HTML as pages write it: each sign in angle brackets is a whole tag, and ends where it should.
+ * Somebody's own "<p>" or "<ann@example.com>" is plain text.
+ */
+export function isMarkup(text: string): boolean {
+  const open: string[] = []
+  let count = 0
+  let isWhole = true
+  const rest = text
+    .replace(/<!--[\s\S]*?-->/g, '')
+    .replace(sign, (_, end: string, name: string, __, isClosed: string) => {
+      count += 1
+      if (end) isWhole &&= open.pop() === name.toLowerCase()
+      else if (!isClosed && !empty.test(name)) open.push(name.toLowerCase())
+      return ''
+    })
+  return isWhole && count > 0 && open.length === 0 && !rest.includes('<')
+}
