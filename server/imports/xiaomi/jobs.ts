@@ -11,7 +11,7 @@ import { invalid, notFound, Refusal, type Said } from '../../refusal'
 import type { Services } from '../../services'
 import { bringFiles } from '../bringFiles'
 import { fileNotes } from '../notes'
-import { listNotes, RefusedCookie, readFile, readNote } from './service'
+import { listNotes, RefusedCookie, readFile, readNote, verifyCookie } from './service'
 import { cloudTextToHtml } from './text'
 
 interface Filing {
@@ -52,6 +52,15 @@ const keptFor = 60 * 60_000
 const ownFolder = { en: 'Mi Cloud Notes', zh: '小米云笔记' }
 
 const isOver = ({ status }: MiCloudImportJob) => !/^(?:queued|running|cancelling)$/.test(status)
+
+const refusedNote = { en: 'The cloud does not give out this note.', zh: '小米云拒绝提供这篇笔记' }
+
+/** Only an answer tells that a cookie is refused: a bad line says nothing about it. */
+const isTaken = (cookie: string) =>
+  verifyCookie(cookie).then(
+    () => true,
+    (error) => !(error instanceof RefusedCookie),
+  )
 
 /**
  * Each user's latest job, which outlives the server: stopped in the middle, it counts as failed and can be tried again. The
@@ -120,11 +129,13 @@ export function createCloudJobs(filing: Filing) {
         first ??= place === undefined ? undefined : place - index
         job.succeeded += 1
       } catch (error) {
+        const isNoteAlone = error instanceof RefusedCookie && !refused && (await isTaken(cookie))
         if (isStopped) return
-        if (error instanceof RefusedCookie) refused = error
+        if (error instanceof RefusedCookie && !isNoteAlone) refused = error
         held.failed.push(id)
         job.failed += 1
-        if (job.errors.length < mostErrors) job.errors.push(`${id}: ${reasonOf(error, order)}`)
+        const reason = isNoteAlone ? order.say(refusedNote) : reasonOf(error, order)
+        if (job.errors.length < mostErrors) job.errors.push(`${id}: ${reason}`)
       }
       job.processed += 1
     }

@@ -33,7 +33,7 @@ vi.mock('../../fetchForeign', async (original) => ({
     if (headers.Cookie !== 'serviceToken=good') return answer('', 401)
     if (url.pathname === '/file/full') return answer(Buffer.from(dot, 'base64'))
     if (url.pathname.startsWith('/note/note/')) {
-      if (!url.pathname.includes(longId)) return answer('{"code":0,"result":"ok","data":{}}')
+      if (!url.pathname.includes(longId)) return answer('{"code":10,"result":"error","description":"no"}')
       return answer(`{"code":0,"result":"ok","data":{"entry":${entries[0]},"content":${JSON.stringify(harbour)}}}}`)
     }
     const isSecond = url.searchParams.get('syncTag') === 't1'
@@ -79,6 +79,7 @@ test.each([
     '<blockquote><p>a</p><p>b</p></blockquote><p>old</p>',
   ],
   ['<b>a<i>b</b>c</i> <odd>d</odd> 1 < 2', '<p><strong>a<em>b</em></strong><em>c</em> d 1 &lt; 2</p>'],
+  ['to <ann@example.com> with <p> in it', '<p>to &lt;ann@example.com&gt; with &lt;p&gt; in it</p>'],
   ['☺ 12.ab<0/><Sea/>', '<p><img src="/12.ab" alt="Sea"></p>'],
   [
     `<MiMind Prdfix>${JSON.stringify({ content: JSON.stringify({ data: { label: 'a', children: [{ label: 'b' }] } }) })}`,
@@ -94,12 +95,14 @@ test('notes come out of the cloud with folder, dates and pictures; what fails is
     { id: '2', title: 'Broken' },
   ])
 
-  const order = { cookie, noteIds: list.notes.map(({ id }) => id) }
+  // The one that the cloud refuses comes first, and takes nothing else along.
+  const order = { cookie, noteIds: list.notes.map(({ id }) => id).reverse() }
   const { body } = await post<{ job: MiCloudImportJob }>('/micloud/import-jobs', order)
   expect((await post('/micloud/import-jobs', order)).status).toBe(409)
   const events = await (await admin.fetch(`/api/micloud/import-jobs/${body.job.id}/events`)).text()
   const last = JSON.parse(events.trim().split('\n\n').at(-1)?.slice(6) ?? '') as MiCloudImportJob
   expect(last).toMatchObject({ status: 'partial', processed: 2, succeeded: 1, failed: 1 })
+  expect(last.errors).toEqual(['2: The cloud does not give out this note.'])
 
   const { body: notes } = await admin.ask<NoteListItem[]>('/notes')
   const { body: note } = await admin.ask<Note>(`/notes/${notes.find(({ title }) => title === 'Harbour')?.id}`)
@@ -144,14 +147,17 @@ test('a cookie that the cloud refuses is no ended session here', async () => {
 test('memos that were copied by hand are text or HTML, with dates as far as they can be read', async () => {
   const notes = [
     { title: 'Plain', content: 'a < b\nc', date: '2024/3/5 09:30' },
+    { title: 'Signs', content: 'Put it into <p>, says <ann@example.com>' },
     { title: 'Rich', content: '<div>x<img src="x" onerror="y()"></div>', folder: 'Recipes', date: 'yesterday' },
     { title: 'Unreadable', content: '<div class="unreadable">the core</div>' },
   ]
   const { body } = await post<{ job: { id: string } }>('/icloud/import', { notes })
   await vi.waitFor(async () => {
-    expect((await admin.ask(`/jobs/${body.job.id}`)).body).toEqual({ result: { success: true, count: 3 } })
+    expect((await admin.ask(`/jobs/${body.job.id}`)).body).toEqual({ result: { success: true, count: 4 } })
   }, 30_000)
   const { body: listed } = await admin.ask<NoteListItem[]>('/notes')
+  const signs = listed.find(({ title }) => title === 'Signs')
+  expect(signs?.contentText).toBe('Put it into <p>, says <ann@example.com>')
   expect(listed.find(({ title }) => title === 'Unreadable')?.contentText).toContain('the core')
   expect(listed.find(({ title }) => title === 'Plain')).toMatchObject({
     contentText: 'a < b\n\nc',
