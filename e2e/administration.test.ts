@@ -79,11 +79,15 @@ it('creates an account, shuts it out, lets it in again and hands its notes to so
   await entry(page, 'lena').getByRole('button', { name: 'Enable Account' }).click()
   await entry(page, 'lena').getByText('Active').waitFor()
 
+  await page.getByPlaceholder('Search username').fill('lena')
+  await entry(page, 'ivo').waitFor({ state: 'detached' })
   await entry(page, 'lena').getByRole('button', { name: 'Delete User' }).click()
-  await page.getByRole('radio', { name: 'Transfer data to another user' }).check()
+  expect(await page.getByRole('radio', { name: 'Transfer data to another user' }).isChecked()).toBe(true)
   await page.getByRole('combobox', { name: 'Please select a recipient' }).click()
   await page.getByRole('option', { name: 'ivo' }).click()
   await page.getByRole('button', { name: 'Transfer & delete' }).click()
+  // Typed a moment ago, and asked for again.
+  await confirm(page)
   await page.getByText('Data of "lena" was transferred').waitFor()
   await entry(page, 'lena').waitFor({ state: 'detached' })
 

@@ -14,8 +14,6 @@ import type { WithTabSudo } from './useTabSudo'
 
 interface DeleteUserDialogProps {
   user: ManagedUser
-  /** Those who could receive the data. */
-  others: readonly ManagedUser[]
   withTabSudo: WithTabSudo
   onClose(): void
   onDeleted(): void
@@ -32,24 +30,29 @@ const summaryLines = [
   ['workspaceMemberships', 'userManagement.summaryMemberships'],
 ] as const
 
-export function DeleteUserDialog({ user, others, withTabSudo, onClose, onDeleted }: DeleteUserDialogProps) {
+export function DeleteUserDialog({ user, withTabSudo, onClose, onDeleted }: DeleteUserDialogProps) {
   const { t } = useTranslation()
-  const [mode, setMode] = useState<'cascade' | 'transfer'>('cascade')
+  const [mode, setMode] = useState<'cascade' | 'transfer'>('transfer')
   const [transferToId, setTransferToId] = useState('')
+  /** Those who could receive the data, whoever the list behind the dialog is narrowed to. */
+  const [others, setOthers] = useState<readonly ManagedUser[]>([])
   const [summary, setSummary] = useState<UserDataSummary | 'loading' | 'failed'>('loading')
   const { busy, error, setError, send } = useSending(t('userManagement.deleteFailed'))
   const isTransfer = mode === 'transfer'
 
   useEffect(() => {
     let isOpen = true
+    const tell = (failure: unknown) => isOpen && setError(failureText(failure, t('userManagement.deleteFailed')))
     api.adminGetUserDataSummary(user.id).then(
       (answer) => isOpen && setSummary(answer),
       (failure) => {
-        if (!isOpen) return
-        setSummary('failed')
-        setError(failureText(failure, t('userManagement.deleteFailed')))
+        if (isOpen) setSummary('failed')
+        tell(failure)
       },
     )
+    api
+      .adminListUsers({ status: 'active' })
+      .then((users) => isOpen && setOthers(users.filter(({ id }) => id !== user.id)), tell)
     return () => {
       isOpen = false
     }
@@ -58,8 +61,9 @@ export function DeleteUserDialog({ user, others, withTabSudo, onClose, onDeleted
   const confirm = () => {
     if (isTransfer && !transferToId) return setError(t('userManagement.deleteNeedReceiver'))
     void send(async () => {
-      const done = await withTabSudo((token) =>
-        api.adminDeleteUser(user.id, token, isTransfer ? transferToId : undefined),
+      const done = await withTabSudo(
+        (token) => api.adminDeleteUser(user.id, token, isTransfer ? transferToId : undefined),
+        { asksAnew: true },
       )
       if (done === 'cancelled') return
       toast.success(
@@ -122,12 +126,6 @@ export function DeleteUserDialog({ user, others, withTabSudo, onClose, onDeleted
       </div>
       <div className="my-3 flex flex-col gap-2">
         <ModeCard
-          checked={!isTransfer}
-          onChoose={() => choose('cascade')}
-          label={t('userManagement.deleteModeCascade')}
-          description={t('userManagement.deleteModeCascadeDesc')}
-        />
-        <ModeCard
           checked={isTransfer}
           onChoose={() => choose('transfer')}
           label={t('userManagement.deleteModeTransfer')}
@@ -154,6 +152,12 @@ export function DeleteUserDialog({ user, others, withTabSudo, onClose, onDeleted
             />
           )}
         </ModeCard>
+        <ModeCard
+          checked={!isTransfer}
+          onChoose={() => choose('cascade')}
+          label={t('userManagement.deleteModeCascade')}
+          description={t('userManagement.deleteModeCascadeDesc')}
+        />
       </div>
       <ErrorLine text={error} />
     </Dialog>

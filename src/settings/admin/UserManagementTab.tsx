@@ -134,13 +134,7 @@ export function UserManagementTab({ currentUserId }: { currentUserId: string }) 
       )}
       {dialog?.kind === 'reset' && <ResetPasswordDialog user={dialog.user} withTabSudo={withTabSudo} onClose={close} />}
       {dialog?.kind === 'delete' && (
-        <DeleteUserDialog
-          user={dialog.user}
-          others={(users ?? []).filter(({ id, isDisabled }) => id !== dialog.user.id && !isDisabled)}
-          withTabSudo={withTabSudo}
-          onClose={close}
-          onDeleted={closeAndLoad}
-        />
+        <DeleteUserDialog user={dialog.user} withTabSudo={withTabSudo} onClose={close} onDeleted={closeAndLoad} />
       )}
       {sudoPrompt}
     </>

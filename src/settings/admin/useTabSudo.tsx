@@ -7,7 +7,11 @@ import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine, TextField } from '@/ui/Field'
 
-export type WithTabSudo = <T>(action: (sudoToken: string) => Promise<T>) => Promise<T | 'cancelled'>
+export type WithTabSudo = <T>(
+  action: (sudoToken: string) => Promise<T>,
+  /** For what can't be taken back: the password is asked for each time. */
+  options?: { asksAnew?: boolean },
+) => Promise<T | 'cancelled'>
 
 type Settle = (sudoToken: string | null) => void
 
@@ -19,8 +23,8 @@ export function useTabSudo(): [withTabSudo: WithTabSudo, prompt: ReactNode] {
   const kept = useRef<string>(undefined)
   const [settle, setSettle] = useState<Settle | null>(null)
 
-  const withTabSudo: WithTabSudo = async (action) => {
-    if (kept.current) {
+  const withTabSudo: WithTabSudo = async (action, { asksAnew = false } = {}) => {
+    if (kept.current && !asksAnew) {
       try {
         return await action(kept.current)
       } catch (failure) {
