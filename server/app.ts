@@ -47,6 +47,7 @@ import { openDatabase, transactionOf } from './db'
 import { keepDiskReserve, lendDiskReserve } from './diskReserve'
 import { createFileStore } from './fileStore'
 import { createGate, guardWith } from './gate'
+import { logStandstills } from './log'
 import { createLongWork } from './longWork'
 import { createNoteDocuments } from './notes/documents'
 import { createLibrary } from './notes/library'
@@ -211,6 +212,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
   })
   keepDiskReserve(app, services.db, settings.dataFolder, reserve)
 
+  logStandstills(app)
   acceptEmptyJson(app)
   answerErrors(app)
   await app.register(cors, {

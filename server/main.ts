@@ -5,6 +5,7 @@ import type { SiteSettings } from '@/api/records'
 import { formatBytes } from '@/lib/formatBytes'
 import { announceServer } from './announce'
 import { freeBytes } from './diskReserve'
+import { timeLog } from './log'
 import { startServer } from './restartable'
 import { defaultAdminPassword } from './services'
 
@@ -27,6 +28,7 @@ if (!Number.isInteger(port) || port < 1 || port > 65_535)
 if (releases && !(URL.canParse(releases) && /^https?:/i.test(releases)))
   stop(`SORNA_RELEASES is no web address: ${releases}`)
 
+timeLog()
 try {
   const server = await startServer(
     {
@@ -123,6 +125,6 @@ function diskOf(folder: string): string {
 }
 
 function stop(sentence: string): never {
-  console.error(sentence)
+  process.stderr.write(`${sentence}\n`)
   process.exit(1)
 }

@@ -1,0 +1,41 @@
+import type { FastifyInstance, FastifyRequest } from 'fastify'
+
+/** Whatever the server says of itself says when. */
+export function timeLog() {
+  for (const level of ['warn', 'error'] as const) {
+    const say = console[level].bind(console)
+    console[level] = (first: unknown, ...rest: unknown[]) => {
+      const time = new Date().toLocaleString('sv-SE')
+      if (typeof first === 'string') say(`${time} ${first}`, ...rest)
+      else say(time, first, ...rest)
+    }
+  }
+}
+
+const interval = 250
+const tooLong = 1000
+
+/** Everything shares one thread. Who held it for longer than a second is named, without ids or what they asked. */
+export function logStandstills(app: FastifyInstance) {
+  /** When each ended; those that go on have no end yet. */
+  const underWay = new Map<FastifyRequest, number>()
+  let last = performance.now()
+  const timer = setInterval(() => {
+    const now = performance.now()
+    if (now - last > interval + tooLong) {
+      const names = new Set([...underWay.keys()].map(({ method, routeOptions: { url = '' } }) => `${method} ${url}`))
+      const seconds = ((now - last - interval) / 1000).toFixed(1)
+      if (names.size > 0) console.warn(`Everybody waited for ${seconds} s: ${[...names].join(', ')}`)
+    }
+    last = now
+    for (const [request, end] of underWay) if (end < now) underWay.delete(request)
+  }, interval)
+  timer.unref()
+  app.addHook('onRequest', async (request) => {
+    underWay.set(request, Number.POSITIVE_INFINITY)
+  })
+  app.addHook('onResponse', async (request) => {
+    underWay.set(request, performance.now())
+  })
+  app.addHook('onClose', async () => clearInterval(timer))
+}
