@@ -1,6 +1,8 @@
 import {
+  accessSync,
   chmodSync,
   closeSync,
+  constants,
   existsSync,
   fsyncSync,
   mkdirSync,
@@ -13,6 +15,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
+import { homedir, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import SqliteDatabase from 'better-sqlite3'
 
@@ -36,6 +39,25 @@ export function openDataFolder(dataFolder: string): void {
     } catch {
       // It isn't there yet, or belongs to somebody else, as a mounted disk may. What lies below is closed by itself then.
     }
+  }
+}
+
+/**
+ * In a container nothing else may be writable, but the database sorts large answers in files of its own. It asks for their
+ * place once, when the first one is opened.
+ */
+export function findScratchRoom(dataFolder: string): void {
+  try {
+    accessSync(tmpdir(), constants.W_OK)
+  } catch {
+    process.env.TMPDIR = join(dataFolder, 'work', 'temporary')
+    mkdirSync(process.env.TMPDIR, { recursive: true, mode: 0o700 })
+  }
+  try {
+    homedir()
+  } catch {
+    // An account without one, as containers have. Whoever reads PDFs asks for it.
+    process.env.HOME = tmpdir()
   }
 }
 

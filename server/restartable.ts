@@ -1,7 +1,7 @@
 import type { AddressInfo } from 'node:net'
 import type { FastifyInstance } from 'fastify'
 import { buildApp } from './app'
-import { openDataFolder } from './dataFolder'
+import { findScratchRoom, openDataFolder } from './dataFolder'
 import { lockDataFolder } from './dataLock'
 import type { Settings } from './services'
 
@@ -12,6 +12,7 @@ export async function startServer(
 ) {
   let { port } = place
   openDataFolder(settings.dataFolder)
+  findScratchRoom(settings.dataFolder)
   const unlock = await lockDataFolder(settings.dataFolder)
   let app = await open().catch((error) => {
     unlock()
