@@ -1,7 +1,7 @@
 import type { NoteBlock } from '@/api/routes/blocks'
 import { closesFence, type Fence, openingFence } from './codeRanges'
+import { deriveBlockId } from './derivedIds'
 import type { RichTextDocument, RichTextNode } from './formats'
-import { hashMarkdownBlock } from './markdownBlocks'
 import { markdownToPlainText } from './markdownToPlainText'
 
 /** The text of a rich-text document or of one of its nodes: one line for each text block. */
@@ -92,9 +92,7 @@ function* nameUnmarked(markdown: string, owner: string) {
     const source = markdown.slice(piece.start, piece.end)
     const count = (seen.get(source) ?? 0) + 1
     seen.set(source, count)
-    const digits = hashMarkdownBlock(`${owner} ${count} ${source}`) + hashMarkdownBlock(`${source} ${count} ${owner}`)
-    const blockId = `blk_${digits.replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-')}`
-    yield { ...piece, blockId, isMarked: false }
+    yield { ...piece, blockId: deriveBlockId(owner, source, count), isMarked: false }
   }
 }
 

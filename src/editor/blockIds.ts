@@ -9,7 +9,8 @@ import {
   StepMap,
   StepResult,
 } from '@tiptap/pm/transform'
-import { BLOCK_ID_TYPES, blockId, generateBlockId } from '@/content/schema/blockId'
+import { BLOCK_ID_TYPES, deriveMissingIds } from '@/content/derivedIds'
+import { blockId, generateBlockId } from '@/content/schema/blockId'
 
 const carriesId = new Set(BLOCK_ID_TYPES)
 
@@ -18,6 +19,8 @@ export const blockIds = blockId.extend({
   addProseMirrorPlugins() {
     // The last document whose ids are known to be complete: typing inside one of its text blocks can't change that.
     let complete: Node | null = null
+    /** New ids of empty blocks, by the id that went on with the text below them. */
+    const handedOn = new Map<string, string>()
     return [
       new Plugin({
         key: new PluginKey('blockId'),
@@ -27,7 +30,7 @@ export const blockIds = blockId.extend({
             complete = after.doc
             return null
           }
-          const ids = findMissingIds(after.doc)
+          const ids = findMissingIds(after.doc, handedOn)
           if (ids.size === 0) {
             complete = after.doc
             return null
@@ -43,15 +46,18 @@ export const blockIds = blockId.extend({
 
 /**
  * For a document on its way into an editor. An id given with the first letter draws the paragraph anew, and an input
- * method that is at work in it loses its place.
+ * method that is at work in it loses its place. Every window gives the same ids, or it would take the first save from
+ * another for a new text.
  */
-export function withBlockIds(document: Node): Node {
+export function withBlockIds(document: Node, noteId = ''): Node {
+  const ids = deriveMissingIds(noteId, document)
+  if (ids.length === 0) return document
   const missing = new Map<number, string>()
   document.descendants((node, position) => {
-    if (carriesId.has(node.type.name) && !node.attrs.blockId) missing.set(position, generateBlockId())
+    if (carriesId.has(node.type.name) && !node.attrs.blockId) missing.set(position, ids[missing.size] as string)
     return !node.isTextblock
   })
-  return (missing.size > 0 && new BlockIdStep(missing).apply(document).doc) || document
+  return new BlockIdStep(missing).apply(document).doc as Node
 }
 
 function staysInTextBlocks(transaction: Transaction): boolean {
@@ -67,23 +73,40 @@ function staysInTextBlocks(transaction: Transaction): boolean {
   })
 }
 
-/** New ids by position: for blocks without one, and for the later of two blocks that share one. */
-function findMissingIds(document: Node): Map<number, string> {
-  const seen = new Set<string>()
+/**
+ * New ids by position: for blocks without one, and for one of two that share theirs. It stays with the text: Enter at the
+ * start of a paragraph makes an empty one above, and others may be writing in the paragraph meanwhile.
+ */
+function findMissingIds(document: Node, handedOn: Map<string, string>): Map<number, string> {
+  const seen = new Map<string, { node: Node; position: number }>()
   const missing = new Map<number, string>()
   document.descendants((node, position) => {
     if (carriesId.has(node.type.name)) {
-      let id: string | null = node.attrs.blockId
-      if (!id || seen.has(id)) {
-        id = generateBlockId()
-        missing.set(position, id)
+      const id: string | null = node.attrs.blockId
+      const first = id ? seen.get(id) : undefined
+      const fresh = !id || first ? generateBlockId() : id
+      if (id && first && isEmpty(first.node) && !isEmpty(node)) {
+        missing.set(first.position, fresh)
+        handedOn.set(id, fresh)
+        seen.set(fresh, first).set(id, { node, position })
+      } else {
+        if (fresh !== id) missing.set(position, fresh)
+        seen.set(fresh, { node, position })
       }
-      seen.add(id)
     }
     return !node.isTextblock
   })
+  // Undone, the text is back in the upper block.
+  for (const [id, fresh] of handedOn) {
+    const upper = seen.get(fresh)
+    if (upper && !seen.has(id)) missing.set(upper.position, id)
+    if (!upper || !seen.has(id)) handedOn.delete(id)
+  }
   return missing
 }
+
+const isEmpty = (node: Node): boolean =>
+  node.isTextblock ? node.childCount === 0 : node.childCount === 1 && isEmpty(node.firstChild as Node)
 
 /** Sets many ids at once: one step for each would copy the document's list of blocks every time. */
 class BlockIdStep extends Step {

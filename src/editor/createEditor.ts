@@ -30,7 +30,7 @@ export function createEditor({ session, content, editable, onDocumentChange }: E
     editable,
     // Parsed with the editor's own schema, which exists by then.
     onBeforeCreate: ({ editor }) => {
-      const document = withBlockIds(parseRichTextContent(content, editor.schema))
+      const document = withBlockIds(parseRichTextContent(content, editor.schema), session.getNote().id)
       editor.options.content = document as unknown as Content
     },
     onUpdate: onDocumentChange,

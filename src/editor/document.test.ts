@@ -1,5 +1,7 @@
 import { Fragment, Slice } from '@tiptap/pm/model'
 import { describe, expect, it } from 'vitest'
+import { withDerivedIds } from '@/content/derivedIds'
+import type { RichTextDocument } from '@/content/formats'
 import { analyzeTiptapDoc, countTextStats } from './analysis/documentAnalysis'
 import { toggleHeadingSmart } from './commands/toggleHeading'
 import { isHttpUrl } from './links'
@@ -34,6 +36,26 @@ describe('block ids', () => {
     editor.commands.undo()
     expect(outline(editor)).toBe('paragraph("one"), paragraph("two"), paragraph("three")')
     expect(ids(editor)).toEqual([first, second, third])
+  })
+
+  it('go on with the text when a line is put in above it, and come back when that is undone', () => {
+    const { editor } = openEditor(doc(p('one', { blockId: 'blk_first1' })))
+    editor.commands.setTextSelection(1)
+    press(editor, 'Enter')
+    expect(ids(editor)).toEqual([expect.stringMatching(/^blk_[0-9a-f-]{36}$/), 'blk_first1'])
+    editor.commands.undo()
+    expect(ids(editor)).toEqual(['blk_first1'])
+  })
+
+  it('are the same in every window, and where the stored text is read', () => {
+    const quote = { type: 'blockquote', content: [p('one')] }
+    const content = doc(p('one'), p('one'), quote, p(''), p('two', { blockId: 'blk_second' }))
+    const { editor, session } = openEditor(content)
+    expect(new Set(ids(editor)).size).toBe(6)
+    expect(ids(openEditor(content).editor)).toEqual(ids(editor))
+    const stored = withDerivedIds(session.getNote().id, content as RichTextDocument)
+    const found = [...JSON.stringify(stored).matchAll(/"blockId":"([^"]+)"/g)].map(([, id]) => id)
+    expect(found.sort()).toEqual(ids(editor).sort())
   })
 
   it('leave the paragraph that is typed in as it stands, or an input method would lose its place', () => {

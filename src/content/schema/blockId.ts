@@ -1,19 +1,6 @@
 import { Extension } from '@tiptap/core'
 import { randomUuid } from '@/lib/randomUuid'
-
-/** The blocks that links can point to and that are saved one by one. */
-export const BLOCK_ID_TYPES = [
-  'heading',
-  'paragraph',
-  'listItem',
-  'taskItem',
-  'blockquote',
-  'codeBlock',
-  'table',
-  'video',
-  'blockEmbed',
-  'mathBlock',
-]
+import { BLOCK_ID_TYPES } from '../derivedIds'
 
 export function generateBlockId(): string {
   return `blk_${randomUuid()}`
