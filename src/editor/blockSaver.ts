@@ -121,8 +121,10 @@ export class NoteSaver {
   /** See `takeTextOnItsWay`. */
   takeText(): TextOnItsWay | null {
     const held = [this.sent, this.waiting].filter((text) => text !== null)
-    const { title, content, contentText = '' } = Object.assign({}, ...held.map(({ update }) => update)) as EditorUpdate
+    const update = Object.assign({}, ...held.map(({ update }) => update)) as EditorUpdate
+    const { title, content, contentText = '' } = update
     if (content === undefined || !this.known || !this.host) return null
+    const { _baseVersion: baseVersion = this.known.version } = update
     for (const text of held) {
       text.isTaken = true
       for (const settle of text.settle) settle(false)
@@ -132,7 +134,7 @@ export class NoteSaver {
     this.unanswered = null
     this.isRefused = true
     const contentFormat = this.host.blocks.editorMode === 'md' ? 'markdown' : 'tiptap-json'
-    return { title, content, contentText, contentFormat, baseVersion: this.known.version }
+    return { title, content, contentText, contentFormat, baseVersion }
   }
 
   /** Hands text that the server would not take as a patch to the pane's whole save. */
@@ -188,11 +190,13 @@ export class NoteSaver {
     }
   }
 
-  private plan({ title, content }: EditorUpdate): BlockPatchRequest | null {
+  private plan({ title, content, _baseVersion }: EditorUpdate): BlockPatchRequest | null {
     const note = this.host?.getActiveNote()
     if (!this.isAttached || !this.host?.savesBlocks || this.wholeSaves > 0) return null
     if (!this.known || note?.id !== this.noteId || content === undefined) return null
     if (note.version !== this.known.version || note.title !== title) return null
+    // The text lacks what others have written since: as a patch, it would take that away.
+    if (_baseVersion !== undefined && _baseVersion !== this.known.version) return null
     const plan = this.host.blocks.plan(this.known.content, content)
     return (
       plan && {
@@ -285,6 +289,8 @@ export class NoteSaver {
     this.show(answer, isComplete ? sentAt : null, sent.update._saveGeneration)
     if (isComplete) {
       this.isCompleting = false
+      // What was typed since has grown from this text.
+      if (this.waiting) this.waiting.update._baseVersion = answer.version
       for (const settle of sent.settle) settle(true)
       if (!this.waiting) {
         this.host?.actions.setSyncStatus('saved')
@@ -357,10 +363,10 @@ export class NoteSaver {
   }
 
   /** Until the server has the text, a reload must find it. */
-  keep({ title, content, contentText = '' }: EditorUpdate): void {
+  keep({ title, content, contentText = '', _baseVersion }: EditorUpdate): void {
     if (content === undefined || !this.known || !this.host) return
     const { editorMode } = this.host.blocks
-    const baseVersion = this.known.version
+    const baseVersion = _baseVersion ?? this.known.version
     const savedAt = Date.now()
     saveDraft({ noteId: this.noteId, editorMode, title, content, contentText, baseVersion, savedAt })
   }

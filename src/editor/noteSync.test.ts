@@ -160,6 +160,23 @@ describe('what comes back', () => {
     expect(updates).toEqual([])
   })
 
+  it('joins what others wrote with what is being typed, unless it is the same block', () => {
+    const blocks = (...texts: string[]) => doc(...texts.map((text, index) => p(text, { blockId: `b${index}` })))
+    const { note, editor, sync, updates } = open(testNote(blocks('one', 'two')))
+    type(editor, '!')
+    sync.noteChanged({ ...note, content: JSON.stringify(blocks('ONE', 'two')), version: 2 })
+    expect(outline(editor)).toBe('paragraph("ONE"), paragraph("two!")')
+    vi.advanceTimersByTime(500)
+    expect(updates[0]).toMatchObject({ contentText: 'ONE\ntwo!', _baseVersion: 2 })
+
+    type(editor, '!')
+    sync.noteChanged({ ...note, content: JSON.stringify(blocks('ONE', 'TWO')), version: 3 })
+    expect(outline(editor)).toBe('paragraph("ONE"), paragraph("two!!")')
+    vi.advanceTimersByTime(500)
+    // The text lacks what version 3 has.
+    expect(updates[1]).toMatchObject({ contentText: 'ONE\ntwo!!', _baseVersion: 2 })
+  })
+
   it('loads an emitted text again after it was discarded, as a restored version does', () => {
     const { note, editor, sync, updates } = open()
     type(editor, 'b')

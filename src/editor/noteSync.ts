@@ -1,9 +1,12 @@
 import type { Editor } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
 import { EditorState } from '@tiptap/pm/state'
 import type { Note } from '@/api/records'
+import type { RichTextDocument } from '@/content/formats'
+import { joinRichText } from '@/content/joinNotes'
 import { withBlockIds } from './blockIds'
 import { changeDocument } from './changeDocument'
-import { documentText } from './documentText'
+import { documentRecord, documentText } from './documentText'
 import { parseRichTextContent } from './parseRichTextContent'
 import {
   type EditorSnapshot,
@@ -49,16 +52,20 @@ export class NoteSync {
   private lastEmittedTitle: string
   private lastEmittedContent: string | null = null
   private ack: SaveAcknowledgement | null = null
+  /** What the document and the note last had in common, and the version that this belongs to. */
+  private common: { document: Node; version: number }
+  /** The note holds changes that the document lacks. */
+  private isBehind = false
   /** The note that the editor shows: a new one only once its text has been loaded. */
   private note: Note
 
   constructor(private readonly options: NoteSyncOptions) {
     this.note = options.note
     this.lastEmittedTitle = options.note.title
-    const { view } = options.editor
+    const { view, state } = options.editor
+    this.common = { document: state.doc, version: options.note.version }
     this.pace = new SavePace({
       pause: SAVE_DELAY,
-      saveWithin: Number.POSITIVE_INFINITY,
       dom: view.dom,
       isComposing: () => view.composing,
       keep: () => this.options.keep?.(this.read()),
@@ -78,13 +85,15 @@ export class NoteSync {
 
   private read(): EditorUpdate & { content: string } {
     const content = documentText(this.options.editor.state.doc)
-    return { content, contentText: this.options.plainText(), title: this.titleToSave(), _noteId: this.note.id }
+    const about = { title: this.titleToSave(), _noteId: this.note.id, _baseVersion: this.common.version }
+    return { content, contentText: this.options.plainText(), ...about }
   }
 
   private emitContent(): ReturnType<NoteEditorInputs['onUpdate']> {
     const update = this.read()
     this.lastEmittedTitle = update.title
     this.lastEmittedContent = update.content
+    this.common.document = this.options.editor.state.doc
     return this.options.emit({ ...update, _saveGeneration: ++this.generation })
   }
 
@@ -153,6 +162,7 @@ export class NoteSync {
     const before = this.note
     if (next.id !== before.id) this.switchNote(next)
     else if (next.content !== before.content) this.takeContent(next)
+    else if (!this.isBehind) this.common.version = next.version
     this.note = next
     if (next.id !== before.id || next.title !== before.title) this.takeTitle(next.title)
   }
@@ -174,28 +184,59 @@ export class NoteSync {
     // A fresh state: undoing must not bring back the other note.
     const doc = withBlockIds(parseRichTextContent(next.content, schema))
     editor.view.updateState(EditorState.create({ doc, plugins }))
+    this.common = { document: doc, version: next.version }
+    this.isBehind = false
     this.options.onDocumentReplaced()
   }
 
   private takeContent(next: Note): void {
-    const { editor } = this.options
+    const { state } = this.options.editor
     const { id: noteId, version: noteVersion, content: noteContent } = next
     // The host puts each emission into the note at once; by then the writer may be further on.
-    if (noteContent === this.lastEmittedContent) return
-    if (shouldPreserveLocalEditor({ noteChanged: false, noteId, noteVersion, noteContent, ack: this.ack })) {
-      this.ack = null
+    const isOwn =
+      noteContent === this.lastEmittedContent ||
+      shouldPreserveLocalEditor({ noteChanged: false, noteId, noteVersion, noteContent, ack: this.ack })
+    if (isOwn) {
+      if (noteContent !== this.lastEmittedContent) this.ack = null
+      this.common.version = noteVersion
+      this.isBehind = false
       return
     }
-    if (noteContent === documentText(editor.state.doc)) return
-
-    // Replacing text under an input method loses what it holds; the writer's text stays, and stays pending.
-    if (editor.view.composing) return
-    this.pace.cancel()
+    const isSame = noteContent === documentText(state.doc)
+    const document = isSame ? state.doc : withBlockIds(parseRichTextContent(noteContent, state.schema))
+    this.isBehind = !this.takeDocument(document)
+    if (this.isBehind) return
+    this.common = { document, version: noteVersion }
     this.lastEmittedContent = null
-    const document = parseRichTextContent(noteContent, editor.schema)
-    if (document.eq(editor.state.doc)) return
-    editor.view.dispatch(changeDocument(editor.state, document))
-    this.options.onDocumentReplaced()
+    if (!isSame) this.options.onDocumentReplaced()
+  }
+
+  /**
+   * Blocks that the writer has changed since the last save stay theirs. `false`: others have changed one of those, too,
+   * or an input method is at work there. Then the next save says that it grew from the older version.
+   */
+  private takeDocument(document: Node): boolean {
+    const { state, view } = this.options.editor
+    const target = this.pace.isPending ? this.joinTyped(document) : document
+    if (!target) return false
+    if (target.eq(state.doc)) return true
+    const transaction = changeDocument(state, target)
+    // Replacing text under an input method loses what it holds.
+    const isTouched = !transaction.selection.$head.parent.eq(state.selection.$head.parent)
+    if (view.composing && isTouched) {
+      const takeLater = () => setTimeout(() => this.isBehind && this.takeContent(this.note))
+      view.dom.addEventListener('compositionend', takeLater, { once: true })
+      return false
+    }
+    view.dispatch(transaction)
+    return true
+  }
+
+  private joinTyped(document: Node): Node | null {
+    const { doc: typed, schema } = this.options.editor.state
+    const [base, own, other] = [this.common.document, typed, document].map(documentRecord)
+    const { doc, clashes } = joinRichText(base as RichTextDocument, own as RichTextDocument, other as RichTextDocument)
+    return clashes ? null : schema.nodeFromJSON(doc)
   }
 
   /** On the way out, what is typed goes first. */

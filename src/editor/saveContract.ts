@@ -15,6 +15,8 @@ export interface EditorUpdate {
   contentText?: string
   /** The note that the editor showed when it made this update: not always the one on screen by now. */
   _noteId: string
+  /** Rich text only: the version that the editor's text grew from. What others have written since, it may lack. */
+  _baseVersion?: number
   /** Rich text only: counts the content updates of one editor, from 1. */
   _saveGeneration?: number
 }

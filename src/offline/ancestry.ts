@@ -1,4 +1,5 @@
 import type { ContentFormat, Note } from '@/api/records'
+import { holdText, type Join, prepareJoin } from './grownFrom'
 import { contentFingerprint } from './snapshots'
 
 /*
@@ -94,6 +95,7 @@ function setAncestry(noteId: string, version: number, ancestry: Ancestry): void 
 
 /** The server's own text of a note. */
 export function learnServerText(note: Pick<Note, 'id' | 'version' | 'title' | 'content'>): void {
+  holdText(note.id, note.content)
   setAncestry(note.id, note.version, { passed: [], ...versionsOf(note.id).get(note.version), base: markOf(note) })
 }
 
@@ -116,22 +118,36 @@ export function ancestryOf(noteId: string, version: number | undefined): Ancestr
   return version === undefined ? undefined : known.get(noteId)?.get(version)
 }
 
+/** The server has joined text with changes that its writer's editor lacks: what is typed next doesn't grow from them. */
+export function holdsOthers(saved: Pick<Note, 'content'>, sent: NotePayload): boolean {
+  return sent.content !== undefined && saved.content !== sent.content
+}
+
 // ---- an edit that meets a newer server version ----
 
-export type Rebased<T> = { kind: 'send'; payload: T } | { kind: 'delivered' } | { kind: 'conflict' }
+export type Rebased<T> =
+  /** `isJoined`: with the changes of others, which its writer's editor lacks. */
+  { kind: 'send'; payload: T; isJoined: boolean } | { kind: 'delivered' } | { kind: 'conflict' }
+
+export interface Meeting {
+  /** No editor still shows the older text. */
+  unattended: boolean
+  join?: Join
+}
 
 /**
  * Puts an edit on the server's version, if nobody else changed what it changes. Fields that only somebody else changed
- * are left to them; content only where no editor still shows the older one, which would write it back (`unattended`).
+ * are left to them; content only where no editor still shows the older one, which would write it back.
  */
 export function rebase<T extends object>(
   payload: T,
   ancestry: Ancestry | undefined,
   server: Note,
-  { unattended }: { unattended: boolean },
+  { unattended, join }: Meeting,
 ): Rebased<T> {
   const next = { ...payload } as T & NotePayload
   let changes = false
+  let isJoined = false
   for (const field of ['title', 'content'] as const) {
     const mine = next[field]
     if (typeof mine !== 'string' || mine === server[field]) continue
@@ -139,7 +155,14 @@ export function rebase<T extends object>(
     else if (contentFingerprint(mine) === ancestry?.base?.[field] && (field === 'title' || unattended)) {
       delete next[field]
       if (field === 'content') delete next.contentText
-    } else return { kind: 'conflict' }
+    } else {
+      const joined = field === 'content' ? join?.(next, server) : null
+      if (!joined) return { kind: 'conflict' }
+      next.content = joined.content
+      next.contentText = joined.contentText
+      isJoined = true
+      if (!joined.isDelivered) changes = true
+    }
   }
   if (next.contentFormat && next.contentFormat !== (server.contentFormat ?? 'tiptap-json')) {
     // On a text that somebody else wrote, the format would be a wrong label.
@@ -148,5 +171,17 @@ export function rebase<T extends object>(
   }
   const others = Object.keys(next).some((name) => name !== 'version' && !isTextField(name))
   if (!changes && !others) return { kind: 'delivered' }
-  return { kind: 'send', payload: { ...next, version: server.version } }
+  return { kind: 'send', payload: { ...next, version: server.version }, isJoined }
+}
+
+/** The same, and where others have changed other blocks of a rich text, both changes count. */
+export async function rebaseOrJoin<T extends object>(
+  payload: T,
+  ancestry: Ancestry | undefined,
+  server: Note,
+  meeting: Meeting,
+): Promise<Rebased<T>> {
+  const rebased = rebase(payload, ancestry, server, meeting)
+  if (rebased.kind !== 'conflict' || !ancestry?.base || server.contentFormat === 'markdown') return rebased
+  return rebase(payload, ancestry, server, { ...meeting, join: await prepareJoin(server.id, ancestry) })
 }

@@ -3,11 +3,13 @@ import {
   adoptAncestry,
   ancestryOf,
   descendsFrom,
+  holdsOthers,
   markOf,
   type NotePayload,
   type TextMark,
   withPassed,
 } from './ancestry'
+import { keepBase } from './grownFrom'
 import {
   CONFIRMED_PREFIX,
   DRAFT_INDEX_KEY,
@@ -151,6 +153,7 @@ export function saveDraft(text: NoteDraft): boolean {
   const own = ownDraft(noteId)
   const ancestry = ancestryOf(noteId, text.baseVersion)
   const scope = getWriterScope(noteId)
+  keepBase(noteId, ancestry)
   const draft: NoteDraft = {
     ...text,
     contentText: text.contentText ?? '',
@@ -323,7 +326,9 @@ export function settleDraft(
   const own = ownDraft(confirmed.id)
   if (!own || own.draft.conflicted || isConfirmedSlot(own.slot, own.draft)) return
   if (own.draft.savedAt < sentAt) confirmSlot(own)
-  else if (!descendsFrom(own.draft.ancestry, 'content', sent.content)) {
+  else if (holdsOthers(confirmed, sent)) {
+    writeSlot(own.slot, { ...own.draft, ancestry: withPassed(own.draft.ancestry, sent) })
+  } else if (!descendsFrom(own.draft.ancestry, 'content', sent.content)) {
     const ancestry = { base: markOf(confirmed), passed: withPassed(own.draft.ancestry, sent).passed }
     writeSlot(own.slot, { ...own.draft, baseVersion: confirmed.version, ancestry })
   }

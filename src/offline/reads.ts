@@ -2,8 +2,8 @@ import { exposeOfflineAttachments } from '@/api/attachmentAccess'
 import type { Note } from '@/api/records'
 import type { LocalNote, OfflineReadHooks } from '@/api/services'
 import { t } from '@/i18n'
-import { learnServerText } from './ancestry'
-import { confirmDrafts } from './drafts'
+import { hasContentFields, learnServerText } from './ancestry'
+import { confirmDrafts, loadDraft } from './drafts'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem } from './queue/items'
 import { clearOfflineSnapshot, recordOfflineNoteSnapshot } from './snapshots'
 import { isReady } from './store/db'
@@ -75,6 +75,9 @@ export async function getAllNotesAsWritten(): Promise<LocalNote[]> {
   return notes.map((note) => waiting.filter(({ noteId }) => noteId === note.id).reduce(write, note))
 }
 
+const isTextWaiting = (noteId: string) =>
+  loadDraft(noteId) !== null || loadOfflineQueue().some((item) => item.noteId === noteId && hasContentFields(item.body))
+
 const isCreationWaiting = (noteId: string) =>
   loadOfflineQueue().some((item) => item.noteId === noteId && item.type === 'createNote')
 
@@ -91,7 +94,11 @@ export async function getNoteOfflineFirst(noteId: string, network: () => Promise
       learnServerText(answer)
       confirmDrafts(noteId, answer)
     },
-    onFallback: recordOfflineNoteSnapshot,
+    onFallback: (note) => {
+      recordOfflineNoteSnapshot(note)
+      // With words that wait for the server, the copy holds those.
+      if (!isTextWaiting(noteId)) learnServerText(note)
+    },
   })
   try {
     await exposeOfflineAttachments(noteId)

@@ -175,7 +175,8 @@ export async function openPage(userId = 'u1') {
   const type = async (note: Note, content: string, title = note.title): Promise<Note | string> => {
     const text = { title, content, contentText: content }
     const { id: noteId, version } = note
-    offline.saveDraft({ noteId, editorMode: 'md', ...text, baseVersion: version, savedAt: Date.now() })
+    const editorMode = note.contentFormat === 'markdown' ? 'md' : 'tiptap'
+    offline.saveDraft({ noteId, editorMode, ...text, baseVersion: version, savedAt: Date.now() })
     try {
       const saved = await api.updateNote(noteId, { ...text, version, contentFormat: note.contentFormat })
       offline.clearDraft(noteId)

@@ -4,6 +4,7 @@ import {
   ancestryOf,
   descendsFrom,
   hasContentFields,
+  holdsOthers,
   isTextField,
   joinAncestry,
   learnOwnText,
@@ -11,6 +12,7 @@ import {
   type NotePayload,
   withPassed,
 } from '../ancestry'
+import { keepBase } from '../grownFrom'
 import { createClientUuid, pageId } from '../page'
 import { getWriterScope } from '../scope'
 import {
@@ -146,6 +148,7 @@ export function enqueueOfflineWrite(write: OfflineWrite, { isOfEarlierVisit = fa
       hasContentFields(body) &&
       !isOfEarlierVisit && { ancestry: ancestryOf(write.noteId, version) }),
   }
+  keepBase(write.noteId, item.ancestry)
   const stored = changeQueue((queue) => addWrite(queue, item), getWriterScope(write.noteId))
   if (stored && !isOfEarlierVisit && version !== undefined && hasContentFields(body))
     learnOwnText(write.noteId, version, body as NotePayload)
@@ -251,6 +254,7 @@ export function settleQueuedText(
     // Text by somebody else may stand beside the saved field: then the older version must stay, to be noticed.
     const grewFromIt = sent.content !== undefined || descendsFrom(item.ancestry, 'content', confirmed.content)
     if (!grewFromIt) return [{ ...item, body: left }]
+    if (holdsOthers(confirmed, sent)) return [{ ...item, body: left, ancestry: withPassed(item.ancestry, sent) }]
     const ancestry: Ancestry = { base: markOf(confirmed), passed: withPassed(item.ancestry, sent).passed }
     return [{ ...item, body: { ...left, version: confirmed.version }, ancestry }]
   })

@@ -5,14 +5,16 @@ import { toast } from '@/shell/feedback'
 import {
   descendsFrom,
   hasContentFields,
+  holdsOthers,
   isTextField,
   learnServerText,
   markOf,
   type NotePayload,
-  rebase,
+  rebaseOrJoin,
   withPassed,
 } from '../ancestry'
 import { confirmDrafts } from '../drafts'
+import { keepSent } from '../grownFrom'
 import { getOfflineScope } from '../scope'
 import { isOutOfReach } from '../serverNote'
 import { fileConflict } from './coalesce'
@@ -187,6 +189,7 @@ class Delivery {
   }
 
   private async send(item: OfflineQueueItem): Promise<Outcome | 'again'> {
+    keepSent(item.noteId, item.body?.content)
     const answer = await this.request(item, item.method, item.url, bodyToSend(item))
     if (typeof answer === 'string') return answer
     if (answer.ok && item.type === 'createNote' && item.merged && !isLocalNoteId(item.noteId)) {
@@ -273,6 +276,9 @@ class Delivery {
       // Text by somebody else beside the saved title: the older version must stay, to be noticed.
       if (sent.body?.content === undefined && !descendsFrom(item.ancestry, 'content', note.content)) return item
       const update = asUpdate(item, note)
+      if (holdsOthers(note, sent.body ?? {})) {
+        return { ...update, ancestry: withPassed(item.ancestry, sent.body ?? {}) }
+      }
       const ancestry = { base: markOf(note), passed: withPassed(item.ancestry, sent.body ?? {}).passed }
       return { ...update, body: { ...update.body, version: note.version }, ancestry }
     })
@@ -292,8 +298,10 @@ class Delivery {
 
     const update = asUpdate(item, server)
     const ancestry = item.type === 'createNote' ? withPassed(item.ancestry, BLANK) : item.ancestry
-    const result = rebase(update.body ?? {}, ancestry, server, { unattended: true })
+    const result = await rebaseOrJoin(update.body ?? {}, ancestry, server, { unattended: true })
+    if (!this.unchanged(item)) return 'again'
     if (result.kind === 'delivered') return this.settle(item, server)
+    if (result.kind === 'send' && result.isJoined) return this.sendJoined(update, result.payload)
     if (result.kind === 'send') {
       this.rewrite(() => ({ ...update, body: { ...result.payload, version: server.version } }))
       return 'again'
@@ -305,6 +313,14 @@ class Delivery {
     })
     this.file(update, { serverVersion: server.version, message: t('fixed.offline.queue.conflict') })
     return 'failed'
+  }
+
+  /** The item stays as its writer's text until then: what is typed meanwhile doesn't know the changes of others. */
+  private async sendJoined(item: OfflineQueueItem, body: object): Promise<Outcome | 'again'> {
+    const answer = await this.request(item, item.method, item.url, body)
+    if (typeof answer === 'string') return answer
+    if (answer.ok) return this.settle(item, answer.data as Note)
+    return answer.status === 409 ? 'again' : this.refuse(item, answer)
   }
 
   /** The next sync makes a copy of it. */

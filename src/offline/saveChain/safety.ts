@@ -1,3 +1,4 @@
+import { api } from '@/api/client'
 import type { Note } from '@/api/records'
 import { cacheNoteAnswer } from '@/api/routeHelpers'
 import type { NoteChange } from '@/api/routes/notes'
@@ -10,10 +11,11 @@ import {
   learnOwnText,
   type NotePayload,
   type Rebased,
-  rebase,
+  rebaseOrJoin,
 } from '../ancestry'
-import { hasOpenConflict, holdConflictedSave, recordNoteConflict } from '../conflicts/records'
+import { type ConflictReason, hasOpenConflict, holdConflictedSave, recordNoteConflict } from '../conflicts/records'
 import { saveDraftFromPayload } from '../drafts'
+import { keepSent } from '../grownFrom'
 import { pageId } from '../page'
 import { enqueueOfflineWrite } from '../queue/coalesce'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem } from '../queue/items'
@@ -61,6 +63,8 @@ class Save {
   private readonly startedAt = Date.now()
   /** What the caller asked for. Fields left to somebody else are settled with it. */
   private readonly asked: NoteChange
+  /** What is sent holds changes of others, too. */
+  private isJoined = false
 
   constructor(
     private readonly next: UpdateNote,
@@ -109,13 +113,27 @@ class Save {
   private async send(): Promise<Note> {
     // The request may arrive though its answer does not. The editor goes on from this text, on the version it knows.
     if (navigator.onLine !== false) {
-      for (const version of new Set([this.version, Number(this.asked.version)])) {
-        learnOwnText(this.noteId, version, this.payload)
-      }
+      const asked = Number(this.asked.version)
+      learnOwnText(this.noteId, this.version, this.payload)
+      // The editor doesn't know what others have changed, and must not pass for having changed it back.
+      if (this.version !== asked) learnOwnText(this.noteId, asked, this.isJoined ? this.asked : this.payload)
+      keepSent(this.noteId, this.payload.content)
     }
-    const answer = readSaveAnswer(await this.next(this.noteId, { ...this.payload, version: this.version }), this.noteId)
+    const payload = { ...this.payload, version: this.version }
+    const sending = this.isJoined ? this.sendJoined(payload) : this.next(this.noteId, payload)
+    const answer = readSaveAnswer(await sending, this.noteId)
     if (answer.state === 'waiting') return this.reportQueued(answer.updatedAt)
     return isConfirmedSave(answer.note, this.payload, this.version) ? this.confirm(answer.note) : answer.note
+  }
+
+  /** Never left to the queue: the writer's next words would join it there, and those of others be gone. */
+  private async sendJoined(payload: NoteChange): Promise<Note> {
+    try {
+      return await api.updateNoteConfirmed(this.noteId, payload)
+    } catch (error) {
+      if (isServerAway(error)) return this.queue(error)
+      throw error
+    }
   }
 
   private confirm(note: Note): Note {
@@ -131,7 +149,7 @@ class Save {
     const otherText = !!mark?.contentFingerprint && contentFingerprint(server.content) !== mark.contentFingerprint
     if (server.version === this.version && !otherText) return null
     return this.continueOn(server, () => {
-      recordNoteConflict(this.noteId, this.payload as NotePayload, this.version, server, 'STALE_OFFLINE_BASE')
+      this.file(server, 'STALE_OFFLINE_BASE')
       return makeCodedError('VERSION_CONFLICT', 'Version conflict', {
         status: 409,
         currentVersion: server.version,
@@ -140,9 +158,14 @@ class Save {
     })
   }
 
+  private file(server: Note | null, reason: ConflictReason): void {
+    const { own } = this
+    recordNoteConflict(this.noteId, own as NotePayload, Number(own.version), server, reason)
+  }
+
   /** What can't be written there any more ends as text in conflict does, in a note of its own. */
   private keepForCopy(): CodedError {
-    recordNoteConflict(this.noteId, this.payload as NotePayload, this.version, null, 'VERSION_CONFLICT')
+    this.file(null, 'VERSION_CONFLICT')
     return makeCodedError('VERSION_CONFLICT', t('fixed.offline.conflict.outOfReach'), { status: 409 })
   }
 
@@ -150,7 +173,7 @@ class Save {
     const server = await this.readServer()
     clearOfflineSnapshot(this.noteId)
     return this.continueOn(server, () => {
-      recordNoteConflict(this.noteId, this.payload as NotePayload, this.version, server, 'VERSION_CONFLICT')
+      this.file(server, 'VERSION_CONFLICT')
       refusal.currentVersion ??= server.version
       return refusal
     })
@@ -173,7 +196,7 @@ class Save {
     if (isTitleAlone && !isSharedHere(this.noteId) && !descendsFrom(ancestry, 'content', server.content)) {
       return this.queue(new TypeError('network'))
     }
-    const result: Rebased<NoteChange> = rebase(this.payload, ancestry, server, { unattended: false })
+    const result: Rebased<NoteChange> = await rebaseOrJoin(this.payload, ancestry, server, { unattended: false })
     if (result.kind === 'conflict') throw refuse()
     if (result.kind === 'delivered') return this.confirm(cacheNoteAnswer(server))
     if (this.payload.title !== undefined && result.payload.title === undefined) {
@@ -181,17 +204,22 @@ class Save {
     }
     this.payload = result.payload
     this.version = server.version
+    this.isJoined ||= result.isJoined
     return null
   }
 
+  /** The writer's own text, and the version that it was written on. */
+  private get own(): NoteChange {
+    return this.isJoined ? this.asked : { ...this.payload, version: this.version }
+  }
+
   private enqueue(): boolean {
-    const body = { ...this.payload, version: this.version }
     return enqueueOfflineWrite({
       type: 'updateNote',
       noteId: this.noteId,
       url: `/notes/${this.noteId}`,
       method: 'PUT',
-      body,
+      body: this.own,
     })
   }
 
@@ -202,8 +230,9 @@ class Save {
   }
 
   private reportQueued(updatedAt?: string): never {
-    recordOfflineNoteSnapshot({ id: this.noteId, version: this.version, updatedAt })
-    announcePendingSave({ noteId: this.noteId, baseVersion: this.version })
+    const { version } = this.own
+    recordOfflineNoteSnapshot({ id: this.noteId, version, updatedAt })
+    announcePendingSave({ noteId: this.noteId, baseVersion: version })
     throw makeCodedError('OFFLINE_WRITE_QUEUED', t('fixed.offline.save.waiting'), {
       queued: true,
       noteId: this.noteId,

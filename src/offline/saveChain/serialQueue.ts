@@ -1,6 +1,6 @@
 import type { Note } from '@/api/records'
 import type { NoteChange } from '@/api/routes/notes'
-import { hasContentFields, learnOwnText } from '../ancestry'
+import { hasContentFields, holdsOthers, learnOwnText } from '../ancestry'
 import { hasOpenConflict } from '../conflicts/records'
 import { type CodedError, makeCodedError } from './codedError'
 import type { UpdateNote } from './install'
@@ -42,6 +42,9 @@ export class NoteUpdateSerialQueue<P, R extends { version: number }> {
     private readonly mergePayload: (older: P, newer: P) => P = (_older, newer) => newer,
     private readonly isConfirmed: (result: R, payload: P, version: number) => boolean = (result, _payload, version) =>
       isVersionAdvanced(version, result.version),
+    /** The version that the next payload may be sent on. */
+    private readonly reach: (result: R, payload: P, version: number) => number = (result, _payload, version) =>
+      Math.max(version, result.version),
   ) {}
 
   enqueue({ key, baseVersion, payload }: { key: string; baseVersion: number; payload: P }): Promise<SaveOutcome<P, R>> {
@@ -73,7 +76,7 @@ export class NoteUpdateSerialQueue<P, R extends { version: number }> {
         if (!this.isConfirmed(result, payload, baseVersion)) {
           throw makeCodedError('SAVE_NOT_CONFIRMED', 'Server did not confirm a newer version')
         }
-        state.confirmedVersion = Math.max(baseVersion, result.version)
+        state.confirmedVersion = this.reach(result, payload, baseVersion)
         // The follower holds this text too: one answer for all.
         if (state.pending) state.pending.waiters.unshift(...waiters)
         else for (const { resolve } of waiters) resolve({ noteId: key, baseVersion, payload, result })
@@ -114,6 +117,7 @@ export const serialQueue = (next: UpdateNote): UpdateNote => {
     (noteId, payload, version) => next(noteId, { ...payload, version }),
     mergeSerialPayload,
     isConfirmedSave,
+    (note, payload, version) => (holdsOthers(note, payload) ? version : Math.max(version, note.version)),
   )
   return async (noteId, payload) => {
     const { version, ...changes } = payload

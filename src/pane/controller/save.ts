@@ -56,10 +56,20 @@ export async function saveUpdate(owner: NoteSession, update: EditorUpdate): Prom
   if (isRedundantTitleUpdate(before.title, update)) return session.unsaved === null
 
   // A lock is no reason to refuse: an editor that is still handing over was writing before it came.
-  const note = withWrittenFormat(mergeEditorUpdate(before, update), before)
-  const { title, content, contentText, contentFormat, version: baseVersion } = note
+  const written = withWrittenFormat(mergeEditorUpdate(before, update), before)
+  const version = Math.min(before.version, update._baseVersion ?? before.version)
+  const note = version === before.version ? written : { ...written, version }
+  const { title, content, contentText, contentFormat } = note
   const isTitleAlone = update.content === undefined && (session.unsaved?.isTitleAlone ?? true)
-  const text: UnsavedText = { title, content, contentText, contentFormat, isTitleAlone, isQueued: false, baseVersion }
+  const text: UnsavedText = {
+    title,
+    content,
+    contentText,
+    contentFormat,
+    isTitleAlone,
+    isQueued: false,
+    baseVersion: version,
+  }
   session.turn += 1
   session.unsaved = text
   if (note !== before) session.put(note)
@@ -146,7 +156,8 @@ function acknowledge(session: NoteSession, sent: NoteText, saved: Note, saveGene
     editorSnapshot: isAsSent ? sent : takeSnapshot(session),
     fallbackContentText: session.note.contentText,
   })
-  if (saveGeneration !== undefined) {
+  // A text with changes of others is a new one to its editor, which knows what was typed since.
+  if (saveGeneration !== undefined && isAsSent) {
     const { id: noteId, version } = saved
     const ack = { noteId, version, content: text.content, saveGeneration, preserveLocalEditor }
     session.editor?.acknowledgeSave?.(ack)

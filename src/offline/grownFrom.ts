@@ -1,0 +1,153 @@
+import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
+import type { Note } from '@/api/records'
+import type { Ancestry, NotePayload } from './ancestry'
+import { pageId } from './page'
+import { contentFingerprint } from './snapshots'
+
+/*
+ * Texts of rich-text notes that unsent words grew from, by their fingerprints (`ancestry.ts`): what the server held when
+ * they were begun, and what was sent since without an answer. Two writers' changes can be joined only over them. They lie
+ * in the browser's database until the server has the words, whatever happens to this page.
+ */
+
+export interface JoinedText {
+  content: string
+  contentText: string
+  /** The server has all of it already. */
+  isDelivered: boolean
+}
+
+/** null: both wrote in one block, or nobody knows what they began with. */
+export type Join = (mine: NotePayload, server: Note) => JoinedText | null
+
+export interface GrownFrom {
+  /** What the server held when the edit began. */
+  base?: string
+  /** Earlier states of the edit that may have reached the server. */
+  sent: string[]
+}
+
+interface Kept {
+  noteId: string
+  fingerprint: string
+  content: string
+  keptAt: number
+}
+
+interface TextsSchema extends DBSchema {
+  texts: { key: string; value: Kept; indexes: { 'by-note': string } }
+}
+
+const TEXTS_HELD = 12
+const NOTES_HELD = 10
+/** Of one note by one page, of each kind. */
+const TEXTS_KEPT = 4
+const KEPT_MS = 24 * 60 * 60 * 1000
+
+let opening: Promise<IDBPDatabase<TextsSchema>> | null = null
+
+function openTexts(): Promise<IDBPDatabase<TextsSchema>> {
+  const forget = () => {
+    opening = null
+  }
+  opening ??= openDB<TextsSchema>('sorna-grown-from', 1, {
+    upgrade: (db) => void db.createObjectStore('texts').createIndex('by-note', 'noteId'),
+    terminated: forget,
+  })
+  opening.catch(forget)
+  return opening
+}
+
+const isRichText = (content: unknown): content is string => typeof content === 'string' && content.startsWith('{')
+
+/** By note, the last ones used at the end. */
+const held = new Map<string, Map<string, string>>()
+
+/** Costs no more than the reference, for as long as few others came since. */
+export function holdText(noteId: string, content: unknown): void {
+  if (!isRichText(content)) return
+  const texts = held.get(noteId) ?? new Map<string, string>()
+  const fingerprint = contentFingerprint(content)
+  moveToEnd(texts, fingerprint, content, TEXTS_HELD)
+  moveToEnd(held, noteId, texts, NOTES_HELD)
+}
+
+function moveToEnd<Value>(map: Map<string, Value>, key: string, value: Value, most: number): void {
+  map.delete(key)
+  map.set(key, value)
+  for (const oldest of map.keys()) {
+    if (map.size <= most) break
+    map.delete(oldest)
+  }
+}
+
+/** Words that grew from it are kept on this device: the server's text has to outlive the page like them. */
+export function keepBase(noteId: string, ancestry: Ancestry | undefined): void {
+  const fingerprint = ancestry?.base?.content
+  const content = fingerprint && held.get(noteId)?.get(fingerprint)
+  if (content) keepText('base', noteId, content)
+}
+
+/** It may reach the server though its answer doesn't. */
+export function keepSent(noteId: string, content: unknown): void {
+  if (!isRichText(content)) return
+  holdText(noteId, content)
+  keepText('sent', noteId, content)
+}
+
+/** What this page has in the database, by place. */
+const kept = new Map<string, string[]>()
+
+function keepText(kind: 'base' | 'sent', noteId: string, content: string): void {
+  const place = `${noteId}:${pageId}:${kind}`
+  const fingerprint = contentFingerprint(content)
+  const known = kept.get(place) ?? []
+  if (known.slice(-TEXTS_KEPT).includes(fingerprint)) return
+  kept.set(place, [...known, fingerprint])
+  const text: Kept = { noteId, fingerprint, content, keptAt: Date.now() }
+  openTexts()
+    .then((db) => db.put('texts', text, `${place}:${known.length % TEXTS_KEPT}`))
+    // Without it, two changes of this note end as a note and its copy.
+    .catch((error) => console.warn('[grownFrom] text not kept:', error))
+}
+
+export async function prepareJoin(noteId: string, ancestry: Ancestry): Promise<Join> {
+  const [texts, { joinOver }] = await Promise.all([recallTexts(noteId, ancestry), import('./joinOver')])
+  return (mine, server) => joinOver(mine, server, texts)
+}
+
+/** What is known of the texts that an edit grew from. */
+async function recallTexts(noteId: string, { base, passed }: Ancestry): Promise<GrownFrom> {
+  const wanted = new Set([base, ...passed].flatMap((mark) => mark?.content ?? []))
+  const texts = new Map(held.get(noteId))
+  if ([...wanted].some((fingerprint) => !texts.has(fingerprint))) {
+    for (const { fingerprint, content } of await readKept(noteId)) texts.set(fingerprint, content)
+  }
+  const find = (fingerprint: string | undefined) => (fingerprint === undefined ? undefined : texts.get(fingerprint))
+  return {
+    base: find(base?.content),
+    sent: passed.flatMap((mark) => find(mark.content) ?? []),
+  }
+}
+
+async function readKept(noteId: string): Promise<Kept[]> {
+  try {
+    return await (await openTexts()).getAllFromIndex('texts', 'by-note', noteId)
+  } catch {
+    return []
+  }
+}
+
+/** `isUnsent`: something of the note still waits on this device. What was kept of others goes after a day. */
+export async function dropGrownFrom(isUnsent: (noteId: string) => boolean): Promise<void> {
+  try {
+    const { store, done } = (await openTexts()).transaction('texts', 'readwrite')
+    for (let cursor = await store.openCursor(); cursor; cursor = await cursor.continue()) {
+      const { noteId, keptAt } = cursor.value
+      if (!isUnsent(noteId) && keptAt < Date.now() - KEPT_MS) await cursor.delete()
+    }
+    await done
+  } catch (error) {
+    console.warn('[grownFrom] old texts stay:', error)
+  }
+}

@@ -1,0 +1,96 @@
+import { IDBFactory } from 'fake-indexeddb'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { Note } from '@/api/records'
+import type { RichTextDocument } from '@/content/formats'
+import { closeAllPages, openPage, signIn, TestServer } from './testBench'
+
+/*
+ * Two writers in one rich-text note, this device's and another's. A text is written as its paragraphs, each with its id:
+ * 'a:one b:two'.
+ */
+
+let server: TestServer
+
+const rich = (text: string) => {
+  const content = text.split(' ').map((part) => {
+    const [blockId, words] = part.split(':')
+    return { type: 'paragraph', attrs: { blockId }, content: [{ type: 'text', text: words }] }
+  })
+  return JSON.stringify({ type: 'doc', content })
+}
+const plain = (text: string) =>
+  (JSON.parse(text) as RichTextDocument).content
+    ?.map(({ attrs, content }) => `${attrs?.blockId}:${content?.[0]?.text}`)
+    .join(' ')
+const texts = () => server.texts().map(plain)
+
+beforeEach(() => {
+  vi.spyOn(console, 'warn').mockImplementation(() => {})
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  signIn('u1')
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  server = new TestServer()
+  server.add({ id: 'n1', content: rich('a:one b:two c:three'), contentFormat: 'tiptap-json' })
+})
+afterEach(() => {
+  closeAllPages()
+  vi.restoreAllMocks()
+  vi.unstubAllGlobals()
+})
+
+async function open() {
+  const page = await openPage()
+  const note = await page.api.getNote('n1')
+  return { page, note, type: (text: string, on: Note = note) => page.type(on, rich(text)) }
+}
+
+it('changes of different blocks come together, also when the editor is further on than the answer', async () => {
+  const { type } = await open()
+  server.change('n1', { content: rich('a:ONE b:two c:three d:new') })
+  // It still grows from the first text, whatever version the server has reached.
+  const saves = [type('a:one b:two c:three!'), type('a:one b:two c:three!!')]
+  await Promise.all(saves)
+  await type('a:one b:two! c:three!!')
+  expect(texts()).toEqual(['a:ONE b:two! c:three!! d:new'])
+})
+
+it.each([false, true])('so do those of a device that was away, reloaded meanwhile: %s', async (isReloaded) => {
+  let { page, note, type } = await open()
+  server.isDown = true
+  await type('a:one b:two! c:three')
+  if (isReloaded) {
+    page.leave()
+    page = await openPage()
+    const waiting = page.takeOverQueuedText('n1')
+    note = { ...note, ...waiting, version: waiting?.baseVersion ?? 0 }
+    type = (text) => page.type(note, rich(text))
+  }
+  await type('a:one b:two! c:three!')
+  server.isDown = false
+  server.change('n1', { content: rich('a:ONE b:two c:three') })
+  await page.syncNow()
+  expect(texts()).toEqual(['a:ONE b:two! c:three!'])
+  expect(page.countQueuedWrites()).toBe(0)
+})
+
+it('a text that has arrived without an answer is nobody else’s', async () => {
+  const { type, page } = await open()
+  server.losesNextAnswer = true
+  await type('a:one b:two! c:three')
+  server.change('n1', { content: rich('a:ONE b:two! c:three') })
+  await type('a:one b:two!! c:three')
+  await page.syncNow()
+  expect(texts()).toEqual(['a:ONE b:two!! c:three'])
+})
+
+it.each([
+  ['the same block', 'a:one b:other c:three', {}],
+  ['a note that was locked', 'a:ONE b:two c:three', { isLocked: 1 as const }],
+])('%s ends as one copy', async (_, content, flags) => {
+  const { type, page } = await open()
+  server.change('n1', { content: rich(content), ...flags })
+  await type('a:one b:mine c:three')
+  await type('a:one b:mine, c:three')
+  await page.syncNow()
+  expect(texts()).toEqual([content, 'a:one b:mine, c:three'].sort())
+})
