@@ -5,7 +5,7 @@ import { FileText, Image, Network, Plus, Shapes, Star, X } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
-import { WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { getCurrentWorkspace, WORKSPACE_CHANGED_EVENT } from '@/api/session'
 import { announce, on } from '@/lib/events'
 import { toast } from '@/shell/feedback'
 import { failureText } from '@/shell/feedback/useSending'
@@ -62,7 +62,10 @@ export function MindMapPage() {
     await openMindMap(id)
   }
   const create = async (title: string, document: MindMapDocument | null) => {
+    const workspace = getCurrentWorkspace()
     const map = await api.createMindMap({ title, ...(document && { data: JSON.stringify(document) }) })
+    // Whoever has gone to another space meanwhile finds it when they come back.
+    if (getCurrentWorkspace() !== workspace) return
     list.add(map)
     await show(map.id)
   }

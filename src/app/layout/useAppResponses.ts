@@ -6,6 +6,7 @@ import { t } from '@/i18n'
 import { announce, on } from '@/lib/events'
 import { closeNote } from '@/notes/commands/openNote'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
+import { sharedNoteLoadController } from '@/notes/noteLoadController'
 import { followReturns } from '@/notes/refreshSpace'
 import { focusNoteList } from '@/notes/useNoteListKeys'
 import { deleteNotes, subscribeOfflineQueue, syncNow } from '@/offline'
@@ -103,6 +104,8 @@ function goToNoteList(actions: AppActions, getState: () => AppState): void {
 }
 
 function startOver(actions: AppActions, getState: () => AppState): void {
+  // A note of the space that is left would open in the next one.
+  sharedNoteLoadController.cancel()
   actions.closeEditorSplit()
   closeNote({ app: actions, getState })
   actions.setNotes([])

@@ -1,0 +1,123 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { MindMap, NoteListItem } from '@/api/records'
+import type { DiaryTimeline } from '@/api/routes/diary'
+import type { FileListPage } from '@/api/routes/files'
+import type { Task } from '@/api/routes/tasks'
+import { createWorld, type World } from './world'
+
+let world: World
+beforeAll(async () => {
+  world = await createWorld()
+})
+afterAll(() => world.close())
+
+/** `SORNA_MINUTES=10` goes on for so long. */
+const duration = Number(process.env.SORNA_MINUTES ?? 0) * 60_000
+const rail = (page: Page, name: string) =>
+  page.getByRole('navigation', { name: /navigation/i }).getByRole('button', { name, exact: true })
+const switcher = (page: Page) => page.getByRole('button', { name: /^Workspace:/ })
+
+/** How each kind of thing is made. Few wait for the server. Maps have the names of their templates. */
+const make: Record<string, (page: Page, name: string) => Promise<void>> = {
+  async note(page, name) {
+    await page.getByRole('button', { name: 'Create at the top level' }).click()
+    await page.getByRole('menuitem', { name: 'Rich-text document' }).click()
+    await page.getByLabel('Name of the new item').fill(name)
+    await page.keyboard.press('Enter')
+  },
+  async task(page, name) {
+    await rail(page, 'Tasks').click()
+    await page.getByLabel('Add a new task').fill(name)
+    await page.keyboard.press('Enter')
+  },
+  async moment(page, name) {
+    await rail(page, 'Daily records').click()
+    await page.getByPlaceholder("What's on your mind...").fill(name)
+    await page.getByRole('button', { name: 'Post', exact: true }).click()
+  },
+  async map(page) {
+    await rail(page, 'Mind Maps').click()
+    await page.getByRole('button', { name: 'New Mind Map' }).first().click()
+    await page.getByRole('button', { name: /Project Plan/ }).click()
+  },
+  async file(page, name) {
+    await rail(page, 'Files').click()
+    await page.getByRole('button', { name: 'Upload files' }).click()
+    const dialog = page.getByRole('dialog', { name: 'Upload Files' })
+    const chooser = page.waitForEvent('filechooser')
+    await dialog.getByRole('button', { name: 'Select Files' }).click()
+    await (await chooser).setFiles({ name, mimeType: 'text/plain', buffer: Buffer.from(name) })
+    await dialog.getByRole('button', { name: /^Upload/ }).click()
+    await dialog.waitFor({ state: 'detached' })
+  },
+}
+
+/** A note that opens meanwhile takes the list of spaces away. */
+async function switchTo(page: Page, name: string) {
+  const isThere = page.getByRole('button', { name: `Workspace: ${name}` })
+  for (let tries = 0; tries < 5 && !(await isThere.isVisible()); tries += 1) {
+    await page.keyboard.press('Escape')
+    await switcher(page).click()
+    const entry = page.getByRole('dialog', { name: 'Workspace' }).getByText(name, { exact: true })
+    await entry.click({ timeout: 2000 }).catch(() => {})
+    await isThere.waitFor({ timeout: 2000 }).catch(() => {})
+  }
+}
+
+async function listAll(workspaceId: string): Promise<string[]> {
+  const here = `workspaceId=${workspaceId}`
+  const [notes, tasks, moments, maps, files] = await Promise.all([
+    world.request<NoteListItem[]>(`/notes?${here}`),
+    world.request<Task[]>(`/tasks?${here}`),
+    world.request<DiaryTimeline>(`/diary/timeline?${here}&limit=100`),
+    world.request<MindMap[]>(`/mindmaps?${here}`),
+    world.request<FileListPage>(`/files?${here}&pageSize=100`),
+  ])
+  return [
+    ...[...notes, ...tasks, ...maps].map(({ title }) => title),
+    ...moments.items.map(({ contentText }) => contentText),
+    ...files.items.map(({ filename }) => filename),
+  ].sort()
+}
+
+it(
+  'three windows switch spaces at random, and all that is made stands where its window was',
+  async () => {
+    const spaces = new Map([['My notes', 'personal']])
+    for (const name of ['Garden', 'Kitchen']) {
+      const { id } = await world.request<{ id: string }>('/workspaces', { method: 'POST', body: { name } })
+      spaces.set(name, id)
+    }
+    const expected = new Map([...spaces.keys()].map((name) => [name, [] as string[]]))
+    const first = await world.open()
+    // Answers take their time, so that people are elsewhere when they come.
+    await first.context().route(/\/api\//, async (route) => {
+      await new Promise((resolve) => setTimeout(resolve, Math.random() * 400))
+      await route.continue().catch(() => {})
+    })
+    const pages = [first, await world.openBeside(first), await world.openBeside(first)]
+    const end = Date.now() + duration
+    const kinds = Object.keys(make)
+
+    async function live(page: Page, number: number) {
+      for (let step = 0; Date.now() < end || step < 2 * kinds.length; step += 1) {
+        const [, shown = ''] = (await switcher(page).getAttribute('aria-label'))?.split(': ') ?? []
+        if (step % 2 === 0) {
+          const others = [...spaces.keys()].filter((name) => name !== shown)
+          const name = others[Math.floor(Math.random() * others.length)] as string
+          await switchTo(page, name)
+          continue
+        }
+        const kind = kinds[((step - 1) / 2) % kinds.length] as string
+        const title = kind === 'map' ? 'Project Plan' : `${kind} w${number}s${step}`
+        expected.get(shown)?.push(title)
+        await make[kind]?.(page, title)
+      }
+    }
+    await Promise.all(pages.map(live))
+    for (const [name, id] of spaces) await expect.poll(() => listAll(id)).toEqual(expected.get(name)?.sort())
+    await first.context().close()
+  },
+  duration + 120_000,
+)
