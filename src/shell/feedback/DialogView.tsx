@@ -100,7 +100,9 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
                     <div className="mt-1.5 space-y-2 break-words text-secondary leading-normal">
                       {description.split(/\n{2,}/).map((paragraph, index) => (
                         // biome-ignore lint/suspicious/noArrayIndexKey: paragraphs never move
-                        <p key={index}>{paragraph}</p>
+                        <p key={index} className="whitespace-pre-line">
+                          {paragraph}
+                        </p>
                       ))}
                     </div>
                   </Radix.Description>
