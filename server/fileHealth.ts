@@ -4,10 +4,9 @@ import type { AttachmentHealthReport } from '@/api/routes/admin'
 import type { RichTextNode } from '@/content/formats'
 import type { SignedInUser } from './auth'
 import { orphans } from './fileLibrary'
-import { filesNamedIn } from './fileUses'
 import type { Library } from './notes/library'
 import { saveText } from './notes/notes'
-import { notFound } from './refusal'
+import { notFound, Refusal } from './refusal'
 import type { Services } from './services'
 
 interface FileRow {
@@ -25,7 +24,7 @@ export function createFileHealth({ db, files, transaction }: Services, library: 
     'SELECT notes.id, notes.title FROM file_uses JOIN notes ON notes.id = noteId WHERE attachmentId = ?',
   )
 
-  async function report(graceHours: number): Promise<AttachmentHealthReport> {
+  async function report(graceHours: number, hosts: ReadonlySet<string>): Promise<AttachmentHealthReport> {
     const rows = db.prepare('SELECT id, noteId, filename, size FROM attachments').all() as FileRow[]
     const missing: FileRow[] = []
     let present = 0
@@ -34,7 +33,7 @@ export function createFileHealth({ db, files, transaction }: Services, library: 
       else missing.push(row)
       if (index % 500 === 0) await nextTurn()
     }
-    const danglingReferences = await findDangling()
+    const danglingReferences = await findDangling(hosts)
     const orphan = orphans(graceHours)
     const reclaimableBytes = db
       .prepare(`SELECT IFNULL(SUM(size), 0) FROM attachments WHERE ${orphan.sql}`)
@@ -59,7 +58,7 @@ export function createFileHealth({ db, files, transaction }: Services, library: 
   }
 
   /** Reads texts in small portions: others write meanwhile. */
-  async function findDangling(): Promise<AttachmentHealthReport['danglingReferences']> {
+  async function findDangling(hosts: ReadonlySet<string>): Promise<AttachmentHealthReport['danglingReferences']> {
     const found: AttachmentHealthReport['danglingReferences'] = []
     const known = new Set(db.prepare('SELECT id FROM attachments').pluck().all() as string[])
     const read = db.prepare(
@@ -70,7 +69,7 @@ export function createFileHealth({ db, files, transaction }: Services, library: 
     for (;;) {
       const notes = read.all(last) as { rowid: number; id: string; title: string; content: string }[]
       for (const { id: noteId, title: noteTitle, content } of notes) {
-        for (const attachmentId of filesNamedIn(content)) {
+        for (const attachmentId of ownFilesIn(content, hosts)) {
           if (!known.has(attachmentId)) found.push({ attachmentId, noteId, noteTitle })
         }
       }
@@ -80,10 +79,24 @@ export function createFileHealth({ db, files, transaction }: Services, library: 
     }
   }
 
-  /** Another file in the place of one that is lost. */
-  async function replaceMissing(id: string, content: Readable): Promise<{ repairedRows: number; size: number }> {
-    if (!db.prepare('SELECT 1 FROM attachments WHERE id = ?').get(id)) throw notFound()
+  /** Another file in the place of one that is lost. `mustMatch`: only that one itself, as its hash tells. */
+  async function replaceMissing(
+    id: string,
+    content: Readable,
+    { mustMatch }: { mustMatch: boolean },
+  ): Promise<{ repairedRows: number; size: number }> {
+    const lost = db.prepare('SELECT size, hash FROM attachments WHERE id = ?').get(id) as
+      | { size: number; hash: string | null }
+      | undefined
+    if (!lost) throw notFound()
     const arrived = await files.receive(content)
+    if (mustMatch && (lost.hash ? arrived.hash !== lost.hash : arrived.size !== lost.size)) {
+      await arrived.drop()
+      throw new Refusal(409, 'ANOTHER_FILE', {
+        en: 'This is not the file that is missing.',
+        zh: '所选文件与缺失的文件内容不同',
+      })
+    }
     await arrived.keep(id)
     // A bucket that has lost it, or holds the old one, doesn't count as its place any more.
     db.prepare('DELETE FROM file_places WHERE fileId = ?').run(id)
@@ -92,7 +105,12 @@ export function createFileHealth({ db, files, transaction }: Services, library: 
   }
 
   /** Note by note, each with its version and its place in the history. */
-  function removeDangling(user: SignedInUser, attachmentIds: readonly string[], noteIds: readonly string[]) {
+  function removeDangling(
+    user: SignedInUser,
+    attachmentIds: readonly string[],
+    noteIds: readonly string[],
+    hosts: ReadonlySet<string>,
+  ) {
     const gone = new Set(
       attachmentIds
         .map((id) => id.toLowerCase())
@@ -103,9 +121,11 @@ export function createFileHealth({ db, files, transaction }: Services, library: 
     for (const noteId of noteIds) {
       const note = library.find(noteId)
       if (!note) continue
-      const named = [...filesNamedIn(note.content)].filter((id) => gone.has(id))
+      const named = [...ownFilesIn(note.content, hosts)].filter((id) => gone.has(id))
       if (named.length === 0) continue
-      const content = withoutFiles(note.content, note.contentFormat, new Set(named))
+      const content = withoutFiles(note.content, note.contentFormat, (text) =>
+        ownFilesIn(text, hosts).some((id) => gone.has(id)),
+      )
       const saved = transaction(() =>
         saveText(library, { id: note.userId }, note, { content, contentText: note.contentText }, note.version),
       )
@@ -120,25 +140,41 @@ export function createFileHealth({ db, files, transaction }: Services, library: 
   return { report, replaceMissing, removeDangling }
 }
 
-const isFileOf = (address: unknown, gone: ReadonlySet<string>) =>
-  typeof address === 'string' && [...filesNamedIn(address)].some((id) => gone.has(id))
+const fileAddress = /\/api\/(?:task-)?attachments\/([0-9a-f]{8}-[0-9a-f-]{27})/gi
+const longestAddress = 500
+
+/**
+ * The files of this server that a text names. Other servers of this kind have addresses that look the same, and only
+ * theirs know what lies there. `hosts`: under which names this one is known.
+ */
+function ownFilesIn(text: string, hosts: ReadonlySet<string>): string[] {
+  const found = new Set<string>()
+  for (const match of text.matchAll(fileAddress)) {
+    const before = text.slice(Math.max(0, match.index - longestAddress), match.index)
+    const start = before.split(/[\s"'<>()[\]\\]/).at(-1) ?? ''
+    const host = /^(?:[a-z][\w+.-]*:)?\/\/([^/]*)/i.exec(start)?.[1]
+    if (host === undefined || hosts.has(host.toLowerCase())) found.add((match[1] ?? '').toLowerCase())
+  }
+  return [...found]
+}
 
 /** The text around them stays, and so do the words of a link. */
-export function withoutFiles(content: string, format: string, gone: ReadonlySet<string>): string {
+export function withoutFiles(content: string, format: string, isGone: (text: string) => boolean): string {
+  const isGoneAddress = (address: unknown) => typeof address === 'string' && isGone(address)
   if (format === 'tiptap-json') {
     const clean = (node: RichTextNode): RichTextNode => ({
       ...node,
-      ...(node.marks && { marks: node.marks.filter(({ attrs }) => !isFileOf(attrs?.href, gone)) }),
+      ...(node.marks && { marks: node.marks.filter(({ attrs }) => !isGoneAddress(attrs?.href)) }),
       ...(node.content && {
-        content: node.content.filter(({ attrs }) => !isFileOf(attrs?.src ?? attrs?.href, gone)).map(clean),
+        content: node.content.filter(({ attrs }) => !isGoneAddress(attrs?.src ?? attrs?.href)).map(clean),
       }),
     })
     return JSON.stringify(clean(JSON.parse(content) as RichTextNode))
   }
   return content
-    .replace(/<(?:img|video|audio|source)\b[^>]*>/gi, (tag) => (isFileOf(tag, gone) ? '' : tag))
+    .replace(/<(?:img|video|audio|source)\b[^>]*>/gi, (tag) => (isGone(tag) ? '' : tag))
     .replace(/(!?)\[((?:[^\][]|\[[^\]]*\])*)\]\(([^()\s]+(?:\s+"[^"]*")?)\)/g, (link, isPicture, words, address) =>
-      isFileOf(address, gone) ? (isPicture ? '' : words) : link,
+      isGone(address) ? (isPicture ? '' : words) : link,
     )
-    .replace(/\s(?:href|src)="[^"]*"/gi, (attribute) => (isFileOf(attribute, gone) ? '' : attribute))
+    .replace(/\s(?:href|src)="[^"]*"/gi, (attribute) => (isGone(attribute) ? '' : attribute))
 }

@@ -15,6 +15,7 @@ import { type Input, inputOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { invalid } from '../refusal'
 import type { RouteFamily } from '../services'
+import { readSetting } from '../siteSettings'
 
 const bytesOf = (path: string) => {
   try {
@@ -146,9 +147,18 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
     return hours >= 0 ? hours : usualGrace
   }
 
+  /** Under which this server is known, in small letters. */
+  function hostsOf(request: FastifyRequest): Set<string> {
+    const origins = [readSetting(db, 'site_public_web_origin'), settings.publicWebOrigin ?? '']
+    return new Set([
+      request.host,
+      ...origins.filter((origin) => URL.canParse(origin)).map((origin) => new URL(origin).host),
+    ])
+  }
+
   app.get<{ Querystring: { graceHours?: string } }>('/attachments/_health/report', (request) => {
     const user = auth.requireAdmin(request)
-    return longWork.start(user, () => health.report(graceOf(request.query)))
+    return longWork.start(user, () => health.report(graceOf(request.query), hostsOf(request)))
   })
 
   app.get<{ Querystring: { graceHours?: string } }>('/attachments/_orphans/scan', (request) => {
@@ -170,15 +180,17 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
     requireSudo(request)
     const part = await request.file({ limits: { fileSize: Infinity } })
     if (!part) throw invalid('The file is missing.', '缺少文件')
-    const repaired = await health.replaceMissing(request.params.id, part.file)
-    return { ...repaired, health: await health.report(usualGrace) }
+    const isForced = 'force' in part.fields
+    const repaired = await health.replaceMissing(request.params.id, part.file, { mustMatch: !isForced })
+    return { ...repaired, health: await health.report(usualGrace, hostsOf(request)) }
   })
 
   app.post('/attachments/_repair/dangling/remove', async (request) => {
     const user = requireSudo(request)
     const input = inputOf(request.body)
-    const removed = health.removeDangling(user, idsOf(input, 'attachmentIds'), idsOf(input, 'noteIds'))
-    return { ...removed, health: await health.report(usualGrace) }
+    const hosts = hostsOf(request)
+    const removed = health.removeDangling(user, idsOf(input, 'attachmentIds'), idsOf(input, 'noteIds'), hosts)
+    return { ...removed, health: await health.report(usualGrace, hosts) }
   })
 }
 

@@ -124,6 +124,10 @@ const zhCN = {
       repairUploadConfirmTitle: '上传替代文件？',
       repairUploadConfirmDesc:
         '将用 {{file}}（{{size}}）修复附件 {{id}} 的缺失物理文件：{{filename}}。如果多条附件记录共享同一物理文件，会同时恢复这些记录。',
+      repairAnotherTitle: '这不是缺失的那个文件',
+      repairAnotherDesc:
+        '「{{file}}」的内容与原来的「{{filename}}」不同。仍要用它代替吗？显示原文件的笔记会改为显示它。',
+      repairAnotherConfirm: '仍然代替',
       repairUploadSuccess: '附件文件已恢复：影响 {{rows}} 条记录，写入 {{size}}',
       repairUploadFailed: '附件文件修复失败：{{error}}',
       repairDanglingConfirmTitle: '移除正文中的悬空附件引用？',
@@ -538,6 +542,10 @@ const en = {
       repairUploadConfirmTitle: 'Upload replacement file?',
       repairUploadConfirmDesc:
         'Use {{file}} ({{size}}) to repair the missing physical file for attachment {{id}}: {{filename}}. If multiple records share the same physical file, they will be restored together.',
+      repairAnotherTitle: 'This is another file',
+      repairAnotherDesc:
+        'What “{{file}}” holds is not what “{{filename}}” held. Put it there all the same? Notes that showed the old file will show this one.',
+      repairAnotherConfirm: 'Use it all the same',
       repairUploadSuccess: 'Attachment file restored: {{rows}} records affected, wrote {{size}}',
       repairUploadFailed: 'Attachment repair failed: {{error}}',
       repairDanglingConfirmTitle: 'Remove dangling attachment references from content?',

@@ -345,12 +345,13 @@ export const adminRoutes = {
           withQuery('/attachments/_health/report', { graceHours: always(graceHours) }),
         ),
       ),
+    /** Refused with ANOTHER_FILE when its content isn't what is missing, unless that is forced. */
     uploadMissingReplacement: (id: string, file: File, sudoToken: string, options: { force?: boolean } = {}) =>
       sendForm<{ repairedRows: number; size?: number; health: AttachmentHealthReport }>(
         route`/attachments/_repair/missing/${id}/upload`,
         [
-          ['file', file],
           ['force', options.force === true ? '1' : undefined],
+          ['file', file],
         ],
         { sudoToken, failure: (status) => t('fixed.api.failed.repair', { status }) },
       ),

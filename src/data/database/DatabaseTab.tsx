@@ -168,7 +168,18 @@ export function DatabaseTab() {
     await run(
       'repair',
       async () => {
-        const done = await write((token) => api.attachmentsAdmin.uploadMissingReplacement(entry.id, file, token))
+        const upload = (force: boolean) =>
+          write((token) => api.attachmentsAdmin.uploadMissingReplacement(entry.id, file, token, { force }))
+        const done = await upload(false).catch(async (error) => {
+          if ((error as { code?: string }).code !== 'ANOTHER_FILE') throw error
+          const isMeant = await showConfirmDialog({
+            title: t('dataManager.dataFile.repairAnotherTitle'),
+            description: t('dataManager.dataFile.repairAnotherDesc', { file: file.name, filename: entry.filename }),
+            confirmText: t('dataManager.dataFile.repairAnotherConfirm'),
+            danger: true,
+          })
+          return isMeant ? upload(true) : 'cancelled'
+        })
         if (done === 'cancelled') return null
         setReport(done.health)
         void load()
