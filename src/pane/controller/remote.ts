@@ -175,9 +175,10 @@ export function takeResolvedConflict(session: NoteSession, detail: ConflictResol
   session.turn += 1
   session.unsaved = null
   if (!server) {
-    const { actions } = session.store
+    const { actions, getState } = session.store
+    const isBeside = getState().editorSplit?.noteId === session.noteId
     if (session.isMain) actions.setActiveNote(null)
-    else actions.closeEditorSplit()
+    if (isBeside) actions.closeEditorSplit()
     actions.removeNoteTab(session.noteId)
     endStatus(session, 'saved')
     return

@@ -10,9 +10,9 @@ import { readSplitRatio, writeSplitRatio } from './splitRatio'
 export const SecondPane = onFirstUse(async () => (await import('./SecondPane')).SecondPane)
 const Tabs = onFirstUse(async () => (await import('../tabs/NoteTabsBar')).NoteTabsBar, { Waiting: () => null })
 
-/** The editor column: the open note, and another one beside or below it. The first editor stays as it is meanwhile. */
+/** The editor column: the open note, and another one beside or below it. Each stays as it is when the other comes or goes. */
 export function EditorSplitView() {
-  const split = useAppValue(({ activeNote, editorSplit }) => (activeNote ? editorSplit : null))
+  const split = useAppValue((state) => state.editorSplit)
   const { prefs } = useUserPreferences()
   const isPhone = useMediaQuery('(max-width: 767px)')
   const direction = isPhone ? 'down' : (split?.direction ?? 'right')

@@ -141,14 +141,15 @@ function usePromotion() {
     setRunning(false)
     const { activeNote, editorSplit, noteLoadingState } = getState()
     const note = editorSplit?.note
-    if (!activeNote || !note || note.id === activeNote.id) return
+    if (!note || note.id === activeNote?.id) return
     if (noteLoadingState.pendingNoteId) loader.cancelNoteLoad()
     const { direction } = editorSplit
     app.setActiveNote(applyLargeRichTextPolicy(note))
-    app.splitEditor({ noteId: activeNote.id, direction, note: activeNote })
+    if (activeNote) app.splitEditor({ noteId: activeNote.id, direction, note: activeNote })
+    else app.closeEditorSplit()
     if (!hasTabs()) return
     app.openNoteTab(tabOfNote(note))
-    app.openNoteTab(tabOfNote(activeNote))
+    if (activeNote) app.openNoteTab(tabOfNote(activeNote))
   }
   return { run, isRunning }
 }

@@ -114,10 +114,11 @@ export function appReducer(state: AppState, action: AppAction): AppState {
     case 'TRIGGER_REFRESH_NOTES':
       return { ...state, notesRefreshToken: state.notesRefreshToken + 1 }
     case 'SET_ACTIVE_NOTE': {
+      const editorSplit = leftBeside(state, action.payload)
       // A phone has nothing to show in the editor's place then.
-      const isLeft = !action.payload && !state.noteLoadingState.pendingNoteId
+      const isLeft = !action.payload && !editorSplit && !state.noteLoadingState.pendingNoteId
       const mobileView = isLeft ? 'list' : state.mobileView
-      return { ...state, activeNote: action.payload, editorSplit: leftBeside(state, action.payload), mobileView }
+      return { ...state, activeNote: action.payload, editorSplit, mobileView }
     }
 
     case 'SET_TAGS':
