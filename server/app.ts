@@ -33,7 +33,7 @@ import cookie from '@fastify/cookie'
 import cors from '@fastify/cors'
 import multipart from '@fastify/multipart'
 import websocket from '@fastify/websocket'
-import Fastify, { type FastifyInstance } from 'fastify'
+import Fastify, { type FastifyInstance, type FastifyRequest } from 'fastify'
 import { createAccess } from './access'
 import { createVectorIndex } from './ai/index/vectorIndex'
 import { dropUnfinishedArrivals } from './arrivingFiles'
@@ -112,6 +112,8 @@ import { workspaceRoutes } from './routes/workspaces'
 import { createSecrets } from './secrets'
 import { defaultAdminPassword, type RouteFamily, type Services, type Settings } from './services'
 import { writeSetting } from './siteSettings'
+import { createTurns } from './turns'
+import { networkOf } from './visitors'
 
 const families: readonly RouteFamily[] = [
   siteRoutes,
@@ -213,7 +215,9 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
   keepDiskReserve(app, services.db, settings.dataFolder, reserve)
 
   logStandstills(app)
-  acceptEmptyJson(app)
+  const askers = new WeakMap<FastifyRequest, string>()
+  const askerOf = (request: FastifyRequest) => askers.get(request) ?? networkOf(request.ip)
+  acceptEmptyJson(app, (request, parse) => services.turns.take(askerOf(request), parse))
   answerErrors(app)
   await app.register(cors, {
     // Shells load their pages from origins of their own, "null" among them. The one cookie counts only on our own pages.
@@ -243,14 +247,16 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
   await app.register(
     async (scope) => {
       scope.setNotFoundHandler(unknownRoute)
-      compressAnswers(scope)
       guardWith(services.gate, scope)
       scope.addHook('onRoute', ({ config }) => {
         if (config?.scope) services.auth.accessTokens.offer(config.scope)
       })
       scope.addHook('onRequest', async (request) => {
-        if (request.routeOptions.url) services.auth.admit(request)
+        const user = request.routeOptions.url ? services.auth.admit(request) : undefined
+        if (user) askers.set(request, user.id)
       })
+      services.turns.install(scope, askerOf)
+      compressAnswers(scope)
       for (const addRoutes of families) addRoutes(scope, services)
     },
     { prefix: '/api' },
@@ -269,6 +275,7 @@ function openServices(settings: Settings): Services {
   const transaction = transactionOf(db)
   const gate = createGate()
   const documents = createNoteDocuments({ db, access, transaction, gate })
+  const turns = createTurns()
   const services: Services = {
     settings,
     db,
@@ -277,7 +284,8 @@ function openServices(settings: Settings): Services {
     auth,
     access,
     documents,
-    realtime: createRealtime(auth, access, documents),
+    turns,
+    realtime: createRealtime(auth, access, documents, turns),
     files: createFileStore(settings.dataFolder),
     longWork: createLongWork(),
     gate,
@@ -295,10 +303,10 @@ function openServices(settings: Settings): Services {
 }
 
 /** The client names JSON as the type of every request, also of those without a body. */
-function acceptEmptyJson(app: FastifyInstance) {
+function acceptEmptyJson(app: FastifyInstance, inTurn: (request: FastifyRequest, parse: () => void) => void) {
   const parse = app.getDefaultJsonParser('error', 'error')
   app.addContentTypeParser('application/json', { parseAs: 'string' }, (request, body, done) => {
     if (body.length === 0) done(null, undefined)
-    else parse(request, body as string, done)
+    else inTurn(request, () => parse(request, body as string, done))
   })
 }

@@ -124,10 +124,11 @@ export function createAuth(db: Database, secrets: Secrets) {
   }
 
   /** Before anything of a request is read: lets in whom its route lets in. */
-  function admit(request: FastifyRequest) {
+  function admit(request: FastifyRequest): SignedInUser | undefined {
     const { open } = request.routeOptions.config
     const user = open ? findRequestUser(request) : requireUser(request)
     if (user?.token) accessTokens.count(user.token.id, request.ip)
+    return user
   }
 
   function requireUser(request: FastifyRequest): SignedInUser {

@@ -9,6 +9,7 @@ import type { LongWork } from './longWork'
 import type { NoteDocuments } from './notes/documents'
 import type { Realtime } from './realtime'
 import type { Secrets } from './secrets'
+import type { Turns } from './turns'
 
 /** The sign-in page names it until somebody has signed in. */
 export const defaultAdminPassword = 'tulip586'
@@ -59,6 +60,7 @@ export interface Services {
   auth: Auth
   access: Access
   documents: NoteDocuments
+  turns: Turns
   realtime: Realtime
   files: FileStore
   longWork: LongWork

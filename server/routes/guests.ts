@@ -1,15 +1,13 @@
 import type { NoteComment, SharedNoteContent, SharedNoteInfo, SharedNoteSaveResult } from '@/api/routes/sharing'
 import { createAttachments } from '../attachments'
 import { inputOf, numberOf, textOf, typedText } from '../input'
+import { createLinkGuesses } from '../linkGuesses'
 import { addComment, commentOf, listComments } from '../notes/comments'
 import { createLibrary } from '../notes/library'
 import { saveText } from '../notes/notes'
-import { isPassword } from '../passwords'
 import { invalid, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
 import { createShareLinks } from '../shareLinks'
-import { createThrottle } from '../throttle'
-import { networkOf } from '../visitors'
 
 type OneToken = { Params: { token: string } }
 
@@ -24,7 +22,7 @@ export const guestRoutes: RouteFamily = (app, services) => {
   const library = createLibrary(services)
   const links = createShareLinks(services)
   const attachments = createAttachments(services)
-  const passwordAttempts = createThrottle(10, 10 * 60)
+  const isRight = createLinkGuesses()
 
   const nameOf = (userId: string) => {
     const user = auth.userRow(userId)
@@ -45,13 +43,8 @@ export const guestRoutes: RouteFamily = (app, services) => {
   app.post<OneToken>('/shared/:token/verify', forVisitors, async (request) => {
     const { share } = links.open(request.params.token)
     const password = typedText(inputOf(request.body), 'password').trim()
-    if (share.passwordHash) {
-      const visitor = `${share.id} ${networkOf(request.ip)}`
-      passwordAttempts.attempt(visitor)
-      if (!(await isPassword(password, share.passwordHash))) {
-        throw new Refusal(403, 'WRONG_PASSWORD', { en: 'The password is wrong.', zh: '密码错误' })
-      }
-      passwordAttempts.succeeded(visitor)
+    if (share.passwordHash && !(await isRight(request, share.id, password, share.passwordHash))) {
+      throw new Refusal(403, 'WRONG_PASSWORD', { en: 'The password is wrong.', zh: '密码错误' })
     }
     return { accessToken: links.createKey(share) }
   })

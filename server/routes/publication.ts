@@ -16,13 +16,14 @@ import { createAttachments } from '../attachments'
 import type { SignedInUser } from '../auth'
 import { isMedia } from '../fileUses'
 import { flagOf, type Input, inputOf, textOf, typedText } from '../input'
+import { createLinkGuesses } from '../linkGuesses'
 import { longestComment } from '../notes/comments'
 import type { StoredNotebook } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { createNotebookMembers } from '../notes/notebookMembers'
 import type { StoredNote } from '../notes/notes'
 import { serverTimestamp } from '../notes/time'
-import { hashPassword, isPassword } from '../passwords'
+import { hashDoorPassword } from '../passwords'
 import {
   createPublications,
   joinedRight,
@@ -33,9 +34,7 @@ import {
 import { invalid, notFound, Refusal, speaksChinese } from '../refusal'
 import type { RouteFamily } from '../services'
 import { createShareLinks, newSeal, newShareToken } from '../shareLinks'
-import { createThrottle } from '../throttle'
-import { networkOf } from '../visitors'
-import { expiryOf } from './sharing'
+import { expiryOf, shortestPassword } from './sharing'
 
 type OneNotebook = { Params: { id: string } }
 type OneComment = { Params: { id: string; commentId: string } }
@@ -55,7 +54,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
   const publications = createPublications(services)
   const shareLinks = createShareLinks(services)
   const attachments = createAttachments(services)
-  const secretAttempts = createThrottle(10, 10 * 60)
+  const isRight = createLinkGuesses()
 
   const managed = (user: SignedInUser, id: string) => library.notebook(user, id, 'manage')
 
@@ -90,7 +89,12 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     const settings = settingsOf(input)
     const secret = textOf(input, 'secret')?.trim()
     if (secret && secret.length > 1000) throw invalid('This is too long.', '访问凭证过长')
-    const secretHash = secret ? await hashPassword(secret) : undefined
+    if (secret && secret.length < shortestPassword)
+      throw invalid(
+        `An access code or password needs at least ${shortestPassword} characters.`,
+        `访问码或密码至少 ${shortestPassword} 个字符`,
+      )
+    const secretHash = secret ? await hashDoorPassword(secret, user.id) : undefined
     return transaction(() => {
       const notebook = managed(user, id)
       const before = stored(notebook)
@@ -212,13 +216,9 @@ export const publicationRoutes: RouteFamily = (app, services) => {
   app.post<OneToken>('/shared/notebook-public/:token/verify', forVisitors, async (request) => {
     const { publication } = publications.open(request.params.token)
     const secret = typedText(inputOf(request.body), 'secret').trim()
-    if (needsSecret(publication)) {
-      const visitor = `${publication.notebookId} ${networkOf(request.ip)}`
-      secretAttempts.attempt(visitor)
-      if (!(await isPassword(secret, publication.secretHash ?? '')))
-        throw new Refusal(403, 'WRONG_SECRET', { en: 'This is not right.', zh: '访问凭证错误' })
-      secretAttempts.succeeded(visitor)
-    }
+    const { notebookId, secretHash } = publication
+    if (needsSecret(publication) && !(await isRight(request, notebookId, secret, secretHash ?? '')))
+      throw new Refusal(403, 'WRONG_SECRET', { en: 'This is not right.', zh: '访问凭证错误' })
     return { accessToken: publications.createKey(publication) }
   })
 

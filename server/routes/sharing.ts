@@ -6,7 +6,7 @@ import { flagOf, type Input, idOf, inputOf, textOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { findShares, isShareOpenTo, type ListedShare, listSharedNoteIds, listShares } from '../notes/openShares'
 import { serverTimestamp } from '../notes/time'
-import { hashPassword } from '../passwords'
+import { hashDoorPassword } from '../passwords'
 import { forbidden, invalid, notFound } from '../refusal'
 import type { RouteFamily } from '../services'
 import { newSeal, newShareToken, type StoredShare, shownShare } from '../shareLinks'
@@ -17,7 +17,7 @@ type ShareQuery = Partial<
 >
 
 const permissions: readonly SharePermission[] = ['view', 'comment', 'edit', 'edit_auth']
-const shortestPassword = 4
+export const shortestPassword = 4
 const largestPage = 100
 
 /**
@@ -79,7 +79,7 @@ export const sharingRoutes: RouteFamily = (app, services) => {
       if (note.isTrashed) throw notFound()
     }
     requireNote()
-    const settings = await settingsOf(input)
+    const settings = await settingsOf(input, user.id)
     const now = serverTimestamp()
     const id = randomUUID()
     transaction(() => {
@@ -109,7 +109,7 @@ export const sharingRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     share(user, request.params.id)
-    const settings: Partial<StoredShare> = await settingsOf(input)
+    const settings: Partial<StoredShare> = await settingsOf(input, user.id)
     const isActive = flagOf(input, 'isActive')
     if (isActive !== undefined) settings.isActive = isActive
     if (input.resetViews === true) settings.viewCount = 0
@@ -151,7 +151,7 @@ export function expiryOf(input: Input): string | null | undefined {
 }
 
 /** Only what was sent; null removes an expiry or a cap. */
-async function settingsOf(input: Input): Promise<Settings> {
+async function settingsOf(input: Input, userId: string): Promise<Settings> {
   const settings: Settings = {}
   const permission = textOf(input, 'permission')
   if (permission !== undefined) {
@@ -177,7 +177,7 @@ async function settingsOf(input: Input): Promise<Settings> {
         `The password needs at least ${shortestPassword} characters.`,
         `密码至少 ${shortestPassword} 个字符`,
       )
-    settings.passwordHash = await hashPassword(password)
+    settings.passwordHash = await hashDoorPassword(password, userId)
   }
   return settings
 }

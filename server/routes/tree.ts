@@ -12,7 +12,7 @@ import { createLibrary } from '../notes/library'
 import { findNote, insertNote, type StoredNote, saveText, trashNote } from '../notes/notes'
 import { type NodeKey, notebookKey, noteKey, placeNode, splitNodeKey } from '../notes/tree'
 import { readNewNode, readSharedTree, readTree } from '../notes/treeNodes'
-import { hashPassword, isPassword } from '../passwords'
+import { hashDoorPassword, isDoorPassword } from '../passwords'
 import { invalid, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
 import { createThrottle } from '../throttle'
@@ -126,7 +126,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     if (!folder.passwordHash) return
     const attempt = `${user.id} ${folder.id}`
     unlocking.attempt(attempt)
-    if (!(await isPassword(given ?? '', folder.passwordHash))) {
+    if (!(await isDoorPassword(given ?? '', folder.passwordHash, user.id))) {
       throw new Refusal(403, 'FOLDER_PASSWORD_INVALID', { en: 'The folder password is wrong.', zh: '文件夹密码错误' })
     }
     unlocking.succeeded(attempt)
@@ -149,7 +149,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     await checkFolderPassword(user, folder, textOf(input, 'currentPassword'))
     const password = textOf(input, 'newPassword')
     if (!password) throw invalid('Please enter a password.', '请输入密码')
-    storePassword(folder, await hashPassword(password))
+    storePassword(folder, await hashDoorPassword(password, user.id))
     return { success: true }
   })
 

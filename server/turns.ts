@@ -1,0 +1,161 @@
+import { finished } from 'node:stream'
+import type { FastifyInstance, FastifyRequest } from 'fastify'
+import { Refusal } from './refusal'
+
+/** Milliseconds of the server's thread that an account may take at once. */
+const burst = 200
+/** What it gets of the thread beyond that, while others want something, too. */
+const share = 0.5
+const longestPause = 1000
+/** Whoever asked for nothing since then wants nothing. */
+const quiet = 2000
+const mostWaiting = 1000
+/** Bytes of JSON that come and go at once. Further requests wait for their turn. */
+const mostArriving = 64 * 2 ** 20
+const mostUnread = 32 * 2 ** 20
+/** Not worth counting. */
+const small = 64 * 2 ** 10
+
+interface Account {
+  /** Milliseconds of the thread, which time forgives. */
+  taken: number
+  /** When `taken` was right. */
+  at: number
+  waiting: (() => void)[]
+  timer?: NodeJS.Timeout | NodeJS.Immediate
+  unread: number
+  arriving: number
+  bodies: { size: number; begin: () => void }[]
+}
+
+export type Turns = ReturnType<typeof createTurns>
+
+/**
+ * All that the server does, it does on one thread. Whoever has lately taken much of it goes on in turns, with pauses in
+ * between: everybody else never waits for more than one piece of somebody's work.
+ */
+export function createTurns() {
+  const accounts = new Map<string, Account>()
+
+  function accountOf(key: string): Account {
+    const known = accounts.get(key)
+    if (known) return known
+    if (accounts.size >= 1000) forgetIdle()
+    const account = { taken: 0, at: performance.now(), waiting: [], unread: 0, arriving: 0, bodies: [] }
+    accounts.set(key, account)
+    return account
+  }
+
+  function forgetIdle() {
+    const since = performance.now() - quiet
+    for (const [key, { at, taken, waiting, unread, arriving }] of accounts) {
+      if (at < since - taken / share && waiting.length + unread + arriving === 0) accounts.delete(key)
+    }
+  }
+
+  function settle(account: Account) {
+    const now = performance.now()
+    account.taken = Math.max(0, account.taken - (now - account.at) * share)
+    account.at = now
+  }
+
+  function work(account: Account, piece: () => void) {
+    const begun = performance.now()
+    try {
+      piece()
+    } finally {
+      account.taken += performance.now() - begun
+    }
+  }
+
+  const isBusy = ({ taken, unread }: Account) => taken > burst || unread > mostUnread
+
+  function othersWant(account: Account): boolean {
+    const since = performance.now() - quiet
+    for (const other of accounts.values()) if (other !== account && other.at > since) return true
+    return false
+  }
+
+  /** Does a piece of work at once, or says false and does it later. All of one account keeps its order. */
+  function take(key: string, piece: () => void): boolean {
+    const account = accountOf(key)
+    settle(account)
+    if (account.waiting.length === 0 && !isBusy(account)) {
+      work(account, piece)
+      return true
+    }
+    account.waiting.push(piece)
+    goOn(account)
+    return false
+  }
+
+  function goOn(account: Account) {
+    if (account.timer || account.waiting.length === 0 || account.unread > mostUnread) return
+    const next = () => {
+      account.timer = undefined
+      settle(account)
+      const piece = account.waiting.shift()
+      if (piece) work(account, piece)
+      goOn(account)
+    }
+    const pause = othersWant(account) ? Math.min(longestPause, (account.taken - burst) / share) : 0
+    account.timer = pause > 0 ? setTimeout(next, pause) : setImmediate(next)
+  }
+
+  function letIn(account: Account) {
+    const [next] = account.bodies
+    if (!next || (account.arriving > 0 && account.arriving + next.size > mostArriving)) return
+    account.bodies.shift()
+    account.arriving += next.size
+    next.begin()
+    letIn(account)
+  }
+
+  /** For requests, which `keyOf` gives to accounts. To be installed before anything reads or changes an answer. */
+  function install(app: FastifyInstance, keyOf: (request: FastifyRequest) => string) {
+    app.addHook('onRequest', (request, reply, done) => {
+      const { 'content-type': type = '', 'content-length': length, 'transfer-encoding': coding } = request.headers
+      // Files go to the disk as they come.
+      const isHeld = type.startsWith('application/json')
+      const size = isHeld ? Number(length) || (coding ? request.routeOptions.bodyLimit : 0) : 0
+      const account = accountOf(keyOf(request))
+      if (Math.max(account.bodies.length, account.waiting.length) >= mostWaiting) return done(tooMuchAtOnce())
+      if (size <= small) return done()
+      account.bodies.push({
+        size,
+        begin() {
+          finished(reply.raw, () => {
+            account.arriving -= size
+            letIn(account)
+          })
+          done()
+        },
+      })
+      letIn(account)
+    })
+    app.addHook('preHandler', (request, _, done) => {
+      take(keyOf(request), done)
+    })
+    app.addHook('onSend', (request, reply, payload, done) => {
+      const size = typeof payload === 'string' || payload instanceof Uint8Array ? payload.length : 0
+      if (size > small) {
+        const account = accountOf(keyOf(request))
+        account.unread += size
+        finished(reply.raw, () => {
+          account.unread -= size
+          goOn(account)
+        })
+      }
+      done(null, payload)
+    })
+  }
+
+  return { take, install }
+}
+
+function tooMuchAtOnce(): Refusal {
+  return new Refusal(429, 'TOO_MUCH_AT_ONCE', {
+    en: 'The server is still busy with your other requests. Please try again in a moment.',
+    zh: '服务器仍在处理你的其他请求，请稍后重试',
+  })
+}
