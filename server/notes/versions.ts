@@ -118,7 +118,11 @@ function findNewest(db: Database, noteId: string): Row | undefined {
   return db.prepare(newest).get(noteId) as Row | undefined
 }
 
-const isRecent = ({ createdAt }: Row) => Date.now() - Date.parse(`${createdAt.replace(' ', 'T')}Z`) < longestStretch
+/** One that begins in the future was made by a clock that was ahead: it counts as long ago. */
+function isRecent({ createdAt }: Row): boolean {
+  const age = Date.now() - Date.parse(`${createdAt.replace(' ', 'T')}Z`)
+  return age >= 0 && age < longestStretch
+}
 
 function begin(
   db: Database,
