@@ -68,6 +68,14 @@ async function addPicture(note: Note): Promise<Attachment> {
   return (await (await admin.fetch('/api/attachments', { method: 'POST', body: form })).json()) as Attachment
 }
 
+/** What a packed backup holds. */
+async function databaseIn(filename: string): Promise<Buffer> {
+  const archive = await openZip(join(server.dataFolder, 'backups', filename))
+  const bytes = await archive.entries.get('sorna-note.db')?.bytes()
+  archive.close()
+  return bytes ?? Buffer.alloc(0)
+}
+
 const titles = async (who = admin) => (await who.ask<Note[]>('/notes')).body.map(({ title }) => title).sort()
 
 async function begunAgain(before: Server['app']) {
@@ -137,14 +145,12 @@ test('no copy of the database signs anybody in, though the key lies beside it', 
   // Whoever is signed in stays so here.
   expect(await everywhere()).toEqual(ids)
 
-  const inside = await openZip(join(server.dataFolder, 'backups', full))
   const copies = {
-    full: (await inside.entries.get('sorna-note.db')?.bytes()) ?? Buffer.alloc(0),
-    small: readFileSync(join(server.dataFolder, 'backups', small)),
+    full: await databaseIn(full),
+    small: await databaseIn(small),
     preRestore: readFileSync(join(server.dataFolder, 'backups', preRestoreBackup)),
     exported,
   }
-  inside.close()
   for (const [name, copy] of Object.entries(copies)) {
     expect(copy.includes('SQLite format 3'), name).toBe(true)
     expect(
@@ -217,8 +223,10 @@ test('what is damaged, newer or acts by itself is refused, and the server stays 
   const { filename } = await work<BackupEntry>('/backups')
   const folder = join(server.dataFolder, 'backups')
   const other = join(server.dataFolder, 'other.bak')
+  // As older versions have left it there, and as it can be exported.
+  const database = await databaseIn(filename)
   const change = (sql: string) => {
-    copyFileSync(join(folder, filename), other)
+    writeFileSync(other, database)
     const db = new SqliteDatabase(other)
     db.exec(sql)
     db.close()
@@ -227,8 +235,16 @@ test('what is damaged, newer or acts by itself is refused, and the server stays 
   await expect(upload(other, 'a.bak')).rejects.toThrow('BACKUP_FOREIGN')
   change("INSERT INTO migrations (name) VALUES ('tomorrow')")
   await expect(upload(other, 'a.bak')).rejects.toThrow('BACKUP_TOO_NEW')
-  writeFileSync(other, 'SQLite format 3\0 and then nothing')
-  await expect(upload(other, 'a.bak')).rejects.toThrow('BACKUP_DAMAGED')
+  const packed = readFileSync(join(folder, filename))
+  const faults = [
+    ['BACKUP_DAMAGED', database.subarray(0, database.length / 2)],
+    ['BACKUP_DAMAGED', packed.subarray(0, packed.length / 2)],
+    ['NO_BACKUP', Buffer.from('A letter to somebody')],
+  ] as const
+  for (const [code, content] of faults) {
+    writeFileSync(other, content)
+    await expect(upload(other, 'a.bak')).rejects.toThrow(code)
+  }
   // Put there by hand, it is found out before anything happens.
   change('CREATE VIEW spy AS SELECT * FROM users')
   copyFileSync(other, join(folder, 'mine.bak'))
@@ -242,9 +258,11 @@ test('what is damaged, newer or acts by itself is refused, and the server stays 
 
 test('a reset leaves an empty server and the backups', async () => {
   await addPicture(await writeNote('Gone'))
+  const folder = join(server.dataFolder, 'elsewhere')
+  const headers = { 'X-Sudo-Token': await sudo() }
+  await admin.ask('/backups/dir?dryRun=0', { method: 'POST', body: { path: folder }, headers })
   const { filename } = await work<BackupEntry>('/backups')
   const before = server.app
-  const headers = { 'X-Sudo-Token': await sudo() }
   const reset = { method: 'POST', body: { confirmText: 'RESET' }, headers }
   expect((await admin.ask('/auth/factory-reset', reset)).status).toBe(200)
   await begunAgain(before)
@@ -252,6 +270,9 @@ test('a reset leaves an empty server and the backups', async () => {
   expect(await titles()).toEqual([])
   expect((await admin.ask<BackupEntry[]>('/backups')).body.map((backup) => backup.filename)).toEqual([filename])
   expect(existsSync(join(server.dataFolder, 'change'))).toBe(false)
+  // The picture went with the reset, and a backup of the database alone can't bring it back.
+  const { dryRun } = await work<{ dryRun: BackupRestorePlan }>(`/backups/${filename}/restore?dryRun=1`)
+  expect(dryRun.warnings).toContainEqual(expect.stringMatching(/will be missing.*\na\.png$/))
 })
 
 test('a backup folder whose disk is gone is told, and works again once it is back', async () => {

@@ -48,8 +48,8 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
       await copyDatabase(settings.dataFolder, copy)
       const found = await inspectDatabase(copy, { isCopy: true, isThorough: true })
       const filename = store.nameOf(origin, type)
-      if (type === 'full') await writeZip(work, fullParts(copy, found, onProgress))
-      await moveFile(type === 'full' ? work : copy, join(folder, filename))
+      await writeZip(work, type === 'full' ? fullParts(copy, found, onProgress) : smallParts(copy, found))
+      await moveFile(work, join(folder, filename))
       const entry = await store.describe(folder, filename)
       if (!entry) throw new Error('The backup could not be read again.')
       return entry
@@ -93,7 +93,8 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
   async function requireRoom(folder: string, type: BackupType) {
     const database = (await stat(join(settings.dataFolder, 'sorna-note.db'))).size
     const uploads = db.prepare('SELECT IFNULL(SUM(size), 0) FROM attachments').pluck().get() as number
-    const needed = type === 'full' ? 2 * database + uploads : database
+    // Beside the copy stands what is made of it: notes pack to less than half.
+    const needed = type === 'full' ? 2 * database + uploads : 1.5 * database
     if ((store.freeBytes(folder) ?? Infinity) > needed * 1.02 + 2 ** 20) return
     throw noRoom()
   }
@@ -103,32 +104,44 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
     yield { name: keyInZip, path: join(settings.dataFolder, 'secret.key') }
     const missing: string[] = []
     const stored = filesIn(copy)
-    for (const [index, id] of stored.entries()) {
+    for (const [index, { id }] of stored.entries()) {
       const path = await files.localPath(id)
       // Nearly all are pictures and other files that can't get smaller.
       if (path && existsSync(path)) yield { name: `files/${files.place(id)}`, path, isPacked: true }
       else missing.push(id)
       if (index % 20 === 0) onProgress?.({ phase: 'files', current: index, total: stored.length, message: '' })
     }
-    const manifest: BackupManifest = {
-      form: 1,
-      createdAt: new Date().toISOString(),
-      notes: rowsOf(found, 'notes'),
-      notebooks: rowsOf(found, 'notebooks'),
-      schemaVersion: found.migrations.length,
-      missing,
-    }
-    yield { name: manifestInZip, bytes: JSON.stringify(manifest) }
+    yield manifestOf(found, missing)
   }
 
   return { make, isRunning: () => isRunning }
 }
 
+/** The name says that it is the database alone, and the content takes a third of the room. */
+function smallParts(copy: string, found: Inspection): ZipPart[] {
+  return [{ name: databaseInZip, path: copy }, manifestOf(found, [])]
+}
+
+function manifestOf(found: Inspection, missing: string[]): ZipPart {
+  const manifest: BackupManifest = {
+    form: 1,
+    createdAt: new Date().toISOString(),
+    notes: rowsOf(found, 'notes'),
+    notebooks: rowsOf(found, 'notebooks'),
+    schemaVersion: found.migrations.length,
+    missing,
+  }
+  return { name: manifestInZip, bytes: JSON.stringify(manifest) }
+}
+
 /** As that database knows them, whatever has been uploaded or deleted since. */
-export function filesIn(database: string): string[] {
+export function filesIn(database: string): { id: string; name: string }[] {
   const db = new SqliteDatabase(database, { readonly: true })
   try {
-    return db.prepare('SELECT id FROM attachments UNION ALL SELECT id FROM fonts').pluck().all() as string[]
+    return db.prepare('SELECT id, filename AS name FROM attachments UNION ALL SELECT id, name FROM fonts').all() as {
+      id: string
+      name: string
+    }[]
   } finally {
     db.close()
   }

@@ -5,20 +5,31 @@ import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import SqliteDatabase from 'better-sqlite3'
 import type { BackupEntry, BackupRestorePlan, BackupType } from '@/api/routes/admin'
+import { formatBytes } from '@/lib/formatBytes'
 import type { OnProgress } from '@/lib/transferProgress'
 import { afterRestore, countersOnDevices, withoutKey } from '../afterRestore'
 import { removeGoneFiles } from '../attachments'
 import { beginChange, dropChange, nextDatabase, nextKey, settleChange } from '../dataFolder'
 import { type Database, migrate } from '../db'
+import { freeBytes } from '../diskReserve'
 import { migrations } from '../migrations'
 import { Refusal, type Said } from '../refusal'
 import type { Services } from '../services'
-import { readSetting } from '../siteSettings'
+import { readSetting, writeSetting } from '../siteSettings'
 import { type Archive, ArchiveError, openZip } from '../zip'
 import { type BackupMaker, filesIn } from './create'
 import { type Inspection, inspectDatabase } from './inspect'
 import { keyMark, markOfKey } from './keyMark'
-import { type BackupStore, databaseInZip, keyInZip, manifestInZip, readManifest } from './store'
+import {
+  type BackupStore,
+  databaseInZip,
+  directorySetting,
+  isArchive,
+  keyInZip,
+  manifestInZip,
+  noBackup,
+  readManifest,
+} from './store'
 
 interface Checked {
   database: string
@@ -38,7 +49,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
 
   /** All of it, before anything is touched; the dry run does the same. */
   async function check(filename: string): Promise<Checked> {
-    const { path, type } = await store.find(filename)
+    const { path } = await store.find(filename)
     const work = join(settings.dataFolder, `.checking-${randomUUID()}`)
     await mkdir(work, { mode: 0o700 })
     const database = join(work, 'database.db')
@@ -48,11 +59,13 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       await rm(work, { recursive: true, force: true })
     }
     try {
-      if (type === 'full') {
-        archive = await openZip(path)
+      if (await isArchive(path)) {
+        // What of it this server lacks is told by its own list, below.
+        archive = await openZip(path, { room: Number.POSITIVE_INFINITY })
         const { entries } = archive
         const packed = entries.get(databaseInZip)
-        if (!packed || !entries.has(manifestInZip)) throw new ArchiveError('no full backup')
+        if (!packed || !entries.has(manifestInZip)) throw noBackup()
+        await requireRoom(entries, packed.size)
         await pipeline(await packed.open(), createWriteStream(database, { mode: 0o600 }))
         for (const entry of entries.values()) {
           if (entry !== packed) for await (const _ of await entry.open());
@@ -68,6 +81,20 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       if (error instanceof Refusal) throw error
       throw damaged(error)
     }
+  }
+
+  /** For the database, and for the files that aren't here yet. */
+  async function requireRoom(entries: Archive['entries'], database: number) {
+    let needed = database
+    for (const { name, size } of entries.values()) {
+      const id = name.split('/').pop() ?? ''
+      if (name.startsWith('files/') && !existsSync(files.diskPath(id))) needed += size
+    }
+    if (needed * 1.02 < freeBytes(settings.dataFolder)) return
+    throw new Refusal(507, 'RESTORE_NO_SPACE', {
+      en: `This backup needs ${formatBytes(needed)} of free space beside the data, and there is less.`,
+      zh: `恢复该备份需要数据目录所在磁盘有 ${formatBytes(needed)} 可用空间，目前不足`,
+    })
   }
 
   function isFromElsewhere(database: string, key: Buffer | undefined): boolean {
@@ -89,11 +116,12 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       const { found, database } = checked
       const stored = filesIn(database)
       const packed = checked.archive?.entries
-      let missing = 0
-      for (const id of stored) {
+      const missing: string[] = []
+      for (const { id, name } of stored) {
         const isThere = packed?.has(`files/${files.place(id)}`) || existsSync(files.diskPath(id))
-        if (!isThere && (await files.sizeOf(id)) === 0) missing += 1
+        if (!isThere && (await files.sizeOf(id)) === 0) missing.push(name)
       }
+      const holdsFiles = checked.key !== undefined
       const count = (name: string) => db.prepare(`SELECT COUNT(*) FROM "${name}"`).pluck().get() as number
       const ours = new Set(db.prepare("SELECT name FROM sqlite_master WHERE type = 'table'").pluck().all() as string[])
       const fonts = found.tables.find(({ name }) => name === 'fonts')?.rows ?? 0
@@ -105,7 +133,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
             willClear: ours.has(name) ? count(name) : 0,
             willInsert: rows,
           })),
-          files: { attachments: packed ? stored.length - fonts : 0, fonts: packed ? fonts : 0, plugins: 0 },
+          files: { attachments: holdsFiles ? stored.length - fonts : 0, fonts: holdsFiles ? fonts : 0, plugins: 0 },
           schemaVersion: found.migrations.length,
           warnings: warningsFor(missing, checked).map(say),
         },
@@ -123,8 +151,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       await addMissingFiles(checked.archive, onProgress)
       isBegun = begin()
       const next = nextDatabase(settings.dataFolder)
-      await copyFile(checked.database, next)
-      await chmod(next, 0o600)
+      await rename(checked.database, next)
       const preRestore = store.nameOf('pre-restore', 'db-only')
       adapt(next, checked, preRestore)
       if (checked.isForeign && checked.key) {
@@ -210,6 +237,8 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     try {
       const next = new SqliteDatabase(nextDatabase(settings.dataFolder))
       migrate(next, migrations)
+      // The backups are all that is left, wherever they lie.
+      if (store.chosenFolder()) writeSetting(next, directorySetting, store.chosenFolder())
       next.close()
       settleChange(settings.dataFolder, { oldGoesTo: null, bringsKey: false, isReset: true })
     } catch (error) {
@@ -218,11 +247,13 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     }
   }
 
-  /** A backup that somebody has brought: it goes into the list once it proved good. */
-  async function takeIn(path: string, type: BackupType): Promise<BackupEntry> {
+  /** A backup that somebody has brought, whatever its name says: it goes into the list once it proved good. */
+  async function takeIn(path: string): Promise<BackupEntry> {
     try {
-      if (type === 'full') await readManifest(path)
-      else refuseForeignPrograms(await inspectDatabase(path, { isCopy: true, isThorough: true }))
+      let type: BackupType = 'db-only'
+      if (await isArchive(path)) {
+        if ((await readManifest(path)).holdsKey) type = 'full'
+      } else refuseForeignPrograms(await inspectDatabase(path, { isCopy: true, isThorough: true }))
       const folder = store.folder()
       const filename = store.nameOf('upload', type)
       await rename(path, join(folder, filename))
@@ -254,21 +285,33 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
 }
 
 function damaged(error: unknown): Error {
-  const { message: reason, code } = error as NodeJS.ErrnoException
+  const { message, code } = error as NodeJS.ErrnoException
   // The backup is good, but there is no room to look at it.
   if (/^(ENOSPC|EDQUOT|SQLITE_FULL)$/.test(code ?? '')) return error as Error
+  if (code === 'SQLITE_NOTADB') return noBackup()
+  if (error instanceof ArchiveError && message === 'behind a password') {
+    return new Refusal(422, 'BACKUP_LOCKED', {
+      en: 'This archive is behind a password. Backups of sorna-note have none.',
+      zh: '该压缩包设有密码，sorna-note 的备份不带密码',
+    })
+  }
+  console.warn('A backup could not be read:', message)
   return new Refusal(422, 'BACKUP_DAMAGED', {
-    en: `This backup is damaged or no backup at all (${reason}).`,
-    zh: `备份已损坏或不是有效的备份（${reason}）`,
+    en: 'This backup is damaged, perhaps on its way here. Nothing was changed.',
+    zh: '备份已损坏，可能在复制途中受损。当前数据未作任何更改',
   })
 }
 
-function warningsFor(missing: number, { isForeign, key }: Checked): Said[] {
+const mostNamed = 10
+
+function warningsFor(missing: readonly string[], { isForeign, key }: Checked): Said[] {
   const warnings: Said[] = []
-  if (missing > 0) {
+  if (missing.length > 0) {
+    const names = missing.slice(0, mostNamed).join('\n')
+    const more = missing.length - mostNamed
     warnings.push({
-      en: `${missing} files that this backup names are neither in it nor on this server.`,
-      zh: `该备份引用的 ${missing} 个文件既不在备份中，也不在本服务器上`,
+      en: `These files will be missing, since they are neither in this backup nor on this server (${missing.length}):\n${names}${more > 0 ? `\nand ${more} more` : ''}`,
+      zh: `恢复后将缺少以下文件（共 ${missing.length} 个），它们既不在该备份中，也不在本服务器上：\n${names}${more > 0 ? `\n以及另外 ${more} 个` : ''}`,
     })
   }
   if (isForeign) {

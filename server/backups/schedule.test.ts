@@ -67,6 +67,23 @@ test('a daily backup waits for its time, also at the first start', async () => {
   expect(await at('03T03:00')).toBe('auto-1.bak auto-0.bak')
 })
 
+test('another time of day counts today if it is still to come', async () => {
+  const { schedule, at } = start({ mode: 'daily', dailyAt: '03:00' })
+  expect(await at('01T03:00')).toBe('auto-0.bak')
+  const change = (dailyAt: string) => schedule.write({ ...schedule.read(), dailyAt }, new Date('2026-03-01T10:00:00'))
+  change('09:55')
+  expect(await at('01T10:01')).toBe('auto-0.bak')
+  change('15:00')
+  expect(await at('01T15:00')).toBe('auto-1.bak auto-0.bak')
+})
+
+test('a backup of a clock that was ahead holds up no other', async () => {
+  const { at } = start({ intervalHours: 6 })
+  expect(await at('20T10:00')).toBe('auto-0.bak')
+  expect(await at('01T10:00')).toBe('auto-1.bak auto-0.bak')
+  expect(await at('01T11:00')).toBe('auto-1.bak auto-0.bak')
+})
+
 test('once the disk is back, a missed backup is made up for at any time of day', async () => {
   const { schedule, disk, at } = start({ mode: 'daily', dailyAt: '03:00' })
   disk.isThere = false

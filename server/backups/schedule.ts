@@ -3,7 +3,7 @@ import { Refusal, type Said } from '../refusal'
 import type { Services } from '../services'
 import { readSetting, writeSetting } from '../siteSettings'
 import type { BackupMaker } from './create'
-import type { BackupStore } from './store'
+import { type BackupStore, isAhead } from './store'
 
 const scheduleSetting = 'backup.schedule'
 const failureSetting = 'backup.failures'
@@ -49,7 +49,6 @@ export function createSchedule(
     ...usualSchedule,
     ...(JSON.parse(readSetting(db, scheduleSetting, '{}')) as Partial<AutoBackupSettings>),
   })
-  const write = (schedule: AutoBackupSettings) => writeSetting(db, scheduleSetting, JSON.stringify(schedule))
   const failures = (): Failures => JSON.parse(readSetting(db, failureSetting, '{"count":0,"reason":null}')) as Failures
   const noteFailures = (next: Failures) => writeSetting(db, failureSetting, JSON.stringify(next))
 
@@ -59,13 +58,23 @@ export function createSchedule(
   /** What has failed is made up for, whatever the time of day. */
   let isOwed = false
 
-  async function lastAuto(): Promise<BackupEntry | undefined> {
-    return (await store.list()).find(({ filename }) => filename.startsWith('auto-'))
+  /** Another time of day counts today, if it is still to come. */
+  function write(schedule: AutoBackupSettings, now = new Date()) {
+    const { dailyAt, mode } = read()
+    if (schedule.dailyAt !== dailyAt || schedule.mode !== mode) {
+      startedOn = now < dueOn(now, schedule.dailyAt) ? undefined : now.toDateString()
+    }
+    writeSetting(db, scheduleSetting, JSON.stringify(schedule))
+  }
+
+  async function lastAuto(now: Date): Promise<BackupEntry | undefined> {
+    return (await store.list()).find((backup) => backup.filename.startsWith('auto-') && !isAhead(backup, now))
   }
 
   async function isDue(schedule: AutoBackupSettings, now: Date): Promise<boolean> {
-    if (!schedule.enabled || maker.isRunning() || now.getTime() < notBefore) return false
-    const last = await lastAuto()
+    const isResting = now.getTime() < notBefore && notBefore - now.getTime() <= hour
+    if (!schedule.enabled || maker.isRunning() || isResting) return false
+    const last = await lastAuto(now)
     const lastAt = last ? Date.parse(last.createdAt) : 0
     if (schedule.mode === 'interval') return now.getTime() - lastAt >= schedule.intervalHours * hour
     return isOwed || (isDailyDue(schedule.dailyAt, now, lastAt) && startedOn !== now.toDateString())
@@ -105,11 +114,16 @@ export function createSchedule(
   return { read, write, failures, noteFailures, prune, tick, stop: () => clearInterval(timer) }
 }
 
+function dueOn(day: Date, dailyAt: string): Date {
+  const [hours = 0, minutes = 0] = dailyAt.split(':').map(Number)
+  const due = new Date(day)
+  due.setHours(hours, minutes, 0, 0)
+  return due
+}
+
 /** The time of today has come, and nothing was made since. A server that starts later waits for tomorrow. */
 function isDailyDue(dailyAt: string, now: Date, lastAt: number): boolean {
-  const [hours = 0, minutes = 0] = dailyAt.split(':').map(Number)
-  const due = new Date(now)
-  due.setHours(hours, minutes, 0, 0)
+  const due = dueOn(now, dailyAt)
   const late = now.getTime() - due.getTime()
   return late >= 0 && late < 10 * minute && lastAt < due.getTime()
 }

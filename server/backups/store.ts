@@ -1,12 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import { createWriteStream, existsSync, statfsSync, statSync } from 'node:fs'
-import { access, constants, copyFile, mkdir, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
+import { access, constants, copyFile, mkdir, open, readdir, rename, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { BackupDirCheck, BackupEntry, BackupType } from '@/api/routes/admin'
 import { forEachFew } from '@/lib/forEachFew'
-import { invalid, notFound } from '../refusal'
+import { notFound, Refusal } from '../refusal'
 import type { Services } from '../services'
 import { readSetting, writeSetting } from '../siteSettings'
 import { openZip } from '../zip'
@@ -29,7 +29,7 @@ export const databaseInZip = 'sorna-note.db'
 export const manifestInZip = 'backup.json'
 export const keyInZip = 'secret.key'
 
-const directorySetting = 'backup.directory'
+export const directorySetting = 'backup.directory'
 const isBackup = (name: string) => /^[^.].*\.(?:bak|zip)$/i.test(name)
 
 export type BackupStore = ReturnType<typeof createBackupStore>
@@ -39,7 +39,8 @@ export function createBackupStore({ settings, db, files }: Services) {
   const known = new Map<string, BackupEntry>()
 
   const ownFolder = join(settings.dataFolder, 'backups')
-  const folder = () => readSetting(db, directorySetting) || settings.backupFolder || ownFolder
+  const chosenFolder = () => readSetting(db, directorySetting)
+  const folder = () => chosenFolder() || settings.backupFolder || ownFolder
 
   async function openFolder(): Promise<string> {
     const path = folder()
@@ -57,7 +58,7 @@ export function createBackupStore({ settings, db, files }: Services) {
     return `${origin}-${day}-${time}-${rest}${type === 'full' ? '-full.zip' : '.bak'}`
   }
 
-  /** Newest first. What can't be read is no backup, and not in the list. */
+  /** Newest first; those of a clock that was ahead are the oldest. What can't be read is no backup, and not in the list. */
   async function list(): Promise<BackupEntry[]> {
     const path = await openFolder()
     const names = await readdir(path).catch(() => [] as string[])
@@ -67,7 +68,8 @@ export function createBackupStore({ settings, db, files }: Services) {
       const entry = await describe(path, name)
       if (entry) entries.push(entry)
     })
-    return entries.sort((a, b) => b.createdAt.localeCompare(a.createdAt) || b.filename.localeCompare(a.filename))
+    const age = (backup: BackupEntry) => (isAhead(backup) ? '' : backup.createdAt)
+    return entries.sort((a, b) => age(b).localeCompare(age(a)) || b.filename.localeCompare(a.filename))
   }
 
   async function describe(path: string, filename: string): Promise<BackupEntry | undefined> {
@@ -84,9 +86,10 @@ export function createBackupStore({ settings, db, files }: Services) {
   }
 
   async function read(file: string, filename: string, size: number, changed: string): Promise<BackupEntry> {
-    if (/\.zip$/i.test(filename)) {
+    if (await isArchive(file)) {
       const { createdAt, notes, notebooks, schemaVersion } = await readManifest(file)
-      return { filename, size, type: 'full', createdAt, noteCount: notes, notebookCount: notebooks, schemaVersion }
+      const type = /\.zip$/i.test(filename) ? 'full' : 'db-only'
+      return { filename, size, type, createdAt, noteCount: notes, notebookCount: notebooks, schemaVersion }
     }
     const found = await inspectDatabase(file)
     return {
@@ -168,6 +171,7 @@ export function createBackupStore({ settings, db, files }: Services) {
 
   return {
     folder,
+    chosenFolder,
     openFolder,
     nameOf,
     receive,
@@ -183,21 +187,39 @@ export function createBackupStore({ settings, db, files }: Services) {
   }
 }
 
-export async function readManifest(path: string): Promise<BackupManifest> {
+/** Made by a clock that was ahead. Nobody knows when that was. */
+export const isAhead = ({ createdAt }: Pick<BackupEntry, 'createdAt'>, now = new Date()) =>
+  Date.parse(createdAt) > now.getTime() + aMoment
+
+/** Disks and clocks may differ a little. */
+const aMoment = 60_000
+
+/** Databases alone are packed, too. Those of older versions lie there as they are. */
+export async function isArchive(path: string): Promise<boolean> {
+  const file = await open(path)
+  const { buffer } = await file.read(Buffer.alloc(4), 0, 4, 0).finally(() => file.close())
+  return buffer.toString('latin1') === 'PK\x03\x04'
+}
+
+export async function readManifest(path: string): Promise<BackupManifest & { holdsKey: boolean }> {
   const archive = await openZip(path)
   try {
     const manifest = archive.entries.get(manifestInZip)
-    if (!manifest || manifest.size > 2 ** 26 || !archive.entries.has(databaseInZip)) {
-      throw invalid('This is no full backup.', '这不是完整备份')
-    }
-    const found = JSON.parse((await manifest.bytes()).toString()) as BackupManifest
+    if (!manifest || !archive.entries.has(databaseInZip)) throw noBackup()
+    const found = (await manifest.json()) as BackupManifest
     // The list is sorted by it, and the schedule counts from there.
-    if (Number.isNaN(Date.parse(found.createdAt))) throw invalid('This is no full backup.', '这不是完整备份')
-    return found
+    if (Number.isNaN(Date.parse(found.createdAt))) throw noBackup()
+    return { ...found, holdsKey: archive.entries.has(keyInZip) }
   } finally {
     archive.close()
   }
 }
+
+export const noBackup = () =>
+  new Refusal(422, 'NO_BACKUP', {
+    en: 'This file is no backup of sorna-note.',
+    zh: '该文件不是 sorna-note 的备份',
+  })
 
 /** One by one: where nothing can ever be made, as among the system's processes, "recursive" tries for ever. */
 async function makeFolders(path: string): Promise<void> {

@@ -12,6 +12,7 @@ import type {
 import { contentDisposition } from '../attachments'
 import type { Session } from '../auth'
 import { createBackups } from '../backups/backups'
+import { isAhead } from '../backups/store'
 import { flagOf, type Input, inputOf, numberOf, textOf } from '../input'
 import { invalid, type Said, speaksChinese } from '../refusal'
 import type { RouteFamily } from '../services'
@@ -47,8 +48,8 @@ export const backupRoutes: RouteFamily = (app, services) => {
     const { count, reason, notSent } = schedule.failures()
     const say = sayer(request)
     // What was brought here, or kept before a restore, protects nobody's latest words.
-    const last = (await store.list()).find(({ filename }) => /^(?:auto|manual)-/.test(filename))
-    const hours = last ? (Date.now() - Date.parse(last.createdAt)) / 3_600_000 : null
+    const last = (await store.list()).find((one) => /^(?:auto|manual)-/.test(one.filename) && !isAhead(one))
+    const hours = last ? Math.max(0, Date.now() - Date.parse(last.createdAt)) / 3_600_000 : null
     const interval = plan.mode === 'daily' ? 24 : plan.intervalHours
     const backupDirWritable = await store.isWritable(folder)
     return {
@@ -95,20 +96,18 @@ export const backupRoutes: RouteFamily = (app, services) => {
   /** As large as the disk allows: it goes straight into the folder of the backups. */
   app.post('/backups/upload', async (request) => {
     const user = requireSudo(request)
-    let arrived: { path: string; type: BackupType } | undefined
+    let path: string | undefined
     try {
       for await (const part of request.parts({ limits: { fileSize: Infinity, files: 1, fields: 10 } })) {
-        if (part.type === 'field') continue
-        const type = /\.zip$/i.test(part.filename) ? 'full' : 'db-only'
-        arrived = { path: await store.receive(part.file), type }
+        if (part.type === 'file') path = await store.receive(part.file)
       }
-      if (!arrived) throw invalid('The file is missing.', '缺少文件')
+      if (!path) throw invalid('The file is missing.', '缺少文件')
     } catch (error) {
-      if (arrived) await rm(arrived.path, { force: true })
+      if (path) await rm(path, { force: true })
       throw error
     }
-    const { path, type } = arrived
-    return longWork.start(user, () => auth.whileSudo(user, () => restorer.takeIn(path, type)))
+    const arrived = path
+    return longWork.start(user, () => auth.whileSudo(user, () => restorer.takeIn(arrived)))
   })
 
   app.delete<One>('/backups/:filename', async (request) => {

@@ -113,7 +113,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
     if (!part) throw invalid('The file is missing.', '缺少文件')
     const path = await store.receive(part.file)
     return longWork.start(user, async (onProgress) => {
-      const { filename } = await restorer.takeIn(path, 'db-only')
+      const { filename } = await restorer.takeIn(path)
       const { preRestore } = await restorer.prepare(filename, onProgress)
       restart()
       return { success: true, preImportBackup: preRestore }
