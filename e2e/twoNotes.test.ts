@@ -64,6 +64,21 @@ it('two notes written without the server, swapped and closed hold every word onc
   await context.close()
 })
 
+it('whoever writes in the second note writes on when the first one goes to the trash', async () => {
+  const first = await addNote('Gone', 'markdown', 'start')
+  const second = await addNote('Staying', 'tiptap-json')
+  const page = await world.open()
+  await row(page, first).click()
+  const beside = await openBeside(page, second)
+  await text(beside).click()
+  await page.keyboard.type('one ')
+  await world.request(`/notes/${first.id}`, { method: 'PUT', body: { isTrashed: 1 } })
+  await page.getByText('Select a note to start editing').waitFor()
+  await page.keyboard.type('two')
+  await expect.poll(() => stored(second), patient).toContain('one two')
+  await page.context().close()
+})
+
 it('the same note beside itself follows and takes no keys; opened from the list, the second note shows its last word', async () => {
   const first = await addNote('First', 'markdown', 'start')
   const second = await addNote('Second', 'tiptap-json')
