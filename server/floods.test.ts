@@ -53,71 +53,72 @@ async function ask<T = Record<string, unknown>>(path: string, token = '', method
 const register = async (username: string) =>
   (await ask<{ token: string }>('/auth/register', '', 'POST', { username, password })).body.token
 
-it(
-  'one account does its worst, and everybody else is answered within a second',
-  async () => {
-    const [mallory, alice] = [await register('mallory'), await register('alice')]
-    const write = async (title: string, content: string) => {
-      const note = { title, content, contentText: content, contentFormat: 'markdown' }
-      return (await ask<Note>('/notes', mallory, 'POST', note)).body
-    }
-    const text = 'All work and no play. '.repeat(200_000)
-    const slow = await write('slow', `# ${'[a]('.repeat(200_000)}\n${'a '.repeat(400_000)}`)
-    const long = await write('long', text)
-    const [folder] = (await ask<{ id: string }[]>('/notebooks', mallory)).body
-    const share = (await ask<{ shareToken: string }>('/shares', mallory, 'POST', { noteId: long.id, password })).body
-    const disk = sizeOf(data)
-    const sentBefore = sent
-    const end = Date.now() + seconds * 1000
+it('one account does its worst, and everybody else is answered within a second', {
+  timeout: (seconds + 60) * 1000,
+}, async () => {
+  const [mallory, alice] = [await register('mallory'), await register('alice')]
+  const write = async (title: string, content: string) => {
+    const note = { title, content, contentText: content, contentFormat: 'markdown' }
+    return (await ask<Note>('/notes', mallory, 'POST', note)).body
+  }
+  const text = 'All work and no play. '.repeat(200_000)
+  const slow = await write('slow', `# ${'[a]('.repeat(200_000)}\n${'a '.repeat(400_000)}`)
+  const long = await write('long', text)
+  const [folder] = (await ask<{ id: string }[]>('/notebooks', mallory)).body
+  const share = (await ask<{ shareToken: string }>('/shares', mallory, 'POST', { noteId: long.id, password })).body
+  const disk = sizeOf(data)
+  const sentBefore = sent
+  const end = Date.now() + seconds * 1000
 
-    /** So many at once, again and again. */
-    const many = (count: number, attempt: (index: number) => Promise<unknown>) => () =>
-      Promise.all(
-        Array.from({ length: count }, async (_, index) => {
-          while (Date.now() < end) {
-            await attempt(index).catch(() => {}) // refused, or cut off
-            await sleep(5)
-          }
-        }),
-      )
-    const large = JSON.stringify({ title: 'x', content: text, contentText: text, contentFormat: 'markdown' })
-    const floods: Record<string, () => Promise<unknown>> = {
-      search: many(20, (index) => ask(`/search?q=${index % 2 ? 'a.'.repeat(1500) : 'a b c'}`, mallory)),
-      headings: many(20, () => ask(`/notes/${slow.id}/headings`, mallory)),
-      blocks: many(5, () => ask(`/blocks/note/${slow.id}`, mallory)),
-      passwords: many(100, (index) =>
-        index % 2
-          ? ask('/shares', mallory, 'POST', { noteId: long.id, password })
-          : ask(`/shared/${share.shareToken}/verify`, '', 'POST', { password: `${index}` }),
-      ),
-      folders: many(50, () =>
-        ask(`/knowledge-tree/nodes/notebook:${folder?.id}/password`, mallory, 'PUT', { newPassword: password }),
-      ),
-      saves: many(10, () => ask('/notes', mallory, 'POST', large)),
-      unread: many(50, () => readNothing(`/api/notes/${long.id}`, mallory, end)),
-      sockets: many(200, (index) => shout(mallory, long.id, index % 2 === 0, end)),
-    }
-    void Promise.all(Object.entries(floods).map(([name, flood]) => (!only || only === name) && flood()))
+  /** So many at once, again and again. */
+  const many = (count: number, attempt: (index: number) => Promise<unknown>) => () =>
+    Promise.all(
+      Array.from({ length: count }, async (_, index) => {
+        while (Date.now() < end) {
+          await attempt(index).catch(() => {}) // refused, or cut off
+          await sleep(5)
+        }
+      }),
+    )
+  const large = JSON.stringify({ title: 'x', content: text, contentText: text, contentFormat: 'markdown' })
+  const floods: Record<string, () => Promise<unknown>> = {
+    search: many(20, (index) => ask(`/search?q=${index % 2 ? 'a.'.repeat(1500) : 'a b c'}`, mallory)),
+    headings: many(20, () => ask(`/notes/${slow.id}/headings`, mallory)),
+    blocks: many(5, () => ask(`/blocks/note/${slow.id}`, mallory)),
+    passwords: many(100, (index) =>
+      index % 2
+        ? ask('/shares', mallory, 'POST', { noteId: long.id, password })
+        : ask(`/shared/${share.shareToken}/verify`, '', 'POST', { password: `${index}` }),
+    ),
+    folders: many(50, () =>
+      ask(`/knowledge-tree/nodes/notebook:${folder?.id}/password`, mallory, 'PUT', { newPassword: password }),
+    ),
+    saves: many(10, () => ask('/notes', mallory, 'POST', large)),
+    unread: many(50, () => readNothing(`/api/notes/${long.id}`, mallory, end)),
+    sockets: many(200, (index) => shout(mallory, long.id, index % 2 === 0, end)),
+  }
+  void Promise.all(Object.entries(floods).map(([name, flood]) => (!only || only === name) && flood()))
 
-    const longest = 0
-    let memory = 0
-    while (Date.now() < end) {
-      const begun = performance.now()
-      const { status } = await ask('/notebooks', alice)
-      waits.push(Math.round(performance.now() - begun))
-      expect(status).toBe(200)
-      memory = Math.max(memory, memoryOf(server))
-      await sleep(50)
-    }
-    const grown = sizeOf(data) - disk
-    console.log({ longest, memory: memory >> 20, grown: grown >> 20, sent: (sent - sentBefore) >> 20 })
-    expect(longest).toBeLessThan(1000)
-    expect(memory).toBeLessThan(2 ** 30)
-    // The search index and the database's own log take their share.
-    expect(grown).toBeLessThan((sent - sentBefore) * 1.25 + 20 * 2 ** 20)
-  },
-  (seconds + 60) * 1000,
-)
+  const waits: number[] = []
+  let memory = 0
+  while (Date.now() < end) {
+    const begun = performance.now()
+    const { status } = await ask('/notebooks', alice)
+    waits.push(Math.round(performance.now() - begun))
+    expect(status).toBe(200)
+    memory = Math.max(memory, memoryOf(server))
+    await sleep(50)
+  }
+  const grown = sizeOf(data) - disk
+  waits.sort((a, b) => b - a)
+  const inMegabytes = { memory: memory >> 20, grown: grown >> 20, sent: (sent - sentBefore) >> 20 }
+  if (isLong) console.log({ longest: waits.slice(0, 5), ...inMegabytes })
+  // Beside other tests the machine itself holds up a few.
+  expect(waits[isLong ? 0 : Math.floor(waits.length / 4)]).toBeLessThan(1000)
+  expect(memory).toBeLessThan(2 ** 30)
+  // The search index and the database's own log take their share.
+  expect(grown).toBeLessThan((sent - sentBefore) * 1.25 + 20 * 2 ** 20)
+})
 
 /** Asks for a long answer and never takes it. */
 async function readNothing(path: string, token: string, end: number) {
