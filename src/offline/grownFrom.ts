@@ -138,13 +138,13 @@ async function readKept(noteId: string): Promise<Kept[]> {
   }
 }
 
-/** `isUnsent`: something of the note still waits on this device. What was kept of others goes after a day. */
-export async function dropGrownFrom(isUnsent: (noteId: string) => boolean): Promise<void> {
+/** `isUnsent`: something of the note still waits on this device. What was kept of others goes after a day, if not at once. */
+export async function dropGrownFrom(isUnsent: (noteId: string) => boolean, keptFor = KEPT_MS): Promise<void> {
   try {
     const { store, done } = (await openTexts()).transaction('texts', 'readwrite')
     for (let cursor = await store.openCursor(); cursor; cursor = await cursor.continue()) {
       const { noteId, keptAt } = cursor.value
-      if (!isUnsent(noteId) && keptAt < Date.now() - KEPT_MS) await cursor.delete()
+      if (!isUnsent(noteId) && keptAt <= Date.now() - keptFor) await cursor.delete()
     }
     await done
   } catch (error) {

@@ -15,7 +15,7 @@ export { getOfflineScope }
 import { getOfflineAttachment, getOfflineAttachmentsByNote, markOfflineAttachmentsAccessed } from './store/attachments'
 import { getAllNotebooks, getAllTags } from './store/lists'
 import { deleteNote, getNote } from './store/notes'
-import { cacheNoteContent } from './syncEngine'
+import { cacheNoteContent, forgetLeft } from './syncEngine'
 
 /*
  * The door of this room.
@@ -64,6 +64,7 @@ export function startOffline(): void {
   on('sorna:token-changed', getOfflineScope)
   getOfflineScope()
   notifyOnForeignChanges()
+  void forgetLeft()
   void joinOtherPages()
 }
 
@@ -126,6 +127,7 @@ export {
   bootstrap,
   cacheNoteContent,
   getSyncSummary,
+  leaveDevice,
   requestOfflineWorkspaceSync,
   SYNC_SNAPSHOT_APPLIED_EVENT,
   type SyncEngineState,

@@ -45,13 +45,21 @@ function getUserOfToken(): string | null {
 
 const segment = (value: string) => encodeURIComponent(tidy(value) || 'unknown')
 
+export interface Account {
+  /** As `getServerScope` gives it. */
+  server: string
+  userId: string
+}
+
+export const scopeOf = ({ server, userId }: Account) => `${segment(server)}:${segment(userId)}`
+
 let lastSignedIn: string | null = null
 
 /** The storage segment of the current server and user: `<server>:<user>`. */
 export function getOfflineScope(): string {
   const user = getUserOfToken()
   if (user) {
-    lastSignedIn = `${segment(getServerScope())}:${segment(user)}`
+    lastSignedIn = scopeOf({ server: getServerScope(), userId: user })
     return lastSignedIn
   }
   // A forced sign-out takes the token before the last words are stored: they still belong to whoever typed them.
@@ -75,4 +83,34 @@ export async function asCurrentWriter<T>(noteId: string, save: () => Promise<T>)
   } finally {
     if (getOfflineScope() === scope) writers.delete(noteId)
   }
+}
+
+// ---- accounts that have left this device ----
+
+const LEFT_KEY = 'sorna-left-accounts'
+
+export interface LeftAccount extends Account {
+  /** Notes for which something waits for the server. */
+  unsent: string[]
+}
+
+export function listLeftAccounts(): LeftAccount[] {
+  try {
+    return JSON.parse(readStorage(LEFT_KEY) || '[]')
+  } catch {
+    return []
+  }
+}
+
+const isOther = (account: Account) => (other: Account) => scopeOf(other) !== scopeOf(account)
+
+/** Their copies go as soon as that is possible, at the next start at the latest. */
+export function markLeftAccount(account: LeftAccount): void {
+  localStorage.setItem(LEFT_KEY, JSON.stringify([...listLeftAccounts().filter(isOther(account)), account]))
+}
+
+export function unmarkLeftAccount(account: Account): void {
+  const others = listLeftAccounts().filter(isOther(account))
+  if (others.length > 0) localStorage.setItem(LEFT_KEY, JSON.stringify(others))
+  else localStorage.removeItem(LEFT_KEY)
 }

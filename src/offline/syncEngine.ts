@@ -19,6 +19,7 @@ import {
 } from './queue/items'
 import { type QueueTransport, replayOfflineQueue } from './queue/replay'
 import { isCompleteNoteResponse } from './saveChain/response'
+import { getServerScope, listLeftAccounts, markLeftAccount } from './scope'
 import { listLeftSharedNotes, listWaitingSharedNotes } from './shared/sharedNotes'
 import { getCurrentUserId, isReady, setCurrentUser } from './store/db'
 import { deleteAllOf, getAllNotebooks, getAllTags, getMeta, putNotebooks, putTags, setMeta } from './store/lists'
@@ -192,15 +193,28 @@ async function findUnshared(notes: readonly LocalNote[]): Promise<string[]> {
 /** null: not known yet, so nobody has left any. */
 let memberships: readonly string[] | null = null
 
-/** The workspaces that the user belongs to. What the device holds of others goes with the next run. */
-export function setMemberships(workspaceIds: readonly string[]): void {
-  const hasLeft = memberships?.some((id) => !workspaceIds.includes(id))
+/** The workspaces that the user belongs to, and those at the last look. What the device holds of others goes. */
+export function setMemberships(workspaceIds: readonly string[], before: readonly string[] = []): void {
+  const hasLeft = (memberships ?? before).some((id) => !workspaceIds.includes(id))
   memberships = workspaceIds
-  if (hasLeft) syncNow().catch((error) => console.error('[syncEngine] sync after leaving a workspace failed:', error))
+  if (!hasLeft) return
+  void forgetOnDevice([])
+  syncNow().catch((error) => console.error('[syncEngine] sync after leaving a workspace failed:', error))
 }
 
 const isLeft = ({ workspaceId }: Listed) =>
   Boolean(workspaceId) && memberships !== null && !memberships.includes(workspaceId!)
+
+async function forgetOnDevice(noteIds: readonly string[]): Promise<void> {
+  const userId = getCurrentUserId()
+  if (!userId) return
+  try {
+    const { forgetNotes } = await import('./leaving')
+    await forgetNotes(userId, noteIds, (workspaceId) => isLeft({ id: '', workspaceId }))
+  } catch (error) {
+    console.warn('[syncEngine] something of notes that are gone stays on the device:', error)
+  }
+}
 
 let pulling = Promise.resolve()
 let nextPull: Promise<void> | null = null
@@ -256,6 +270,7 @@ async function pullServerLists(): Promise<void> {
       (id) => !waiting.has(id) && !waitingBefore.has(id),
     )
     await deleteNotes(gone)
+    if (gone.length > 0) void forgetOnDevice(gone)
     await putNoteListItems(notes.value)
   }
   if (tags.status === 'fulfilled') {
@@ -382,6 +397,30 @@ export async function sendWaitingNotes(): Promise<ReadonlySet<string>> {
   }
   const queued = loadOfflineQueue().flatMap(({ noteId, type }) => (type === 'deleteNote' ? [] : noteId))
   return new Set([...queued, ...listWaitingSharedNotes()])
+}
+
+const forgettingPatience = 3000
+
+/**
+ * For whoever signs out for good: nothing of theirs stays here but words that still wait for the server, with their notes.
+ * What is not done when the page goes is done at the next start.
+ */
+export async function leaveDevice(signOut: () => Promise<unknown>): Promise<void> {
+  const userId = getCurrentUserId()
+  const unsent = [...notesWithUnsentChanges(), ...listLeftSharedNotes().keys()]
+  if (userId) markLeftAccount({ server: getServerScope(), userId, unsent })
+  await signOut()
+  teardown()
+  await Promise.race([forgetLeft(), new Promise((resolve) => setTimeout(resolve, forgettingPatience))])
+}
+
+export async function forgetLeft(): Promise<void> {
+  if (listLeftAccounts().length === 0) return
+  try {
+    await (await import('./leaving')).forgetLeftAccounts()
+  } catch (error) {
+    console.warn('[syncEngine] copies of an account that has left stay until the next start:', error)
+  }
 }
 
 /** The user disconnects. What is stored here stays for the next sign-in. */

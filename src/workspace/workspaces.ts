@@ -69,16 +69,18 @@ export async function reloadWorkspaces(): Promise<void> {
   try {
     const answer = await api.getWorkspaces()
     // By this account: who never was there is told nothing.
-    const before = list.length > 0 ? list : await getMeta(LAST_LIST)
+    const known = list.length > 0 ? list : await getMeta(LAST_LIST)
+    const before: readonly Workspace[] = Array.isArray(known) ? known : []
     if (!isLatest()) return
     setList(answer)
     const current = getCurrentWorkspace()
     const isCurrent = ({ id }: Pick<Workspace, 'id'>) => id === current
     if (current !== PERSONAL_WORKSPACE && !answer.some(isCurrent)) {
       switchWorkspace(PERSONAL_WORKSPACE)
-      if (Array.isArray(before) && before.some(isCurrent)) toast.info(t('workspaceSwitcher.removed'))
+      if (before.some(isCurrent)) toast.info(t('workspaceSwitcher.removed'))
     }
-    setMemberships(answer.map(({ id }) => id))
+    const idsOf = (workspaces: readonly Workspace[]) => workspaces.map(({ id }) => id)
+    setMemberships(idsOf(answer), idsOf(before))
     void setMeta({ [LAST_LIST]: answer })
   } catch (error) {
     console.error('[WorkspaceSwitcher] load failed', error)

@@ -1,5 +1,6 @@
 import { broadcastLogout } from '@/api'
 import { oneAtATime } from '@/lib/oneAtATime'
+import { leaveDevice } from '@/offline'
 import { isDesktopApp } from '@/platform/desktopBridge'
 import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 
@@ -7,6 +8,6 @@ export const signOut = oneAtATime(async () => {
   if (!(await saveBeforeLeaving())) return
   const desktop = isDesktopApp() ? await import('./desktopAccount').catch(() => null) : null
   if (desktop && !(await desktop.isDesktopCloudAccount())) await desktop.leaveLocalAccount()
-  else await broadcastLogout('user_logout')
+  else await leaveDevice(() => broadcastLogout('user_logout'))
   location.reload()
 })

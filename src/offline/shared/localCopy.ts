@@ -1,7 +1,7 @@
 import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
 import * as Y from 'yjs'
 import { getServerScope } from '../scope'
-import { namePart } from '../store/db'
+import { documentDbPrefix, namePart } from '../store/db'
 
 /** The layout is fixed: browsers hold databases of it from long ago. */
 interface CopySchema extends DBSchema {
@@ -9,11 +9,10 @@ interface CopySchema extends DBSchema {
   custom: { key: string; value: unknown }
 }
 
-const YJS_DB_PREFIX = 'sorna-y-v2'
 const MERGE_AFTER = 500
 
 export function buildYjsDatabaseName(noteId: string, userId: string): string {
-  return [YJS_DB_PREFIX, ...[getServerScope(), userId, noteId].map(namePart)].join('-')
+  return documentDbPrefix({ server: getServerScope(), userId }) + namePart(noteId)
 }
 
 /** Documents made apart from one another would be joined into one text that says everything twice. */
@@ -50,10 +49,9 @@ export class LocalCopy {
         db.createObjectStore('updates', { autoIncrement: true })
         db.createObjectStore('custom')
       },
-      terminated: () => {
-        this.db = null
-        this.isBehind = true
-      },
+      terminated: () => this.lose(),
+      // The note was taken from this user, or they have signed out: it goes from the device.
+      blocking: () => this.lose(),
     })
     if (this.isClosed) {
       db.close()
@@ -80,6 +78,12 @@ export class LocalCopy {
     Y.transact(this.doc, applyAll, this, false)
     if (isOwn) await this.writeWhole()
     else if (this.stored >= MERGE_AFTER) await this.merge()
+  }
+
+  private lose(): void {
+    this.db?.close()
+    this.db = null
+    this.isBehind = true
   }
 
   private readonly keep = (update: Uint8Array, origin: unknown): void => {

@@ -2,7 +2,7 @@ import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
 import type { Notebook, Tag } from '@/api/records'
 import type { LocalNote } from '@/api/services'
 import { t } from '@/i18n'
-import { getServerScope } from '../scope'
+import { type Account, getServerScope } from '../scope'
 
 export interface OfflineAttachment {
   id: string
@@ -50,6 +50,11 @@ const VERSION = 2
 /** What may stand in the name of a database. */
 export const namePart = (value: string) => (value || 'unknown').replace(/[^A-Za-z0-9_-]/g, '_').slice(0, 120)
 
+export const localDbName = ({ server, userId }: Account) => `sorna-cache-v2-${namePart(server)}-${namePart(userId)}`
+
+/** Notes that are written together have a small database each, by their ids. */
+export const documentDbPrefix = ({ server, userId }: Account) => `sorna-y-v2-${namePart(server)}-${namePart(userId)}-`
+
 let selected: { userId: string; name: string } | null = null
 let opening: Promise<LocalDb> | null = null
 
@@ -58,7 +63,7 @@ export const getCurrentUserId = () => selected?.userId ?? null
 
 /** Selects the database of this user on the current server; null selects none. */
 export function setCurrentUser(userId: string | null): void {
-  const name = userId && `sorna-cache-v2-${namePart(getServerScope())}-${namePart(userId)}`
+  const name = userId && localDbName({ server: getServerScope(), userId })
   if (userId === getCurrentUserId() && (selected?.name ?? null) === name) return
   opening?.then((db) => db.close()).catch(() => {})
   opening = null
@@ -68,11 +73,11 @@ export function setCurrentUser(userId: string | null): void {
 /** The open database, or null while no user is selected. A failed open stays failed for this selection. */
 export async function getLocalDb(): Promise<LocalDb | null> {
   if (!selected) return null
-  opening ??= open(selected.name)
+  opening ??= openLocalDb(selected.name)
   return opening
 }
 
-function open(name: string): Promise<LocalDb> {
+export function openLocalDb(name: string): Promise<LocalDb> {
   const forget = () => {
     if (opening === opened) opening = null
   }

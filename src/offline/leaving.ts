@@ -1,0 +1,88 @@
+import { deleteDB } from 'idb'
+import { getAuthToken, PERSONAL_WORKSPACE } from '@/api/session'
+import { dropGrownFrom } from './grownFrom'
+import { CONFIRMED_PREFIX, DRAFT_PREFIX, isConfirmedSlot, readDraftIndex, readJson, removeKey } from './localSpace'
+import {
+  type Account,
+  getOfflineScope,
+  getServerScope,
+  type LeftAccount,
+  listLeftAccounts,
+  scopeOf,
+  unmarkLeftAccount,
+} from './scope'
+import { dropUnneededFiles } from './store/attachments'
+import { documentDbPrefix, localDbName, openLocalDb, softly } from './store/db'
+import { clearAll } from './store/spaces'
+
+/*
+ * What this device keeps of notes goes with the right to read them. Only words that the server hasn't got stay, with the
+ * notes they belong to.
+ */
+
+/** Copies of what the server has, in local storage: server, user and workspace follow. */
+const MIRRORS = /^sorna-task-offline:v\d+:[^:]*:([^:]*):([^:]*)$/
+
+function dropMirrors({ userId }: Pick<Account, 'userId'>, isLeft: (workspaceId: string) => boolean): void {
+  const owner = encodeURIComponent(userId.toLowerCase())
+  for (const key of Object.keys(localStorage)) {
+    const [, user, workspaceId = ''] = MIRRORS.exec(key) ?? []
+    if (user === owner && isLeft(decodeURIComponent(workspaceId))) localStorage.removeItem(key)
+  }
+}
+
+/** The notes were deleted, or taken from this user. `isLeft`: they belong to that workspace no longer. */
+export async function forgetNotes(
+  userId: string,
+  noteIds: readonly string[],
+  isLeft: (workspaceId: string) => boolean,
+): Promise<void> {
+  dropMirrors({ userId }, (workspaceId) => workspaceId !== PERSONAL_WORKSPACE && isLeft(workspaceId))
+  if (noteIds.length === 0) return
+  const gone = new Set(noteIds)
+  await softly('dropUnneededFiles', undefined, dropUnneededFiles)
+  await dropDocuments({ server: getServerScope(), userId }, (noteId) => gone.has(noteId))
+  await dropGrownFrom((noteId) => !gone.has(noteId), 0)
+}
+
+/** The small databases of notes that are written together. `isGone` is asked by the note's id. */
+async function dropDocuments(account: Account, isGone: (noteId: string) => boolean): Promise<void> {
+  const prefix = documentDbPrefix(account)
+  const names = ((await indexedDB.databases?.()) ?? []).flatMap(({ name }) => name ?? [])
+  const gone = names.filter((name) => name.startsWith(prefix) && isGone(name.slice(prefix.length)))
+  await Promise.all(gone.map((name) => deleteDB(name)))
+}
+
+/** Of those who have signed out for good, now or when the last page was closed too early for it. */
+export async function forgetLeftAccounts(): Promise<void> {
+  for (const account of listLeftAccounts()) {
+    const isBack = getAuthToken() !== null && scopeOf(account) === getOfflineScope()
+    if (!isBack) await forgetAccount(account)
+    unmarkLeftAccount(account)
+  }
+}
+
+async function forgetAccount(account: LeftAccount): Promise<void> {
+  const unsent = new Set(account.unsent)
+  dropMirrors(account, () => true)
+  dropConfirmedDrafts(scopeOf(account))
+  const name = localDbName(account)
+  if (unsent.size === 0) await deleteDB(name)
+  else {
+    const db = await openLocalDb(name)
+    await clearAll(db, () => unsent)
+    db.close()
+  }
+  await dropDocuments(account, (noteId) => !unsent.has(noteId))
+  await dropGrownFrom((noteId) => unsent.has(noteId), 0)
+}
+
+/** The server has said that it holds these very texts. */
+function dropConfirmedDrafts(scope: string): void {
+  for (const slot of readDraftIndex()) {
+    const draft = readJson<{ scope?: string; title?: string; content?: string }>(DRAFT_PREFIX + slot)
+    if (draft?.scope !== scope || !isConfirmedSlot(slot, draft)) continue
+    removeKey(DRAFT_PREFIX + slot)
+    removeKey(CONFIRMED_PREFIX + slot)
+  }
+}
