@@ -6,6 +6,7 @@ import { importMemos } from '../imports/memos'
 import { importSpace } from '../imports/notes'
 import { type CloudOrder, type CloudTarget, createCloudJobs } from '../imports/xiaomi/jobs'
 import { listNotes, RefusedCookie, verifyCookie } from '../imports/xiaomi/service'
+import { plainStart } from '../imports/xiaomi/text'
 import { type Input, idOf, inputOf, listOf, textOf } from '../input'
 import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
 import { speaksChinese } from '../refusal'
@@ -58,12 +59,7 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
       folders,
       notes: notes.map(({ id, title, content, folderId, modifiedAt }) => ({
         id,
-        title:
-          title ||
-          content
-            .replace(/<[^>]*>/g, '')
-            .trim()
-            .slice(0, 50),
+        title: title || plainStart(content),
         folderName: folders[folderId],
         modifyDate: modifiedAt?.getTime(),
       })),

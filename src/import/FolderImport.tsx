@@ -67,7 +67,6 @@ interface FolderImportProps<One extends Entry, Scan extends { entries: One[] }, 
   startText(count: number): string
   /** `earlier`: what the try before this one has told. */
   run(scan: Scan, options: { rootName: string; onProgress: OnProgress; earlier?: Outcome }): Promise<Outcome>
-  reportTitle(count: number): string
   reportOf(result: Outcome): readonly string[]
 }
 
@@ -211,7 +210,7 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
         {message && (
           <ImportStatusLine text={message} busy={isBusy} done={status === 'done'} failed={status === 'error'} />
         )}
-        <ImportReport title={props.reportTitle(lines.length)} lines={lines} />
+        <ImportReport lines={lines} />
         <div className="flex flex-wrap justify-end gap-2">
           <Button variant="outline" disabled={isBusy} onClick={reset}>
             {text('again')}

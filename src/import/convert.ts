@@ -4,7 +4,7 @@ import { parseInertHtml } from '@/content/richTextHtml'
 import { runConversion } from '@/content/runConversion'
 import { plainDocument } from './importRun'
 import type { VaultEntry } from './obsidian/scanVault'
-import { collectVaultReferences, resolveVaultLink, rewriteVaultReferences } from './obsidian/vaultLinks'
+import { collectVaultReferences, leadsNowhere, resolveVaultLink, rewriteVaultReferences } from './obsidian/vaultLinks'
 import { SAVED_PAGE_SOURCES, savedPageContent } from './readers/savedPage'
 import type { ImportFileRecord } from './records'
 
@@ -88,34 +88,54 @@ export function convertRecord(
   }
 }
 
-/** The files beside it that the text shows. */
-export function filesShownIn({ files, name, source }: ImportFileRecord, text: string): VaultEntry[] {
-  if (!files) return []
-  const found = isHtml(source)
-    ? addressesIn(text).map((address) => resolveVaultLink(address, name, files).entry)
-    : collectVaultReferences(text, name, files).map(({ resolution }) => resolution.entry)
-  return [...new Set(found.filter((entry) => entry !== undefined))]
+interface Shown {
+  files: VaultEntry[]
+  /** Names of what is nowhere to be found. */
+  missing: string[]
 }
 
-/** Puts the addresses of uploaded files (by their paths) where the text names them. */
-export function withUploadedFiles(
+/** What the text shows of the files beside it. */
+export function filesShownIn({ files, name, source }: ImportFileRecord, text: string): Shown {
+  if (!files || source === 'txt') return { files: [], missing: [] }
+  const references = isHtml(source)
+    ? namedIn(parseInertHtml(text)).map(({ element, attribute }) => {
+        const rawTarget = element.getAttribute(attribute) ?? ''
+        const syntax = attribute === 'src' ? 'markdown-image' : 'html-asset'
+        return { rawTarget, syntax, resolution: resolveVaultLink(rawTarget, name, files) } as const
+      })
+    : collectVaultReferences(text, name, files)
+  // Links of a saved page lead into its site.
+  const missing = references.filter((one) => leadsNowhere(one) && !(isHtml(source) && one.syntax === 'html-asset'))
+  return {
+    files: [...new Set(references.flatMap(({ resolution: { entry } }) => entry ?? []))],
+    missing: [...new Set(missing.map(({ rawTarget }) => rawTarget))],
+  }
+}
+
+/** Puts the addresses of files and notes (by their paths) where the text names them. */
+export function withAddresses(
   { files, name, source }: ImportFileRecord,
   text: string,
-  urls: ReadonlyMap<string, string>,
+  addresses: ReadonlyMap<string, string>,
 ): string {
-  if (!files) return text
-  if (!isHtml(source)) return rewriteVaultReferences(text, name, files, urls)
+  if (!files || source === 'txt') return text
+  if (!isHtml(source)) return rewriteVaultReferences(text, name, files, addresses)
   const body = parseInertHtml(text)
-  for (const element of body.querySelectorAll('[src], a[href]')) {
-    const attribute = element.hasAttribute('src') ? 'src' : 'href'
-    const { entry } = resolveVaultLink(element.getAttribute(attribute) ?? '', name, files)
-    const address = entry && urls.get(entry.vaultPath)
+  let isChanged = false
+  for (const { element, attribute } of namedIn(body)) {
+    const target = element.getAttribute(attribute) ?? ''
+    const entry =
+      resolveVaultLink(target, name, files).entry ??
+      (attribute === 'href' && files.notes ? resolveVaultLink(target, name, files.notes).entry : undefined)
+    const address = entry && addresses.get(entry.vaultPath)
     if (address) element.setAttribute(attribute, address)
+    isChanged ||= address !== undefined
   }
-  return body.innerHTML
+  return isChanged ? body.innerHTML : text
 }
 
-const addressesIn = (html: string) =>
-  [...parseInertHtml(html).querySelectorAll('[src], a[href]')].map(
-    (element) => element.getAttribute('src') ?? element.getAttribute('href') ?? '',
-  )
+const namedIn = (body: HTMLElement) =>
+  [...body.querySelectorAll('[src], a[href]')].map((element) => ({
+    element,
+    attribute: element.hasAttribute('src') ? 'src' : 'href',
+  }))

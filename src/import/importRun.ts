@@ -36,10 +36,42 @@ interface NoteTarget {
  */
 const unanswered = new Map<string, string[]>()
 
+/** Ids under which notes are being sent, until all of their import have arrived. */
+const reserved = new Map<string, string>()
+
+/**
+ * Notes that arrive together name one another by ids that they have before they are stored. Another try sends each under
+ * the same one. `target`: where all of them go.
+ */
+export function reserveNoteIds(target: readonly unknown[], notes: readonly { path: string; size: number }[]) {
+  const ids = new Map<string, string>()
+  const keys = notes.map(({ path, size }) => {
+    const key = JSON.stringify([...target, path, size])
+    const id = reserved.get(key) ?? randomUuid()
+    reserved.set(key, id)
+    ids.set(path, id)
+    return key
+  })
+  const given = new Set<string>()
+  return {
+    addressOf: (path: string) => `note:${ids.get(path)}`,
+    /** Archives may hold two files of one path. */
+    take(path: string): string | undefined {
+      if (given.has(path)) return undefined
+      given.add(path)
+      return ids.get(path)
+    },
+    release() {
+      for (const key of keys) reserved.delete(key)
+    },
+  }
+}
+
 /** Stores notes one list after the other, each in its place among `total`. */
 export function createNoteStore(total: number, { notebookId, workspaceId = getCurrentWorkspace() }: NoteTarget = {}) {
   /** Where the server has put the first place of all. */
   let start: number | undefined
+  let beginning: Promise<unknown> = Promise.resolve()
 
   const nameOf = ({ title, notebookPath, contentText }: ImportNote) =>
     JSON.stringify([workspaceId, notebookId, notebookPath, title, contentText])
@@ -59,24 +91,35 @@ export function createNoteStore(total: number, { notebookId, workspaceId = getCu
 
   /** Throws unless every one of them is stored. */
   async function store(notes: readonly PlacedNote[]): Promise<CreatedNote[]> {
+    // All others take their places from the first answer.
+    const before = beginning
+    if (start === undefined) {
+      const sent = before.then(() => send(notes))
+      beginning = sent.catch(() => {})
+      return sent
+    }
+    return send(notes)
+  }
+
+  async function send(notes: readonly PlacedNote[]): Promise<CreatedNote[]> {
     const [first, ...others] = notes
     if (start === undefined && first && others.length > 0) {
-      const created = await store([first])
+      const created = await send([first])
       try {
-        return [...created, ...(await store(others))]
+        return [...created, ...(await send(others))]
       } catch (error) {
         // The caller takes none of them for stored, and sends this one again, too.
-        if (created[0]?.id) keepId(first.note, created[0].id)
+        if (created[0]?.id && !first.note.id) keepId(first.note, created[0].id)
         throw error
       }
     }
     const sent = notes.map(({ note, place }) => ({
-      ...{ ...note, id: takeId(note) },
+      ...{ ...note, id: note.id ?? takeId(note) },
       ...(start !== undefined && { sortOrder: start + place }),
     }))
     const room = start === undefined ? total : undefined
     const answer = await api.importNotes(sent, notebookId, undefined, workspaceId, room).catch((error: unknown) => {
-      for (const note of sent) keepId(note, note.id)
+      for (const [at, note] of sent.entries()) if (!notes[at]?.note.id) keepId(note, note.id)
       throw error
     })
     if (!answer.success || answer.notes.length < notes.length) {
@@ -87,6 +130,63 @@ export function createNoteStore(total: number, { notebookId, workspaceId = getCu
     return notes.map(({ note }, at) => ({ ...note, id: answer.notes[at]?.id ?? '' }))
   }
   return store
+}
+
+/** Notes without files travel together. */
+const mostTogether = 20
+const atOnce = 3
+
+/**
+ * Brings notes to the server while the page reads on: those without files in lists, each with files by work of its own.
+ * One that the server refuses costs only itself.
+ */
+export function createNoteSender<T extends PlacedNote>(
+  store: (notes: readonly T[]) => Promise<CreatedNote[]>,
+  { stored, failed }: { stored(sent: T, created: CreatedNote): void; failed(sent: T, error: unknown): void },
+) {
+  let waiting: T[] = []
+  const running = new Set<Promise<void>>()
+
+  async function deliver(notes: readonly T[]): Promise<void> {
+    try {
+      const created = await store(notes)
+      for (const [at, note] of notes.entries()) stored(note, created[at] as CreatedNote)
+    } catch (error) {
+      if (notes.length > 1 && isRefusal(error)) for (const note of notes) await deliver([note])
+      else for (const note of notes) failed(note, error)
+    }
+  }
+
+  /** Goes on as soon as there is room for more. `work` tells its own failures. */
+  async function begin(work: () => Promise<void>) {
+    const run: Promise<void> = work().finally(() => running.delete(run))
+    running.add(run)
+    if (running.size >= atOnce) await Promise.race(running)
+  }
+
+  async function sendWaiting() {
+    const notes = waiting
+    waiting = []
+    if (notes.length > 0) await begin(() => deliver(notes))
+  }
+
+  return {
+    begin,
+    async add(note: T) {
+      waiting.push(note)
+      if (waiting.length >= mostTogether) await sendWaiting()
+    },
+    async end() {
+      await sendWaiting()
+      await Promise.all(running)
+    },
+  }
+}
+
+/** Of these very notes: a lost line or an ended session would stop any. */
+export function isRefusal(error: unknown): boolean {
+  const { status = 0 } = error as { status?: number }
+  return status >= 400 && status < 500 && ![401, 403, 408, 425, 429].includes(status)
 }
 
 /** The note's final text. Once more on top of what the server has by now, unless somebody has written there. */
@@ -144,6 +244,14 @@ export function importedText({ noteCount, attachmentCount }: { noteCount: number
     `成功导入 ${noteCount} 篇笔记和 ${attachmentCount} 个附件`,
     `Notes imported: ${noteCount}, files: ${attachmentCount}`,
   ])
+}
+
+/** How every import names what it left out: the thing, and why. */
+export const leftOut = {
+  unused: (path: string) =>
+    `${path}: ${inlineText(['不是笔记，也没有导入的笔记引用它', 'is no note, and no imported note shows it'])}`,
+  tooLarge: (path: string) => `${path}: ${inlineText(['文件过大', 'is too large'])}`,
+  missing: (path: string, target: string) => `${path} → ${target}`,
 }
 
 /** Whoever closes the page in the middle is asked first, wherever in it they are. */

@@ -3,15 +3,21 @@ import type { ImportNote } from '@/api/importBatches'
 import { PERSONAL_WORKSPACE } from '@/api/session'
 import { listLinkTargets } from '@/content/outgoingLinks'
 import { inlineText } from '@/i18n/inlineTexts'
+import { createPauses } from '@/lib/pauses'
 import { replaceIds } from '@/lib/replaceIds'
 import type { OnProgress } from '@/lib/transferProgress'
-import { convertRecord, filesShownIn, readFrontMatter, withUploadedFiles } from './convert'
+import { convertRecord, filesShownIn, readFrontMatter, withAddresses } from './convert'
 import {
   askBeforeLeaving,
   type CreatedNote,
   completeNote,
+  createNoteSender,
   createNoteStore,
+  isRefusal,
+  leftOut,
   messageOf,
+  type PlacedNote,
+  reserveNoteIds,
   safeUploadFileName,
   withStoredPictures,
 } from './importRun'
@@ -41,7 +47,6 @@ export interface ImportRunResult {
   lost: string[]
 }
 
-const mostTogether = 20
 const nothing: ImportRunResult = { success: false, count: 0, stored: [], lost: [] }
 
 /** Whatever happens is told as progress; this never throws. */
@@ -66,6 +71,8 @@ export function importNotes(
   return importWholePackage(pack, selected, notebookId, onProgress, options)
 }
 
+type Sent = PlacedNote & { record: ImportFileRecord }
+
 async function importFileRecords(
   records: readonly ImportFileRecord[],
   notebookId: string | undefined,
@@ -75,62 +82,84 @@ async function importFileRecords(
   const total = records.length
   const stored: ImportFileRecord[] = []
   const lost: string[] = []
-  const store = createNoteStore(total, { notebookId: notebookId || undefined, workspaceId: options.workspaceId })
+  const shown = new Set<string>()
+  const target = { notebookId: notebookId || undefined, workspaceId: options.workspaceId }
+  const store = createNoteStore(total, target)
+  const ids = reserveNoteIds(
+    Object.values(target),
+    records.map(({ name, size }) => ({ path: name, size })),
+  )
+  const noteAddresses = new Map(records.map(({ name }) => [name, ids.addressOf(name)]))
   const nameOf = notebookNamer(notebookId ? {} : options)
   const report = (phase: string, message: string) => onProgress({ phase, current: stored.length, total, message })
   const links = archivedLinks()
-  const say = (title: string) => report('uploading', `${inlineText(['正在上传', 'Importing'])} ${title}`)
 
-  let waiting: { record: ImportFileRecord; note: ImportNote; place: number }[] = []
-  const sendWaiting = async () => {
-    const sent = waiting
-    waiting = []
-    if (sent.length === 0) return
-    const created = await store(sent)
-    stored.push(...sent.map(({ record }) => record))
-    for (const [at, { record }] of sent.entries()) links.add(record, created[at])
+  let failure: unknown
+  const finish = ({ record }: Sent, created: CreatedNote) => {
+    stored.push(record)
+    links.add(record, created)
+  }
+  const sender = createNoteSender<Sent>(store, {
+    stored: finish,
+    failed({ record }, error) {
+      if (isRefusal(error)) lost.push(`${record.name}: ${messageOf(error)}`)
+      else failure ??= error
+    },
+  })
+
+  async function read(record: ImportFileRecord, place: number) {
+    const text = await record.read()
+    const format = formatOf(record, options.targetContentFormat)
+    const head = record.source === 'md' ? readFrontMatter(text) : undefined
+    const convert = (addresses: ReadonlyMap<string, string>, written = text) =>
+      convertRecord(record, withAddresses(record, written, addresses), format)
+    const note: ImportNote = {
+      id: ids.take(record.name),
+      title: head?.title ?? record.title,
+      ...convert(noteAddresses),
+      createdAt: record.createdAt ?? head?.createdAt,
+      updatedAt: record.updatedAt ?? head?.updatedAt,
+      ...nameOf(record),
+    }
+    const { files, missing } = filesShownIn(record, text)
+    lost.push(...missing.map((name) => leftOut.missing(record.name, name)))
+    const sent = { record, note, place }
+    if (files.length === 0) return sender.add(sent)
+    for (const { vaultPath } of files) shown.add(vaultPath)
+    // A file can only be uploaded to a note, so the note is there first.
+    await sender.begin(async () => {
+      try {
+        const [created] = await store([sent])
+        if (!created) return
+        finish(sent, created)
+        const urls = await uploadFiles(created, files, lost)
+        if (urls.size === 0) return
+        const whole = convert(new Map([...noteAddresses, ...urls]), await withStoredPictures(text, created))
+        await completeNote(created, { ...whole, updatedAt: note.updatedAt })
+      } catch (error) {
+        // Its text may be there, and the others still come.
+        if (stored.includes(record) || isRefusal(error)) lost.push(`${record.name}: ${messageOf(error)}`)
+        else failure ??= error
+      }
+    })
   }
 
-  const missing = () =>
-    lost.length > 0 ? inlineText([`，${lost.length} 项不完整`, `; not complete: ${lost.length}`]) : ''
-
+  const pause = createPauses()
   try {
     for (const [place, record] of records.entries()) {
-      say(record.title)
-      const text = await record.read()
-      const format = formatOf(record, options.targetContentFormat)
-      const head = record.source === 'md' ? readFrontMatter(text) : undefined
-      const note: ImportNote = {
-        title: head?.title ?? record.title,
-        ...convertRecord(record, text, format),
-        createdAt: record.createdAt ?? head?.createdAt,
-        updatedAt: record.updatedAt ?? head?.updatedAt,
-        ...nameOf(record),
-      }
-      const files = filesShownIn(record, text)
-      if (files.length === 0) {
-        waiting.push({ record, note, place })
-        if (waiting.length >= mostTogether) await sendWaiting()
-        continue
-      }
-      // A file can only be uploaded to a note, so the note is there first.
-      await sendWaiting()
-      const [created] = await store([{ note, place }])
-      stored.push(record)
-      links.add(record, created)
-      if (!created) continue
-      const urls = await uploadFiles(created, files, lost)
-      if (urls.size === 0) continue
+      if (failure) break
+      report('uploading', `${inlineText(['正在上传', 'Importing'])} ${record.title}`)
       try {
-        const whole = withUploadedFiles(record, await withStoredPictures(text, created), urls)
-        await completeNote(created, { ...convertRecord(record, whole, format), updatedAt: note.updatedAt })
+        await read(record, place)
       } catch (error) {
-        // Its text is there, and the others still come.
         lost.push(`${record.name}: ${messageOf(error)}`)
       }
+      await pause()
     }
-    await sendWaiting()
+    await sender.end()
+    if (failure) throw failure
     await links.follow()
+    ids.release()
   } catch (error) {
     console.error('导入失败:', error)
     const reason = messageOf(error)
@@ -139,20 +168,34 @@ async function importFileRecords(
       inlineText([
         `导入失败: ${reason}（已导入 ${stored.length} 篇）`,
         `The import failed: ${reason} (${stored.length} notes are stored)`,
-      ]) + missing(),
+      ]),
     )
     return { success: false, count: stored.length, stored, lost }
   }
-  report('done', inlineText([`成功导入 ${total} 篇笔记`, `Imported ${total} notes`]) + missing())
-  return { success: true, count: total, stored, lost }
+  lost.push(...restOf(records, shown))
+  const missing = lost.length > 0 ? inlineText([`，${lost.length} 项未完整导入`, `; not complete: ${lost.length}`]) : ''
+  const success = stored.length > 0
+  report(
+    success ? 'done' : 'error',
+    inlineText([`成功导入 ${stored.length} 篇笔记`, `Imported ${stored.length} notes`]) + missing,
+  )
+  return { success, count: stored.length, stored, lost }
+}
+
+/** What lay beside the notes, and came with none of them. */
+function restOf(records: readonly ImportFileRecord[], shown: ReadonlySet<string>): string[] {
+  return [...new Set(records.map(({ files }) => files))].flatMap((files) => [
+    ...[...(files?.byPath.keys() ?? [])].filter((path) => !shown.has(path)).map(leftOut.unused),
+    ...(files?.tooLarge ?? []).map(({ vaultPath }) => leftOut.tooLarge(vaultPath)),
+  ])
 }
 
 /** Notes of one archive name each other by the ids that they had where they come from. */
 function archivedLinks() {
   const linking: { id: string; updatedAt?: string; newIds: ReadonlyMap<string, string> }[] = []
   return {
-    add({ linkedAs }: ImportFileRecord, created: CreatedNote | undefined) {
-      if (!linkedAs || !created) return
+    add({ linkedAs }: ImportFileRecord, created: CreatedNote) {
+      if (!linkedAs) return
       linkedAs.newIds.set(linkedAs.id, created.id)
       const { id, updatedAt, content, contentFormat } = created
       if (listLinkTargets(content, contentFormat).length > 0) linking.push({ id, updatedAt, newIds: linkedAs.newIds })

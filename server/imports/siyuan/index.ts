@@ -50,7 +50,7 @@ interface Document extends SiyuanFile {
 
 const newestForm = 2
 const largestIcon = 2 ** 18
-const mostNames = 5
+const mostNames = 100
 
 /** An archive that has arrived: its documents become notes, each where it was, and what they show becomes files. */
 export async function importSiyuanArchive(
@@ -167,9 +167,10 @@ async function importArchive(
       folder: layout.name.trim() || say({ en: 'SiYuan', zh: '思源笔记' }),
       files: brought.files,
     })
-    report.unused = [...archive.entries.keys()].filter(
-      (name) => /(?:^|\/)assets\/.*[^/]$/.test(name) && !name.endsWith('.sya') && !shown.has(name),
-    ).length
+    for (const name of archive.entries.keys()) {
+      const isAsset = /(?:^|\/)assets\/.*[^/]$/.test(name) && !name.endsWith('.sya')
+      if (isAsset && !shown.has(name)) report.unused.add(plainName(name))
+    }
     return {
       ...filed,
       warnings: report.warnings(),
@@ -313,7 +314,7 @@ function createReport(say: (said: Said) => string) {
     plain: new Set<string>(),
     missing: new Set<string>(),
     lostLinks: 0,
-    unused: 0,
+    unused: new Set<string>(),
     isNewer: false,
     simplified: (type: string) => {
       counts.set(type, (counts.get(type) ?? 0) + 1)
@@ -346,9 +347,9 @@ function createReport(say: (said: Said) => string) {
           en: 'Some documents come from a newer version of SiYuan. What is known of them was imported.',
           zh: '部分文档来自更新版本的思源笔记，已导入可识别的内容。',
         },
-        unused > 0 && {
-          en: `Files that no document shows were left out (${unused}).`,
-          zh: `${unused} 个未被文档引用的资源文件未导入。`,
+        unused.size > 0 && {
+          en: `Files that no document shows were left out (${unused.size}): ${list(unused)}`,
+          zh: `${unused.size} 个未被文档引用的资源文件未导入：${list(unused)}`,
         },
       ]
       return said.flatMap((one) => (one ? say(one) : []))

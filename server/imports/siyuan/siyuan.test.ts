@@ -154,7 +154,7 @@ test('a workspace arrives with its tree, order, icons, links and files, and says
   expect(answer.warnings).toEqual([
     'Files missing from the archive (1): assets/tour.mp4',
     'Links to content outside the archive are plain text now (1).',
-    'Files that no document shows were left out (1).',
+    'Files that no document shows were left out (1): unused.png',
   ])
   const notes = await notesIn(answer)
   expect(notes.map(({ title }) => title)).toEqual(['Tools', 'Garden & house', 'Seeds'])

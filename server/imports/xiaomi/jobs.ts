@@ -12,7 +12,7 @@ import type { Services } from '../../services'
 import { bringFiles } from '../bringFiles'
 import { fileNotes } from '../notes'
 import { listNotes, RefusedCookie, readFile, readNote, verifyCookie } from './service'
-import { cloudTextToHtml } from './text'
+import { cloudTextToHtml, plainStart } from './text'
 
 interface Filing {
   services: Services
@@ -113,7 +113,8 @@ export function createCloudJobs(filing: Filing) {
   async function run(held: Held, cookie: string, ids: readonly string[]) {
     const { job, order } = held
     job.status = 'running'
-    const { folders } = await listNotes(cookie)
+    const { folders, notes } = await listNotes(cookie)
+    const names = new Map(notes.map(({ id, title, content }) => [id, title || plainStart(content)]))
     const isCancelled = () => job.status === 'cancelling'
     let first: number | undefined
     let refused: unknown
@@ -135,7 +136,7 @@ export function createCloudJobs(filing: Filing) {
         held.failed.push(id)
         job.failed += 1
         const reason = isNoteAlone ? order.say(refusedNote) : reasonOf(error, order)
-        if (job.errors.length < mostErrors) job.errors.push(`${id}: ${reason}`)
+        if (job.errors.length < mostErrors) job.errors.push(`${names.get(id) || id}: ${reason}`)
       }
       job.processed += 1
     }

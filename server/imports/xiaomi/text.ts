@@ -39,6 +39,12 @@ export function cloudTextToHtml(content: string, place: FilePlace, mindMap = '')
   return quoted ? `${html}</blockquote>` : html
 }
 
+/** How a note without a title is called, from the beginning of its text. */
+export const plainStart = (content: string) =>
+  plain(content.replace(/<(?!\/?[a-z][\w-]*@)[^>]*>/g, ''))
+    .trim()
+    .slice(0, 50)
+
 function listItemOf(line: string, place: FilePlace): ListItem | undefined {
   const [, tag = '', attributes = '', rest = ''] = /^\s*<(bullet|order|input|li)\b([^>]*)>(.*)$/.exec(line) ?? []
   if (!tag) return undefined

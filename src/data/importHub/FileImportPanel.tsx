@@ -15,7 +15,7 @@ import {
   readMarkdownFiles,
   readMarkdownFromZipWithMeta,
 } from '@/import/importService'
-import { ImportProgressLine, useEndTold, useReloadNotes } from '@/import/parts'
+import { ImportProgressLine, ImportReport, useEndTold, useReloadNotes } from '@/import/parts'
 import type { PdfImportError } from '@/import/records'
 import { SiyuanProgressCard } from '@/import/siyuan/SiyuanProgressCard'
 import { checkPickedZip } from '@/import/siyuan/siyuanProgress'
@@ -35,9 +35,6 @@ import { type ImportFormat, loadImportFormatPref, saveImportFormatPref } from '.
 import { summarizeUnsupportedNodes } from './siyuanReport'
 
 const accepted = '.md,.txt,.markdown,.html,.htm,.pdf,.zip,.png,.jpg,.jpeg,.gif,.webp,.svg,.bmp'
-
-/** More would hide the panel. */
-const mostNamed = 20
 
 const sources = {
   'siyuan-sy': 'importSourceSiyuanSy',
@@ -67,6 +64,8 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
   const [isZip, setZip] = useState(false)
   const [match, setMatch] = useState('')
   const [report, setReport] = useState<readonly string[]>([])
+  /** What did not come, or only in part. */
+  const [lost, setLost] = useState<readonly string[]>([])
   const [failure, setFailure] = useState('')
   const [reading, setReading] = useState(false)
   const [isOver, setOver] = useState(false)
@@ -96,6 +95,7 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
     setZip(false)
     setMatch('')
     setReport([])
+    setLost([])
     setFailure('')
     setProgress(null)
   }
@@ -175,8 +175,9 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
     })
     const { count, warnings = [], stats } = answer
     const nodes = summarizeUnsupportedNodes(stats?.unsupportedNodes)
-    setReport([
-      ...warnings.slice(0, 6),
+    setReport([])
+    setLost([
+      ...warnings,
       ...(nodes
         ? [t('dataManager.siyuanUnsupportedNodesReport', { nodes }), t('dataManager.siyuanUnsupportedNodesHint')]
         : []),
@@ -192,6 +193,7 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
     setImporting(true)
     setProgress(null)
     setFailure('')
+    setLost([])
     setDone(null)
     let count: number | null = null
     try {
@@ -204,12 +206,7 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
           workspaceId: target.workspaceId,
           targetContentFormat: hasFormat ? format : 'tiptap-json',
         })
-        if (result.lost.length > 0) {
-          const named = result.lost.slice(0, mostNamed)
-          const rest = result.lost.length - named.length
-          const title = inlineText(['以下内容未能完整导入：', 'These did not arrive complete:'])
-          setFailure([title, ...named, ...(rest > 0 ? [`+${rest}`] : [])].join('\n'))
-        }
+        setLost(result.lost)
         // What is stored is not sent again by another try.
         if (!result.success) {
           const stored = new Set(result.stored)
@@ -405,6 +402,7 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
           </IconButton>
         </div>
       )}
+      <ImportReport lines={lost} />
       <SiyuanProgressCard />
     </section>
   )

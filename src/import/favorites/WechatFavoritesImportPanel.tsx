@@ -281,7 +281,7 @@ function Result({ report: { counts, warnings, items } }: { report: WechatImportR
           [text('files'), counts.attachments ?? 0],
         ]}
       />
-      <ImportReport title={text('details')} lines={[...warnings, ...items.flatMap(linesOf)]} />
+      <ImportReport lines={[...warnings, ...items.flatMap(linesOf)]} />
     </section>
   )
 }

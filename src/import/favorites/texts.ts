@@ -43,7 +43,6 @@ export const texts = {
   partial: ['部分', 'Partial'],
   failed: ['失败', 'Failed'],
   files: ['附件', 'Files'],
-  details: ['失败与警告明细', 'Failure and warning details'],
   done: ['微信收藏导入完成', 'WeChat favorites import completed'],
   doneInPart: ['导入完成，但存在部分失败或警告', 'Import completed with failures or warnings'],
   guide: ['如何获取微信收藏 ZIP', 'How to get a WeChat Favorites ZIP'],

@@ -96,12 +96,12 @@ export function ObsidianImportPanel() {
       importing={text('importing')}
       startText={(count) => inlineText([`导入 ${count} 篇`, count === 1 ? 'Import 1 note' : `Import ${count} notes`])}
       run={(scan, options) => importObsidianVault(scan, { ...options, contentFormat: format })}
-      reportTitle={(count) => inlineText([`导入报告（${count}）`, `Report (${count})`])}
-      reportOf={({ errors, warnings, missingReferences, ambiguousReferences }) => [
+      reportOf={({ errors, warnings, missingReferences, ambiguousReferences, leftOut }) => [
         ...errors,
         ...warnings,
         ...missingReferences,
         ...ambiguousReferences,
+        ...leftOut,
       ]}
     />
   )

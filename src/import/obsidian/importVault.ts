@@ -1,27 +1,32 @@
 import { api } from '@/api'
 import type { ImportNote } from '@/api/importBatches'
 import type { ContentFormat } from '@/api/records'
+import { getCurrentWorkspace } from '@/api/session'
 import { findCodeRanges } from '@/content/codeRanges'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { runConversion } from '@/content/runConversion'
 import { inlineText } from '@/i18n/inlineTexts'
+import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
 import {
   askBeforeLeaving,
   type CreatedNote,
   completeNote,
+  createNoteSender,
   createNoteStore,
   importedText,
+  leftOut,
   messageOf,
   type PlacedNote,
   plainDocument,
+  reserveNoteIds,
   safeUploadFileName,
   textsInTurn,
   withStoredPictures,
 } from '../importRun'
 import { openVaultFile, type VaultEntry, type VaultScan } from './scanVault'
-import { buildAttachmentIndex, collectVaultReferences, rewriteVaultReferences } from './vaultLinks'
-import { DEFAULT_VAULT_NAME, sanitizeVaultFolderName, vaultKindOf, vaultMimeType } from './vaultPaths'
+import { buildAttachmentIndex, collectVaultReferences, leadsNowhere, rewriteVaultReferences } from './vaultLinks'
+import { DEFAULT_VAULT_NAME, sanitizeVaultFolderName, vaultMimeType } from './vaultPaths'
 
 export type VaultNoteFormat = Extract<ContentFormat, 'markdown' | 'tiptap-json'>
 
@@ -40,16 +45,18 @@ export interface VaultImportResult {
   warnings: string[]
   missingReferences: string[]
   ambiguousReferences: string[]
+  /** Files that came with no note, by name. */
+  leftOut: string[]
   /** The vault paths of the notes that have arrived: another try leaves them out. */
   stored: string[]
+  /** Also those of the tries before: links lead there, too. */
+  arrived: string[]
   /** The vault paths of the files that they show. */
   shown: string[]
 }
 
 const mostTitle = 120
 const mostText = 20_000
-/** Notes without files travel together. */
-const mostTogether = 20
 
 /** Every selected note with the files that it shows. What fails is told in the result. */
 export function importObsidianVault(scan: VaultScan, options: VaultImportOptions): Promise<VaultImportResult> {
@@ -58,18 +65,26 @@ export function importObsidianVault(scan: VaultScan, options: VaultImportOptions
 
 async function run(scan: VaultScan, { rootName, contentFormat, onProgress, earlier }: VaultImportOptions) {
   const result: VaultImportResult = {
-    ...{ noteCount: 0, attachmentCount: 0, errors: [], warnings: [], stored: [], shown: [] },
-    ...{ missingReferences: [], ambiguousReferences: [] },
+    ...{ noteCount: 0, attachmentCount: 0, errors: [], warnings: [], stored: [], arrived: [], shown: [] },
+    ...{ missingReferences: [], ambiguousReferences: [], leftOut: [] },
   }
   const { errors } = result
   const root = sanitizeVaultFolderName(rootName || scan.rootFolderName || DEFAULT_VAULT_NAME)
   const notes = scan.entries.filter(({ kind, selected }) => kind === 'note' && selected)
-  const attachments = scan.entries.filter(({ kind, selected }) => kind !== 'note' && kind !== 'skipped' && selected)
   if (notes.length === 0) {
     errors.push(inlineText(['没有选择可导入的 Markdown 笔记', 'No Markdown notes are selected']))
     return result
   }
-  const index = buildAttachmentIndex(attachments)
+  const before = new Set(earlier?.arrived)
+  const linked = scan.entries.filter(
+    ({ kind, selected, vaultPath }) => kind === 'note' && (selected || before.has(vaultPath)),
+  )
+  const ids = reserveNoteIds(
+    [getCurrentWorkspace(), root],
+    linked.map(({ vaultPath, size }) => ({ path: vaultPath, size })),
+  )
+  const noteAddresses = new Map(linked.map(({ vaultPath }) => [vaultPath, ids.addressOf(vaultPath)]))
+  const index = buildAttachmentIndex(scan.entries, linked)
   const referenced = new Set(earlier?.shown)
   const missing = new Set(earlier?.missingReferences)
   const ambiguous = new Set(earlier?.ambiguousReferences)
@@ -78,73 +93,73 @@ async function run(scan: VaultScan, { rootName, contentFormat, onProgress, earli
   const total = notes.length
   const report = (phase: string, current: number, message: string) => onProgress?.({ phase, current, total, message })
 
-  let waiting: (PlacedNote & { entry: VaultEntry })[] = []
-  const sendWaiting = async () => {
-    const sent = waiting
-    waiting = []
-    if (sent.length === 0) return
-    try {
-      await store(sent)
-      for (const { entry } of sent) finish(entry)
-    } catch (error) {
-      for (const { entry } of sent) errors.push(`${entry.vaultPath}: ${messageOf(error)}`)
-    }
-  }
-  const finish = (entry: VaultEntry) => {
+  const finish = ({ vaultPath }: VaultEntry) => {
     result.noteCount += 1
-    result.stored.push(entry.vaultPath)
+    result.stored.push(vaultPath)
   }
+  const sender = createNoteSender<PlacedNote & { entry: VaultEntry }>(store, {
+    stored: ({ entry }) => finish(entry),
+    failed: ({ entry }, error) => errors.push(`${entry.vaultPath}: ${messageOf(error)}`),
+  })
 
-  for (const [place, entry] of notes.entries()) {
+  async function bring(entry: VaultEntry, place: number) {
     const { vaultPath } = entry
-    report('reading', place, `${inlineText(['解析', 'Reading'])} ${place + 1}/${total}: ${vaultPath}`)
-    try {
-      const text = await textOf(place)
-      const notebookPath = [root, ...entry.notebookPath.map(sanitizeVaultFolderName)]
-      const { content, text: contentText } = buildVaultNoteContent(text, entry, contentFormat)
-      const note: ImportNote = {
-        ...{ title: vaultNoteTitle(text, noteName(entry)), content, contentText, contentFormat },
-        ...{ notebookPath, notebookName: notebookPath.at(-1) },
-        updatedAt: entry.lastModified ? new Date(entry.lastModified).toISOString() : undefined,
-      }
-
-      const shown = new Map<string, VaultEntry>()
-      for (const { rawTarget, resolution } of collectVaultReferences(text, vaultPath, index)) {
-        const { status, entry: file, candidates = [] } = resolution
-        if (file) {
-          shown.set(file.vaultPath, file)
-          referenced.add(file.vaultPath)
-        } else if (status === 'missing' && vaultKindOf(rawTarget.replace(/[#?].*$/, '')) !== 'note') {
-          missing.add(`${vaultPath} → ${rawTarget}`)
-        } else if (status === 'ambiguous') {
-          ambiguous.add(`${vaultPath} → ${rawTarget}（${candidates.join('、')}）`)
-        }
-      }
-      if (shown.size === 0) {
-        waiting.push({ entry, note, place })
-        if (waiting.length >= mostTogether) await sendWaiting()
-        continue
-      }
-
-      await sendWaiting()
-      const [created] = await store([{ note, place }])
-      if (!created) continue
-      // Its text is there. Another try would only bring it twice.
-      finish(entry)
-      const urls = await upload(created, entry, [...shown.values()], (message) => report('uploading', place, message))
-      if (urls.size > 0) {
-        const rewritten = rewriteVaultReferences(await withStoredPictures(text, created), vaultPath, index, urls, {
-          asLinks: contentFormat !== 'markdown',
-        })
-        const final = buildVaultNoteContent(rewritten, entry, contentFormat)
-        const { updatedAt } = note
-        await completeNote(created, { content: final.content, contentText: final.text, contentFormat, updatedAt })
-      }
-    } catch (error) {
-      errors.push(`${vaultPath}: ${messageOf(error)}`)
+    const text = await textOf(place)
+    const notebookPath = [root, ...entry.notebookPath.map(sanitizeVaultFolderName)]
+    const convert = (addresses: ReadonlyMap<string, string>, written = text) => {
+      const rewritten = rewriteVaultReferences(written, vaultPath, index, addresses, {
+        asLinks: contentFormat !== 'markdown',
+      })
+      const { content, text: contentText } = buildVaultNoteContent(rewritten, entry, contentFormat)
+      return { content, contentText, contentFormat }
     }
+    const note: ImportNote = {
+      ...{ id: ids.take(vaultPath), title: vaultNoteTitle(text, noteName(entry)), ...convert(noteAddresses) },
+      ...{ notebookPath, notebookName: notebookPath.at(-1) },
+      updatedAt: entry.lastModified ? new Date(entry.lastModified).toISOString() : undefined,
+    }
+
+    const shown = new Map<string, VaultEntry>()
+    for (const reference of collectVaultReferences(text, vaultPath, index)) {
+      const { rawTarget, resolution } = reference
+      const { status, entry: file, candidates = [] } = resolution
+      if (file) {
+        shown.set(file.vaultPath, file)
+        referenced.add(file.vaultPath)
+      } else if (status === 'ambiguous') {
+        ambiguous.add(`${leftOut.missing(vaultPath, rawTarget)}（${candidates.join('、')}）`)
+      } else if (leadsNowhere(reference)) missing.add(leftOut.missing(vaultPath, rawTarget))
+    }
+    if (shown.size === 0) return sender.add({ entry, note, place })
+
+    await sender.begin(async () => {
+      try {
+        const [created] = await store([{ note, place }])
+        if (!created) return
+        // Its text is there. Another try would only bring it twice.
+        finish(entry)
+        const urls = await upload(created, entry, [...shown.values()], (message) => report('uploading', place, message))
+        if (urls.size === 0) return
+        const final = convert(new Map([...noteAddresses, ...urls]), await withStoredPictures(text, created))
+        await completeNote(created, { ...final, updatedAt: note.updatedAt })
+      } catch (error) {
+        errors.push(`${vaultPath}: ${messageOf(error)}`)
+      }
+    })
   }
-  await sendWaiting()
+
+  const pause = createPauses()
+  for (const [place, entry] of notes.entries()) {
+    report('reading', place, `${inlineText(['解析', 'Reading'])} ${place + 1}/${total}: ${entry.vaultPath}`)
+    try {
+      await bring(entry, place)
+    } catch (error) {
+      errors.push(`${entry.vaultPath}: ${messageOf(error)}`)
+    }
+    await pause()
+  }
+  await sender.end()
+  if (errors.length === 0) ids.release()
 
   /** Their addresses, by vault path. One that fails costs only itself. */
   async function upload(
@@ -181,16 +196,21 @@ async function run(scan: VaultScan, { rootName, contentFormat, onProgress, earli
     return urls
   }
 
+  result.arrived.push(...before, ...result.stored)
   result.shown.push(...referenced)
   result.missingReferences.push(...missing)
   result.ambiguousReferences.push(...ambiguous)
-  const unused = attachments.length - referenced.size
+  const unused = [...index.byPath.keys()].filter((path) => !referenced.has(path))
   const warn = (count: number, zh: string, en: string) => {
     if (count > 0) result.warnings.push(inlineText([`${count} ${zh}`, `${en}: ${count}`]))
   }
-  warn(unused, '个未被笔记引用的附件未上传', 'Files that no note shows were not uploaded')
-  warn(missing.size, '个附件引用未找到源文件', 'References to files that are not in the vault')
+  warn(unused.length, '个未被笔记引用的附件未上传', 'Files that no note shows were not uploaded')
+  warn(missing.size, '个附件引用未找到源文件', 'References to files or notes that are not in the vault')
   warn(ambiguous.size, '个同名附件引用无法唯一匹配', 'References that several files of the same name fit')
+  result.leftOut.push(
+    ...unused.map(leftOut.unused),
+    ...(index.tooLarge ?? []).map(({ vaultPath }) => leftOut.tooLarge(vaultPath)),
+  )
   const { noteCount } = result
   if (errors.length > 0) {
     report(

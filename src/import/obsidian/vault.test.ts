@@ -136,19 +136,20 @@ describe('the import of a vault', () => {
       .mockResolvedValue({} as never)
     vi.spyOn(api, 'getNote').mockResolvedValue({ content: '![[p.png]] ![](p.png) ![[gone.png]]', version: 7 } as never)
     const scan = scanVaultFolder([
-      file('V/a.md', 'plain [b](b.md)'),
+      file('V/a.md', 'plain [b](Trips/b.md#x) [nowhere](gone.md) [[b]]'),
       file('V/Trips/b.md', '![[p.png]] ![](p.png) ![[gone.png]]'),
       file('V/p.png', 'x'),
       file('V/unused.png', 'x'),
     ])
     const result = await importObsidianVault(scan, { rootName: 'Mine', contentFormat: 'markdown' })
-    expect(result).toMatchObject({ noteCount: 2, attachmentCount: 1, errors: [], stored: ['a.md', 'Trips/b.md'] })
-    expect(result.missingReferences).toEqual(['Trips/b.md → gone.png'])
+    expect(result).toMatchObject({ noteCount: 2, attachmentCount: 1, errors: [] })
+    expect(result.stored.toSorted()).toEqual(['Trips/b.md', 'a.md'])
+    expect(result.leftOut).toEqual([expect.stringContaining('unused.png')])
+    expect(result.missingReferences).toEqual(['a.md → gone.md', 'Trips/b.md → gone.png'])
     expect(result.warnings).toHaveLength(2)
-    expect(sent.map(({ title, notebookPath }) => [title, notebookPath])).toEqual([
-      ['a', ['Mine']],
-      ['b', ['Mine', 'Trips']],
-    ])
+    const [b, a] = sent.toSorted((one, other) => other.title.localeCompare(one.title))
+    expect([a?.notebookPath, b?.notebookPath]).toEqual([['Mine'], ['Mine', 'Trips']])
+    expect(a?.content).toBe(`plain [b](note:${b?.id}) [nowhere](gone.md) [[b]]`)
     expect(upload).toHaveBeenCalledTimes(1)
     const text = '![p.png](/api/attachments/1) ![](/api/attachments/1) ![[gone.png]]'
     expect(update).toHaveBeenLastCalledWith('b', expect.objectContaining({ content: text, version: 7 }))

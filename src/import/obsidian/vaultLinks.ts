@@ -1,9 +1,20 @@
 import { findCodeRanges } from '@/content/codeRanges'
 import type { VaultEntry } from './scanVault'
-import { normalizeVaultPath, resolveRelativeVaultPath, vaultBaseName, vaultDirName, vaultExtension } from './vaultPaths'
+import {
+  isSkippedVaultPath,
+  normalizeVaultPath,
+  resolveRelativeVaultPath,
+  vaultBaseName,
+  vaultDirName,
+  vaultExtension,
+} from './vaultPaths'
 
 /** The files that notes can show, by each way of naming them. */
 export interface VaultAttachmentIndex {
+  /** Notes that arrive with them: links may lead there. */
+  notes?: VaultAttachmentIndex
+  /** Files that nobody will bring. */
+  tooLarge?: VaultEntry[]
   byPath: Map<string, VaultEntry>
   /** null: several files share it, so it names none. */
   byFoldedPath: Map<string, VaultEntry | null>
@@ -11,8 +22,10 @@ export interface VaultAttachmentIndex {
 }
 
 export interface VaultLinkResolution {
-  status: 'missing' | 'external' | 'note-link' | 'resolved' | 'ambiguous'
+  status: 'missing' | 'external' | 'note-link' | 'resolved' | 'ambiguous' | 'note'
   entry?: VaultEntry
+  /** Where a link leads that names no file. */
+  note?: VaultEntry
   /** The paths between which nobody can choose. */
   candidates?: string[]
 }
@@ -23,10 +36,18 @@ export interface VaultReference {
   resolution: VaultLinkResolution
 }
 
-export function buildAttachmentIndex(entries: readonly VaultEntry[]): VaultAttachmentIndex {
+export function buildAttachmentIndex(
+  entries: readonly VaultEntry[],
+  notes: readonly VaultEntry[] = [],
+): VaultAttachmentIndex {
+  const files = entries.filter(({ selected, kind }) => selected && kind !== 'note' && kind !== 'skipped')
+  const tooLarge = entries.filter(({ kind, vaultPath }) => kind === 'skipped' && !isSkippedVaultPath(vaultPath))
+  return { ...indexOf(files), notes: indexOf(notes), tooLarge }
+}
+
+function indexOf(entries: readonly VaultEntry[]): VaultAttachmentIndex {
   const index: VaultAttachmentIndex = { byPath: new Map(), byFoldedPath: new Map(), byBaseName: new Map() }
   for (const entry of entries) {
-    if (!entry.selected || entry.kind === 'note' || entry.kind === 'skipped') continue
     const path = normalizeVaultPath(entry.vaultPath)
     const folded = path.toLocaleLowerCase()
     const known = index.byFoldedPath.get(folded)
@@ -65,6 +86,30 @@ export function resolveVaultLink(target: string, notePath: string, index: VaultA
   return { status: 'ambiguous', candidates: namesakes.map(({ namesake }) => namesake.vaultPath) }
 }
 
+/** What a reference means: a link may also lead to a note that arrives with this one. */
+function resolveReference(
+  syntax: VaultReference['syntax'],
+  target: string,
+  notePath: string,
+  index: VaultAttachmentIndex,
+): VaultLinkResolution {
+  const resolution = resolveVaultLink(target, notePath, index)
+  const { entry, status } = resolution
+  const mayLead = syntax === 'markdown-link' || syntax === 'html-asset'
+  if (entry || status === 'external' || !index.notes || !mayLead) return resolution
+  // The ending may be left out.
+  const note = [target, `${stripLinkSuffix(target.trim())}.md`]
+    .map((written) => resolveVaultLink(written, notePath, index.notes as VaultAttachmentIndex).entry)
+    .find(Boolean)
+  return note ? { status: 'note', note } : resolution
+}
+
+/** Links of other programs, and notes shown in notes, lead where no import can look. */
+export function leadsNowhere({ rawTarget, syntax, resolution: { status } }: VaultReference): boolean {
+  if (/^[a-z][a-z\d+.-]+:\S/i.test(rawTarget)) return false
+  return status === 'missing' || (status === 'note-link' && syntax.startsWith('markdown'))
+}
+
 function stripLinkSuffix(target: string): string {
   return (/^<.*>$/s.test(target) ? target.slice(1, -1) : target).replace(/[#?].*$/s, '').trim()
 }
@@ -82,7 +127,7 @@ function vaultPathDistance(folder: string, entry: VaultEntry): number {
 export function collectVaultReferences(text: string, notePath: string, index: VaultAttachmentIndex): VaultReference[] {
   const references = new Map<string, VaultReference>()
   for (const { syntax, target } of findWritten(text)) {
-    const resolution = resolveVaultLink(target, notePath, index)
+    const resolution = resolveReference(syntax, target, notePath, index)
     const key = JSON.stringify([syntax, target, resolution.entry?.vaultPath ?? resolution.status])
     if (!references.has(key)) references.set(key, { rawTarget: target, syntax, resolution })
   }
@@ -90,7 +135,8 @@ export function collectVaultReferences(text: string, notePath: string, index: Va
 }
 
 /**
- * Puts the addresses of uploaded files (by their vault paths) in the place of what names them; all else stays as written.
+ * Puts the addresses of uploaded files and stored notes (by their vault paths) in the place of what names them; all else
+ * stays as written.
  * `asLinks`: where the text goes, nothing can play a sound in place.
  */
 export function rewriteVaultReferences(
@@ -103,7 +149,8 @@ export function rewriteVaultReferences(
   let result = ''
   let position = 0
   for (const { syntax, target, label, from, to } of findWritten(text)) {
-    const { entry } = resolveVaultLink(target, notePath, index)
+    const { entry: file, note } = resolveReference(syntax, target, notePath, index)
+    const entry = file ?? note
     const address = entry && urls.get(entry.vaultPath)
     if (!address) continue
     const written = () => {

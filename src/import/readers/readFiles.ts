@@ -1,3 +1,4 @@
+import { escapeHtmlAttribute, escapeHtmlText } from '@/content/escapeHtml'
 import { inlineText } from '@/i18n/inlineTexts'
 import { decodeText } from '@/lib/decodeText'
 import { openVaultFile, readVaultZip, scanVaultFolder, type VaultEntry } from '../obsidian/scanVault'
@@ -7,6 +8,7 @@ import {
   type ExportMetadata,
   type ImportFileRecord,
   isImportable,
+  PdfImportError,
   withoutEnding,
   type ZipImportResult,
 } from '../records'
@@ -15,17 +17,19 @@ import { detectSavedPageSource, titleFromHtml } from './savedPage'
 
 export const DEFAULT_IMPORT_NOTEBOOK_NAME = ['导入的笔记', 'Imported notes'] as const
 
+/** Beside the notes in archives of our own. */
+const ownFiles = new Set(['metadata.json', 'README.txt'])
 const assetFolders = new Set(['assets', 'images'])
 
 /** Loose files: notes, and the pictures that lie beside them. */
 export async function readMarkdownFiles(picked: readonly File[]): Promise<ImportFileRecord[]> {
   const { entries } = scanVaultFolder(picked)
-  const others = entries.filter(({ fileName, kind }) => kind !== 'skipped' && !isImportable(fileName))
-  const files = others.length > 0 ? buildAttachmentIndex(others) : undefined
+  const others = entries.filter(({ fileName }) => !isImportable(fileName))
   const notes = entries.filter(({ fileName, kind }) => kind !== 'skipped' && isImportable(fileName))
+  const files = buildAttachmentIndex(others, notes)
   const records: ImportFileRecord[] = []
   // A file that can't be read ends it here, while people still see what they have picked.
-  for (const entry of notes) records.push({ ...(await recordOf(entry)), ...(files && { files }) })
+  for (const entry of notes) records.push({ ...(await recordOf(entry)), files })
   return records
 }
 
@@ -63,16 +67,23 @@ export async function readMarkdownFromZipWithMeta(file: File): Promise<ZipImport
   const meta = metadata?.app === 'sorna-note' ? metadata : null
   const rootName = cleanFolderName(file.name.replace(/\.zip$/i, '')) || inlineText([...DEFAULT_IMPORT_NOTEBOOK_NAME])
 
-  const index = buildAttachmentIndex(entries)
-  const shown = await shownFiles(entries, index)
+  const own = meta ? entries.filter(({ vaultPath }) => !ownFiles.has(vaultPath)) : entries
+  const shown = await shownFiles(own, buildAttachmentIndex(own))
+  const notes = own.filter(
+    ({ fileName, vaultPath, kind }) => kind !== 'skipped' && isImportable(fileName) && !shown.has(vaultPath),
+  )
+  const isNote = new Set(notes)
+  const index = buildAttachmentIndex(
+    own.filter((entry) => !isNote.has(entry)),
+    notes,
+  )
   const places = placesIn(meta)
   const order = new Map([...places.keys()].map((path, at) => [path, at]))
   const newIds = new Map<string, string>()
   const placeOf = ({ name }: ImportFileRecord) => order.get(name) ?? order.size
   const files: ImportFileRecord[] = []
-  for (const entry of entries) {
-    const { fileName, vaultPath, kind } = entry
-    if (kind === 'skipped' || !isImportable(fileName) || shown.has(vaultPath) || vaultPath === 'README.txt') continue
+  for (const entry of notes) {
+    const { vaultPath } = entry
     const { id, folders: notebookPath = notebookPathOf(vaultPath, rootName) } = places.get(vaultPath) ?? {}
     const record = await archivedRecord(entry)
     const linkedAs = id ? { id: String(id).toLowerCase(), newIds } : undefined
@@ -89,12 +100,20 @@ function placesIn(meta: ExportMetadata | null) {
   return new Map(readable.map((place) => [normalizeVaultPath(String(place.file)), place]))
 }
 
-/** A PDF without text still comes along: as a note that holds the file. */
+/** A PDF comes as its text, and as the file itself: pictures and scans are only there. */
 async function archivedRecord(entry: VaultEntry): Promise<ImportFileRecord> {
   if (!/\.pdf$/i.test(entry.fileName)) return recordOf(entry)
   const { vaultPath: name, fileName, size } = entry
-  const link = `[${fileName.replace(/[\\[\]]/g, '\\$&')}](</${name}>)`
-  return { name, title: withoutEnding(fileName), size, selected: true, source: 'md', read: async () => link }
+  const address = `/${name.split('/').map(encodeURIComponent).join('/')}`
+  const link = `<p><a href="${escapeHtmlAttribute(address)}">${escapeHtmlText(fileName)}</a></p>`
+  const read = async () => {
+    const text = await readPdfText(await openVaultFile(entry), fileName).catch((error: unknown) => {
+      if (error instanceof PdfImportError) return ''
+      throw error
+    })
+    return link + text
+  }
+  return { name, title: withoutEnding(fileName), size, selected: true, source: 'pdf', read }
 }
 
 /** A file that some note shows is no note of its own. */

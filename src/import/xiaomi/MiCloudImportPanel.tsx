@@ -32,7 +32,6 @@ const texts = {
   failed: ['失败', 'Failed'],
   current: ['当前', 'Current'],
   retry: ['重试失败项', 'Retry the failed ones'],
-  details: ['失败明细', 'What failed'],
 } as const
 
 interface CloudMemo extends Memo {
@@ -270,7 +269,7 @@ function JobCard({ job, onCancel, onRetry }: { job: MiCloudImportJob; onCancel()
           </Button>
         )}
       </div>
-      <ImportReport title={`${text('details')} (${errors.length})`} lines={errors} />
+      <ImportReport lines={errors} />
     </section>
   )
 }

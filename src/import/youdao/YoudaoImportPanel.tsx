@@ -51,7 +51,6 @@ export function YoudaoImportPanel() {
       importing={text('importing')}
       startText={(count) => inlineText([`导入 ${count} 项`, count === 1 ? 'Import 1 file' : `Import ${count} files`])}
       run={importYoudaoExport}
-      reportTitle={(count) => inlineText([`错误（${count}）`, `Errors (${count})`])}
       reportOf={({ errors }) => errors}
     />
   )

@@ -1,0 +1,48 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { api } from '@/api'
+import type { ImportNote } from '@/api/importBatches'
+import { ApiError } from '@/api/request'
+import { startI18n } from '@/i18n'
+import { importNotes } from './pipeline'
+import { readMarkdownFiles } from './readers/readFiles'
+
+startI18n()
+afterEach(() => vi.restoreAllMocks())
+
+const file = (path: string, text = '') =>
+  ({
+    ...{ name: path.split('/').at(-1), size: text.length, lastModified: 1, webkitRelativePath: path, type: '' },
+    arrayBuffer: async () => new TextEncoder().encode(text).buffer,
+  }) as unknown as File
+
+it('brings links between notes, and names what it left out: refused notes, lost pictures, files that no note shows', async () => {
+  const sent: ImportNote[] = []
+  vi.spyOn(api, 'importNotes').mockImplementation(async (notes) => {
+    if (notes.some(({ title }) => title === 'refused')) {
+      throw new ApiError('This is too large.', { status: 422 })
+    }
+    sent.push(...notes)
+    const created = notes.map(({ id = '' }, at) => ({ id, version: 1, sortOrder: at }))
+    return { success: true, count: notes.length, notebookId: 'n', notes: created }
+  })
+  const records = await readMarkdownFiles([
+    file('Desk/first.md', 'See [next](note%202.md), [nothing](gone.md) and ![lost](lost.png)'),
+    file('Desk/note 2.md', 'Back to [the first](first.md)'),
+    file('Desk/refused.md', 'x'),
+    file('Desk/plain.txt', '[first](first.md)'),
+    file('Desk/clip.mp4'),
+    file('Desk/.DS_Store'),
+  ])
+  const result = await importNotes(records, undefined, undefined, { targetContentFormat: 'markdown' })
+  expect(result).toMatchObject({ success: true, count: 3 })
+  const find = (title: string) => sent.find((note) => note.title === title)
+  expect(find('first')?.content).toContain(`[next](note:${find('note 2')?.id})`)
+  expect(find('note 2')?.content).toBe(`Back to [the first](note:${find('first')?.id})`)
+  expect(find('plain')?.contentText).toBe('[first](first.md)')
+  expect(result.lost).toEqual([
+    'first.md → gone.md',
+    'first.md → lost.png',
+    'refused.md: This is too large.',
+    expect.stringMatching(/^clip\.mp4: /),
+  ])
+})
