@@ -47,6 +47,7 @@ import { openDatabase, transactionOf } from './db'
 import { keepDiskReserve, lendDiskReserve } from './diskReserve'
 import { createFileStore } from './fileStore'
 import { createGate, guardWith } from './gate'
+import { holdsTooMuch } from './json'
 import { logStandstills } from './log'
 import { createLongWork } from './longWork'
 import { createNoteDocuments } from './notes/documents'
@@ -305,8 +306,11 @@ function openServices(settings: Settings): Services {
 /** The client names JSON as the type of every request, also of those without a body. */
 function acceptEmptyJson(app: FastifyInstance, inTurn: (request: FastifyRequest, parse: () => void) => void) {
   const parse = app.getDefaultJsonParser('error', 'error')
-  app.addContentTypeParser('application/json', { parseAs: 'string' }, (request, body, done) => {
-    if (body.length === 0) done(null, undefined)
-    else inTurn(request, () => parse(request, body as string, done))
+  app.addContentTypeParser('application/json', { parseAs: 'buffer' }, (request, body, done) => {
+    if (body.length === 0) return done(null, undefined)
+    inTurn(request, () => {
+      if (holdsTooMuch(body as Buffer)) done(Object.assign(new Error('Too many values.'), { statusCode: 413 }))
+      else parse(request, body.toString(), done)
+    })
   })
 }

@@ -55,6 +55,14 @@ it.each([
   ['10.0.0.1', '10.0.0.1'],
 ])('%s counts as %s', (address, network) => expect(networkOf(address)).toBe(network))
 
+it('refuses requests that unpack to more values than there is memory', async () => {
+  const someone = await server.register('mallory')
+  for (const body of [`{"a":[${'{},'.repeat(3_000_000)}1]}`, `{"a":${'['.repeat(100_000)}`]) {
+    const headers = { 'Content-Type': 'application/json' }
+    expect((await someone.fetch('/api/notes', { method: 'POST', headers, body })).status).toBe(413)
+  }
+})
+
 it('refuses notes that are none, and answers thousands of tags', async () => {
   const admin = await server.signIn()
   const [notebook] = (await admin.ask<Notebook[]>('/notebooks')).body

@@ -12,7 +12,7 @@ export function parseJson(text: Buffer): unknown {
   }
 }
 
-function holdsTooMuch(text: Buffer): boolean {
+export function holdsTooMuch(text: Buffer): boolean {
   let values = 0
   let depth = 0
   let isString = false
