@@ -1,7 +1,7 @@
 import type { Editor, JSONContent } from '@tiptap/core'
 import { expect, it } from 'vitest'
 import { insertDivider, insertEmptyMathBlock, insertTableOfSize } from '../commands/insertBlocks'
-import { block, doc, openEditor, outline, p } from '../testEditor'
+import { block, doc, openEditor, outline, p, press } from '../testEditor'
 
 const formula = { type: 'mathBlock', attrs: { latex: 'x' } }
 const footnote = { type: 'footnoteDefinition', attrs: { identifier: '1', content: 'words' } }
@@ -57,4 +57,32 @@ it('a table inserted on a selected block goes behind it', () => {
   editor.commands.setNodeSelection(0)
   insertTableOfSize(session, 1, 1)
   expect(outline(editor)).toMatch(/^footnoteDefinition, table/)
+})
+
+const send = (editor: Editor, event: Event) => editor.view.dom.dispatchEvent(event)
+
+it.each<[string, (editor: Editor) => unknown]>([
+  [
+    'dictated words',
+    (editor) => send(editor, new InputEvent('beforeinput', { inputType: 'insertText', data: 'x', cancelable: true })),
+  ],
+  ['a line break', (editor) => editor.commands.setHardBreak()],
+  ['a command', (editor) => editor.commands.insertContent('x')],
+  ['a picture', (editor) => editor.commands.insertContent({ type: 'image', attrs: { src: '/a.png' } })],
+])('%s on a selected block go behind it, and leave the one below alone', (_, write) => {
+  const { editor } = openEditor(doc({ type: 'horizontalRule' }, formula))
+  editor.commands.setNodeSelection(0)
+  write(editor)
+  expect(outline(editor)).toMatch(/^horizontalRule, paragraph\((?:"x"|hardBreak|image)\), mathBlock$/)
+  editor.commands.undo()
+  expect(outline(editor)).toBe('horizontalRule, mathBlock')
+})
+
+it('only who deletes, moves or changes a selected block gets what they ask for', () => {
+  const { editor } = openEditor(doc(formula, p('a')))
+  editor.commands.setNodeSelection(0)
+  editor.commands.updateAttributes('mathBlock', { latex: 'z' })
+  expect(outline(editor)).toBe('mathBlock, paragraph("a")')
+  press(editor, 'Backspace')
+  expect(outline(editor)).toBe('paragraph("a")')
 })
