@@ -206,6 +206,9 @@ function BackupRow({ backup, onOpen, onRemove }: BackupRowProps) {
         </p>
         <p className="mt-0.5 flex flex-wrap gap-x-3 text-sm text-tertiary tabular-nums">
           <span className="w-14">{type}</span>
+          <span className={type === 'full' ? undefined : 'text-warning'}>
+            {t(`dataManager.backup.${type === 'full' ? 'withFiles' : 'withoutFiles'}`)}
+          </span>
           <span className="w-16">{formatDataSize(size)}</span>
           <span>{new Date(createdAt).toLocaleString()}</span>
           <span>
