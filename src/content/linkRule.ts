@@ -4,3 +4,15 @@ export function isAllowedLinkHref(href: unknown): href is string {
   if (typeof href !== 'string' || href.length > 2048 || /[\x00-\x1f\x7f]/.test(href)) return false
   return /^(?:(?:https?|mailto|tel|sms|note):|#|\/|\.\.?\/)/i.test(href.trim())
 }
+
+/**
+ * The `rel` of a link with a target: what it opens could otherwise exchange this page for another, such as a false sign-in.
+ * Links to notes stay within.
+ */
+export function relBeside(href: unknown, rel: unknown): string {
+  const kept = String(rel ?? '')
+    .split(/\s+/)
+    .filter((name) => name && name.toLowerCase() !== 'opener')
+  if (/^note:/i.test(String(href))) return kept.join(' ')
+  return [...new Set([...kept, 'noopener', 'noreferrer'])].join(' ')
+}

@@ -19,6 +19,10 @@ test.each([
   ['<a class="fixed inset-0" href="https://a.b">x</a>', '<a href="https://a.b">x</a>'],
   ['<code class="ui-overlay language-js">x</code>', '<code class="language-js">x</code>'],
   ['<img src="data:image/svg+xml,<svg/>" alt="x">', '<img alt="x">'],
+  [
+    '<a href="https://a.b" target="main" rel="opener nofollow">x</a>',
+    '<a href="https://a.b" target="main" rel="nofollow noopener noreferrer">x</a>',
+  ],
   ['<form><button>x</button></form><style>p{}</style>', 'x'],
 ])('%s becomes %s', (html, clean) => {
   expect(sanitizeEditorHtml(html)).toBe(clean)

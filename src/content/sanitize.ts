@@ -1,4 +1,5 @@
 import DOMPurify, { type Config, type UponSanitizeAttributeHookEvent } from 'dompurify'
+import { relBeside } from './linkRule'
 import { noteTags } from './noteTags'
 
 /** One sanitiser for all HTML from outside, with a named profile for each place that HTML goes to. */
@@ -20,8 +21,20 @@ const editorProfile: Config = {
   ADD_URI_SAFE_ATTR: OTHER_ATTRIBUTES,
 }
 
+function createPurifier(): typeof DOMPurify {
+  const purifier = DOMPurify(window)
+  purifier.addHook('afterSanitizeAttributes', (element) => {
+    if (!element.hasAttribute('target')) return
+    element.setAttribute('rel', relBeside(element.getAttribute('href'), element.getAttribute('rel')))
+  })
+  return purifier
+}
+
+let plainPurifier: typeof DOMPurify | undefined
+
 export function sanitize(html: string, settings: Config = {}): string {
-  return DOMPurify.sanitize(html, { ...settings, RETURN_DOM: false, RETURN_DOM_FRAGMENT: false })
+  plainPurifier ??= createPurifier()
+  return plainPurifier.sanitize(html, { ...settings, RETURN_DOM: false, RETURN_DOM_FRAGMENT: false })
 }
 
 /**
@@ -40,7 +53,7 @@ let notePurifier: typeof DOMPurify | undefined
 
 function sanitizeNote(html: string, settings: Config): string {
   if (!notePurifier) {
-    notePurifier = DOMPurify(window)
+    notePurifier = createPurifier()
     notePurifier.addHook('uponSanitizeAttribute', dropForeignData)
     notePurifier.addHook('uponSanitizeAttribute', (_, attribute) => {
       if (attribute.attrName !== 'class') return
@@ -76,7 +89,7 @@ const isOwnControl = (element: Element) =>
 export function sanitizeSharedHtml(html: string): DocumentFragment {
   if (!html) return document.createDocumentFragment()
   if (!guestPurifier) {
-    guestPurifier = DOMPurify(window)
+    guestPurifier = createPurifier()
     guestPurifier.addHook('uponSanitizeAttribute', dropForeignData)
     guestPurifier.addHook('uponSanitizeAttribute', (_, attribute) => {
       if (attribute.attrName !== 'class') return

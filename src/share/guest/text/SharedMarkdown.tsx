@@ -34,7 +34,7 @@ export const SHARED_MARKDOWN_SCHEMA: Schema = {
       className id title dir lang style dataMermaidSource dataMathSource dataMathSourceMd dataMathDisplay dataFootnoteId
       dataFootnoteJump dataFootnoteBack dataRendered dataWidth
     `),
-    a: ['href', 'target', 'rel', 'name'],
+    a: ['href', 'name'],
     img: ['src', 'alt', 'width', 'height', 'loading', 'referrerPolicy'],
     video: ['src', 'controls', 'width', 'height', 'preload', 'poster'],
     source: ['src', 'type'],
