@@ -1,11 +1,10 @@
 import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { chromium, type Page, type Route } from 'playwright-core'
+import type { Page, Route } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
-import { findChromium } from '../scripts/chromium.mjs'
-import { createWorld, editor, openNewNote, signIn, usedBefore, type World } from './world'
+import { createWorld, editor, openNewNote, signIn, startBrowser, type World } from './world'
 
 let world: World
 
@@ -113,26 +112,6 @@ it('that two devices write at once is kept in two notes a moment later', async (
     await device.context().close()
   }
 })
-
-/** A browser with a profile on the disk. `kill` ends all its processes at once, as a power cut would. */
-async function startBrowser(profile: string): Promise<{ page: Page; kill(): Promise<void> }> {
-  const options = { executablePath: findChromium(), args: ['--disable-gpu'], locale: 'en-US' }
-  const context = await chromium.launchPersistentContext(profile, options)
-  await context.addInitScript((entries) => {
-    if (!location.protocol.startsWith('http')) return
-    for (const { name, value } of entries) if (localStorage.getItem(name) === null) localStorage.setItem(name, value)
-  }, usedBefore)
-  return {
-    page: await context.newPage(),
-    async kill() {
-      const devTools = await context.browser()!.newBrowserCDPSession()
-      const { processInfo } = await devTools.send('SystemInfo.getProcessInfo')
-      const closed = context.waitForEvent('close')
-      for (const { id } of processInfo) process.kill(id, 'SIGKILL')
-      await closed
-    },
-  }
-}
 
 it('is there again after the whole browser was killed, but for the last second', async () => {
   const profile = await mkdtemp(join(tmpdir(), 'sorna-profile-'))

@@ -1,7 +1,10 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Task } from '@/api/routes/tasks'
-import { createWorld, openNewNote, type World } from './world'
+import { createWorld, openNewNote, signIn, startBrowser, type World } from './world'
 
 let world: World
 beforeAll(async () => {
@@ -96,6 +99,56 @@ it('a description being typed is there after Escape, another task, and a closed 
   await page.goto(world.url)
   await expect.poll(() => stored('Second'), patient).toBe('three')
   await page.close()
+})
+
+it('a task and half a description survive a browser that is killed without the server', async () => {
+  const profile = await mkdtemp(join(tmpdir(), 'sorna-profile-'))
+  const { id } = await world.request<Task>('/tasks', { method: 'POST', body: { title: 'Speech' } })
+  const first = await startBrowser(profile)
+  await first.page.goto(world.url)
+  await signIn(first.page)
+  await first.page.getByRole('button', { name: 'Tasks', exact: true }).click()
+  await row(first.page, 'Speech').waitFor()
+  await world.stopServer()
+  await openRow(first.page, 'Speech')
+  await add(first.page, 'Only here')
+  await row(first.page, 'Only here').waitFor()
+  await first.page.getByRole('textbox', { name: 'Description' }).click()
+  await first.page.keyboard.type('Dear friends')
+  await first.page.waitForTimeout(1000)
+  await first.kill()
+
+  await world.startServer()
+  const next = await startBrowser(profile)
+  await next.page.goto(world.url)
+  // So soon after it, the browser may have forgotten the sign-in itself.
+  const login = next.page.locator('input[autocomplete="username"]')
+  await login.or(next.page.getByRole('button', { name: 'Tasks', exact: true })).waitFor()
+  if (await login.isVisible()) await signIn(next.page)
+  await expect.poll(titles, patient).toContain('Only here')
+  await expect.poll(async () => (await world.request<Task>(`/tasks/${id}`)).description, patient).toBe('Dear friends')
+  await next.kill()
+  await rm(profile, { recursive: true, force: true })
+})
+
+it('two people write in one description, and both see all of it', async () => {
+  const { id } = await world.request<Task>('/tasks', { method: 'POST', body: { title: 'Menu', description: 'Soup' } })
+  const pages = [await openTasks(), await openTasks()]
+  const fields = []
+  for (const page of pages) {
+    await openRow(page, 'Menu')
+    fields.push(page.getByRole('textbox', { name: 'Description' }))
+  }
+  const [ann, bob] = fields as [(typeof fields)[0], (typeof fields)[0]]
+  await ann.press('Control+End')
+  await bob.press('Control+Home')
+  const first = 'Bread for everybody and '
+  const last = ' with leeks, then a salad'
+  await Promise.all([ann.pressSequentially(last, { delay: 250 }), bob.pressSequentially(first, { delay: 260 })])
+  const whole = `${first}Soup${last}`
+  for (const field of fields) await expect.poll(() => field.inputValue(), patient).toBe(whole)
+  expect((await world.request<Task>(`/tasks/${id}`)).description).toBe(whole)
+  for (const page of pages) await page.context().close()
 })
 
 it.each(['markdown', 'tiptap-json'])(

@@ -186,3 +186,23 @@ function freePort(): Promise<number> {
     })
   })
 }
+
+/** A browser with a profile on the disk. `kill` ends all its processes at once, as a power cut would. */
+export async function startBrowser(profile: string): Promise<{ page: Page; kill(): Promise<void> }> {
+  const options = { executablePath: findChromium(), args: ['--disable-gpu'], locale: 'en-US' }
+  const context = await chromium.launchPersistentContext(profile, options)
+  await context.addInitScript((entries) => {
+    if (!location.protocol.startsWith('http')) return
+    for (const { name, value } of entries) if (localStorage.getItem(name) === null) localStorage.setItem(name, value)
+  }, usedBefore)
+  return {
+    page: await context.newPage(),
+    async kill() {
+      const devTools = await context.browser()!.newBrowserCDPSession()
+      const { processInfo } = await devTools.send('SystemInfo.getProcessInfo')
+      const closed = context.waitForEvent('close')
+      for (const { id } of processInfo) process.kill(id, 'SIGKILL')
+      await closed
+    },
+  }
+}

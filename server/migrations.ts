@@ -1037,6 +1037,18 @@ const refusedFiles = `
   ALTER TABLE task_templates ADD COLUMN files TEXT;
 `
 
+/** What each writer of a task's description has sent last, so that words whose answer got lost don't count twice. */
+const taskTextWriters = `
+  CREATE TABLE task_text_writers (
+    taskId TEXT NOT NULL REFERENCES tasks(id) ON DELETE CASCADE,
+    writer TEXT NOT NULL,
+    base TEXT NOT NULL,
+    text TEXT NOT NULL,
+    writtenAt TEXT NOT NULL,
+    PRIMARY KEY (taskId, writer)
+  );
+`
+
 /** Only ever grows at its end. */
 export const migrations: readonly Migration[] = [
   { name: 'accounts', up: accounts },
@@ -1087,4 +1099,5 @@ export const migrations: readonly Migration[] = [
   { name: 'note sections', up: noteSections },
   { name: 'aging patches', up: agingPatches },
   { name: 'refused files', up: refusedFiles },
+  { name: 'task text writers', up: taskTextWriters },
 ]

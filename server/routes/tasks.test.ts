@@ -142,3 +142,22 @@ it('counts a streak up to today or yesterday', async () => {
   await ask('POST', `/habits/${habit.id}/checkins`, { status: 'failure' })
   expect(await ask('GET', '/habits/stats')).toMatchObject({ currentStreak: 0, failureCount: 1 })
 })
+
+describe('two people in one description', () => {
+  const write = async (id: string, description: string, descriptionBase?: string, descriptionWriter?: string) => {
+    const change = { description, descriptionBase, descriptionWriter }
+    return (await ask<TaskUpdateResult>('PUT', `/tasks/${id}`, change)).task.description
+  }
+
+  it('both keep their words, and what comes again after a lost answer stands there once', async () => {
+    const { id } = await add({ title: 'Party', description: 'Cake' })
+    expect(await write(id, 'Cake\n\nWho brings plates?', 'Cake', 'ann')).toBe('Cake\n\nWho brings plates?')
+    expect(await write(id, 'Cake with cherries', 'Cake', 'bob')).toBe('Cake with cherries\n\nWho brings plates?')
+    const joined = 'Cake with cherries and cream\n\nWho brings plates?'
+    for (let time = 0; time < 2; time += 1) {
+      expect(await write(id, 'Cake with cherries and cream', 'Cake', 'bob')).toBe(joined)
+    }
+    expect(await write(id, `${joined}\nAnn.`, joined, 'ann')).toBe(`${joined}\nAnn.`)
+    expect(await write(id, 'All new')).toBe('All new')
+  })
+})

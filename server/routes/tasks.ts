@@ -137,7 +137,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
 
   app.delete<One>('/tasks/:id', (request) => {
     const user = auth.requireUser(request)
-    transaction(() => store.remove(store.task(user, request.params.id, 'maintain').id))
+    transaction(() => store.remove(user, store.task(user, request.params.id, 'maintain')))
     return { success: true }
   })
 
@@ -169,7 +169,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
       // A subtask may be named beside its parent: rights first, or it would be gone by its turn.
       const tasks = ids.map((id) => store.task(user, id, isDeletion ? 'maintain' : 'write'))
       for (const task of tasks) {
-        if (isDeletion) store.remove(task.id)
+        if (isDeletion) store.remove(user, task)
         else if (task.isCompleted !== 1) store.update(request, user, task, { isCompleted: 1 })
       }
     })

@@ -7,12 +7,14 @@ import { clampTaskInteger, taskDatePart, taskDueDay } from '@/tasks/model/fields
 import { nextRepeatDay, parseRepeatRule, repeats } from '@/tasks/model/repeat'
 import type { Asker, Right, Space, Thing } from '../access'
 import { localDay, timeZoneOf } from '../clientTime'
+import { afterCommit } from '../db'
 import { recordFileUses, type TextOrigin } from '../fileUses'
 import { type Input, idOf, numberOf, textOf } from '../input'
 import { sameSpace } from '../notes/library'
 import { serverTimestamp } from '../notes/time'
 import { invalid, isUuid, notFound, Refusal } from '../refusal'
 import type { Services } from '../services'
+import { createDescriptions } from './descriptions'
 
 /** What a task's row holds beyond the record that clients see. */
 export interface StoredTask extends Task {
@@ -62,6 +64,13 @@ export function createTaskStore(services: Services) {
   const tell = db.prepare(
     'INSERT INTO task_events (taskId, userId, workspaceId, eventType, occurredAt) VALUES (?, ?, ?, ?, ?)',
   )
+
+  const descriptionAfter = createDescriptions(db)
+
+  /** Open lists and panels show it at once. */
+  function showOthers(user: Asker, { userId, workspaceId }: Space, taskIds: string[]) {
+    afterCommit(db, () => services.realtime.publishTasks({ userId, workspaceId, node: null }, taskIds, user))
+  }
 
   /** The task, for somebody who holds that right on its space. */
   function task(user: Asker, id: string, right: Right): StoredTask {
@@ -196,12 +205,16 @@ export function createTaskStore(services: Services) {
     recordFileUses(services, user, 'taskId', id, { before: '', after: textOfTask(row), origin })
     tell.run(id, user.id, space.workspaceId, 'created', now)
     if (row.completedAt) tell.run(id, user.id, space.workspaceId, 'completed', row.completedAt)
+    showOthers(user, { userId: user.id, workspaceId: space.workspaceId }, [id])
     return task(user, id, 'write')
   }
 
   /** Stores a change. A repeating task that is completed by it gets its successor, once. */
   function update(request: FastifyRequest, user: Asker, stored: StoredTask, input: Input): TaskUpdateResult {
     const change = readChange(user, stored, input, stored.id)
+    if (change.description !== undefined) {
+      change.description = within(descriptionAfter(stored, change.description, input), longestDescription)
+    }
     const now = serverTimestamp()
     const next = { ...stored, ...change, updatedAt: now }
     const isCompletedNow = next.isCompleted === 1 && stored.isCompleted !== 1
@@ -215,6 +228,7 @@ export function createTaskStore(services: Services) {
     }
     if (isCompletedNow) tell.run(stored.id, stored.userId, stored.workspaceId, 'completed', now)
     const successor = isCompletedNow ? succeed(next, localDay(timeZoneOf(request))) : null
+    showOthers(user, stored, successor ? [stored.id, successor] : [stored.id])
     return { task: answer(stored.id), generatedTask: successor ? answer(successor) : null }
   }
 
@@ -270,11 +284,15 @@ export function createTaskStore(services: Services) {
   }
 
   /** With everything below it. */
-  function remove(id: string) {
-    db.prepare(
-      `WITH RECURSIVE gone(id) AS (SELECT ? UNION SELECT tasks.id FROM gone JOIN tasks ON tasks.parentId = gone.id)
-       DELETE FROM tasks WHERE id IN (SELECT id FROM gone)`,
-    ).run(id)
+  function remove(user: Asker, task: StoredTask) {
+    const goneIds = db
+      .prepare(
+        `WITH RECURSIVE gone(id) AS (SELECT ? UNION SELECT tasks.id FROM gone JOIN tasks ON tasks.parentId = gone.id)
+         DELETE FROM tasks WHERE id IN (SELECT id FROM gone) RETURNING id`,
+      )
+      .pluck()
+      .all(task.id) as string[]
+    showOthers(user, task, goneIds)
   }
 
   /** Rows of any table of this family that the user may see in the space, in one order. */

@@ -1,6 +1,5 @@
 import { on } from '@/lib/events'
 import type { Note } from './records'
-import type { Task } from './routes/tasks'
 import { getServerUrl } from './serverAddress'
 import { apiServices } from './services'
 import { getAuthToken, noteSessionEnd, pingOtherTabs, TOKEN_CHANGED_EVENT, TOKEN_KEY } from './session'
@@ -70,7 +69,8 @@ export interface RealtimeMessages {
   'note:deleted': Actor & { noteId?: string; id?: string; trashed?: boolean }
   'notes:deleted': Actor & { noteIds: string[] }
   'note:list-updated': Actor & { note: ListedNote }
-  'tasks:changed': Actor & { workspaceId: string | null; tasks: Task[]; goneIds: string[] }
+  /** New, different or gone. */
+  'tasks:changed': Actor & { workspaceId: string | null; taskIds: string[] }
   'notes:imported': { reason?: string; source?: string }
   'workspace:updated': { workspaceId?: string; workspace?: { id?: string } }
   'y:sync': YjsSyncMessage

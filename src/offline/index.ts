@@ -99,7 +99,7 @@ export {
   takeOverDraft,
 } from './drafts'
 export { lendRoom } from './localSpace'
-export { areOthersOpen, createClientUuid, isOtherPageOpen, pageId } from './page'
+export { areOthersOpen, createClientUuid, isOtherPageOpen, onPageGone, pageId } from './page'
 export { enqueueOfflineWrite } from './queue/coalesce'
 export { clearOfflineIdMap } from './queue/idMap'
 export {

@@ -66,7 +66,7 @@ async function join(): Promise<void> {
     joined.postMessage({ kind, page: pageId, hasLock: release !== undefined } satisfies PageMessage)
   joined.onmessage = ({ data }: MessageEvent<PageMessage>) => {
     if (data.kind === 'closed') {
-      others.delete(data.page)
+      part(data.page)
       return
     }
     meet(data.page, 'hasLock' in data && data.hasLock === true)
@@ -99,9 +99,21 @@ function meet(page: string, hasLock: boolean): void {
   watched.add(page)
   // A page that crashes can't say goodbye, but its lock falls.
   void locks?.request(LOCK_PREFIX + page, () => {
-    others.delete(page)
     watched.delete(page)
+    part(page)
   })
+}
+
+const partings = new Set<() => void>()
+
+/** Another page has gone, and may have left words that nobody looks after. Every page that is open hears of it. */
+export function onPageGone(listener: () => void): void {
+  partings.add(listener)
+}
+
+function part(page: string): void {
+  if (!others.delete(page)) return
+  for (const listener of partings) listener()
 }
 
 /** Resolves once this page has it; it stays until the page goes. */

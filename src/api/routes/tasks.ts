@@ -48,7 +48,16 @@ export interface Task {
   updatedAt: string
 }
 
-export type TaskChange = Partial<Omit<Task, 'id' | 'userId' | 'createdAt' | 'updatedAt'>>
+export type TaskChange = Partial<Omit<Task, 'id' | 'userId' | 'createdAt' | 'updatedAt'>> & DescriptionOrigin
+
+/** Beside a description: the server joins it with what others have written since. Without it, theirs goes. */
+export interface DescriptionOrigin {
+  /** The text that it was made of. */
+  descriptionBase?: string
+  /** The same for all that one field sends, so that words whose answer got lost don't count twice. */
+  descriptionWriter?: string
+}
+
 export type NewTask = TaskChange & Pick<Task, 'title'>
 
 export type TaskFilter = 'all' | 'today' | 'week' | 'overdue' | 'completed'

@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { Trash2, X } from 'lucide-react'
-import { type ClipboardEvent, type ReactNode, useMemo, useRef, useState } from 'react'
+import { type ClipboardEvent, type ReactNode, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Task, TaskChange, TaskDependency } from '@/api/routes/tasks'
 import { resolvedLanguage } from '@/i18n'
@@ -8,6 +8,7 @@ import { parseLocalDateKey } from '@/lib/dateKeys'
 import { isComposing } from '@/lib/isComposing'
 import { parseServerDate } from '@/lib/serverTime'
 import { sliceText } from '@/lib/sliceText'
+import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { onFirstUse } from '@/ui/onFirstUse'
@@ -111,9 +112,8 @@ type FieldProps = Pick<TaskDetailPanelProps, 'task' | 'onUpdate'>
 
 function TitleField({ task, onUpdate }: FieldProps) {
   const { t } = useTranslation()
-  const field = useRef<HTMLTextAreaElement>(null)
   const [isUploading, setUploading] = useState(false)
-  const { text, change, commit } = useTypedText({
+  const { text, area, change, commit, onCompositionStart, onCompositionEnd } = useTypedText({
     taskId: task.id,
     field: 'title',
     stored: task.title,
@@ -132,17 +132,17 @@ function TitleField({ task, onUpdate }: FieldProps) {
       files,
       (picture) => {
         const markup = pictureMarkup(picture)
-        next = (field.current?.value ?? next).slice(0, place) + markup + (field.current?.value ?? next).slice(place)
+        next = (area.current?.value ?? next).slice(0, place) + markup + (area.current?.value ?? next).slice(place)
         place += markup.length
         change(next)
-        if (field.current) field.current.value = next
+        if (area.current) area.current.value = next
       },
       task.id,
     )
     setUploading(false)
     requestAnimationFrame(() => {
-      field.current?.focus()
-      field.current?.setSelectionRange(place, place)
+      area.current?.focus()
+      area.current?.setSelectionRange(place, place)
       void commit()
     })
   }
@@ -150,7 +150,7 @@ function TitleField({ task, onUpdate }: FieldProps) {
   return (
     <div className="relative">
       <textarea
-        ref={field}
+        ref={area}
         value={text}
         rows={1}
         aria-label={t('tasks.taskTitle')}
@@ -161,6 +161,7 @@ function TitleField({ task, onUpdate }: FieldProps) {
           event.preventDefault()
           event.currentTarget.blur()
         }}
+        {...{ onCompositionStart, onCompositionEnd }}
         onBlur={commit}
         onPaste={paste}
       />
@@ -177,11 +178,11 @@ function TitleField({ task, onUpdate }: FieldProps) {
 function DescriptionField({ task, onUpdate }: FieldProps) {
   const { t } = useTranslation()
   const [mode, setMode] = useState<'edit' | 'preview'>('edit')
-  const { text, change, commit } = useTypedText({
+  const { text, area, change, leave, onCompositionStart, onCompositionEnd } = useTypedText({
     taskId: task.id,
     field: 'description',
     stored: task.description ?? '',
-    save: (description) => onUpdate(task.id, { description }),
+    save: (description, origin) => onUpdate(task.id, { description, ...origin }),
   })
   return (
     <div>
@@ -206,13 +207,17 @@ function DescriptionField({ task, onUpdate }: FieldProps) {
         <TaskDescriptionPreview description={text} placeholder={t('tasks.fields.descriptionPlaceholder')} />
       ) : (
         <textarea
+          ref={area}
           value={text}
           rows={3}
           aria-label={t('tasks.fields.description')}
           placeholder={t('tasks.fields.descriptionPlaceholder')}
           className="field-sizing-content -mx-1.5 block max-h-100 min-h-17 w-[calc(100%+12px)] resize-none rounded-input bg-transparent px-1.5 py-1 text-secondary outline-none placeholder:text-quaternary hover:bg-hover focus:bg-input focus:ring-1 focus:ring-accent"
           onChange={(event) => change(event.target.value)}
-          onBlur={commit}
+          {...{ onCompositionStart, onCompositionEnd }}
+          onBlur={async () => {
+            if (await leave()) toast.success(t('tasks.toast.descriptionUpdated'))
+          }}
         />
       )}
     </div>

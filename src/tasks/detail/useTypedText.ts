@@ -1,50 +1,175 @@
-import { useEffect, useRef, useState } from 'react'
-import { taskOffline } from '../offline/install'
+import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import type { DescriptionOrigin } from '@/api/routes/tasks'
+import { joinTexts } from '@/lib/joinTexts'
+import { randomUuid } from '@/lib/randomUuid'
+import { textChanges } from '@/lib/textChanges'
+import { dropTypedText, keepTypedText, readTypedText } from '../offline/typedTexts'
 import { useLatest } from '../page/useLatest'
 
 interface TypedTextOptions {
   taskId: string
   field: 'title' | 'description'
   stored: string
-  save(text: string): Promise<boolean>
+  /** False: it failed. */
+  save(text: string, origin: DescriptionOrigin): Promise<boolean>
 }
 
+/** A description leaves at each pause, and every few seconds without one. */
+const pause = 1000
+const longestWait = 4000
+
 /**
- * A text that is saved whenever somebody leaves it: for another field, another task, another screen, or for good. An
- * answer of the server never replaces what is being typed.
+ * A text that is kept with every key, and saved whenever somebody leaves it: for another field, another task, another
+ * screen, or for good. A description is saved while it is typed, too, and what others write in it shows at once.
  */
 export function useTypedText({ taskId, field, stored, save }: TypedTextOptions) {
-  const [typed, setTyped] = useState<string | null>(null)
-  const text = typed ?? stored
-  const latest = useLatest({ typed, stored, save })
-  const sent = useRef<string | null>(null)
+  const area = useRef<HTMLTextAreaElement>(null)
+  const latest = useLatest({ stored, save })
+  const [typing] = useState(() => new Typing(taskId, field, stored))
+  const [text, setText] = useState(typing.text)
 
-  const commit = useRef(async () => {
-    const { typed: now, stored: before, save: send } = latest.current
-    if (now === null || now === sent.current) return
-    if (now === before || (field === 'title' && !now.trim())) {
-      setTyped(null)
-      return
-    }
-    sent.current = now
-    const isSaved = await send(field === 'title' ? now.trim() : now)
-    // What was typed since is saved when its turn comes; what failed stays in the field.
-    if (isSaved && latest.current.typed === now) setTyped(null)
-    sent.current = null
-  }).current
+  const caret = useRef<{ text: string; from: number; to: number } | null>(null)
+  useLayoutEffect(() => {
+    const before = caret.current
+    caret.current = null
+    if (!before || !area.current) return
+    area.current.setSelectionRange(placeAfter(before.from, before.text, text), placeAfter(before.to, before.text, text))
+  }, [text])
 
-  useEffect(() => {
-    const keep = () => {
-      const { typed: now, stored: before } = latest.current
-      if (now === null || now === before || now === sent.current || (field === 'title' && !now.trim())) return
-      void taskOffline()?.then((offline) => offline.keepUpdate(taskId, { [field]: now }))
-    }
-    window.addEventListener('pagehide', keep)
-    return () => {
-      window.removeEventListener('pagehide', keep)
-      void commit()
-    }
-  }, [taskId, field, commit, latest])
+  const actions = useMemo(() => {
+    let timer: ReturnType<typeof setTimeout> | undefined
+    let typedSince = 0
+    let isComposing = false
+    let hasSaved = false
 
-  return { text, change: setTyped, commit }
+    /** Others' words don't carry the caret away. */
+    function show() {
+      const { current: element } = area
+      if (element && element.value !== typing.text && document.activeElement === element) {
+        caret.current = { text: element.value, from: element.selectionStart, to: element.selectionEnd }
+      }
+      setText(typing.text)
+    }
+
+    function follow() {
+      // A word that is still being composed would fall apart.
+      if (!isComposing && typing.follow(latest.current.stored)) show()
+    }
+
+    async function commit(): Promise<void> {
+      clearTimeout(timer)
+      typedSince = 0
+      if (await typing.save(latest.current.save)) hasSaved = true
+      follow()
+    }
+
+    return {
+      follow,
+      commit,
+      /** True: something was saved since somebody came to the field. */
+      async leave(): Promise<boolean> {
+        await commit()
+        const isNew = hasSaved
+        hasSaved = false
+        return isNew
+      },
+      change(next: string) {
+        typing.type(next)
+        setText(next)
+        if (field === 'title') return
+        clearTimeout(timer)
+        typedSince ||= Date.now()
+        const wait = Math.min(pause, typedSince + longestWait - Date.now())
+        timer = setTimeout(() => !isComposing && void commit(), Math.max(0, wait))
+      },
+      onCompositionStart() {
+        isComposing = true
+      },
+      onCompositionEnd() {
+        isComposing = false
+        follow()
+      },
+    }
+  }, [typing, field, latest])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whenever the server's text is another
+  useEffect(() => actions.follow(), [stored, actions])
+  useEffect(() => () => void actions.commit(), [actions])
+
+  return { text, area, ...actions }
+}
+
+/** What is typed, beside the text that it was made of. */
+class Typing {
+  text: string
+  private base: string
+  private isUnderWay = false
+  /** What was refused still stands in the list for a moment. */
+  private refused: string | undefined
+  private readonly writer: string
+
+  constructor(
+    private readonly taskId: string,
+    private readonly field: TypedTextOptions['field'],
+    stored: string,
+  ) {
+    // What could not be saved the last time is there again.
+    const kept = readTypedText({ taskId, field })
+    this.text = kept?.text ?? stored
+    this.base = kept?.base ?? stored
+    this.writer = kept?.writer ?? randomUuid()
+  }
+
+  type(text: string): void {
+    this.text = text
+    this.keep()
+  }
+
+  /** True: the text is another one by that. */
+  follow(stored: string): boolean {
+    // What is on its way may be part of it already, or not yet.
+    if (this.isUnderWay || stored === this.base || stored === this.refused) return false
+    this.refused = undefined
+    const before = this.text
+    const isUntouched = before === this.base
+    // Two titles in one would be none.
+    if (isUntouched) this.text = stored
+    else if (this.field === 'description') this.text = joinTexts(this.base, before, stored)
+    this.base = stored
+    this.keep()
+    return this.text !== before
+  }
+
+  /** True: the server, or the queue, has something new. What failed stays in the field. */
+  async save(send: TypedTextOptions['save']): Promise<boolean> {
+    const { text, base, writer } = this
+    if (this.isUnderWay || text === base) return false
+    if (this.field === 'title' && !text.trim()) {
+      this.type(base)
+      return false
+    }
+    this.isUnderWay = true
+    const isDescription = this.field === 'description'
+    const sent = isDescription ? text : text.trim()
+    const isSaved = await send(sent, isDescription ? { descriptionBase: base, descriptionWriter: writer } : {})
+    this.isUnderWay = false
+    if (isSaved) this.base = text
+    this.refused = isSaved ? undefined : sent
+    this.keep()
+    return isSaved
+  }
+
+  private keep(): void {
+    const { taskId, field, text, base, writer } = this
+    if (text === base) dropTypedText({ taskId, field })
+    else keepTypedText({ taskId, field, text, base, writer })
+  }
+}
+
+function placeAfter(place: number, before: string, after: string): number {
+  const changes = textChanges(before, after).reverse()
+  return changes.reduce((at, { from, to, insert }) => {
+    if (to > place || (from === to && from === place)) return at
+    return at + insert.length - (to - from)
+  }, place)
 }

@@ -1,4 +1,4 @@
-import type { Task, TaskChange } from '@/api/routes/tasks'
+import type { DescriptionOrigin, Task, TaskChange } from '@/api/routes/tasks'
 
 /*
  * Days and times of a task are texts without a zone: "2024-05-06", and "2024-05-06T09:30" with a time of day. Both sort
@@ -77,4 +77,10 @@ export function normalizeWeekdays(value: unknown): number[] {
   if (!Array.isArray(value)) return []
   const days = value.map(Number).filter((day) => Number.isInteger(day) && day >= 0 && day <= 6)
   return [...new Set(days)].sort((a, b) => a - b)
+}
+
+/** The fields of the task itself, without what the server needs to join its description. */
+export function withoutOrigin<T extends object>(fields: T): T {
+  const { descriptionBase: _base, descriptionWriter: _writer, ...change } = fields as T & DescriptionOrigin
+  return change as T
 }

@@ -161,7 +161,11 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     if (op.kind !== 'task.update' && op.kind !== 'habit.update') return state
     const queue = state.queue.flatMap((one) => {
       if (!one.blocked || one.kind !== op.kind || resolveMappedId(state.idMap, one.entityId) !== id) return one
-      const left = Object.entries(one.data ?? {}).filter(([name]) => !(name in (op.data ?? {})))
+      const given = {
+        ...op.data,
+        ...('description' in (op.data ?? {}) && { descriptionBase: '', descriptionWriter: '' }),
+      }
+      const left = Object.entries(one.data ?? {}).filter(([name]) => !(name in given))
       return left.length > 0 ? { ...one, data: Object.fromEntries(left) } : []
     })
     return { ...state, queue }
@@ -419,22 +423,6 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     },
   }
 
-  /** For a page that is just being closed: kept at once, and sent at the next start. */
-  function keepUpdate(id: string, data: Record<string, unknown>): void {
-    const scope = scopeNow()
-    change(
-      scope,
-      (state) => {
-        const op = newOp('task.update', resolveMappedId(state.idMap, id), { data })
-        const { idMap, tasks, queue } = state
-        const known = { idMap, workspace: scope.workspace, known: tasks }
-        return { ...state, tasks: tasksAfter(tasks, op, known), queue: enqueue(queue, op) }
-      },
-      true,
-    )
-    retryLater()
-  }
-
   /** Gives the server's ids of what this device has made, as they are known now. */
   function readTaskIds(): (id: string) => string {
     const { idMap } = loadTaskOfflineState(scopeNow())
@@ -486,7 +474,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
   /** In all spaces. */
   const pending = () =>
     waitingScopes(scopeNow()).reduce((sum, space) => sum + loadTaskOfflineState(space).queue.length, 0)
-  return { members, extras, flush, keepUpdate, pending, readTaskIds, resolveTaskId, listRefused, retry, discard }
+  return { members, extras, flush, pending, readTaskIds, resolveTaskId, listRefused, retry, discard }
 }
 
 function putTasks(state: TaskOfflineState, { task, generatedTask }: TaskUpdateResult): TaskOfflineState {

@@ -1,6 +1,7 @@
 import type { CheckinStatus } from '@/api/routes/habits'
 import { dateKeyFromToday } from '@/lib/dateKeys'
 import { randomUuid } from '@/lib/randomUuid'
+import { withoutOrigin } from '../model/fields'
 import { upsertById } from '../model/lists'
 import { withDescendants } from '../model/tree'
 import {
@@ -85,7 +86,9 @@ export function tasksAfter(
       return upsertById(tasks, find() ?? buildLocalTask(id, op.data ?? {}, workspace, timeOf(op)))
     case 'task.update': {
       const task = find()
-      return task ? upsertById(tasks, { ...task, ...op.data, id, updatedAt: timeOf(op) }) : [...tasks]
+      return task
+        ? upsertById(tasks, { ...task, ...withoutOrigin(op.data ?? {}), id, updatedAt: timeOf(op) })
+        : [...tasks]
     }
     case 'task.delete': {
       const gone = withDescendants([id, op.entityId], tasks)
@@ -172,6 +175,14 @@ export function withWaiting(state: TaskOfflineState, workspace: string, queue = 
   }
 }
 
+/** A description that has changed twice was made of what the first change was made of, and a new task's of nothing. */
+function joinedData({ kind, data = {} }: TaskOfflineOp, later: Data = {}): Data {
+  const { descriptionBase, descriptionWriter } = data
+  const isFirst = kind === 'task.update' && !('description' in data)
+  const origin = descriptionBase === undefined ? {} : { descriptionBase, descriptionWriter }
+  return isFirst ? { ...data, ...later } : { ...data, ...withoutOrigin(later), ...origin }
+}
+
 const isTick = (data: Data = {}) => 'isCompleted' in data || 'status' in data
 
 /**
@@ -187,7 +198,7 @@ export function enqueue(queue: readonly TaskOfflineOp[], op: TaskOfflineOp): Tas
     const creation = queue.find((one) => isFree(one) && one.kind === created)
     const target = updates.at(-1) ?? (isTick(op.data) ? undefined : creation)
     if (target && !isLocalEntityId(op.data?.parentId)) {
-      const joined = { ...target, data: { ...target.data, ...op.data }, queuedAt: op.queuedAt }
+      const joined = { ...target, data: joinedData(target, op.data), queuedAt: op.queuedAt }
       return queue.map((one) => (one === target ? joined : one))
     }
     return [...queue, op]

@@ -1,7 +1,8 @@
 import type { Api } from '@/api/client'
 import { getCurrentWorkspace, inWorkspace } from '@/api/session'
+import { on } from '@/lib/events'
 import { onceLoaded } from '@/lib/onceLoaded'
-import { openShelf, recovered } from '@/offline'
+import { onPageGone, openShelf, recovered } from '@/offline'
 import type { createTaskOfflineMembers, TaskOfflineMembers, TaskOfflineOptions } from './api'
 
 /** The members that also work without the server. */
@@ -64,7 +65,13 @@ export function installTaskOfflineApi(client: object, options: TaskOfflineOption
   const result = { flush: async () => (await layer()).flush(), pending: async () => (await layer()).pending() }
   api[installed] = result
   window.addEventListener('online', () => void result.flush())
-  void recovered.then(() => (hasWaited() ? result.flush() : undefined))
+  const sendLeft = async () => {
+    if (hasWaited()) await result.flush()
+  }
+  void recovered.then(sendLeft)
+  onPageGone(() => void sendLeft())
+  // The browser that died may have lost the sign-in as well.
+  on('sorna:token-changed', () => void sendLeft())
   return result
 }
 

@@ -5,7 +5,7 @@ import { isSessionOver } from '@/api/session'
 import { t } from '@/i18n'
 import { inOneWindow, isServerAway } from '@/offline'
 import { upsertById } from '../model/lists'
-import { applyLocalCheckin, remap, withWaiting } from './changes'
+import { applyLocalCheckin, enqueue, newOp, remap, withWaiting } from './changes'
 import {
   isLocalEntityId,
   isUnderWay,
@@ -19,6 +19,7 @@ import {
   takeOverLeftChanges,
   waitingScopes,
 } from './state'
+import { takeLeftTexts } from './typedTexts'
 
 /** The members that ask the server and nothing else. */
 export type ServerMembers = Pick<
@@ -55,9 +56,18 @@ function isNotAboutTheChange(error: unknown): boolean {
 /** Sends what waits in all spaces of this user, in order. The user can't change on the way: `isCurrent` ends the run. */
 export function replayTaskQueues(server: ServerMembers, scope: TaskScope, isCurrent: () => boolean): Promise<void> {
   return inOneWindow(`sorna-task-queue:${scopeKey({ ...scope, workspace: '' })}`, async () => {
-    if (isCurrent()) takeOverLeftChanges(scope)
+    if (isCurrent()) {
+      takeOverLeftChanges(scope)
+      takeLeftTexts(scope.owner, (workspace, taskId, data) => keepUpdate({ ...scope, workspace }, taskId, data))
+    }
     for (const space of waitingScopes(scope)) if (isCurrent()) await replaySpace(server, space, isCurrent)
   })
+}
+
+function keepUpdate(scope: TaskScope, taskId: string, data: Record<string, unknown>): void {
+  const state = loadTaskOfflineState(scope)
+  const op = newOp('task.update', resolveMappedId(state.idMap, taskId), { data })
+  saveTaskOfflineState(scope, withWaiting({ ...state, queue: enqueue(state.queue, op) }, scope.workspace), true)
 }
 
 async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: () => boolean): Promise<void> {

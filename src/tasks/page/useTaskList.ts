@@ -1,12 +1,15 @@
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { api } from '@/api'
+import { realtimeClient } from '@/api/realtime'
 import type { NewTask, Task, TaskChange, TaskDependency, TaskUpdateResult } from '@/api/routes/tasks'
+import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
 import { t } from '@/i18n'
 import { on } from '@/lib/events'
 import { showConfirmDialog, toast } from '@/shell/feedback'
+import { withoutOrigin } from '../model/fields'
 import { upsertById } from '../model/lists'
 import { isDone, withDescendants } from '../model/tree'
-import { taskOffline } from '../offline/install'
+import { hasWaited, taskOffline } from '../offline/install'
 import { isLocalEntityId } from '../offline/state'
 import { useLatest } from './useLatest'
 
@@ -80,11 +83,62 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
     })
   }, [reload])
 
+  /** Asks for the tasks that others have changed, once nothing of this page is on its way that an answer may lack. */
+  const followOthers = useMemo(() => {
+    const changed = new Set<string>()
+    let isAsking = false
+    return async (ids: readonly string[] = []) => {
+      for (const id of ids) changed.add(id)
+      if (isAsking) return
+      isAsking = true
+      try {
+        while (changed.size > 0 && counts.current.running === 0) {
+          const asked = [...changed]
+          changed.clear()
+          const { changes } = counts.current
+          // What waits here lies over the answer only when the whole list is read.
+          const isWaiting = hasWaited() && ((await taskOffline())?.pending() ?? 0) > 0
+          if (isWaiting || asked.length > mostAskedFor) {
+            await reload()
+            continue
+          }
+          const found = await Promise.all(asked.map((id) => api.getTask(id).catch(unlessGone)))
+          if (changes !== counts.current.changes) {
+            for (const id of asked) changed.add(id)
+            continue
+          }
+          const before = current.current
+          const gone = new Set(asked.filter((_, at) => found[at] === null))
+          put((known) => {
+            const next = found.reduce<Task[]>((tasks, task) => (task ? upsertById(tasks, task) : tasks), known)
+            return next.filter(({ id }) => !gone.has(id))
+          })
+          counts.current.changes += 1
+          if (isCountedAnew(before, current.current)) latest.current.onChanged()
+        }
+      } finally {
+        isAsking = false
+      }
+    }
+  }, [put, reload, latest])
+
+  useEffect(
+    () =>
+      realtimeClient.on('tasks:changed', ({ workspaceId, taskIds, actorConnectionId }) => {
+        const isHere = (workspaceId ?? PERSONAL_WORKSPACE) === getCurrentWorkspace()
+        const isOwn = !!actorConnectionId && actorConnectionId === realtimeClient.getConnectionId()
+        if (isHere && !isOwn) void followOthers(taskIds)
+      }),
+    [followOthers],
+  )
+
   const actions = useMemo(() => {
     /** What was read while changes were under way is read again after the last one. */
     function endChange(mustReload = false) {
       counts.current.running -= 1
-      if (counts.current.running > 0 || !(mustReload || counts.current.isStale)) return
+      if (counts.current.running > 0) return
+      void followOthers()
+      if (!mustReload && !counts.current.isStale) return
       counts.current.isStale = false
       void reload()
     }
@@ -154,16 +208,14 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
       },
       async update(id: string, fields: TaskChange, failure?: string): Promise<boolean> {
         const isDescription = Object.hasOwn(fields, 'description')
-        const isSaved = await change(
-          patched(id, fields),
+        return change(
+          patched(id, withoutOrigin(fields)),
           () => api.updateTask(id, fields),
           () => {
             if (isDescription) toast.error(t('tasks.toast.descriptionUpdateFailed'))
             else if (failure) toast.error(failure)
           },
         )
-        if (isSaved && isDescription) toast.success(t('tasks.toast.descriptionUpdated'))
-        return isSaved
       },
       /** Asks first when subtasks go along, seen or not. Gives the ids that went. */
       async remove(ids: readonly string[]): Promise<ReadonlySet<string> | null> {
@@ -235,9 +287,25 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
         }
       },
     }
-  }, [put, reload, reloadDependencies, latest])
+  }, [put, reload, reloadDependencies, followOthers, latest])
 
   return { tasks, dependencies, state, reload: reloadAll, ...actions }
+}
+
+/** Of more, the whole list is asked for. */
+const mostAskedFor = 20
+
+/** null: the task is gone, or no longer this reader's. Undefined: nobody knows, and it stays as it is. */
+function unlessGone(error: unknown): null | undefined {
+  const { status } = (error ?? {}) as { status?: number }
+  return status === 404 || status === 403 ? null : undefined
+}
+
+/** A text that somebody types changes no count. */
+function isCountedAnew(before: readonly Task[], after: readonly Task[]): boolean {
+  const counted = (tasks: readonly Task[]) =>
+    tasks.map(({ id, isCompleted, dueDate, dueAt, projectId }) => [id, isCompleted, dueDate, dueAt, projectId])
+  return JSON.stringify(counted(before)) !== JSON.stringify(counted(after))
 }
 
 function takeIn(tasks: Task[], { task, generatedTask }: TaskUpdateResult): Task[] {

@@ -1,0 +1,39 @@
+import { getCurrentWorkspace } from '@/api/session'
+import { openShelf } from '@/offline'
+
+/** A text of a task that is still being typed. */
+interface TypedText {
+  taskId: string
+  workspace: string
+  field: 'title' | 'description'
+  text: string
+  /** The text that it was made of, and the field that it was typed in (`DescriptionOrigin`). */
+  base: string
+  writer: string
+}
+
+const shelf = (owner?: string) => openShelf<TypedText>('task-texts', owner === undefined ? undefined : () => owner)
+const keyOf = ({ taskId, field }: Pick<TypedText, 'taskId' | 'field'>) => `${taskId} ${field}`
+
+export function keepTypedText(typed: Omit<TypedText, 'workspace'>): void {
+  shelf().keep(keyOf(typed), { ...typed, workspace: getCurrentWorkspace() || 'personal' })
+}
+
+export const readTypedText = (typed: Pick<TypedText, 'taskId' | 'field'>) => shelf().read(keyOf(typed))
+
+export function dropTypedText(typed: Pick<TypedText, 'taskId' | 'field'>): void {
+  shelf().drop(keyOf(typed))
+}
+
+/** What was being typed in a window that has gone: each text is a change that waits, once `keep` has it. */
+export function takeLeftTexts(
+  owner: string,
+  keep: (workspace: string, taskId: string, change: Record<string, unknown>) => void,
+): void {
+  for (const left of shelf(owner).listLeft()) {
+    const { taskId, workspace, field, text, base, writer } = left.words
+    const origin = field === 'description' ? { descriptionBase: base, descriptionWriter: writer } : {}
+    if (text !== base && (field !== 'title' || text.trim())) keep(workspace, taskId, { [field]: text, ...origin })
+    shelf(owner).drop(left.id, left)
+  }
+}
