@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import type { FastifyInstance } from 'fastify'
+import type { FastifyInstance, FastifyRequest } from 'fastify'
 import type { WebSocket } from 'ws'
 import type { PresenceUser, RealtimeMessages } from '@/api/realtime'
 import type { Access, Thing } from './access'
@@ -7,9 +7,19 @@ import type { Auth, SignedInUser } from './auth'
 import { createDocumentFrames } from './notes/documentFrames'
 import type { NoteDocuments } from './notes/documents'
 import { linkLabel } from './notes/links'
+import { Refusal } from './refusal'
+import type { Turns } from './turns'
 
 const heartbeat = 30_000
 const mostRooms = 200
+const longestRoom = 200
+/** Of one account. */
+const mostConnections = 50
+/** Bytes that wait for one account. The longest note fits in several times. */
+const mostUnread = 64 * 2 ** 20
+const mostCursorText = 16_384
+/** Milliseconds between two tellings of who is in a note. */
+const presencePause = 200
 
 interface Connection {
   id: string
@@ -24,10 +34,12 @@ interface Connection {
   send<T extends keyof RealtimeMessages>(type: T, message: RealtimeMessages[T]): void
 }
 
+type Listener = Pick<Connection, 'user' | 'socket'>
 /** Who made a change: the signed-in user of the request. */
 type Actor = Pick<SignedInUser, 'id' | 'connectionId'>
 type Placed = Thing & { id: string }
 type NoteChange = Omit<RealtimeMessages['note:updated'], 'noteId' | 'actorConnectionId' | 'actorUserId'>
+type WithToken = { Querystring: { token?: string } }
 type ListedNote = RealtimeMessages['note:list-updated']['note']
 
 export type Realtime = ReturnType<typeof createRealtime>
@@ -36,17 +48,29 @@ export type Realtime = ReturnType<typeof createRealtime>
  * The open pages. Routes tell of a change after its transaction; it reaches every page whose user may read the thing,
  * the writer's own included, which knows itself by `actorConnectionId`.
  */
-export function createRealtime(auth: Auth, access: Access, documents: NoteDocuments) {
+export function createRealtime(auth: Auth, access: Access, documents: NoteDocuments, turns: Turns) {
   const connections = new Map<string, Connection>()
   const receiveDocumentFrame = createDocumentFrames(documents)
+  /** Notes whose presence was told a moment ago, and whether it has changed since. */
+  const lately = new Map<string, boolean>()
 
-  function sendTo<T extends keyof RealtimeMessages>(
-    chosen: Iterable<Pick<Connection, 'socket'>>,
-    type: T,
-    message: RealtimeMessages[T],
-  ) {
+  const connectionsOf = (userId: string) => [...connections.values()].filter(({ user }) => user.id === userId)
+
+  /** Whoever never reads would fill the memory. */
+  function isDeaf({ user, socket }: Listener): boolean {
+    if (socket.bufferedAmount === 0) return false
+    const unread = connectionsOf(user.id).reduce((sum, other) => sum + other.socket.bufferedAmount, 0)
+    return unread > mostUnread
+  }
+
+  function sendTo<T extends keyof RealtimeMessages>(chosen: Iterable<Listener>, type: T, message: RealtimeMessages[T]) {
     const text = JSON.stringify({ type, ...message })
-    for (const { socket } of chosen) if (socket.readyState === socket.OPEN) socket.send(text)
+    for (const listener of chosen) {
+      const { socket } = listener
+      if (socket.readyState !== socket.OPEN) continue
+      if (isDeaf(listener)) socket.terminate()
+      else socket.send(text)
+    }
   }
 
   function* readersOf(thing: Thing) {
@@ -77,8 +101,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     },
     /** An icon is each reader's own, so nobody else hears of it. */
     publishNoteIcon(noteId: string, icon: string | null, actor: Actor) {
-      const pages = [...connections.values()].filter(({ user }) => user.id === actor.id)
-      sendTo(pages, 'note:list-updated', { note: { id: noteId, icon }, ...actorFields(actor) })
+      sendTo(connectionsOf(actor.id), 'note:list-updated', { note: { id: noteId, icon }, ...actorFields(actor) })
     },
     /** `trashed`: it can still be restored. */
     publishNoteDeleted(note: Placed, actor: Actor, trashed: boolean) {
@@ -103,8 +126,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     },
     /** Somebody was given a right, or lost one: what they see loads again. */
     publishRightsChanged(userId: string) {
-      const pages = [...connections.values()].filter(({ user }) => user.id === userId)
-      sendTo(pages, 'notes:imported', { reason: 'rights-changed' })
+      sendTo(connectionsOf(userId), 'notes:imported', { reason: 'rights-changed' })
     },
     /** To members, to administrators, and to `removed`, who no longer are any. */
     publishWorkspaceUpdated(workspaceId: string, removed: readonly string[] = []) {
@@ -150,14 +172,29 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     )
   }
 
-  function sharePresence(noteId: string) {
+  function tellPresence(noteId: string) {
     const note = access.noteThing(noteId)
     if (note) sendTo(inRoom(noteId, note), 'presence', { noteId, users: present(noteId, note) })
   }
 
+  /** Everybody there is told of everybody: what many change at once is told once. */
+  function sharePresence(noteId: string) {
+    if (lately.has(noteId)) {
+      lately.set(noteId, true)
+      return
+    }
+    lately.set(noteId, false)
+    setTimeout(() => {
+      const hasChanged = lately.get(noteId)
+      lately.delete(noteId)
+      if (hasChanged) guarded(() => sharePresence(noteId))
+    }, presencePause).unref()
+    tellPresence(noteId)
+  }
+
   const received: Record<string, (connection: Connection, message: Record<string, unknown>) => void> = {
     subscribe(connection, { room }) {
-      if (typeof room !== 'string' || room.length > 200 || connection.rooms.size >= mostRooms) return
+      if (typeof room !== 'string' || room.length > longestRoom || connection.rooms.size >= mostRooms) return
       connection.rooms.add(room)
       const noteId = room.startsWith('note:') ? room.slice(5) : ''
       const note = access.noteThing(noteId)
@@ -170,7 +207,8 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     },
     presence(connection, { noteId, editing }) {
       const before = connection.presence.noteId
-      connection.presence = { noteId: typeof noteId === 'string' ? noteId : null, editing: editing === true }
+      const isName = typeof noteId === 'string' && noteId.length <= longestRoom
+      connection.presence = { noteId: isName ? noteId : null, editing: editing === true }
       if (before && before !== connection.presence.noteId) sharePresence(before)
       if (connection.presence.noteId) sharePresence(connection.presence.noteId)
     },
@@ -183,6 +221,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     cursor(connection, { noteId, cursor }) {
       const note = typeof noteId === 'string' ? access.noteThing(noteId) : undefined
       if (typeof noteId !== 'string' || !note || !access.may(connection.user, 'read', note)) return
+      if ((JSON.stringify(cursor)?.length ?? 0) > mostCursorText) return
       const { id: connectionId, user } = connection
       const message = { noteId, cursorUpdate: true, connectionId, userId: user.id, username: user.username, cursor }
       const others = inRoom(noteId, note).filter((other) => other !== connection)
@@ -211,19 +250,32 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       socket.close(4401, 'session ended')
       return
     }
+    if (connectionsOf(user.id).length >= mostConnections) {
+      socket.close(1013, 'too many connections')
+      return
+    }
+    const listener = { user: { id: user.id, username: user.username }, socket }
+    let waiting = 0
     const connection: Connection = {
       id: randomUUID(),
-      user: { id: user.id, username: user.username },
+      ...listener,
       token,
-      socket,
       rooms: new Set(),
       presence: { noteId: null, editing: false },
       answered: true,
       linkLabel,
-      send: (type, message) => sendTo([{ socket }], type, message),
+      send: (type, message) => sendTo([listener], type, message),
     }
     connections.set(connection.id, connection)
-    socket.on('message', (data) => guarded(() => receive(connection, data.toString())))
+    socket.on('message', (data) => {
+      waiting += 1
+      const isDone = turns.take(user.id, () => {
+        waiting -= 1
+        if (waiting === 0 && socket.isPaused) socket.resume()
+        guarded(() => receive(connection, data.toString()))
+      })
+      if (!isDone) socket.pause()
+    })
     socket.on('pong', () => {
       connection.answered = true
     })
@@ -243,12 +295,18 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
   }
 
   function install(app: FastifyInstance) {
-    app.get<{ Querystring: { token?: string } }>('/ws', { websocket: true }, (socket, request) => {
+    /** Refused before it is open, a page waits longer each time. */
+    const preValidation = async ({ query }: FastifyRequest<WithToken>) => {
+      const user = auth.findByToken(query.token ?? '')
+      if (user && connectionsOf(user.id).length >= mostConnections) throw tooManyConnections()
+    }
+    app.get<WithToken>('/ws', { websocket: true, preValidation }, (socket, request) => {
       accept(socket, request.query.token ?? '', linkLabel(request))
     })
     const timer = setInterval(() => guarded(checkConnections), heartbeat)
     app.addHook('preClose', async () => {
       clearInterval(timer)
+      lately.clear()
       const open = [...connections.values()]
       connections.clear()
       for (const { socket } of open) socket.terminate()
@@ -256,6 +314,13 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
   }
 
   return { ...changes, dropEndedSessions, install, countOpen: () => connections.size }
+}
+
+function tooManyConnections(): Refusal {
+  return new Refusal(429, 'TOO_MANY_CONNECTIONS', {
+    en: 'This account is open in too many windows.',
+    zh: '该账号打开的窗口过多',
+  })
 }
 
 /** Nobody waits for these, and an error that nobody catches would end the server. */
