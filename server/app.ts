@@ -114,7 +114,7 @@ import { createSecrets } from './secrets'
 import { defaultAdminPassword, type RouteFamily, type Services, type Settings } from './services'
 import { writeSetting } from './siteSettings'
 import { createTurns } from './turns'
-import { networkOf } from './visitors'
+import { networkOf, warnOfUnnamedProxy } from './visitors'
 
 const families: readonly RouteFamily[] = [
   siteRoutes,
@@ -194,10 +194,10 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
   forgetOldDeletions(services)
   dropUnfinishedArrivals(services.db)
   await removeGoneFiles(services)
-  // Proxies on this machine tell the visitor's true address.
+  // Proxies on this machine, and those that are named, tell the visitor's true address.
   const app = Fastify({
     bodyLimit,
-    trustProxy: 'loopback',
+    trustProxy: ['loopback', ...(settings.trustedProxies ?? [])],
     connectionTimeout: silentSocket,
     forceCloseConnections: true,
     // A name that comes twice would be a list, and no route asks for lists.
@@ -216,6 +216,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
   keepDiskReserve(app, services.db, settings.dataFolder, reserve)
 
   logStandstills(app)
+  warnOfUnnamedProxy(app)
   const askers = new WeakMap<FastifyRequest, string>()
   const askerOf = (request: FastifyRequest) => askers.get(request) ?? networkOf(request.ip)
   acceptEmptyJson(app, (request, parse) => services.turns.take(askerOf(request), parse))

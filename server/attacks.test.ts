@@ -6,7 +6,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Notebook } from '@/api/records'
 import { openDatabase } from './db'
 import { startTestServer } from './testServer'
-import { networkOf } from './visitors'
+import { isNetwork, networkOf } from './visitors'
 
 let server: Awaited<ReturnType<typeof startTestServer>>
 beforeAll(async () => {
@@ -33,6 +33,49 @@ it('takes the first password from its own pages only', async () => {
   ]
   for (const headers of own) {
     expect((await signIn('admin', 'tulip586', headers)).status).toBe(200)
+  }
+})
+
+it('knows visitors behind the proxies that are named, and sees one visitor behind any other', async () => {
+  const behind = await startTestServer({ trustedProxies: ['172.18.0.0/16'] })
+  for (const [way, address] of [
+    ['203.0.113.7, 172.18.0.2', '203.0.113.7'],
+    ['203.0.113.7, 172.19.0.2', '172.19.0.2'],
+  ]) {
+    const body = { username: `by-${address}`, password: 'secret-password' }
+    const headers = { 'X-Forwarded-For': way as string }
+    const { token } = (await behind.visitor().ask('/auth/register', { method: 'POST', body, headers })).body
+    const { sessions } = (await behind.visitor(token as string).ask('/auth/sessions')).body
+    expect(sessions).toMatchObject([{ ip: address }])
+  }
+  await behind.close()
+})
+
+it.each([
+  ['172.18.0.2', true],
+  ['10.0.0.0/8', true],
+  ['fd00::/8', true],
+  ['10.0.0.0/33', false],
+  ['10.0.0.0/8/8', false],
+  ['proxy', false],
+  ['', false],
+])('"%s" names a proxy: %s', (text, isRight) => expect(isNetwork(text)).toBe(isRight))
+
+it('makes no account for a foreign web page, but for the apps', async () => {
+  const electron = { 'User-Agent': 'Mozilla/5.0 Chrome/130.0 Electron/33.0 Safari/537.36' }
+  const cases: [number, Record<string, string>][] = [
+    [403, { Origin: 'https://elsewhere.example', 'Sec-Fetch-Site': 'cross-site' }],
+    [403, { Origin: 'null', 'Sec-Fetch-Site': 'cross-site' }],
+    [403, { Origin: 'https://localhost.elsewhere.example' }],
+    [200, { Origin: server.url, 'Sec-Fetch-Site': 'same-origin' }],
+    [200, { Origin: 'https://localhost', 'Sec-Fetch-Site': 'cross-site' }],
+    [200, { Origin: 'capacitor://localhost' }],
+    [200, { Origin: 'null', 'Sec-Fetch-Site': 'cross-site', ...electron }],
+  ]
+  for (const [index, [status, headers]] of cases.entries()) {
+    const body = { username: `visitor${index}`, password: 'secret-password' }
+    const answer = await server.visitor().ask('/auth/register', { method: 'POST', body, headers })
+    expect(answer.status, JSON.stringify(headers)).toBe(status)
   }
 })
 

@@ -8,6 +8,7 @@ import { freeBytes } from './diskReserve'
 import { timeLog } from './log'
 import { startServer } from './restartable'
 import { defaultAdminPassword } from './services'
+import { isNetwork } from './visitors'
 
 const port = Number(process.env.SORNA_PORT || 3001)
 const host = process.env.SORNA_HOST || '127.0.0.1'
@@ -21,6 +22,7 @@ const adminPassword = process.env.SORNA_ADMIN_PASSWORD || defaultAdminPassword
 const releases = process.env.SORNA_RELEASES || undefined
 const publicWebOrigin = process.env.PUBLIC_WEB_ORIGIN
 const backupFolder = process.env.SORNA_BACKUPS ? resolve(process.env.SORNA_BACKUPS) : undefined
+const trustedProxies = (process.env.SORNA_TRUSTED_PROXIES ?? '').split(/[\s,]+/).filter(Boolean)
 const opensWebPages = process.env.SORNA_WEB_UI === 'on'
 
 if (!Number.isInteger(port) || port < 1 || port > 65_535)
@@ -28,7 +30,11 @@ if (!Number.isInteger(port) || port < 1 || port > 65_535)
 if (releases && !(URL.canParse(releases) && /^https?:/i.test(releases)))
   stop(`SORNA_RELEASES is no web address: ${releases}`)
 
+for (const proxy of trustedProxies)
+  if (!isNetwork(proxy)) stop(`SORNA_TRUSTED_PROXIES names no address and no network: ${proxy}`)
+
 timeLog()
+
 try {
   const server = await startServer(
     {
@@ -36,6 +42,7 @@ try {
       adminPassword,
       releases,
       publicWebOrigin,
+      trustedProxies,
       opensWebPages,
       backupFolder,
       storage: storageOf(process.env),

@@ -23,6 +23,8 @@ export interface Settings {
   clientFolder: string
   /** Where the document of the latest release is; without it, nobody is offered any. */
   releases?: string
+  /** Addresses and networks of proxies on other machines, whose word on their visitors' addresses counts. */
+  trustedProxies?: readonly string[]
   /** What links for outsiders begin with, unless an administrator has set something else. */
   publicWebOrigin?: string
   /** Opens the web pages that an administrator has closed. */

@@ -1,5 +1,6 @@
-import { isIPv6 } from 'node:net'
-import type { FastifyRequest } from 'fastify'
+import { isIP, isIPv6 } from 'node:net'
+import type { FastifyInstance, FastifyRequest } from 'fastify'
+import { isPrivateAddress } from './privateNetwork'
 
 /** Whoever has one IPv6 address has its whole network of 64 bits, and so counts as that. */
 export function networkOf(address: string): string {
@@ -23,4 +24,39 @@ export function isForeignPage(request: FastifyRequest): boolean {
   if (site !== undefined) return site !== 'same-origin' && site !== 'none'
   if (origin === undefined) return false
   return !URL.canParse(origin) || new URL(origin).host !== new URL(`${request.protocol}://${request.host}`).host
+}
+
+/**
+ * The same without the pages of our own shells: those of the phone come from the phone itself, those of the desktop from a
+ * file, whose origin is "null". A web page can have that, too, but can't call itself another program.
+ */
+export function isForeignWebPage(request: FastifyRequest): boolean {
+  if (!isForeignPage(request)) return false
+  const { origin = '', 'user-agent': program = '' } = request.headers
+  if (origin === 'null') return !/\belectron\//i.test(program)
+  if (!URL.canParse(origin)) return true
+  const { protocol, hostname } = new URL(origin)
+  const isOfThisDevice = /^(?:(?:.+\.)?localhost|127\.0\.0\.1|\[::1\])$/.test(hostname)
+  return /^https?:$/.test(protocol) && !isOfThisDevice
+}
+
+/** Whether a text names a proxy: an address, or a network such as 172.16.0.0/12. */
+export function isNetwork(text: string): boolean {
+  const [address = '', bits, ...rest] = text.split('/')
+  const most = { 0: -1, 4: 32, 6: 128 }[isIP(address)] ?? -1
+  return rest.length === 0 && most > 0 && (bits === undefined || (/^\d{1,3}$/.test(bits) && Number(bits) <= most))
+}
+
+/** Behind a proxy that nobody has named, all visitors are one, and one of them shuts out all others. */
+export function warnOfUnnamedProxy(app: FastifyInstance) {
+  let isTold = false
+  app.addHook('onRequest', async ({ headers, ip, socket }) => {
+    const sender = socket.remoteAddress?.replace(/^::ffff:/i, '') ?? ''
+    if (isTold || !headers['x-forwarded-for'] || ip.replace(/^::ffff:/i, '') !== sender || !isIP(sender)) return
+    if (!isPrivateAddress(sender)) return
+    isTold = true
+    console.warn(
+      `A proxy at ${sender} passes on what others ask. Name it, or all of them count as one visitor: SORNA_TRUSTED_PROXIES=${sender}`,
+    )
+  })
 }

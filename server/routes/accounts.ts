@@ -10,7 +10,7 @@ import { acceptSecondFactor } from '../secondFactor'
 import { defaultAdminPassword, type RouteFamily, type Services } from '../services'
 import { readSetting, writeSetting } from '../siteSettings'
 import { createThrottle } from '../throttle'
-import { isForeignPage, networkOf } from '../visitors'
+import { isForeignPage, isForeignWebPage, networkOf } from '../visitors'
 
 const ticketSeconds = 5 * 60
 
@@ -99,12 +99,15 @@ export const accountRoutes: RouteFamily = (app, services) => {
     if (!user.twoFactorSecret) {
       throw invalid('This account has no second factor any more.', '该账号未启用两步验证', 'TFA_NOT_ENABLED')
     }
-    codes.attempt(user.id)
+    // Whoever guesses elsewhere, knowing the password, doesn't use up the owner's attempts at home.
+    const network = networkOf(request.ip)
+    const place = findPlace.get(user.id, network) ? `${user.id} ${network}` : user.id
+    codes.attempt(place)
     return transaction(() => {
       if (!acceptSecondFactor(db, secrets, user, code)) {
         throw invalid('The code is wrong.', '验证码错误', 'TFA_INVALID_CODE')
       }
-      codes.succeeded(user.id)
+      codes.succeeded(place)
       tickets.delete(ticketId)
       return signIn(user, request)
     })
@@ -128,6 +131,12 @@ export const accountRoutes: RouteFamily = (app, services) => {
     if (!registration().allowRegistration) {
       const said = { en: 'Public registration is disabled by the admin.', zh: '管理员已关闭公开注册' }
       throw new Refusal(403, 'REGISTRATION_CLOSED', said)
+    }
+    if (isForeignWebPage(request)) {
+      throw new Refusal(403, 'FOREIGN_PAGE', {
+        en: "Accounts are made on the server's own page, or in the app.",
+        zh: '请在服务器自己的网页或客户端中注册账号',
+      })
     }
     const input = inputOf(request.body)
     const username = checkedName(typedText(input, 'username'))
