@@ -27,8 +27,9 @@ export function foldRuns(documents: Versions<RichTextDocument>): Versions<RichTe
     const next = findNext(blocks, at) ?? (blocks.map(({ length }) => length) as Versions<number>)
     for (const version of [0, 1, 2] as const) {
       if (run.length > 0) folded[version].push(node)
-      folded[version].push(...blocks[version].slice(at[version], next[version]).map(inEditorForm))
-      at[version] = next[version]
+      for (; at[version] < next[version]; at[version]++) {
+        folded[version].push(inEditorForm(blocks[version][at[version]] as RichTextNode))
+      }
     }
     if (at.every((place, version) => place === blocks[version]?.length)) break
   }

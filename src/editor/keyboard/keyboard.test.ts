@@ -1,3 +1,4 @@
+import type { Editor } from '@tiptap/core'
 import { describe, expect, it } from 'vitest'
 import { toggleBulletListAndJoin } from '../joinLists'
 import { block, doc, openEditor, outline, p, press, select } from '../testEditor'
@@ -5,7 +6,21 @@ import { block, doc, openEditor, outline, p, press, select } from '../testEditor
 const item = (...content: Parameters<typeof block>[1][]) => block('listItem', ...content)
 const code = (text: string) => block('codeBlock', { type: 'text', text })
 
+const click = ({ view }: Editor) => view.dom.dispatchEvent(new Event('pointerdown', { bubbles: true }))
+
 describe('Tab', () => {
+  it('leaves a text in which nobody is at work', () => {
+    const { editor } = openEditor(doc(block('taskList', block('taskItem', p('a')), block('taskItem', p('b')))))
+    editor.commands.focus('end')
+    expect(press(editor, 'Tab')).toBe(false)
+    press(editor, 'c')
+    expect(press(editor, 'Tab')).toBe(true)
+    press(editor, 'Escape')
+    expect(press(editor, 'Tab')).toBe(false)
+    click(editor)
+    expect(press(editor, 'Tab')).toBe(true)
+  })
+
   it.each([
     ['indents a paragraph', doc(p('a')), 1, 'paragraph("a")', 1],
     ['leaves a paragraph at the margin to the browser', doc(p('a')), -1, 'paragraph("a")', 0],
@@ -16,6 +31,7 @@ describe('Tab', () => {
   ])('%s', (_, content, direction, expected, level) => {
     const { editor } = openEditor(content)
     editor.commands.focus('end')
+    click(editor)
     press(editor, 'Tab', { shiftKey: direction < 0 })
     expect(outline(editor)).toBe(expected)
     expect(editor.state.doc.firstChild?.attrs.indent).toBe(level)
@@ -24,6 +40,7 @@ describe('Tab', () => {
   it('moves the selected lines of code, and keeps them', () => {
     const { editor } = openEditor(doc(code('a\nb\n\n   c\nd')))
     editor.commands.setTextSelection({ from: 4, to: 10 })
+    click(editor)
     press(editor, 'Tab')
     expect(outline(editor)).toBe('codeBlock("a\\n  b\\n\\n     c\\nd")')
     for (let times = 0; times < 2; times++) press(editor, 'Tab', { shiftKey: true })
@@ -33,6 +50,7 @@ describe('Tab', () => {
   it('sinks a list item', () => {
     const { editor } = openEditor(doc(block('bulletList', item(p('a')), item(p('b')))))
     select(editor, 'b')
+    click(editor)
     press(editor, 'Tab')
     expect(outline(editor)).toBe('bulletList(listItem(paragraph("a"), bulletList(listItem(paragraph("b")))))')
   })

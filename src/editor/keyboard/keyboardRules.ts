@@ -1,6 +1,7 @@
 import { type Editor, Extension } from '@tiptap/core'
-import { NodeSelection, TextSelection } from '@tiptap/pm/state'
+import { NodeSelection, Plugin, TextSelection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
+import { followTabKey } from '@/lib/followTabKey'
 import type { EditorSession } from '../editorSession'
 import { joinAdjacentLists } from '../joinLists'
 import { editLink } from '../links'
@@ -32,6 +33,18 @@ export function createKeyboardExtension(session: EditorSession) {
           return true
         },
       }
+    },
+
+    addProseMirrorPlugins() {
+      let indents = false
+      const follow = (view: EditorView) => followTabKey(view.dom, (next) => (indents = next))
+      return [
+        new Plugin({
+          view: (view) => ({ destroy: follow(view) }),
+          // Kept from lists and tables, too, which have their own use for it.
+          props: { handleDOMEvents: { keydown: (_view, event) => event.key === 'Tab' && !indents } },
+        }),
+      ]
     },
   })
 }

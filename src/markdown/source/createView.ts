@@ -1,8 +1,19 @@
-import { defaultKeymap, history, historyField, historyKeymap, indentWithTab, redo, undo } from '@codemirror/commands'
+import {
+  defaultKeymap,
+  history,
+  historyField,
+  historyKeymap,
+  indentWithTab,
+  redo,
+  toggleBlockComment,
+  toggleComment,
+  undo,
+} from '@codemirror/commands'
 import { markdown, markdownLanguage } from '@codemirror/lang-markdown'
 import { languages } from '@codemirror/language-data'
 import { Compartment, EditorState, type Extension } from '@codemirror/state'
-import { type Command, drawSelection, dropCursor, EditorView, keymap, placeholder } from '@codemirror/view'
+import { type Command, drawSelection, dropCursor, EditorView, keymap, placeholder, ViewPlugin } from '@codemirror/view'
+import { followTabKey } from '@/lib/followTabKey'
 import { appearance, listMarkTags, themeFor } from './appearance'
 import { blockMarkerSet } from './blockMarkerSet'
 import { findInText } from './findInText'
@@ -57,10 +68,17 @@ const editability = (editable: boolean): Extension => [
   editable ? [] : EditorView.contentAttributes.of({ tabindex: '0' }),
 ]
 
+// Comments are for programs: here they hide what was written, by a key that opens the help where "/" needs Shift.
+const proseKeymap = defaultKeymap.filter(({ run }) => run !== toggleComment && run !== toggleBlockComment)
+
+const tabLeavesText = ViewPlugin.define((view) => ({
+  destroy: followTabKey(view.contentDOM, (indents) => view.setTabFocusMode(!indents)),
+}))
+
 /** The source editor of a Markdown note, without anything around it. */
 export function createMarkdownView(options: MarkdownViewOptions): EditorView {
   const { parent, source, editable, dark, extensions, look = sheetLook, label = options.placeholder } = options
-  return new EditorView({
+  const view = new EditorView({
     parent,
     doc: source.text,
     extensions: [
@@ -77,9 +95,12 @@ export function createMarkdownView(options: MarkdownViewOptions): EditorView {
       editableSlot.of(editability(editable)),
       liveSlot.of([]),
       extensions,
-      keymap.of([...defaultKeymap, indentWithTab]),
+      keymap.of([...proseKeymap, indentWithTab]),
+      tabLeavesText,
     ],
   })
+  view.setTabFocusMode(true)
+  return view
 }
 
 /** Caret, scroll place and view mode stay. The text on screen has to be the source's own by now. */

@@ -1,0 +1,44 @@
+import { isComposing } from './isComposing'
+
+const writingKeys = new Set(['Enter', 'Backspace', 'Delete'])
+
+/**
+ * Who walks through a page by Tab also has to get out of a text in which Tab indents. It does so only for those who are at
+ * work there: once something was typed or clicked in the text, and until Escape. `tell` hears of each change.
+ */
+export function followTabKey(text: HTMLElement, tell: (indents: boolean) => void): () => void {
+  const page = text.ownerDocument
+  let indents = false
+  /** The last thing that happened on the page was this key. */
+  let isWalking = false
+  const set = (next: boolean) => {
+    if (next !== indents) tell(next)
+    indents = next
+  }
+  const work = () => set(true)
+  const watch = (event: Event) => {
+    isWalking = event instanceof KeyboardEvent && event.key === 'Tab'
+  }
+  const press = (event: KeyboardEvent) => {
+    const isWriting = writingKeys.has(event.key) || (event.key.length === 1 && !event.ctrlKey && !event.metaKey)
+    if (isComposing(event) || isWriting) work()
+    else if (event.key === 'Escape') set(false)
+  }
+  const enter = ({ relatedTarget }: FocusEvent) => {
+    if (isWalking && !(relatedTarget instanceof Node && text.contains(relatedTarget))) set(false)
+  }
+  // The text may keep its events from everybody who comes later.
+  const listeners: [EventTarget, string, (event: never) => void][] = [
+    [page, 'keydown', watch],
+    [page, 'pointerdown', watch],
+    [text, 'keydown', press],
+    [text, 'pointerdown', work],
+    [text, 'beforeinput', work],
+    [text, 'paste', work],
+    [text, 'focusin', enter],
+  ]
+  for (const [target, type, listener] of listeners) target.addEventListener(type, listener as EventListener, true)
+  return () => {
+    for (const [target, type, listener] of listeners) target.removeEventListener(type, listener as EventListener, true)
+  }
+}
