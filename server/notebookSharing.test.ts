@@ -209,7 +209,9 @@ it('asks for the secret, and ends keys and picture addresses with a new one', as
   const content = `![](${picture.url}) [paper](${paper.url})`
   await ann.ask(`/notes/${inside.id}`, { method: 'PUT', body: { content, version: 1 } })
 
-  expect((await publish({ accessMode: 'code' })).status).toBe(400)
+  for (const secret of [undefined, '123']) {
+    expect((await publish({ accessMode: 'code', secret })).status).toBe(400)
+  }
   const { token } = (await publish({ accessMode: 'code', secret: ' rain ', allowDownload: false })).body
   expect((await guest<PublicNotebookInfo>(token)).body).toMatchObject({ needSecret: true, name: 'Garden' })
   expect([await indexed(), (await guest(`${token}/tree`)).status]).toEqual([[], 401])

@@ -1,0 +1,19 @@
+import type { FastifyRequest } from 'fastify'
+import { expect, it } from 'vitest'
+import { createLinkGuesses } from './linkGuesses'
+import { hashPassword } from './passwords'
+
+it('stops many addresses that guess at one link, but nobody who got in before, and no other link', async () => {
+  const isRight = createLinkGuesses()
+  const from = (ip: string) => ({ ip }) as FastifyRequest
+  const hash = await hashPassword('rain')
+  // Nobody has to wait for these: what is stored says how much work it is.
+  const cheap = `scrypt$2$1$1$c2FsdA$${Buffer.alloc(32).toString('base64url')}`
+  expect(await isRight(from('203.0.113.7'), 'link', 'rain', hash)).toBe(true)
+  for (let guess = 0; guess < 100; guess += 1) {
+    expect(await isRight(from(`10.0.0.${guess}`), 'link', `${guess}`, cheap)).toBe(false)
+  }
+  await expect(isRight(from('10.0.1.1'), 'link', 'rain', hash)).rejects.toMatchObject({ status: 429 })
+  expect(await isRight(from('203.0.113.7'), 'link', 'rain', hash)).toBe(true)
+  expect(await isRight(from('10.0.1.1'), 'other link', 'rain', hash)).toBe(true)
+})
