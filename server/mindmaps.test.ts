@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { MindMap, MindMapFolder } from '@/api/records'
+import { openDatabase } from './db'
 import { startTestServer, type Visitor } from './testServer'
 
 let server: Awaited<ReturnType<typeof startTestServer>>
@@ -43,4 +44,18 @@ it('keeps maps and inner folders when a folder goes', async () => {
   expect((await send('PATCH', `/mindmaps/${id}/move`, { folderId: theirs.id })).status).toBe(404)
   await send('DELETE', `/mindmap-folders/${folder.id}`)
   expect((await writer.ask<MindMap[]>('/mindmaps')).body).toMatchObject([{ id, folderId: null, starred: true }])
+})
+
+it('forgets what a deleted map said after a month', async () => {
+  const maps = await Promise.all(
+    ['Old', 'New'].map(async (title) => (await send<MindMap>('POST', '/mindmaps', { title })).body.id),
+  )
+  const db = openDatabase(server.dataFolder)
+  const said = () => maps.map((id) => db.prepare("SELECT data <> '' FROM mindmaps WHERE id = ?").pluck().get(id))
+  await send('DELETE', `/mindmaps/${maps[0]}`)
+  expect(said()).toEqual([1, 1])
+  db.prepare("UPDATE mindmaps SET updatedAt = '2020-01-01 00:00:00'").run()
+  await send('DELETE', `/mindmaps/${maps[1]}`)
+  expect(said()).toEqual([0, 1])
+  db.close()
 })

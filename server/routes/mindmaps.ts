@@ -12,6 +12,8 @@ type InSpace = { Querystring: { workspaceId?: string } }
 type StoredMap = Omit<MindMap, 'starred' | 'permission'> & { starred: 0 | 1 }
 type StoredFolder = MindMapFolder & Space
 
+const keptAfterDeletion = 30 * 86_400_000
+
 /** Mind maps and their folders. A map is always saved whole, on the version that it grew from. */
 export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, transaction }) => {
   const access = everywhere.of('mindmaps')
@@ -92,10 +94,21 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     })
   })
 
+  /** Nobody is asked before a map goes. Whoever looks after the server can bring it back for a month. */
+  function forgetDeleted() {
+    const longAgo = serverTimestamp(new Date(Date.now() - keptAfterDeletion))
+    db.prepare("UPDATE mindmaps SET data = '' WHERE isDeleted = 1 AND updatedAt < ? AND data <> ''").run(longAgo)
+  }
+
+  forgetDeleted()
   app.delete<One>('/mindmaps/:id', (request) => {
     const user = auth.requireUser(request)
     requireMap(user, request.params.id, 'maintain')
-    db.prepare('UPDATE mindmaps SET isDeleted = 1 WHERE id = ?').run(request.params.id)
+    db.prepare('UPDATE mindmaps SET isDeleted = 1, updatedAt = ? WHERE id = ?').run(
+      serverTimestamp(),
+      request.params.id,
+    )
+    forgetDeleted()
     return { success: true }
   })
 
