@@ -80,13 +80,17 @@ it('makes no account for a foreign web page, but for the apps', async () => {
 })
 
 it('many addresses that guess together are stopped, and the owner still gets in from home', async () => {
-  await server.register('gerda')
+  const gerda = await server.register('gerda')
   const from = (address: string, password: string) => signIn('gerda', password, { 'X-Forwarded-For': address })
   const home = '2001:db8:1:2::7'
   expect((await from(home, 'secret-password')).status).toBe(200)
+  const office = { 'X-Forwarded-For': '198.51.100.9' }
+  expect((await gerda.ask('/me', { headers: office })).status).toBe(200)
   for (let guess = 0; guess < 50; guess++) expect((await from(`10.0.0.${guess}`, 'wrong')).status).toBe(403)
   expect((await from('10.0.1.1', 'secret-password')).status).toBe(429)
-  expect((await from('2001:db8:1:2::8', 'secret-password')).status).toBe(200)
+  for (const known of ['2001:db8:1:2::8', '198.51.100.9']) {
+    expect((await from(known, 'secret-password')).status).toBe(200)
+  }
   // Fifty passwords are checked in earnest, which a busy machine takes its time for.
 })
 

@@ -9,7 +9,7 @@ import { isPassword } from './passwords'
 import { forbidden, Refusal } from './refusal'
 import type { Secrets } from './secrets'
 import { createThrottle } from './throttle'
-import { isForeignPage } from './visitors'
+import { isForeignPage, networkOf } from './visitors'
 
 const sessionDays = 90
 const sudoSeconds = 5 * 60
@@ -67,6 +67,8 @@ export function createAuth(db: Database, secrets: Secrets) {
     .prepare('SELECT lastSeenAt FROM sessions WHERE id = ? AND userId = ? AND expiresAt > ?')
     .pluck()
   const see = db.prepare('UPDATE sessions SET lastSeenAt = ? WHERE id = ?')
+  const keepPlace = db.prepare('INSERT OR IGNORE INTO sign_in_places (userId, network) VALUES (?, ?)')
+  const knownPlaces = new Set<string>()
   const lastingSudo = new Map<string, number>()
   const passwordAttempts = createThrottle(10, 10 * 60)
   const accessTokens = createAccessTokens(db)
@@ -89,12 +91,7 @@ export function createAuth(db: Database, secrets: Secrets) {
     const user = seenAt && userRow(claims.userId)
     if (!user || user.isDisabled) return undefined
     if (now.getTime() - Date.parse(`${seenAt.replace(' ', 'T')}Z`) > seenInterval) {
-      try {
-        see.run(serverTimestamp(now), claims.sessionId)
-      } catch (error) {
-        // Reading goes on while the disk is full.
-        if ((error as { code?: string }).code !== 'SQLITE_FULL') throw error
-      }
+      unlessFull(() => see.run(serverTimestamp(now), claims.sessionId))
     }
     return { id: user.id, username: user.username, role: user.role, sessionId: claims.sessionId }
   }
@@ -123,11 +120,21 @@ export function createAuth(db: Database, secrets: Secrets) {
     return user ? { ...user, connectionId: typeof connectionId === 'string' ? connectionId : null } : undefined
   }
 
+  /** Where somebody is signed in, they can sign in again, however many guess at their password elsewhere. */
+  function rememberPlace(userId: string, network: string) {
+    const place = `${userId} ${network}`
+    if (knownPlaces.has(place)) return
+    unlessFull(() => keepPlace.run(userId, network))
+    if (knownPlaces.size >= 10_000) knownPlaces.clear()
+    knownPlaces.add(place)
+  }
+
   /** Before anything of a request is read: lets in whom its route lets in. */
   function admit(request: FastifyRequest): SignedInUser | undefined {
     const { open } = request.routeOptions.config
     const user = open ? findRequestUser(request) : requireUser(request)
     if (user?.token) accessTokens.count(user.token.id, request.ip)
+    if (user?.sessionId) rememberPlace(user.id, networkOf(request.ip))
     return user
   }
 
@@ -255,6 +262,15 @@ export function createAuth(db: Database, secrets: Secrets) {
     grantSudo,
     requireSudo,
     whileSudo,
+  }
+}
+
+/** Reading goes on while the disk is full. */
+function unlessFull(write: () => void) {
+  try {
+    write()
+  } catch (error) {
+    if ((error as { code?: string }).code !== 'SQLITE_FULL') throw error
   }
 }
 
