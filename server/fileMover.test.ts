@@ -85,8 +85,12 @@ test('files go to a bucket and come back, and are there for everybody meanwhile'
   await mover().step()
   expect([...objects.keys()]).toEqual([`/files/notes/${id.slice(0, 2)}/${id}`])
   expect(existsSync(onDisk)).toBe(false)
+  isDown = true
+  const away = await admin.fetch(`/api/attachments/${id}`)
+  expect([away.status, await away.json()]).toEqual([502, expect.objectContaining({ code: 'STORAGE_AWAY' })])
+  isDown = false
   expect(await read()).toBe('words')
-  expect(await mover().check(50)).toMatchObject({ ok: true, checked: 1, exists: 1 })
+  expect(await mover().check(50, ({ en }) => en)).toMatchObject({ ok: true, checked: 1, exists: 1 })
 
   // Nobody who uploads notices a bucket that is down.
   isDown = true

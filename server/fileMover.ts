@@ -3,6 +3,7 @@ import { createReadStream, existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import type { AttachmentStorageChange, AttachmentStorageConfig, RemoteStorageCheck } from '@/api/routes/admin'
 import { type ObjectStorage, openObjectStorage } from './objectStorage'
+import { invalid, Refusal, type Said } from './refusal'
 import type { Services, StorageEnvironment } from './services'
 import { readSetting, writeSetting } from './siteSettings'
 
@@ -186,7 +187,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
   timer.unref()
 
   /** A sample, since a bucket may hold a hundred thousand files. */
-  async function check(limit: number): Promise<RemoteStorageCheck> {
+  async function check(limit: number, say: (said: Said) => string): Promise<RemoteStorageCheck> {
     const rows = db.prepare('SELECT fileId, storageId FROM file_places ORDER BY random() LIMIT ?').all(limit) as {
       fileId: string
       storageId: string
@@ -198,7 +199,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
       try {
         if ((await (await open(storageId)).sizeOf(path)) === undefined) missing.push({ path })
       } catch (error) {
-        errors.push({ path, error: (error as Error).message })
+        errors.push({ path, error: error instanceof Refusal ? say(error.said) : (error as Error).message })
       }
     }
     const total = db.prepare('SELECT COUNT(*) FROM file_places').pluck().get() as number
@@ -208,7 +209,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
 
   async function test(): Promise<void> {
     const id = wanted()
-    if (!id) throw new Error('no bucket')
+    if (!id) throw invalid('Please enter endpoint and bucket.', '请填写 Endpoint 和 Bucket')
     await (await open(id)).test(keyOf(id, 'xx').replace(/xx\/xx$/, ''))
   }
 

@@ -1,9 +1,9 @@
 import { createReadStream } from 'node:fs'
 import { Agent as HttpAgent } from 'node:http'
 import { Agent as HttpsAgent } from 'node:https'
-import type { Readable } from 'node:stream'
+import { Readable } from 'node:stream'
 import { isPrivateHost, publicLookup } from './privateNetwork'
-import { invalid } from './refusal'
+import { invalid, Refusal } from './refusal'
 
 export interface StorageSettings {
   endpoint: string
@@ -56,22 +56,26 @@ export async function openObjectStorage(settings: StorageSettings) {
   const soon = () => ({ abortSignal: AbortSignal.timeout(longest) })
 
   async function put(Key: string, Body: string | Uint8Array, type: string, cache = 'no-cache') {
-    await client.send(new PutObjectCommand({ Bucket, Key, Body, ContentType: type, CacheControl: cache }), soon())
+    const command = new PutObjectCommand({ Bucket, Key, Body, ContentType: type, CacheControl: cache })
+    await client.send(command, soon()).catch(explain)
   }
 
   async function remove(Key: string) {
-    await client.send(new DeleteObjectCommand({ Bucket, Key }), soon())
+    await client.send(new DeleteObjectCommand({ Bucket, Key }), soon()).catch(explain)
   }
 
   /** A file of any size; the storage itself refuses one that arrives changed. */
   async function upload(Key: string, path: string, size: number, md5: string) {
     const Body = createReadStream(path)
-    await client.send(new PutObjectCommand({ Bucket, Key, Body, ContentLength: size, ContentMD5: md5 }))
+    const command = new PutObjectCommand({ Bucket, Key, Body, ContentLength: size, ContentMD5: md5 })
+    await client.send(command).catch(explain)
   }
 
   /** undefined: there is none. */
   const download = (Key: string) =>
-    ifThere(async () => (await client.send(new GetObjectCommand({ Bucket, Key }))).Body as Readable)
+    ifThere(async () =>
+      Readable.from(explained((await client.send(new GetObjectCommand({ Bucket, Key }))).Body as Readable)),
+    )
 
   /** undefined: there is none. */
   const sizeOf = (Key: string) =>
@@ -98,6 +102,37 @@ async function ifThere<T>(ask: () => Promise<T>): Promise<T | undefined> {
   } catch (error) {
     const { $metadata } = error as { $metadata?: { httpStatusCode?: number } }
     if ($metadata?.httpStatusCode === 404) return undefined
-    throw error
+    return explain(error)
   }
+}
+
+async function* explained(content: Readable) {
+  try {
+    yield* content
+  } catch (error) {
+    explain(error)
+  }
+}
+
+/** What went wrong elsewhere, in words for whoever looks after this server. Codes of the network would seem our own. */
+function explain(error: unknown): never {
+  const { name, message, $metadata } = error as Error & { $metadata?: { httpStatusCode?: number } }
+  const status = $metadata?.httpStatusCode
+  console.warn('The storage of files:', message)
+  if (status === 401 || status === 403) {
+    throw new Refusal(502, 'STORAGE_REFUSED', {
+      en: 'The storage for files does not accept this access key.',
+      zh: '文件存储拒绝了该访问密钥',
+    })
+  }
+  if (status === 404 || name === 'NoSuchBucket') {
+    throw new Refusal(502, 'STORAGE_NO_BUCKET', {
+      en: 'The storage for files has no such bucket.',
+      zh: '文件存储中没有该存储桶',
+    })
+  }
+  throw new Refusal(502, 'STORAGE_AWAY', {
+    en: 'The storage for files does not answer. Please try again later.',
+    zh: '文件存储没有响应，请稍后重试',
+  })
 }

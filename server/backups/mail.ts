@@ -2,7 +2,7 @@ import { createTransport } from 'nodemailer'
 import type { BackupEntry, SmtpSettings, SmtpSettingsChange } from '@/api/routes/admin'
 import { formatBytes } from '@/lib/formatBytes'
 import { isPrivateHost } from '../privateNetwork'
-import { invalid, Refusal } from '../refusal'
+import { invalid, Refusal, type Said } from '../refusal'
 import type { Services } from '../services'
 import { readSetting, writeSetting } from '../siteSettings'
 
@@ -72,11 +72,7 @@ export function createMailer({ db, secrets }: Services) {
       })
       return response
     } catch (error) {
-      const reason = (error as Error).message
-      throw new Refusal(502, 'MAIL_FAILED', {
-        en: `The mail server refused: ${reason}`,
-        zh: `邮件服务器返回错误：${reason}`,
-      })
+      throw new Refusal(502, 'MAIL_FAILED', reasonFor(error as Error & { code?: string; response?: string }))
     } finally {
       transport.close()
     }
@@ -109,4 +105,18 @@ export function createMailer({ db, secrets }: Services) {
   }
 
   return { read, write, send, sendBackup, report }
+}
+
+/** The server's own words stand behind ours: with them, its handbook can be searched. */
+function reasonFor({ message, code, response }: Error & { code?: string; response?: string }): Said {
+  if (code === 'EAUTH') {
+    return {
+      en: `The mail server does not accept this user name and password (${response ?? message}).`,
+      zh: `邮件服务器拒绝了该账号或密码（${response ?? message}）`,
+    }
+  }
+  if (/^(ECONN|ETIMEDOUT|ESOCKET|EDNS|ENOTFOUND)/.test(code ?? '') && !response) {
+    return { en: `The mail server can't be reached (${code}).`, zh: `无法连接邮件服务器（${code}）` }
+  }
+  return { en: `The mail server refused: ${message}`, zh: `邮件服务器返回错误：${message}` }
 }

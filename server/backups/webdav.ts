@@ -1,7 +1,7 @@
 import { createReadStream } from 'node:fs'
 import type { WebDAVClient } from 'webdav'
 import type { BackupEntry, WebDavConfig, WebDavSettings } from '@/api/routes/admin'
-import { invalid, Refusal } from '../refusal'
+import { invalid, Refusal, type Said } from '../refusal'
 import type { Services } from '../services'
 import { readSetting, writeSetting } from '../siteSettings'
 
@@ -116,12 +116,29 @@ export function createWebDavChannel({ db, secrets }: Services) {
 }
 
 function failed(error: unknown, keep: (reason: string) => void): Refusal {
-  const reason = (error as Error).message
-  keep(reason)
-  return new Refusal(502, 'WEBDAV_FAILED', {
-    en: `The WebDAV server refused: ${reason}`,
-    zh: `WebDAV 服务器返回错误：${reason}`,
-  })
+  const { message, status, code } = error as Error & { status?: number; code?: string }
+  const said = reasonFor(status, code) ?? {
+    en: `The WebDAV server refused: ${message}`,
+    zh: `WebDAV 服务器返回错误：${message}`,
+  }
+  keep(said.en)
+  return new Refusal(502, 'WEBDAV_FAILED', said)
+}
+
+function reasonFor(status: number | undefined, code: string | undefined): Said | undefined {
+  if (status === 401 || status === 403) {
+    return {
+      en: 'The WebDAV server does not accept this user name and password.',
+      zh: 'WebDAV 服务器拒绝了该用户名或密码',
+    }
+  }
+  if (status === 507) return { en: 'The WebDAV server has no room left.', zh: 'WebDAV 服务器空间不足' }
+  if (status === undefined && code) {
+    return {
+      en: `The WebDAV server can't be reached, or broke off (${code}).`,
+      zh: `无法连接 WebDAV 服务器，或连接中断（${code}）`,
+    }
+  }
 }
 
 const originOf = (address: string) => (URL.canParse(address) ? new URL(address).origin : address)

@@ -1,9 +1,9 @@
-import type { FastifyRequest } from 'fastify'
+import type { FastifyError, FastifyRequest } from 'fastify'
 import type { AttachmentStorageStatus } from '@/api/routes/admin'
 import { filesBelow } from '../dataFolder'
 import { createFileMover } from '../fileMover'
 import { flagOf, inputOf, textOf } from '../input'
-import { invalid } from '../refusal'
+import { errorAnswer, invalid, type Said, speaksChinese } from '../refusal'
 import type { RouteFamily } from '../services'
 
 /** Where the files of all notes lie: on this disk, or in a bucket that an administrator names. */
@@ -64,12 +64,13 @@ export const storageRoutes: RouteFamily = (app, services) => {
       await mover.test()
       return { ok: true }
     } catch (error) {
-      return { ok: false, error: (error as Error).message }
+      return { ok: false, error: errorAnswer(error as Error & FastifyError, request).error }
     }
   })
 
   app.get<{ Querystring: { limit?: string } }>('/attachments/_storage/remote-check', (request) => {
     auth.requireAdmin(request)
-    return mover.check(Math.min(500, Math.max(1, Number(request.query.limit) || 50)))
+    const say = (said: Said) => (speaksChinese(request) ? said.zh : said.en)
+    return mover.check(Math.min(500, Math.max(1, Number(request.query.limit) || 50)), say)
   })
 }
