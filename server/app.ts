@@ -184,9 +184,9 @@ const largestFrame = 1.5 * 2 ** 20
 
 export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Settings>): Promise<FastifyInstance> {
   const settings = { adminPassword: defaultAdminPassword, clientFolder: builtClient, ...given }
+  const reserve = lendDiskReserve(settings.dataFolder)
   finishChange(settings.dataFolder)
   const services = openServices(settings)
-  const reserve = lendDiskReserve(settings.dataFolder)
   writeSetting(services.db, keyMark, markOfKey(services.secrets))
   await ensureAdministrator(services)
   // Words that came in the last moments before the server was killed.
@@ -213,9 +213,9 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
   app.addHook('onRequest', async (_, reply) => {
     reply.header('X-Content-Type-Options', 'nosniff')
   })
+  logStandstills(app)
   keepDiskReserve(app, services.db, settings.dataFolder, reserve)
 
-  logStandstills(app)
   warnOfUnnamedProxy(app)
   const askers = new WeakMap<FastifyRequest, string>()
   const askerOf = (request: FastifyRequest) => askers.get(request) ?? networkOf(request.ip)
