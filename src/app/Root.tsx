@@ -1,9 +1,13 @@
+import { TriangleAlert } from 'lucide-react'
 import { type ComponentType, StrictMode, useEffect } from 'react'
 import { createRoot } from 'react-dom/client'
 import { useTranslation } from 'react-i18next'
 import { TwoFactorChallengeOverlay } from '@/auth/TwoFactorChallengeOverlay'
 import { FormatShortcutInterceptor } from '@/shell/shortcuts'
 import { SiteConfigProvider } from '@/shell/site'
+import { Button } from '@/ui/Button'
+import { EmptyState } from '@/ui/EmptyState'
+import { ErrorBoundary } from '@/ui/ErrorBoundary'
 import { App } from './App'
 
 /** Components beside the application, in this order. They live as long as the page, also before anybody signs in. */
@@ -18,9 +22,26 @@ export function renderRoot(): void {
           // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
           <Beside key={index} />
         ))}
-        <App />
+        <ErrorBoundary Failed={ApplicationFailed}>
+          <App />
+        </ErrorBoundary>
       </SiteConfigProvider>
     </StrictMode>,
+  )
+}
+
+/** What is left when the layout itself can't be drawn: words that were typed lie on this device, and come back with it. */
+function ApplicationFailed() {
+  const { t } = useTranslation()
+  return (
+    <main className="grid h-dvh place-items-center bg-bg p-6">
+      <EmptyState
+        failed
+        icon={<TriangleAlert />}
+        title={t('fixed.app.partFailed.title')}
+        action={<Button onClick={() => location.reload()}>{t('fixed.app.partFailed.reload')}</Button>}
+      />
+    </main>
   )
 }
 

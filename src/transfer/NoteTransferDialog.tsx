@@ -306,7 +306,10 @@ const tones = { success: 'bg-success-muted', danger: 'bg-danger-muted' }
 function Box({ tone, title, children }: { tone: keyof typeof tones; title: string; children: ReactNode }) {
   const box = useRef<HTMLDivElement>(null)
   // On phones it stands below what was just pressed.
-  useEffect(() => box.current?.scrollIntoView({ block: 'nearest' }), [])
+  useEffect(() => {
+    // Newer browsers answer with a promise, which is no clean-up.
+    void box.current?.scrollIntoView({ block: 'nearest' })
+  }, [])
   return (
     <div
       ref={box}

@@ -3,6 +3,7 @@ import { X } from 'lucide-react'
 import { Dialog as Radix } from 'radix-ui'
 import type { ComponentProps, ReactNode, RefObject } from 'react'
 import { useTranslation } from 'react-i18next'
+import { ErrorBoundary } from './ErrorBoundary'
 import { IconButton } from './IconButton'
 import { InsideDialog } from './insideDialog'
 import { useLayer } from './layers'
@@ -104,7 +105,9 @@ export function Dialog({
                 )}
               </header>
             )}
-            <InsideDialog value={true}>{titleHidden ? children : <DialogBody>{children}</DialogBody>}</InsideDialog>
+            <InsideDialog value={true}>
+              <ErrorBoundary>{titleHidden ? children : <DialogBody>{children}</DialogBody>}</ErrorBoundary>
+            </InsideDialog>
             {footer && (
               <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 border-line border-t px-5 py-3">
                 {footer}

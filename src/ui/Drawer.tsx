@@ -3,6 +3,7 @@ import { X } from 'lucide-react'
 import { Dialog as Radix } from 'radix-ui'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
+import { ErrorBoundary } from './ErrorBoundary'
 import { IconButton } from './IconButton'
 import { InsideDialog } from './insideDialog'
 import { useLayer } from './layers'
@@ -50,7 +51,9 @@ export function Drawer({ open, onClose, title, actions, footer, className, child
             </IconButton>
           </header>
           <InsideDialog value={true}>
-            <div className="min-h-0 flex-1 overflow-y-auto overscroll-contain px-5 pb-5">{children}</div>
+            <div className="min-h-0 flex-1 overflow-y-auto overscroll-contain px-5 pb-5">
+              <ErrorBoundary>{children}</ErrorBoundary>
+            </div>
           </InsideDialog>
           {footer && (
             <footer className="flex shrink-0 gap-2 border-line border-t px-5 pt-3 pb-[calc(var(--safe-area-bottom,0px)+12px)]">

@@ -1,8 +1,11 @@
 import clsx from 'clsx'
 import { type ReactNode, useEffect } from 'react'
+import { t } from '@/i18n'
+import { toast } from '@/shell/feedback'
 import { useRailMode } from '@/shell/railMode'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { useLayoutFallback } from '@/shell/useLayoutFallback'
+import { ErrorBoundary, type Failure } from '@/ui/ErrorBoundary'
 import { useLayer } from '@/ui/layers'
 import { NamedSection } from '@/ui/NamedSection'
 import { NavRail } from '../rail/NavRail'
@@ -51,14 +54,18 @@ export function AppLayout() {
       {isPhone && <DrawerWithSwipe />}
       {!isPhone && panels.showRail && (
         <NamedSection id="NavRail">
-          <NavRail />
+          <ErrorBoundary>
+            <NavRail />
+          </ErrorBoundary>
         </NamedSection>
       )}
       {!isPhone && panels.showSidebar && Sidebar && (
         <>
           <SidebarColumn>
             <NamedSection id="Sidebar">
-              <Sidebar variant="desktop" headerEnd={<WorkspaceLayoutMenu />} />
+              <ErrorBoundary>
+                <Sidebar variant="desktop" headerEnd={<WorkspaceLayoutMenu />} />
+              </ErrorBoundary>
             </NamedSection>
           </SidebarColumn>
           <SidebarResizer />
@@ -69,7 +76,9 @@ export function AppLayout() {
           <div className="flex min-w-0 flex-1 flex-col md:pt-(--safe-area-top)">
             {/* The chat has the way to the drawer in its own title line. */}
             {view.viewMode !== 'ai-chat' && <MobileViewHeader />}
-            <Page />
+            <ErrorBoundary resetKey={view.viewMode}>
+              <Page />
+            </ErrorBoundary>
           </div>
         ) : (
           <ListAndEditor showNoteList={panels.showNoteList} isSearching={view.viewMode === 'search'} />
@@ -77,10 +86,25 @@ export function AppLayout() {
       </MainArea>
       {companions.map((Companion, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
-        <Companion key={index} />
+        <ErrorBoundary key={index} Failed={CompanionFailed}>
+          <Companion />
+        </ErrorBoundary>
       ))}
     </div>
   )
+}
+
+/** Dialogs and indicators have no place where something could stand instead. They are back with the next press. */
+function CompanionFailed({ onRetry }: Failure) {
+  useEffect(() => {
+    toast.error(t('fixed.app.partFailed.text'))
+    const controller = new AbortController()
+    for (const type of ['pointerdown', 'keydown']) {
+      window.addEventListener(type, onRetry, { capture: true, once: true, signal: controller.signal })
+    }
+    return () => controller.abort()
+  }, [onRetry])
+  return null
 }
 
 /** Behind the phone's open drawer, it is out of reach for the keyboard too. */
@@ -112,7 +136,9 @@ function ListAndEditor({ showNoteList, isSearching }: { showNoteList: boolean; i
             className={clsx(mobileView !== 'list' && 'max-md:hidden', !showNoteList && 'md:hidden')}
           >
             <NamedSection id="NoteList">
-              <NoteList />
+              <ErrorBoundary>
+                <NoteList />
+              </ErrorBoundary>
             </NamedSection>
           </NoteListColumn>
           {showNoteList && (
@@ -131,13 +157,17 @@ function ListAndEditor({ showNoteList, isSearching }: { showNoteList: boolean; i
           )}
         >
           <NamedSection id="EditorPane">
-            <EditorPane />
+            <ErrorBoundary>
+              <EditorPane />
+            </ErrorBoundary>
           </NamedSection>
         </section>
       )}
       {isCovered && (
         <div className="absolute inset-0 z-30 flex flex-col bg-bg">
-          <SearchCenter />
+          <ErrorBoundary>
+            <SearchCenter />
+          </ErrorBoundary>
         </div>
       )}
     </>

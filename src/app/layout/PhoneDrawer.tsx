@@ -2,6 +2,7 @@ import clsx from 'clsx'
 import { type PointerEvent, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useAppActions, useAppValue } from '@/shell/store'
+import { ErrorBoundary } from '@/ui/ErrorBoundary'
 import { useLayer } from '@/ui/layers'
 import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
 import { NavRail } from '../rail/NavRail'
@@ -52,7 +53,9 @@ function Drawer({ isLeaving, onGone }: { isLeaving: boolean; onGone(): void }) {
         onAnimationEnd={(event) => isLeaving && event.target === event.currentTarget && onGone()}
       >
         <NavRail variant="mobile" />
-        <div className="flex min-w-0 flex-1 flex-col">{Sidebar && <Sidebar />}</div>
+        <div className="flex min-w-0 flex-1 flex-col">
+          <ErrorBoundary>{Sidebar && <Sidebar />}</ErrorBoundary>
+        </div>
       </div>
     </>
   )

@@ -366,6 +366,12 @@ export const en = {
         text: 'The network or the server may be unavailable. If the server was updated, reload the page. Your notes are not affected.',
         retry: 'Load again',
       },
+      partFailed: {
+        title: 'Something went wrong here',
+        text: 'This part could not be shown. Everything else goes on working.',
+        retry: 'Try again',
+        reload: 'Reload the page',
+      },
       leaving: {
         title: 'Leave now?',
         text: 'Changes that have not reached the server yet: {{count}}. They stay on this device and are sent when you are next signed in here.',
