@@ -194,7 +194,10 @@ const isSharePage = () => /^\/(notebook-)?share\//.test(window.location.pathname
 
 /** Signs out when the server says that the session is over, and fails for every 401. */
 async function endSessionWhenRefused(response: Response, sentToken: string | null): Promise<void> {
-  const error = apiErrorFrom(response.status, await readJson(response.clone()), t('fixed.api.unauthorized'))
+  const body = await readJson(response.clone())
+  // A hotel's sign-in page, or a proxy's, refuses everything: only the server itself can end a session.
+  if (!body) throw new Error(`Refused by something else than the server (status=${response.status})`)
+  const error = apiErrorFrom(response.status, body, t('fixed.api.unauthorized'))
   // A late answer about a former token must leave the new session alone.
   if (isSessionOver(error) && sentToken && sentToken === getAuthToken() && !isSharePage()) {
     await broadcastLogout('session_revoked')
@@ -208,7 +211,7 @@ async function readJson(response: Response): Promise<unknown> {
   try {
     return await response.json()
   } catch {
-    return {}
+    return null
   }
 }
 

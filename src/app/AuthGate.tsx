@@ -53,6 +53,11 @@ export function AuthGate() {
     return followed.stop
   }, [])
 
+  const wasSignedIn = useRef(false)
+  useEffect(() => {
+    if (signedIn) wasSignedIn.current = true
+  }, [signedIn])
+
   const userId = user?.id
   useEffect(() => {
     if (!userId) return
@@ -103,6 +108,7 @@ export function AuthGate() {
       }}
       onAccountLogin={accept}
       isClientMode={clientMode}
+      isUnexpected={wasSignedIn.current}
       onDisconnect={clientMode ? () => signIn.current?.disconnect() : undefined}
     />
   )

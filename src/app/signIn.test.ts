@@ -46,6 +46,13 @@ afterEach(() => {
 it.each([
   ['accepted', () => answer(200, user('u1')), true, true],
   ['server down', () => server.mockRejectedValue(new TypeError('offline')), true, true],
+  ['a hotel in between', () => server.mockImplementation(async () => new Response('<html>Room?')), true, true],
+  [
+    'a hotel that refuses',
+    () => server.mockImplementation(async () => new Response('<p>', { status: 401 })),
+    true,
+    true,
+  ],
   ['too many requests', () => answer(429, {}), true, true],
   ['session revoked', () => answer(403, { code: 'SESSION_REVOKED' }), false, false],
   ['refused', () => answer(401, {}), false, false],

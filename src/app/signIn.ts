@@ -167,8 +167,10 @@ async function askServer(token: string): Promise<User | 'refused' | 'away' | 'fa
         return null
       })
       const { status } = response
-      if (response.ok) return body?.id ? (body as User) : 'failed'
-      if (isSessionOver({ status, code: body?.code })) return 'refused'
+      // A hotel's sign-in page answers everything, and says nothing of the session.
+      if (!body) return 'away'
+      if (response.ok) return body.id ? (body as User) : 'failed'
+      if (isSessionOver({ status, code: body.code })) return 'refused'
       return status >= 500 || [408, 425, 429].includes(status) ? 'away' : 'failed'
     })
   } catch {

@@ -42,6 +42,8 @@ export interface LoginPageProps {
   onAccountLogin?(token: string, user: User): void
   /** The page belongs to a client that people bring along, so it also asks for the server. */
   isClientMode?: boolean
+  /** It took the place of something in which somebody may be typing on. */
+  isUnexpected?: boolean
   /** After the server's address was cleared. */
   onDisconnect?(): void
 }
@@ -51,7 +53,13 @@ type Mode = 'login' | 'register'
 const loginFields = ['username', 'password'] as const
 const emptyForm = { username: '', password: '', confirmation: '', email: '', displayName: '' }
 
-export function LoginPage({ onLogin, onAccountLogin = onLogin, isClientMode = false, onDisconnect }: LoginPageProps) {
+export function LoginPage({
+  onLogin,
+  onAccountLogin = onLogin,
+  isClientMode = false,
+  isUnexpected = false,
+  onDisconnect,
+}: LoginPageProps) {
   const { t } = useTranslation()
   const id = useId()
   useNativeKeyboardInsets()
@@ -65,6 +73,8 @@ export function LoginPage({ onLogin, onAccountLogin = onLogin, isClientMode = fa
   const [{ parts, status }, setServer] = useState(() =>
     isClientMode ? initialServer() : { parts: emptyServer, status: 'idle' as ConnectionStatus },
   )
+  // Who was writing when the session ended still looks at the keys: the next words are no name.
+  const [takesFocus] = useState(() => !isUnexpected && !wasSessionEnded())
   const { allowRegistration, hasUsers } = useRegisterConfig(isClientMode, status)
   const fillIn = ({
     serverUrl,
@@ -308,7 +318,7 @@ export function LoginPage({ onLogin, onAccountLogin = onLogin, isClientMode = fa
                         setServer({ parts: next, status: 'idle' })
                       }}
                       onHostBlur={() => void (parts.host && check())}
-                      autoFocus
+                      autoFocus={takesFocus}
                       rightSlot={<ConnectionMark status={status} />}
                     />
                   </Labelled>
@@ -325,7 +335,7 @@ export function LoginPage({ onLogin, onAccountLogin = onLogin, isClientMode = fa
                     placeholder="admin"
                     autoComplete="username"
                     autoCapitalize="none"
-                    autoFocus={!isClientMode}
+                    autoFocus={takesFocus && !isClientMode}
                     required
                   />
                 </Labelled>

@@ -73,6 +73,15 @@ describe('signing in', () => {
     expect(localStorage.getItem('sorna-token')).toBe('x.y.z')
   })
 
+  it('leaves the words of who was still writing when the session ended out of its fields', async () => {
+    const { unmount } = render(<LoginPage onLogin={vi.fn()} isUnexpected />)
+    await userEvent.keyboard('and so on')
+    expect(screen.getByLabelText(t('auth.username'))).toHaveProperty('value', '')
+    unmount()
+    render(<LoginPage onLogin={vi.fn()} />)
+    expect(document.activeElement).toBe(screen.getByLabelText(t('auth.username')))
+  })
+
   it('shows why it was refused, and keeps what was typed', async () => {
     answers['/auth/login'] = () => [400, { error: 'The password is wrong.' }]
     render(<LoginPage onLogin={vi.fn()} />)
