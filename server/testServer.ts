@@ -36,6 +36,7 @@ export interface Listener {
   /** What came and was not taken. */
   waiting(): string[]
   closed: Promise<number>
+  close(): void
 }
 
 /** The server on a free port with an empty data folder, for tests. */
@@ -103,6 +104,7 @@ function listen(address: string): Promise<Listener> {
   const takers: { type: string; take: (message: never) => void }[] = []
   const closed = new Promise<number>((resolve) => {
     socket.onclose = (event) => resolve(event.code)
+    socket.onerror = () => {} // closed right after
   })
   socket.onmessage = (event) => {
     const message = JSON.parse(String(event.data)) as { type: string }
@@ -119,6 +121,7 @@ function listen(address: string): Promise<Listener> {
     connectionId,
     next,
     closed,
+    close: () => socket.close(),
     send: (message: Record<string, unknown>) => socket.send(JSON.stringify(message)),
     waiting: () => waiting.map(({ type }) => type),
   }))

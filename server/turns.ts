@@ -5,8 +5,8 @@ import { Refusal } from './refusal'
 /** Milliseconds of the server's thread that an account may take at once. */
 const burst = 200
 /** What it gets of the thread beyond that, while others want something, too. */
-const share = 0.5
-const longestPause = 1000
+const share = 0.75
+const longestPause = 500
 /** Whoever asked for nothing since then wants nothing. */
 const quiet = 2000
 const mostWaiting = 1000

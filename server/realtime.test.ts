@@ -1,0 +1,33 @@
+import { setTimeout as sleep } from 'node:timers/promises'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Note } from '@/api/records'
+import { startTestServer } from './testServer'
+
+let server: Awaited<ReturnType<typeof startTestServer>>
+beforeAll(async () => {
+  server = await startTestServer()
+})
+afterAll(() => server.close())
+
+it('lets an account into fifty windows at once, and nobody else pays for it', async () => {
+  const ann = await server.register('ann')
+  const windows = await Promise.all(Array.from({ length: 50 }, () => ann.listen()))
+  await expect(ann.listen()).rejects.toThrow('refused')
+  await (await server.register('ben')).listen()
+  windows[0]?.close()
+  await expect.poll(() => ann.listen().then(Boolean, () => false)).toBe(true)
+})
+
+it('tells at most five times a second who is in a note, and in the end what is true', async () => {
+  const cora = await server.register('cora')
+  const { id: noteId } = (await cora.ask<Note>('/notes', { method: 'POST', body: { title: 'Shared' } })).body
+  const [reader, writer] = [await cora.listen(), await cora.listen()]
+  reader.send({ type: 'subscribe', room: `note:${noteId}` })
+  for (let change = 0; change < 101; change += 1) writer.send({ type: 'presence', noteId, editing: change % 2 === 0 })
+  await sleep(600)
+  const told = reader.waiting().filter((type) => type === 'presence').length
+  expect(told).toBeLessThan(6)
+  let last = await reader.next('presence')
+  for (let taken = 1; taken < told; taken += 1) last = await reader.next('presence')
+  expect(last.users).toMatchObject([{ connectionId: writer.connectionId, editing: true }])
+})
