@@ -135,13 +135,11 @@ function manifestOf(found: Inspection, missing: string[]): ZipPart {
 }
 
 /** As that database knows them, whatever has been uploaded or deleted since. */
-export function filesIn(database: string): { id: string; name: string }[] {
+export function filesIn(database: string): { id: string; name: string; isFont: 0 | 1 }[] {
   const db = new SqliteDatabase(database, { readonly: true })
   try {
-    return db.prepare('SELECT id, filename AS name FROM attachments UNION ALL SELECT id, name FROM fonts').all() as {
-      id: string
-      name: string
-    }[]
+    const stored = 'SELECT id, filename AS name, 0 AS isFont FROM attachments UNION ALL SELECT id, name, 1 FROM fonts'
+    return db.prepare(stored).all() as ReturnType<typeof filesIn>
   } finally {
     db.close()
   }

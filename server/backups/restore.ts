@@ -117,14 +117,13 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
       const stored = filesIn(database)
       const packed = checked.archive?.entries
       const missing: string[] = []
-      for (const { id, name } of stored) {
-        const isThere = packed?.has(`files/${files.place(id)}`) || existsSync(files.diskPath(id))
-        if (!isThere && (await files.sizeOf(id)) === 0) missing.push(name)
+      const brought = { attachments: 0, fonts: 0 }
+      for (const { id, name, isFont } of stored) {
+        if (packed?.has(`files/${files.place(id)}`)) brought[isFont ? 'fonts' : 'attachments'] += 1
+        else if (!existsSync(files.diskPath(id)) && (await files.sizeOf(id)) === 0) missing.push(name)
       }
-      const holdsFiles = checked.key !== undefined
       const count = (name: string) => db.prepare(`SELECT COUNT(*) FROM "${name}"`).pluck().get() as number
       const ours = new Set(db.prepare("SELECT name FROM sqlite_master WHERE type = 'table'").pluck().all() as string[])
-      const fonts = found.tables.find(({ name }) => name === 'fonts')?.rows ?? 0
       return {
         success: true,
         dryRun: {
@@ -133,7 +132,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
             willClear: ours.has(name) ? count(name) : 0,
             willInsert: rows,
           })),
-          files: { attachments: holdsFiles ? stored.length - fonts : 0, fonts: holdsFiles ? fonts : 0, plugins: 0 },
+          files: { ...brought, plugins: 0 },
           schemaVersion: found.migrations.length,
           warnings: warningsFor(missing, checked).map(say),
         },

@@ -64,7 +64,7 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
           <Radix.Content
             aria-modal="true"
             {...(description ? {} : { 'aria-describedby': undefined })}
-            className="ui-panel relative w-full max-w-md animate-rise-in data-[state=closed]:animate-sink-out"
+            className="ui-panel relative max-h-full w-full max-w-md animate-rise-in overflow-y-auto data-[state=closed]:animate-sink-out"
             onKeyDown={onKeyDown}
             onOpenAutoFocus={(event) => {
               event.preventDefault()
