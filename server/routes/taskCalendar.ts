@@ -305,12 +305,15 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     if (isCopying) return
     isCopying = true
     try {
+      const now = Date.now()
+      // A pause that ends later than any can was made by a clock that was ahead.
       const due = db
         .prepare(
           `SELECT task_calendar_copies.* FROM task_calendar_copies JOIN task_calendars ON task_calendars.id = feedId
-           WHERE task_calendar_copies.enabled = 1 AND task_calendars.enabled = 1 AND COALESCE(nextTryAt, '') <= ?`,
+           WHERE task_calendar_copies.enabled = 1 AND task_calendars.enabled = 1
+             AND (COALESCE(nextTryAt, '') <= ? OR nextTryAt > ?)`,
         )
-        .all(new Date().toISOString()) as StoredTarget[]
+        .all(new Date(now).toISOString(), new Date(now + longestPause).toISOString()) as StoredTarget[]
       for (const stored of due) {
         const feed = feedOf(stored.userId)
         const file = feed && auth.userRow(stored.userId)?.isDisabled === 0 ? fileOf(feed) : undefined
