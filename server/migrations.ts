@@ -1049,6 +1049,29 @@ const taskTextWriters = `
   );
 `
 
+/**
+ * What lists and trees show of a space is read from an index alone: the texts are a hundred times as large. Folders join
+ * the record of changes by their tree keys.
+ */
+const listedSpaces = `
+  CREATE INDEX notes_listed ON notes(
+    COALESCE(workspaceId, userId), id, workspaceId, userId, treeParent, notebookId, title, substr(contentText, 1, 100),
+    length(contentText), contentFormat, version, createdAt, updatedAt, isPinned, isFavorite, isLocked, isArchived,
+    isTrashed, trashedAt, isExpanded, sortOrder
+  );
+  ${logsFolders('folders_made AFTER INSERT ON notebooks', 'new')}
+  ${logsFolders('folders_changed AFTER UPDATE ON notebooks', 'new')}
+  ${logsFolders('folders_left AFTER UPDATE OF userId, workspaceId ON notebooks', 'old')}
+  ${logsFolders('folders_gone AFTER DELETE ON notebooks', 'old')}
+`
+
+function logsFolders(trigger: string, row: 'old' | 'new'): string {
+  return `CREATE TRIGGER ${trigger} BEGIN
+    INSERT INTO note_changes (space, noteId)
+      VALUES (COALESCE(${row}.workspaceId, ${row}.userId), 'notebook:' || ${row}.id);
+  END;`
+}
+
 /** Only ever grows at its end. */
 export const migrations: readonly Migration[] = [
   { name: 'accounts', up: accounts },
@@ -1100,4 +1123,5 @@ export const migrations: readonly Migration[] = [
   { name: 'aging patches', up: agingPatches },
   { name: 'refused files', up: refusedFiles },
   { name: 'task text writers', up: taskTextWriters },
+  { name: 'listed spaces', up: listedSpaces },
 ]

@@ -119,7 +119,7 @@ export function createSpaceCopy(services: Services) {
     const rows = db
       .prepare(
         `SELECT sequence, noteId, noteId IN (SELECT id FROM notes WHERE ${where}) AS isThere FROM note_changes
-         WHERE space = ? AND sequence > ? ORDER BY sequence LIMIT ?`,
+         WHERE space = ? AND sequence > ? AND noteId NOT LIKE 'notebook:%' ORDER BY sequence LIMIT ?`,
       )
       .all(...values, spaceValue(space), after, limit + 1) as { sequence: number; noteId: string; isThere: 0 | 1 }[]
     const items = fill(rows.slice(0, limit), ({ noteId, isThere }) =>
@@ -145,7 +145,10 @@ export function forgetOldDeletions({ db, transaction }: Pick<Services, 'db' | 't
   const known = `changedAt < datetime(CURRENT_TIMESTAMP, '${longestFirstCopy}')
     AND sequence <= IFNULL((SELECT MIN(sequence) FROM offline_copies WHERE space = note_changes.space), sequence)
     AND NOT EXISTS (
-      SELECT 1 FROM notes WHERE id = note_changes.noteId AND COALESCE(workspaceId, userId) = note_changes.space)`
+      SELECT 1 FROM notes WHERE id = note_changes.noteId AND COALESCE(workspaceId, userId) = note_changes.space)
+    AND NOT EXISTS (
+      SELECT 1 FROM notebooks
+      WHERE 'notebook:' || id = note_changes.noteId AND COALESCE(workspaceId, userId) = note_changes.space)`
   transaction(() => {
     db.prepare('DELETE FROM offline_copies WHERE seenAt < datetime(CURRENT_TIMESTAMP, ?)').run(longestAbsence)
     db.prepare(

@@ -110,13 +110,21 @@ export function placeNode(db: Database, key: NodeKey, parent: NodeKey | null) {
   logMovedFolder(db, node.id)
 }
 
-/** In a workspace, other people may now see what the folder holds, or no longer. */
+/** Other people may now see what the folder holds, or no longer. Nobody else looks into a space without grants. */
 function logMovedFolder(db: Database, id: string) {
   db.prepare(
     `WITH RECURSIVE inside(id) AS (
        SELECT ? UNION SELECT notebooks.id FROM inside JOIN notebooks ON notebooks.parentId = inside.id
+     ), moved AS (
+       SELECT userId, workspaceId, notes.id AS key FROM inside JOIN notes ON notebookId = inside.id
+       UNION ALL SELECT userId, workspaceId, 'notebook:' || notebooks.id FROM inside JOIN notebooks USING (id)
      ) INSERT INTO note_changes (space, noteId)
-       SELECT workspaceId, notes.id FROM inside JOIN notes ON notebookId = inside.id WHERE workspaceId IS NOT NULL`,
+       SELECT COALESCE(workspaceId, userId), key FROM moved
+       WHERE workspaceId IS NOT NULL OR EXISTS (
+         SELECT 1 FROM node_grants JOIN notebooks ON node = 'notebook:' || notebooks.id
+           WHERE notebooks.userId = moved.userId AND notebooks.workspaceId IS NULL
+         UNION ALL SELECT 1 FROM node_grants JOIN notes ON node = 'note:' || notes.id
+           WHERE notes.userId = moved.userId AND notes.workspaceId IS NULL)`,
   ).run(id)
 }
 

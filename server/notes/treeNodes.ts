@@ -96,7 +96,7 @@ function nodeOf({ gone, ...row }: TreeRow, childCount: number, held: Held): Know
   }
 }
 
-function capabilitiesOf({ right, mayDownload, mayReshare }: Held, resourceType: string): NodeCapabilities {
+export function capabilitiesOf({ right, mayDownload, mayReshare }: Held, resourceType: string): NodeCapabilities {
   const mayWrite = holds(right, 'write')
   const mayMaintain = holds(right, 'maintain')
   const mayManage = holds(right, 'manage')

@@ -1,3 +1,5 @@
+import { Readable } from 'node:stream'
+import { createGunzip } from 'node:zlib'
 import type { SignedInUser } from '../auth'
 import { inputOf, longestName, requiredText, textOf } from '../input'
 import {
@@ -10,6 +12,7 @@ import {
 } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { findNote, insertNote, type StoredNote, saveText, trashNote } from '../notes/notes'
+import { createSpaceListing } from '../notes/spaceListing'
 import { type NodeKey, notebookKey, noteKey, placeNode, splitNodeKey } from '../notes/tree'
 import { readNewNode, readSharedTree, readTree } from '../notes/treeNodes'
 import { hashDoorPassword, isDoorPassword } from '../passwords'
@@ -26,6 +29,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction, realtime, secrets } = services
   const library = createLibrary(services)
   const { access, node: nodeOf } = library
+  const listing = createSpaceListing(library)
   const unlocking = createThrottle(10, 10 * 60)
 
   function folderOf(user: SignedInUser, id: string): StoredNotebook {
@@ -44,9 +48,28 @@ export const treeRoutes: RouteFamily = (app, services) => {
     if (changed) realtime.publishNotesImported(changed, 'tree-changed')
   }
 
-  app.get<InSpace & { Querystring: { includeDeleted?: string } }>('/knowledge-tree/', (request) => {
+  interface Asked extends InSpace {
+    Querystring: Partial<Record<'workspaceId' | 'includeDeleted' | 'since' | 'rights' | 'client', string>>
+  }
+
+  /** With `since`, which may be empty, it is the answer for lists and trees together. */
+  app.get<Asked>('/knowledge-tree/', async (request, reply) => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId)
+    const { since, rights = '', client = '' } = request.query
+    if (since !== undefined) {
+      const known = {
+        since: /^\d{1,15}$/.test(since) ? Number(since) : undefined,
+        rights,
+        client: client.slice(0, 100),
+      }
+      const answer = await listing.answer(user, space, known)
+      if (!Buffer.isBuffer(answer)) return answer
+      reply.type('application/json; charset=utf-8').header('Vary', 'Origin, Accept-Encoding')
+      if (!/\bgzip\b/.test(request.headers['accept-encoding'] ?? ''))
+        return Readable.from([answer]).pipe(createGunzip())
+      return reply.header('Content-Encoding', 'gzip').send(answer)
+    }
     return { nodes: readTree(services, user, space, request.query.includeDeleted === '1') }
   })
 

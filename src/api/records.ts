@@ -111,6 +111,8 @@ export type MatchedField = 'title' | 'content' | 'title+content'
 /** One row of a note list: a note without its body. */
 export interface NoteListItem extends Omit<Note, 'content'> {
   creatorName?: string
+  /** Where `contentText` is only a beginning. */
+  textLength?: number
   /** Search hits only: HTML whose matches are wrapped in `mark`. */
   titleHtml?: string
   snippetHtml?: string

@@ -1,4 +1,7 @@
 import type { Flag } from '@/api/records'
+import type { NodeCapabilities } from '@/api/spaceListing'
+
+export type { NodeCapabilities }
 
 /**
  * One space as a single ordered tree: folders (notebooks) and documents (notes), and what others shared. The server
@@ -8,18 +11,6 @@ import type { Flag } from '@/api/records'
 export type NodeKind = 'folder' | 'note' | 'markdown'
 /** Documents that can be brought into the tree. */
 export type TreeImportKind = 'markdown' | 'word' | 'article'
-
-export interface NodeCapabilities {
-  /** New nodes and dropped ones below it. */
-  canCreate: boolean
-  canEdit: boolean
-  canMove: boolean
-  canDelete: boolean
-  /** Members, and a folder's password. */
-  canManageMembers: boolean
-  canReshare: boolean
-  canDownload: boolean
-}
 
 export interface KnowledgeTreeNode {
   /** `notebook:<notebook id>` or `note:<note id>` */

@@ -1,0 +1,271 @@
+import { createHash } from 'node:crypto'
+import { setImmediate as nextTurn } from 'node:timers/promises'
+import { createGzip } from 'node:zlib'
+import type { FolderRow, ListedRights, ListingAnswer, ListingPart, NoteRow } from '@/api/spaceListing'
+import { type Asker, type Held, type Space, toldRights } from '../access'
+import type { SignedInUser } from '../auth'
+import type { Services } from '../services'
+import { readSetting } from '../siteSettings'
+import { looseFolder, type NodeKey, notebookKey, noteKey, spaceFilter, spaceValue } from './tree'
+import { capabilitiesOf } from './treeNodes'
+
+/** So many at once are read before others get their turn. */
+const slice = 500
+/** Whoever lacks more than this gets all of it. */
+const mostChanges = 2000
+const mostBuilt = 2
+const mostKept = 48 * 2 ** 20
+
+/** All of it stands in `notes_listed`. */
+const noteColumns = `notes.id, notes.title, substr(notes.contentText, 1, 100), length(notes.contentText), notes.treeParent,
+  CASE WHEN notes.treeParent = 'notebook:' || notes.notebookId THEN 0 ELSE notes.notebookId END,
+  notes.contentFormat, notes.version, notes.createdAt, notes.updatedAt,
+  notes.isPinned | (notes.isFavorite << 1) | (notes.isLocked << 2) | (notes.isArchived << 3) | (notes.isTrashed << 4)
+    | (notes.isExpanded << 5),
+  notes.trashedAt, notes.sortOrder, notes.userId`
+const inSpace = 'COALESCE(notes.workspaceId, notes.userId) = ?'
+const folderColumns = `id, name, icon, treeParent, parentId, sortOrder, isExpanded, passwordHash IS NOT NULL, createdAt,
+  updatedAt, userId`
+
+/** As the database gives them: who made it in the place of its last two members. */
+type Raw = [id: string, ...unknown[], userId: string]
+
+interface Kept {
+  mark: number
+  packed: Buffer
+}
+
+/**
+ * What lists and trees show of a space (`src/api/spaceListing.ts`). All of it is built once for everybody with the same
+ * rights, and may then be some minutes old: pages ask for what came since.
+ */
+export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access'>) {
+  const newest = db.prepare("SELECT seq FROM sqlite_sequence WHERE name = 'note_changes'").pluck()
+  const findForgotten = db.prepare('SELECT sequence FROM forgotten_changes WHERE space = ?').pluck()
+  const findChanges = db.prepare('SELECT noteId FROM note_changes WHERE space = ? AND sequence > ? LIMIT ?').pluck()
+  const findNames = db.prepare(
+    `SELECT id, COALESCE(NULLIF(displayName, ''), username) AS name FROM users WHERE id = @userId
+       OR id IN (SELECT userId FROM workspace_members WHERE workspaceId = @workspaceId) ORDER BY id`,
+  )
+  const findName = db.prepare("SELECT COALESCE(NULLIF(displayName, ''), username) FROM users WHERE id = ?").pluck()
+  const follow = db.prepare(
+    `INSERT INTO offline_copies VALUES (?, ?, ?, ?, CURRENT_TIMESTAMP)
+     ON CONFLICT DO UPDATE SET sequence = excluded.sequence, seenAt = excluded.seenAt
+       WHERE seenAt < datetime(CURRENT_TIMESTAMP, '-1 hour')`,
+  )
+  const newestMark = () => (newest.get() as number | undefined) ?? 0
+
+  /** Beside the personal space stands what others have shared. */
+  const partsOf = (user: Asker, space: Space): Space[] =>
+    space.workspaceId === null ? [space, ...access.sharedSpaces(user)] : [space]
+
+  /** Names are in it, since a new one touches no note. Another history: a backup was restored. */
+  function rightsText(user: Asker, parts: readonly Space[]): string {
+    const told = parts.map((space) => [
+      spaceValue(space),
+      access.rightsIn(user, space, new Set()),
+      space.workspaceId === null ? findName.get(space.userId) : findNames.all(space),
+    ])
+    return createHash('sha256')
+      .update(JSON.stringify([readSetting(db, 'notes.history'), told]))
+      .digest('base64url')
+      .slice(0, 22)
+  }
+
+  /** Gathers what rows of one part refer to. */
+  function referring(user: Asker, space: Space) {
+    const heldOn = access.heldInTree(user, space)
+    const people: ListingPart['people'] = []
+    const places = new Map<string, number>()
+    const rights: ListedRights[] = []
+    const placeOfPerson = (id: string) => {
+      let place = places.get(id)
+      if (place === undefined) {
+        place = people.push([id, (findName.get(id) as string | undefined) ?? '']) - 1
+        places.set(id, place)
+      }
+      return place
+    }
+    const placeOfRights = (held: Held) => {
+      const key = JSON.stringify(held)
+      const place = places.get(key) ?? rights.push(listedRights(user, space, held)) - 1
+      places.set(key, place)
+      return place
+    }
+    /** undefined: not for this user. */
+    function refer(node: NodeKey, raw: Raw) {
+      const held = heldOn(node)
+      return held && [...raw.slice(0, -1), placeOfPerson(raw.at(-1) as string), placeOfRights(held)]
+    }
+    return { people, rights, refer }
+  }
+
+  const readFolders = (space: Space, ids?: readonly string[]): Raw[] =>
+    db
+      .prepare(
+        `SELECT ${folderColumns} FROM notebooks WHERE ${spaceFilter(space)} AND isDeleted = 0
+           ${ids ? 'AND id IN (SELECT value FROM json_each(?))' : ''}`,
+      )
+      .raw()
+      .all(spaceValue(space), ...(ids ? [JSON.stringify(ids)] : [])) as Raw[]
+
+  function readNotes(user: Asker, space: Space, condition: string, ...values: (string | number)[]): Raw[] {
+    const listed = access.listed(user, space, 'read')
+    return db
+      .prepare(
+        `SELECT ${noteColumns} FROM notes INDEXED BY notes_listed
+         WHERE ${inSpace} AND ${listed.where} AND notes.id ${condition}`,
+      )
+      .raw()
+      .all(spaceValue(space), ...listed.values, ...values) as Raw[]
+  }
+
+  /** null: too much has happened, or too long ago. */
+  function changesIn(user: Asker, space: Space, since: number): ListingPart | null {
+    const value = spaceValue(space)
+    const forgotten = (findForgotten.get(value) as number | undefined) ?? 0
+    const changed = since < forgotten ? null : (findChanges.all(value, since, mostChanges + 1) as string[])
+    if (!changed || changed.length > mostChanges) return null
+    const { people, rights, refer } = referring(user, space)
+    const isFolder = (id: string) => id.startsWith('notebook:')
+    const folderIds = changed.filter(isFolder).map((key) => key.slice('notebook:'.length))
+    const noteIds = changed.filter((id) => !isFolder(id))
+    const rows = <Row>(raws: readonly Raw[], keyOf: (id: string) => NodeKey) =>
+      raws.map((raw) => refer(keyOf(raw[0]), raw)).filter((row) => row !== undefined) as Row[]
+    const folders = folderIds.length > 0 ? rows<FolderRow>(readFolders(space, folderIds), notebookKey) : []
+    const found =
+      noteIds.length > 0 ? readNotes(user, space, 'IN (SELECT value FROM json_each(?))', JSON.stringify(noteIds)) : []
+    const notes = rows<NoteRow>(found, noteKey)
+    const there = new Set([...folders, ...notes].map(([id]) => id))
+    const gone = [
+      ...folderIds.filter((id) => !there.has(id)).map(notebookKey),
+      ...noteIds.filter((id) => !there.has(id)).map(noteKey),
+    ]
+    return { ...describe(space), people, rights, folders, notes, gone }
+  }
+
+  const describe = (space: Space) => ({
+    userId: space.userId,
+    workspaceId: space.workspaceId,
+    looseFolder: looseFolder(db, space),
+  })
+
+  function changes(user: Asker, parts: readonly Space[], since: number): Omit<ListingAnswer, 'rights'> | null {
+    const mark = newestMark()
+    if (since > mark) return null
+    const changed: ListingPart[] = []
+    for (const space of parts) {
+      const part = changesIn(user, space, since)
+      if (!part) return null
+      changed.push(part)
+    }
+    return { mark, isWhole: false, parts: changed }
+  }
+
+  const kept = new Map<string, Kept>()
+  const building = new Map<string, Promise<Buffer | null>>()
+  let turns = mostBuilt
+  const waiting: (() => void)[] = []
+
+  async function inTurn<T>(work: () => Promise<T>): Promise<T> {
+    if (turns === 0) await new Promise<void>((resolve) => waiting.push(resolve))
+    else turns -= 1
+    try {
+      return await work()
+    } finally {
+      const next = waiting.shift()
+      if (next) next()
+      else turns += 1
+    }
+  }
+
+  /**
+   * Packed. Nobody gets what was taken out of the space since it was built: they may have come later. null: the reader's
+   * rights have changed on the way.
+   */
+  function whole(user: Asker, parts: readonly Space[], rights: string): Promise<Buffer | null> {
+    const known = kept.get(rights)
+    const since = known && changes(user, parts, known.mark)
+    if (known && since?.parts.every(({ gone }) => gone?.length === 0)) return Promise.resolve(known.packed)
+    kept.delete(rights)
+    const underWay = building.get(rights)
+    if (underWay) return underWay
+    const build = inTurn(() => buildWhole(user, parts, rights)).finally(() => building.delete(rights))
+    building.set(rights, build)
+    return build
+  }
+
+  async function buildWhole(user: Asker, parts: readonly Space[], rights: string): Promise<Buffer | null> {
+    const mark = newestMark()
+    const pieces: Buffer[] = []
+    const packer = createGzip({ level: 4 })
+    packer.on('data', (piece: Buffer) => pieces.push(piece))
+    const ended = new Promise((resolve, reject) => packer.once('end', resolve).once('error', reject))
+    const write = async (text: string) => {
+      if (!packer.write(text)) await new Promise((resolve) => packer.once('drain', resolve))
+      await nextTurn()
+    }
+    await write(`{"mark":${mark},"rights":${JSON.stringify(rights)},"isWhole":true,"parts":[`)
+    for (const [index, space] of parts.entries()) {
+      const { people, rights: listed, refer } = referring(user, space)
+      await write(`${index > 0 ? ',' : ''}{"notes":[`)
+      let isFirst = true
+      for (let last = '', isMore = true; isMore; ) {
+        const raws = readNotes(user, space, `> ? ORDER BY notes.id LIMIT ${slice}`, last)
+        isMore = raws.length === slice
+        last = raws.at(-1)?.[0] ?? last
+        const rows = raws.flatMap((raw) => {
+          const row = refer(noteKey(raw[0]), raw)
+          return row ? JSON.stringify(row) : []
+        })
+        if (rows.length > 0) await write((isFirst ? '' : ',') + rows.join())
+        isFirst &&= rows.length === 0
+      }
+      const folders = readFolders(space)
+        .map((raw) => refer(notebookKey(raw[0]), raw))
+        .filter((row) => row !== undefined)
+      const rest = JSON.stringify({ folders, people, rights: listed, ...describe(space) })
+      await write(`],${rest.slice(1)}`)
+    }
+    packer.end(']}')
+    await ended
+    const packed = Buffer.concat(pieces)
+    if (rightsText(user, partsOf(user, parts[0] as Space)) !== rights) return null
+    keep(rights, { mark, packed })
+    return packed
+  }
+
+  function keep(rights: string, built: Kept) {
+    kept.set(rights, built)
+    let size = 0
+    for (const [key, { packed }] of [...kept].toReversed()) {
+      size += packed.length
+      if (size > mostKept) kept.delete(key)
+    }
+  }
+
+  /** Packed, where it is all of the space. */
+  async function answer(
+    user: SignedInUser,
+    space: Space,
+    known: { since: number | undefined; rights: string; client: string },
+  ): Promise<ListingAnswer | Buffer> {
+    const parts = partsOf(user, space)
+    const rights = rightsText(user, parts)
+    const { since, client } = known
+    const told = since !== undefined && known.rights === rights ? changes(user, parts, since) : null
+    const mark = since ?? newestMark()
+    if (client) for (const part of parts) follow.run(user.id, client, spaceValue(part), mark)
+    return told ? { ...told, rights } : ((await whole(user, parts, rights)) ?? answer(user, space, known))
+  }
+
+  return { answer }
+}
+
+function listedRights(user: Asker, space: Space, held: Held): ListedRights {
+  return {
+    folder: capabilitiesOf(held, 'notebook'),
+    note: capabilitiesOf(held, 'note'),
+    told: toldRights(user, space, held),
+  }
+}

@@ -1,0 +1,263 @@
+import type { Flag, Note, Notebook, NoteListItem } from './records'
+import { apiRequest } from './request'
+import { always, withQuery } from './routeHelpers'
+
+/*
+ * What lists and trees show of a space, in one answer: its folders, and of its notes what a card says. Whoever has it asks
+ * for what came since. Beside the personal space stands what others have shared, each part by itself.
+ */
+
+export interface NodeCapabilities {
+  /** New nodes and dropped ones below it. */
+  canCreate: boolean
+  canEdit: boolean
+  canMove: boolean
+  canDelete: boolean
+  /** Members, and a folder's password. */
+  canManageMembers: boolean
+  canReshare: boolean
+  canDownload: boolean
+}
+
+/** What the reader may do with a thing. */
+export interface ListedRights {
+  folder: NodeCapabilities
+  note: NodeCapabilities
+  /** As notes and folders say it themselves. */
+  told: Pick<Note, 'permission' | 'canReshare' | 'mayDownload'>
+}
+
+export type NodeKey = `notebook:${string}` | `note:${string}`
+
+/** Flags of a note, one bit each. */
+export const noteFlags = ['isPinned', 'isFavorite', 'isLocked', 'isArchived', 'isTrashed', 'isExpanded'] as const
+
+/** `person` and `rights` are places in the lists beside them. */
+export type NoteRow = [
+  id: string,
+  title: string,
+  /** The first 100 characters. */
+  text: string,
+  textLength: number,
+  parent: NodeKey | null,
+  /** The nearest folder above: 0 for `parent` itself, null for none. */
+  folder: string | 0 | null,
+  contentFormat: Note['contentFormat'],
+  version: number,
+  createdAt: string,
+  updatedAt: string,
+  flags: number,
+  trashedAt: string | null,
+  sortOrder: number,
+  person: number,
+  rights: number,
+]
+
+export type FolderRow = [
+  id: string,
+  name: string,
+  icon: string,
+  parent: NodeKey | null,
+  /** The nearest folder above. */
+  parentId: string | null,
+  sortOrder: number,
+  isExpanded: Flag,
+  isPasswordProtected: Flag,
+  createdAt: string,
+  updatedAt: string,
+  person: number,
+  rights: number,
+]
+
+export interface ListingPart {
+  userId: string
+  workspaceId: string | null
+  /** What documents outside all folders are listed with. */
+  looseFolder: string
+  people: [id: string, name: string][]
+  rights: ListedRights[]
+  folders: FolderRow[]
+  notes: NoteRow[]
+  /** For the reader they are there no longer, whatever became of them. Only in answers with changes. */
+  gone?: NodeKey[]
+}
+
+export interface ListingAnswer {
+  /** How far it has come in the server's record of changes. */
+  mark: number
+  /** Another text as soon as the reader's rights are others: then all has to come anew. */
+  rights: string
+  /** Nothing known before counts any more. */
+  isWhole: boolean
+  parts: ListingPart[]
+}
+
+export interface ListingKnown {
+  mark: number
+  rights: string
+}
+
+/** `client`: by it the server knows how long this device may be away. Older servers answer without `mark`. */
+export function requestListing(
+  workspaceId: string,
+  client: string,
+  known?: ListingKnown,
+): Promise<ListingAnswer | { mark?: undefined }> {
+  const since = { since: always(known?.mark ?? ''), rights: known?.rights, client }
+  return apiRequest(withQuery('/knowledge-tree/', { workspaceId, ...since }), { cache: 'no-store' })
+}
+
+// ---- what a page knows ----
+
+export interface ListedNote {
+  id: string
+  title: string
+  text: string
+  textLength: number
+  parent: NodeKey | null
+  /** The nearest folder above; null outside all folders. */
+  folderId: string | null
+  contentFormat: Note['contentFormat']
+  version: number
+  createdAt: string
+  updatedAt: string
+  flags: number
+  trashedAt: string | null
+  sortOrder: number
+  userId: string
+  creatorName: string
+  rights: ListedRights
+}
+
+export interface ListedFolder {
+  id: string
+  name: string
+  icon: string
+  parent: NodeKey | null
+  parentId: string | null
+  sortOrder: number
+  isExpanded: Flag
+  isPasswordProtected: Flag
+  createdAt: string
+  updatedAt: string
+  userId: string
+  rights: ListedRights
+}
+
+/** Of one owner's space. */
+export interface ListedPart extends Pick<ListingPart, 'userId' | 'workspaceId' | 'looseFolder'> {
+  folders: ReadonlyMap<string, ListedFolder>
+  notes: ReadonlyMap<string, ListedNote>
+}
+
+export interface SpaceListing extends ListingKnown {
+  /** The space itself first. */
+  parts: readonly ListedPart[]
+}
+
+const nobody: [string, string] = ['', '']
+
+export function readNoteRow(row: NoteRow, { people, rights }: Pick<ListingPart, 'people' | 'rights'>): ListedNote {
+  const [id, title, text, textLength, parent, folder, contentFormat, version, createdAt, updatedAt, ...rest] = row
+  const [flags, trashedAt, sortOrder, person, held] = rest
+  const folderId = folder === 0 ? (parent?.slice('notebook:'.length) ?? null) : folder
+  const [userId, creatorName] = people[person] ?? nobody
+  return {
+    ...{
+      id,
+      title,
+      text,
+      textLength,
+      parent,
+      folderId,
+      contentFormat,
+      version,
+      createdAt,
+      updatedAt,
+      flags,
+      trashedAt,
+    },
+    ...{ sortOrder, userId, creatorName, rights: rights[held] as ListedRights },
+  }
+}
+
+function readFolderRow(row: FolderRow, { people, rights }: ListingPart): ListedFolder {
+  const [id, name, icon, parent, parentId, sortOrder, isExpanded, isPasswordProtected, createdAt, ...rest] = row
+  const [updatedAt, person, held] = rest
+  const [userId] = people[person] ?? nobody
+  return {
+    ...{ id, name, icon, parent, parentId, sortOrder, isExpanded, isPasswordProtected, createdAt, updatedAt, userId },
+    rights: rights[held] as ListedRights,
+  }
+}
+
+/** What is known now. Parts and things that have not changed stay the same objects. */
+export function applyListing(known: SpaceListing | undefined, answer: ListingAnswer): SpaceListing {
+  const { mark, rights, isWhole } = answer
+  const parts = answer.parts.map((part): ListedPart => {
+    const { userId, workspaceId, looseFolder } = part
+    const before = isWhole ? undefined : known?.parts.find((one) => isSameSpace(one, part))
+    if (before && before.looseFolder === looseFolder && isNothingNew(part)) return before
+    const folders = new Map(before?.folders)
+    const notes = new Map(before?.notes)
+    for (const key of part.gone ?? []) {
+      folders.delete(key.replace('notebook:', ''))
+      notes.delete(key.replace('note:', ''))
+    }
+    for (const row of part.folders) folders.set(row[0], readFolderRow(row, part))
+    for (const row of part.notes) notes.set(row[0], readNoteRow(row, part))
+    return { userId, workspaceId, looseFolder, folders, notes }
+  })
+  return { mark, rights, parts }
+}
+
+function isSameSpace(one: ListedPart, other: ListingPart): boolean {
+  return one.workspaceId === other.workspaceId && (one.workspaceId !== null || one.userId === other.userId)
+}
+
+const isNothingNew = ({ folders, notes, gone = [] }: ListingPart) => folders.length + notes.length + gone.length === 0
+
+const has = ({ flags }: ListedNote, flag: (typeof noteFlags)[number]): Flag =>
+  flags & (1 << noteFlags.indexOf(flag)) ? 1 : 0
+
+export const isTrashed = (note: ListedNote) => has(note, 'isTrashed') === 1
+export const isNoteExpanded = (note: ListedNote) => has(note, 'isExpanded')
+
+const items = new WeakMap<ListedNote, NoteListItem>()
+
+/** As the list of notes names it. */
+export function noteItem(part: ListedPart, note: ListedNote): NoteListItem {
+  const notebookId = note.folderId ?? part.looseFolder
+  const known = items.get(note)
+  if (known?.notebookId === notebookId && known.workspaceId === part.workspaceId) return known
+  const { id, title, text, textLength, contentFormat, version, createdAt, updatedAt, trashedAt, sortOrder } = note
+  const item: NoteListItem = {
+    ...{ id, userId: note.userId, notebookId, workspaceId: part.workspaceId, title, contentText: text, textLength },
+    ...{ contentFormat, version, createdAt, updatedAt, trashedAt, sortOrder, creatorName: note.creatorName },
+    ...{ isPinned: has(note, 'isPinned'), isFavorite: has(note, 'isFavorite'), isLocked: has(note, 'isLocked') },
+    ...{ isArchived: has(note, 'isArchived'), isTrashed: has(note, 'isTrashed') },
+    ...note.rights.told,
+  }
+  items.set(note, item)
+  return item
+}
+
+const compare = (a: string | number, b: string | number) => (a < b ? -1 : a > b ? 1 : 0)
+
+/** The folders of the space, each with the number of its living notes. */
+export function listedNotebooks([own]: readonly ListedPart[]): Notebook[] {
+  if (!own) return []
+  const counts = new Map<string, number>()
+  for (const note of own.notes.values()) {
+    if (isTrashed(note)) continue
+    const folder = note.folderId ?? own.looseFolder
+    counts.set(folder, (counts.get(folder) ?? 0) + 1)
+  }
+  return [...own.folders.values()]
+    .sort((a, b) => compare(a.sortOrder, b.sortOrder) || compare(a.createdAt, b.createdAt) || compare(a.id, b.id))
+    .map(({ id, userId, name, icon, sortOrder, createdAt, updatedAt, isPasswordProtected, parentId, rights }) => ({
+      ...{ id, userId, workspaceId: own.workspaceId, name, icon, parentId, sortOrder },
+      ...{ createdAt, updatedAt, isPasswordProtected, noteCount: counts.get(id) ?? 0 },
+      ...(rights.told.permission && { permission: rights.told.permission }),
+    }))
+}

@@ -1,0 +1,77 @@
+import { compareCodePoints } from '@/api/listedNotes'
+import {
+  isNoteExpanded,
+  isTrashed,
+  type ListedPart,
+  type NodeKey,
+  noteItem,
+  type SpaceListing,
+} from '@/api/spaceListing'
+import type { KnowledgeTreeNode } from './model'
+
+/** The living nodes of the space, and of what others have shared. */
+export function nodesOfListing({ parts }: SpaceListing): KnowledgeTreeNode[] {
+  return parts.flatMap((part, index) => (index === 0 ? nodesOf(part) : withSharedRoots(nodesOf(part))))
+}
+
+function nodesOf(part: ListedPart): KnowledgeTreeNode[] {
+  const children = new Map<NodeKey, number>()
+  for (const id of part.folders.keys()) children.set(`notebook:${id}`, 0)
+  for (const note of part.notes.values()) if (!isTrashed(note)) children.set(`note:${note.id}`, 0)
+  /** Below a node that the reader may not see, this one is a root. */
+  const place = (parent: NodeKey | null) => {
+    const count = parent === null ? undefined : children.get(parent)
+    if (parent === null || count === undefined) return null
+    children.set(parent, count + 1)
+    return parent
+  }
+  const nodes: KnowledgeTreeNode[] = []
+  for (const {
+    id,
+    name,
+    icon,
+    parent,
+    sortOrder,
+    isExpanded,
+    isPasswordProtected,
+    rights,
+    ...times
+  } of part.folders.values()) {
+    nodes.push({
+      ...{ id: `notebook:${id}`, parentId: place(parent), title: name, nodeType: 'folder', resourceType: 'notebook' },
+      ...{ resourceId: id, sortOrder, isExpanded, isPinned: 0, isFavorite: 0, isDeleted: 0, isPasswordProtected },
+      ...{ icon, childCount: 0, createdAt: isoTime(times.createdAt), updatedAt: isoTime(times.updatedAt) },
+      access: { source: 'owner', capabilities: rights.folder },
+    })
+  }
+  for (const note of part.notes.values()) {
+    if (isTrashed(note)) continue
+    const { id, title, sortOrder, isPinned, isFavorite, createdAt, updatedAt, contentFormat } = noteItem(part, note)
+    nodes.push({
+      ...{ id: `note:${id}`, parentId: place(note.parent), title, resourceType: 'note', resourceId: id },
+      nodeType: contentFormat === 'markdown' ? 'markdown' : 'note',
+      ...{ sortOrder: sortOrder ?? 0, isExpanded: isNoteExpanded(note), isPinned, isFavorite, isDeleted: 0 },
+      ...{ isPasswordProtected: 0, icon: '', childCount: 0 },
+      ...{ createdAt: isoTime(createdAt), updatedAt: isoTime(updatedAt) },
+      access: { source: 'owner', capabilities: note.rights.note },
+    })
+  }
+  for (const node of nodes) node.childCount = children.get(node.id as NodeKey) ?? 0
+  return nodes.sort((a, b) => a.sortOrder - b.sortOrder || compareCodePoints(a.title, b.title))
+}
+
+/** Each node with the root that it reached the reader by. */
+function withSharedRoots(nodes: KnowledgeTreeNode[]): KnowledgeTreeNode[] {
+  const parents = new Map(nodes.map(({ id, parentId }) => [id, parentId]))
+  const rootOf = (id: string): string => {
+    const parent = parents.get(id)
+    return parent ? rootOf(parent) : id
+  }
+  return nodes.map((node) => {
+    const sharedRootId = rootOf(node.id)
+    const source = sharedRootId === node.id ? 'direct' : 'inherited'
+    return { ...node, sharedRootId, access: { ...node.access, source } }
+  })
+}
+
+const isoTime = (time: string) => `${time.replace(' ', 'T')}Z`
