@@ -66,14 +66,3 @@ export function assembleWindowedDocument(contents: readonly string[]): string | 
   const blocks = contents.map((text) => text.slice(OPENING.length, -END.length)).filter(Boolean)
   return isWhole ? OPENING + blocks.join() + END : null
 }
-
-/** Whether the server has cut the note in the same places. */
-export function subdocumentManifestMatches(
-  noteId: string,
-  sections: readonly SectionPlace[],
-  manifest: SubdocumentManifest,
-): boolean {
-  const placesOf = (list: readonly SectionPlace[]) =>
-    JSON.stringify(list.map(({ id, guid, startBlock, endBlock }) => [id, guid, startBlock, endBlock]))
-  return manifest.rootGuid === rootGuidOf(noteId) && placesOf(sections) === placesOf(manifest.sections)
-}

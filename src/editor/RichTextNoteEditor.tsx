@@ -2,12 +2,15 @@ import '@/editor/texts'
 import type { Ref } from 'react'
 import { useEditorReadyWatchdog } from '@/content/runtime'
 import type { TextStats } from './analysis/documentAnalysis'
+import type { Handover } from './handover'
 import type { EditorHandle, NoteEditorInputs } from './saveContract'
 import { TiptapEditorRuntime } from './TiptapEditorRuntime'
 
 export interface RichTextEditorInputs extends NoteEditorInputs {
   ref?: Ref<EditorHandle>
   onOpenNote?(noteId: string): void
+  /** From the editor that showed this text until now, and to the next one. */
+  handover?: Handover
   /** What the note list was searched for: marked in the note. */
   searchQuery?: string
   /** Somebody who got the note by a link: no tags, no tools that need an account. */

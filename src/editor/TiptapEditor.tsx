@@ -132,6 +132,9 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
     syncEditableState(editor)
   }, [editor, editable])
 
+  const { handover } = inputs
+  useEffect(() => (editor && handover ? handover.enter(editor) : undefined), [editor, handover])
+
   useEffect(() => {
     if (!editor || !onEditorReady) return
     const scroll = createPositionScroll(editor, () => scrollRootOf(sheet.current), session.topOverlay.get)

@@ -1,10 +1,11 @@
-import { useCallback, useEffect, useImperativeHandle, useRef } from 'react'
+import { useCallback, useEffect, useImperativeHandle, useRef, useState } from 'react'
 import { postBlockPatch } from '@/content/blockPatchRequest'
 import { computeBlockPatch } from '@/content/richTextPatch'
 import { getEditorRuntimeState } from '@/content/runtime'
 import { readChoice } from '@/lib/choices'
 import { onFirstUse } from '@/ui/onFirstUse'
 import type { BlockFormat } from './blockSaver'
+import { Handover } from './handover'
 import type { RichTextEditorInputs } from './RichTextNoteEditor'
 import type { EditorHandle, EditorUpdate } from './saveContract'
 import { TiptapEditor } from './TiptapEditor'
@@ -76,17 +77,20 @@ function SavingEditor({ ref, ...inputs }: RichTextEditorInputs) {
     }),
     [saver],
   )
-  const { text, road, giveUp } = useNoteSections(note, saver)
-  if (!text) return <TiptapEditor {...inputs} ref={editor} onUpdate={saveUpdate} onKeep={keepUpdate} />
+  const [sections, joinSections] = useNoteSections(note)
+  const [handover] = useState(() => new Handover())
+  const saving = { onUpdate: saveUpdate, onKeep: keepUpdate, handover }
+  if (!sections) return <TiptapEditor {...inputs} {...saving} ref={editor} />
   return (
     <WindowedEditor
       {...inputs}
-      key={text.content}
+      {...saving}
       ref={editor}
-      sections={text.sections}
-      road={road}
-      onUpdate={saveUpdate}
-      onFallback={giveUp}
+      sections={sections}
+      onFallback={() => {
+        handover.leave()
+        joinSections()
+      }}
     />
   )
 }

@@ -142,31 +142,6 @@ export class NoteSaver {
     if (!this.sent) this.sendNext()
   }
 
-  /** Sends no patch before this has been saved as a whole. */
-  saveWholeNote(update: EditorUpdate): Promise<boolean> {
-    this.isRefused = true
-    return this.save(update)
-  }
-
-  // Text that goes to the server section by section is only watched over here.
-
-  watch(update: EditorUpdate): void {
-    if (this.known) learnOwnText(this.noteId, this.known.version, update)
-    this.keep(update)
-    this.host?.actions.setSyncStatus('saving')
-  }
-
-  /** `written` is the whole text as the writer sees it by now: until the server has all of it, the draft stays. */
-  arrived(answer: BlockPatchResult, written: string | undefined): void {
-    if (this.known && answer.version <= this.known.version) return
-    this.known = { version: answer.version, content: answer.content }
-    const isComplete = answer.content === written
-    this.show(answer, isComplete ? Date.now() : null)
-    if (!isComplete) return
-    this.host?.actions.setSyncStatus('saved')
-    this.host?.actions.setLastSynced(new Date().toISOString())
-  }
-
   /** Fields merge: a new title does not push waiting text out. */
   private wait({ update, settle }: Waiting): void {
     this.waiting = {

@@ -1,6 +1,7 @@
 import { Fragment, type Mark, type Node, Slice } from '@tiptap/pm/model'
 import { type EditorState, Selection, type Transaction } from '@tiptap/pm/state'
 import { AddMarkStep, RemoveMarkStep, ReplaceStep } from '@tiptap/pm/transform'
+import { longestRise } from '@/lib/longestRise'
 import { wordChanges } from '@/lib/textChanges'
 
 /**
@@ -8,17 +9,20 @@ import { wordChanges } from '@/lib/textChanges'
  * touched, so that caret, scroll position and what can be undone stay with it. Not a change of the writer's.
  */
 export function changeDocument(state: EditorState, next: Node): Transaction {
-  const transaction = quiet(state.tr)
+  return leadTo(state, next).setMeta('preventUpdate', true).setMeta('addToHistory', false)
+}
+
+/** The same as a change that can be undone. */
+export function leadTo(state: EditorState, next: Node): Transaction {
+  const transaction = state.tr
   try {
     changeChildren(transaction, state.doc, next, 0, state.selection.head)
     if (transaction.doc.eq(next)) return followCaret(state, transaction)
   } catch {
     // The blocks don't fit into each other one by one; the whole document does.
   }
-  return followCaret(state, quiet(state.tr).replaceWith(0, state.doc.content.size, next.content))
+  return followCaret(state, state.tr.replaceWith(0, state.doc.content.size, next.content))
 }
-
-const quiet = (transaction: Transaction) => transaction.setMeta('preventUpdate', true).setMeta('addToHistory', false)
 
 /** Where the caret's block had to be replaced, the caret goes into its successor, as far in as it was. */
 function followCaret(state: EditorState, transaction: Transaction): Transaction {
@@ -123,26 +127,6 @@ function pairNameless(before: readonly Node[], after: readonly Node[], [from, at
     index += 1
   }
   return pairs
-}
-
-/** The most pairs that stand in the same order on both sides. */
-function longestRise(pairs: readonly Pair[]): Pair[] {
-  const ends: number[] = []
-  const previous: (number | undefined)[] = []
-  pairs.forEach(([, place], index) => {
-    let low = 0
-    let high = ends.length
-    while (low < high) {
-      const middle = (low + high) >> 1
-      if ((pairs[ends[middle] as number] as Pair)[1] < place) low = middle + 1
-      else high = middle
-    }
-    previous[index] = ends[low - 1]
-    ends[low] = index
-  })
-  const rise: Pair[] = []
-  for (let index = ends.at(-1); index !== undefined; index = previous[index]) rise.push(pairs[index] as Pair)
-  return rise.reverse()
 }
 
 // ---- inside a block ----

@@ -182,7 +182,7 @@ export class NoteSync {
     const { editor } = this.options
     const { plugins, schema } = editor.state
     // A fresh state: undoing must not bring back the other note.
-    const doc = withBlockIds(parseRichTextContent(next.content, schema))
+    const doc = withBlockIds(parseRichTextContent(next.content, schema), next.id)
     editor.view.updateState(EditorState.create({ doc, plugins }))
     this.common = { document: doc, version: next.version }
     this.isBehind = false
@@ -203,7 +203,7 @@ export class NoteSync {
       return
     }
     const isSame = noteContent === documentText(state.doc)
-    const document = isSame ? state.doc : withBlockIds(parseRichTextContent(noteContent, state.schema))
+    const document = isSame ? state.doc : withBlockIds(parseRichTextContent(noteContent, state.schema), noteId)
     this.isBehind = !this.takeDocument(document)
     if (this.isBehind) return
     this.common = { document, version: noteVersion }

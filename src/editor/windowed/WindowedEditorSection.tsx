@@ -1,8 +1,7 @@
 import { type ReactNode, useEffect, useRef } from 'react'
-import type { NoteSection } from '@/content/sections'
 
 interface WindowedEditorSectionProps {
-  section: NoteSection
+  section: { id: string }
   index: number
   /** Without it the section is an empty place of about its height. */
   children: ReactNode

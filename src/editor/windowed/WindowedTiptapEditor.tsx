@@ -8,53 +8,48 @@ import {
   useState,
   useSyncExternalStore,
 } from 'react'
-import type { NoteSection } from '@/content/sections'
 import { ToTopButton } from '../BackToTop'
 import type { RichTextEditorInputs } from '../RichTextNoteEditor'
 import type { EditorHandle } from '../saveContract'
 import { TiptapEditor } from '../TiptapEditor'
 import { useSectionGuards } from './useSectionGuards'
 import { WindowedEditorSection } from './WindowedEditorSection'
-import { type FallbackReason, type SectionRoad, WindowedNote } from './windowedNote'
+import { type Section, WindowedNote } from './windowedNote'
 
 export interface WindowedEditorInputs extends RichTextEditorInputs {
-  sections: readonly NoteSection[]
-  road: SectionRoad
-  onFallback(reason: FallbackReason): void
-}
-
-/** Edits one long note in sections, of which only those near the screen have an editor. Another text needs another one. */
-export function WindowedTiptapEditor(inputs: WindowedEditorInputs) {
-  const latest = useRef(inputs)
-  const [windowed, setWindowed] = useState<WindowedNote | null>(null)
-  useLayoutEffect(() => {
-    latest.current = inputs
-  })
-  useEffect(() => {
-    const { sections, road } = latest.current
-    const opened = new WindowedNote(sections, {
-      ...road,
-      getNote: () => latest.current.note,
-      saveTitle: (title) => void latest.current.onUpdate({ title, _noteId: latest.current.note.id }),
-      onHeadings: (headings) => latest.current.onHeadingsChange?.(headings),
-      onFallback: (reason) => latest.current.onFallback(reason),
-    })
-    setWindowed(opened)
-    void opened.start()
-    return () => void opened.stop()
-  }, [])
-  return windowed && <Sections {...inputs} windowed={windowed} />
+  sections: readonly Section[]
+  onFallback(): void
 }
 
 const UNKNOWN_HEIGHT = 640
 
-function Sections({ windowed, ref, sections, road: _, ...inputs }: WindowedEditorInputs & { windowed: WindowedNote }) {
+/** Edits one long note in sections, of which only those near the screen have an editor. */
+export function WindowedTiptapEditor({ sections, onFallback, ref, ...inputs }: WindowedEditorInputs) {
   const { note, onEditorReady, searchQuery } = inputs
-  const { isReady, shown, active, stats } = useSyncExternalStore(windowed.subscribe, windowed.getState)
+  const latest = useRef({ ...inputs, onFallback })
+  useLayoutEffect(() => {
+    latest.current = { ...inputs, onFallback }
+  })
+  const [windowed] = useState(
+    () =>
+      new WindowedNote(sections, {
+        getNote: () => latest.current.note,
+        save: (update) => latest.current.onUpdate(update),
+        keep: (update) => latest.current.onKeep?.(update),
+        onHeadings: (headings) => latest.current.onHeadingsChange?.(headings),
+        onFallback: () => latest.current.onFallback(),
+      }),
+  )
+  const { shown, active, stats, version } = useSyncExternalStore(windowed.subscribe, windowed.getState)
   const scroller = useRef<HTMLDivElement>(null)
   const [toolbars, setToolbars] = useState<HTMLDivElement | null>(null)
   const [heights, setHeights] = useState<Readonly<Record<string, number>>>({})
   useSectionGuards(scroller, windowed)
+  useEffect(() => {
+    windowed.start()
+    return () => windowed.stop()
+  }, [windowed])
+  useLayoutEffect(() => windowed.noteChanged(note), [windowed, note])
 
   const bringIntoView = useCallback((sectionId: string, block: ScrollLogicalPosition) => {
     const section = scroller.current?.querySelector(`[data-windowed-tiptap-section="${CSS.escape(sectionId)}"]`)
@@ -69,22 +64,18 @@ function Sections({ windowed, ref, sections, road: _, ...inputs }: WindowedEdito
   }, [windowed, onEditorReady, bringIntoView])
 
   useEffect(() => {
-    const found = isReady && searchQuery?.trim() ? windowed.find(searchQuery.trim()) : null
+    const found = searchQuery?.trim() ? windowed.findText(searchQuery.trim()) : null
     if (!found) return
-    void windowed.show(found).then(() => requestAnimationFrame(() => bringIntoView(found, 'center')))
-  }, [windowed, isReady, searchQuery, bringIntoView])
-
-  useEffect(() => {
-    window.addEventListener('online', windowed.flush)
-    return () => window.removeEventListener('online', windowed.flush)
-  }, [windowed])
+    windowed.show(found)
+    requestAnimationFrame(() => bringIntoView(found, 'center'))
+  }, [windowed, searchQuery, bringIntoView])
 
   useImperativeHandle(ref, () => handleOf(windowed), [windowed])
 
   const follow = useCallback(
     (sectionId: string, isVisible: boolean, height: number) => {
       if (height > 0) setHeights((before) => ({ ...before, [sectionId]: height }))
-      if (isVisible) void windowed.show(sectionId)
+      if (isVisible) windowed.show(sectionId)
       else windowed.hide(sectionId)
     },
     [windowed],
@@ -98,31 +89,29 @@ function Sections({ windowed, ref, sections, road: _, ...inputs }: WindowedEdito
         data-windowed-tiptap-editor="true"
         className="min-h-0 flex-1 overflow-y-auto overflow-x-hidden"
       >
-        {!isReady && <div data-windowed-tiptap-loading="true" className="h-full" />}
-        {isReady &&
-          sections.map((section, index) => (
-            <WindowedEditorSection
-              key={section.id}
-              section={section}
-              index={index}
-              height={heights[section.id] ?? UNKNOWN_HEIGHT}
-              onVisibility={follow}
-              onComposition={windowed.setComposing}
-              onFocus={windowed.activate}
-            >
-              {shown.has(section.id) && (
-                <SectionEditor
-                  {...inputs}
-                  windowed={windowed}
-                  section={section}
-                  isFirst={index === 0}
-                  note={note}
-                  toolbarPlace={section.id === active ? toolbars : null}
-                  noteStats={stats}
-                />
-              )}
-            </WindowedEditorSection>
-          ))}
+        {sections.map((section, index) => (
+          <WindowedEditorSection
+            key={section.id}
+            section={section}
+            index={index}
+            height={heights[section.id] ?? UNKNOWN_HEIGHT}
+            onVisibility={follow}
+            onComposition={windowed.setComposing}
+            onFocus={windowed.activate}
+          >
+            {shown.has(section.id) && (
+              <SectionEditor
+                {...inputs}
+                windowed={windowed}
+                section={section}
+                isFirst={index === 0}
+                note={{ ...note, version }}
+                toolbarPlace={section.id === active ? toolbars : null}
+                noteStats={stats}
+              />
+            )}
+          </WindowedEditorSection>
+        ))}
       </div>
       <ToTopButton sheet={scroller} data-windowed-back-to-top="true" />
     </div>
@@ -131,7 +120,7 @@ function Sections({ windowed, ref, sections, road: _, ...inputs }: WindowedEdito
 
 type SectionEditorProps = Omit<RichTextEditorInputs, 'ref'> & {
   windowed: WindowedNote
-  section: NoteSection
+  section: Section
   isFirst: boolean
 }
 
@@ -153,24 +142,17 @@ function SectionEditor({ windowed, section, isFirst, ...inputs }: SectionEditorP
       onHeadingsChange={undefined}
       onEditorReady={keepScroller}
       onUpdate={(update) => windowed.edit(id, update)}
+      onKeep={(update) => windowed.keep(id, update)}
     />
   )
 }
 
 function handleOf(windowed: WindowedNote): EditorHandle {
   return {
-    flushSave() {
-      for (const editor of windowed.handles) void editor.flushSave()
-    },
-    discardPending() {
-      for (const editor of windowed.handles) editor.discardPending()
-    },
-    acknowledgeSave(ack) {
-      for (const editor of windowed.handles) editor.acknowledgeSave?.(ack)
-    },
-    getSnapshot: () => windowed.read(),
+    flushSave: () => windowed.flush(),
+    discardPending: () => windowed.discard(),
+    getSnapshot: () => windowed.snapshot(),
     isReady: () => windowed.handles[0]?.isReady() ?? false,
     appendMarkdown: () => false,
-    holdsText: () => windowed.hasUnsent,
   }
 }

@@ -1,5 +1,4 @@
 import type { RichTextDocument } from '@/content/formats'
-import type { NoteSection } from '@/content/sections'
 import { analyzeTiptapDoc, type DocumentAnalysis, type TextStats } from '../analysis/documentAnalysis'
 import type { DocumentHeading } from '../saveContract'
 
@@ -14,7 +13,7 @@ export class SectionOutline {
   private readonly own = new Map<string, DocumentAnalysis>()
   private targets: Target[] = []
 
-  constructor(private readonly sections: readonly NoteSection[]) {}
+  constructor(private readonly sections: readonly { id: string }[]) {}
 
   read(sectionId: string, content: string): DocumentHeading[] {
     const analysis = analyze(content)

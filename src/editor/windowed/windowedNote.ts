@@ -1,82 +1,98 @@
-import { api } from '@/api'
-import { base64ToBytes, bytesToBase64 } from '@/api/realtime'
 import type { Note } from '@/api/records'
-import { ApiError } from '@/api/request'
-import type { SubdocumentCommit, SubdocumentManifest } from '@/api/routes/notes'
-import { assembleWindowedDocument, type NoteSection, subdocumentManifestMatches } from '@/content/sections'
-import { isServerAway } from '@/offline'
+import { withDerivedIds } from '@/content/derivedIds'
+import type { RichTextDocument, RichTextNode } from '@/content/formats'
+import { assembleWindowedDocument, buildSubdocumentSections } from '@/content/sections'
 import { analyzeTiptapDoc, type TextStats } from '../analysis/documentAnalysis'
-import type { DocumentHeading, EditorHandle, EditorUpdate } from '../saveContract'
-import { SectionDocuments } from './sectionDocuments'
+import type { DocumentHeading, EditorHandle, EditorSnapshot, EditorUpdate, NoteEditorInputs } from '../saveContract'
+import { distributeBlocks } from './distributeBlocks'
 import { SectionOutline } from './sectionOutline'
 
 /** Why a note is edited as one document after all. */
 export type FallbackReason =
-  | 'subdocument-manifest-load-failed'
-  | 'subdocument-server-unavailable'
-  | 'subdocument-manifest-mismatch'
-  | 'subdocument-generation-conflict'
-  | 'subdocument-structure-changed'
-  | 'subdocument-snapshot-load-failed'
-  | 'subdocument-section-update-failed'
-  | 'subdocument-materialization-failed'
-  | 'subdocument-cross-section-selection'
-  | 'subdocument-cross-section-drop'
+  'subdocument-materialization-failed' | 'subdocument-cross-section-selection' | 'subdocument-cross-section-drop'
 
-/** What becomes of the words: a host of `WindowedNote`, or whoever stands behind it. */
-export interface SectionRoad {
-  /** They are on their way: until they have arrived, a reload must find them. */
-  kept(update: EditorUpdate): void
-  /** The server has stored a section; `written` is the whole note as it is shown. */
-  arrived(commit: SubdocumentCommit, written: string | undefined): void
-  delayed(): void
-  saveWhole(update: EditorUpdate): Promise<boolean>
-}
-
-export interface WindowedHost extends SectionRoad {
+export interface WindowedHost {
   getNote(): Note
-  saveTitle(title: string): void
+  save: NoteEditorInputs['onUpdate']
+  keep: NoteEditorInputs['onKeep']
   onHeadings(headings: DocumentHeading[]): void
-  /** The whole note takes the place of its sections; words that the server lacks have been handed over. */
+  /** The whole note takes the place of its sections, once it has been handed over. */
   onFallback(reason: FallbackReason): void
 }
 
 interface WindowedState {
-  isReady: boolean
   /** Sections with an editor. */
   shown: ReadonlySet<string>
   /** The section that is written in: the toolbar is its. */
   active: string | undefined
   stats: TextStats
+  /** The version of the note that the sections show. */
+  version: number
+}
+
+export interface Section {
+  id: string
+  content: string
+  /** Worked out once it is asked for. */
+  contentText?: string
+  /** An editor that lacks what others wrote there says so with its text. */
+  baseVersion?: number
 }
 
 const FIRST_HEADINGS_AFTER = 16
+const EMISSIONS_KNOWN = 8
 
-/** One long note in sections, from its opening until it is left, or until it has to be edited as a whole. */
+/** Where a long note is cut for as long as it is open; null: it is edited as a whole. */
+export function cutNote({ id, content }: Pick<Note, 'id' | 'content'>): Section[] | null {
+  const document = readDocument(id, content)
+  const sections = document && buildSubdocumentSections(id, JSON.stringify(document))
+  if (!sections || sections.length < 2) return null
+  return sections.map((section) => ({ id: section.id, content: section.content }))
+}
+
+const textOf = (content: string) => analyzeTiptapDoc(JSON.parse(content)).plainText
+
+function readDocument(noteId: string, content: string): RichTextDocument | null {
+  try {
+    const document = JSON.parse(content)
+    const isDocument = document?.type === 'doc' && Array.isArray(document.content)
+    return isDocument ? withDerivedIds(noteId, document) : null
+  } catch {
+    return null
+  }
+}
+
+const blocksOf = ({ content }: Section): RichTextNode[] => (JSON.parse(content) as RichTextDocument).content ?? []
+
+/**
+ * One long note in sections, each with an editor of its own, from its opening until it is left, or until it has to be
+ * edited as a whole. To everybody else it is one text: it is saved, kept and joined with others' changes like any other.
+ */
 export class WindowedNote {
   private state: WindowedState
   private readonly listeners = new Set<() => void>()
-  private readonly texts: Map<string, string>
   private readonly editors = new Map<string, EditorHandle>()
   private readonly scrollers = new Map<string, (position: number) => void>()
   private readonly composing = new Set<string>()
   /** Far from the screen. */
   private readonly away = new Set<string>()
   private readonly outline: SectionOutline
-  private documents: SectionDocuments | null = null
   private wanted: { sectionId: string; localPos: number } | null = null
   private headingsTimer: ReturnType<typeof setTimeout> | undefined
-  /** Something was typed that the server hasn't confirmed. */
-  private isBehind = false
+  /** The whole texts that were handed over last: they come back with the note. */
+  private emitted: string[] = []
+  private shownContent: string
   private isOver = false
 
   constructor(
-    readonly sections: readonly NoteSection[],
+    readonly sections: readonly Section[],
     private readonly host: WindowedHost,
   ) {
-    this.texts = new Map(sections.map(({ id, content }) => [id, content]))
+    const { content, version } = host.getNote()
+    this.shownContent = content
     this.outline = new SectionOutline(sections)
-    this.state = { isReady: false, shown: new Set(), active: sections[0]?.id, stats: this.outline.count() }
+    const first = this.sections[0]?.id ?? ''
+    this.state = { shown: new Set([first]), active: first, stats: this.outline.count(), version }
   }
 
   readonly getState = () => this.state
@@ -91,137 +107,119 @@ export class WindowedNote {
     for (const listener of this.listeners) listener()
   }
 
-  async start(): Promise<void> {
-    const { id } = this.host.getNote()
+  start(): void {
+    this.isOver = false
     this.host.onHeadings([])
-    let manifest: SubdocumentManifest
-    try {
-      manifest = await api.getYjsSubdocumentManifest(id)
-    } catch (error) {
-      const isUnavailable = error instanceof ApiError && error.status === 409
-      this.fallBack(isUnavailable ? 'subdocument-server-unavailable' : 'subdocument-manifest-load-failed')
-      return
-    }
-    if (this.isOver) return
-    if (!subdocumentManifestMatches(id, this.sections, manifest)) {
-      this.fallBack('subdocument-manifest-mismatch')
-      return
-    }
-    this.documents = this.openDocuments(id, manifest)
-    this.change({ isReady: true })
-    void this.show((this.sections[0] as NoteSection).id)
     this.headingsTimer = setTimeout(() => this.readHeadings(0), FIRST_HEADINGS_AFTER)
   }
 
-  private openDocuments(noteId: string, manifest: SubdocumentManifest): SectionDocuments {
-    const { generation, structureVersion } = manifest
-    const transport = {
-      load: async (sectionId: string) => {
-        const { guid, stateBase64 } = await api.getYjsSubdocumentState(noteId, sectionId)
-        return { guid, state: base64ToBytes(stateBase64) }
-      },
-      send: async (sectionId: string, update: Uint8Array) => {
-        const commit = await api.applyYjsSubdocumentUpdate(noteId, sectionId, bytesToBase64(update), generation)
-        const written = this.read()?.content
-        if (commit.content === written) this.isBehind = false
-        this.host.arrived(commit, written)
-        const isSame = commit.generation === generation && commit.structureVersion === structureVersion
-        if (!isSame) this.fallBack('subdocument-structure-changed')
-      },
-      failed: (error: unknown) => {
-        if (isServerAway(error)) {
-          this.host.delayed()
-          return true
-        }
-        const isConflict = (error as ApiError).code === 'SUBDOCUMENT_GENERATION_CONFLICT'
-        this.fallBack(isConflict ? 'subdocument-generation-conflict' : 'subdocument-section-update-failed')
-        return false
-      },
-    }
-    return new SectionDocuments(this.sections, transport)
-  }
-
-  /** The note is left, or begins anew with another text. What the server lacks by then goes the way of every save. */
-  async stop(): Promise<void> {
+  stop(): void {
     clearTimeout(this.headingsTimer)
-    const isLeft = !this.isOver
     this.isOver = true
-    if (!isLeft || !this.documents) return
-    const rest = this.read()
-    const isSent = await this.documents.flush()
-    this.documents.end()
-    if (!isSent && rest) await this.host.saveWhole(rest)
   }
 
   /** Sections don't suffice: the whole note goes into one editor, with every word. */
   fallBack(reason: FallbackReason): void {
     if (this.isOver) return
-    this.isOver = true
-    for (const editor of this.editors.values()) void editor.flushSave()
-    this.documents?.end()
     console.warn('[tiptap-windowing] fallback to monolithic editor', reason)
-    const rest = this.isBehind ? this.read() : null
-    if (rest) void this.host.saveWhole(rest)
+    this.flush()
+    this.isOver = true
     this.host.onFallback(reason)
   }
 
   // ---- text ----
 
+  private sectionOf(sectionId: string): Section {
+    return this.sections.find(({ id }) => id === sectionId) as Section
+  }
+
   textOf(sectionId: string): string {
-    return this.texts.get(sectionId) ?? ''
+    return this.sectionOf(sectionId).content
   }
 
-  /** The note as a whole, as far as the editors have handed it over. */
-  read(): (EditorUpdate & { content: string; contentText: string }) | null {
-    const content = assembleWindowedDocument(this.sections.map(({ id }) => this.textOf(id)))
+  /** The note as a whole, with what the editors have handed over, and what is said of one section here. */
+  private read({ id, title, ...written }: Partial<Section> & { title?: string } = {}) {
+    const sections = this.sections.map((section) => (section.id === id ? { ...section, ...written } : section))
+    const content = assembleWindowedDocument(sections.map((section) => section.content))
     if (content === null) return null
-    const { id, title } = this.host.getNote()
-    return { _noteId: id, title, content, contentText: analyzeTiptapDoc(JSON.parse(content)).plainText }
+    const note = this.host.getNote()
+    const contentText = sections.map((section) => section.contentText ?? textOf(section.content)).join('\n')
+    const versions = sections.map(({ baseVersion }) => baseVersion ?? this.state.version)
+    // Only the first section shows the title.
+    const shownTitle = (id === sections[0]?.id && title) || note.title
+    return { _noteId: note.id, title: shownTitle, content, contentText, _baseVersion: Math.min(...versions) }
   }
 
-  get hasUnsent(): boolean {
-    return this.documents?.hasUnsent ?? false
-  }
-
-  /** From a section's editor. Resolves to whether the server has it. */
-  async edit(sectionId: string, { title, content }: EditorUpdate): Promise<boolean> {
-    const isFirst = sectionId === this.sections[0]?.id
-    if (isFirst && title !== this.host.getNote().title) this.host.saveTitle(title)
-    if (content === undefined) return true
-    this.texts.set(sectionId, content)
-    this.isBehind = true
-    // On the way into one editor: whoever asked for that takes the text from here.
-    if (this.isOver) return false
-    this.readOutline(sectionId, content)
-    const whole = this.read()
-    if (whole) this.host.kept(whole)
-    const isWritten = whole !== null && this.documents?.write(sectionId, content)
-    if (!isWritten) {
-      this.fallBack(whole ? 'subdocument-section-update-failed' : 'subdocument-materialization-failed')
-      return false
+  /** From a section's editor, to be saved. */
+  edit(sectionId: string, update: EditorUpdate): ReturnType<NoteEditorInputs['onUpdate']> {
+    const { title, content, contentText, _baseVersion: baseVersion } = update
+    if (content === undefined) return this.host.save(update)
+    Object.assign(this.sectionOf(sectionId), { content, contentText, baseVersion })
+    const whole = this.read({ id: sectionId, title })
+    if (!whole) {
+      this.fallBack('subdocument-materialization-failed')
+      return Promise.resolve(false)
     }
-    return this.documents?.settle() ?? false
+    this.readOutline(sectionId)
+    this.emitted = [...this.emitted, whole.content].slice(-EMISSIONS_KNOWN)
+    return this.host.save(whole)
   }
 
-  /** The line is back. */
+  /** What is still being typed there. */
+  keep(sectionId: string, { title, content = '', contentText, _baseVersion: baseVersion }: EditorUpdate): void {
+    const whole = this.read({ id: sectionId, title, content, contentText, baseVersion })
+    if (whole) this.host.keep?.(whole)
+  }
+
+  /** Text from elsewhere goes into the sections where it belongs. The others stay as they are. */
+  noteChanged({ id, content, version }: Note): void {
+    const isOwn = content === this.shownContent || this.emitted.includes(content)
+    this.shownContent = content
+    if (isOwn) {
+      if (version !== this.state.version) this.change({ version })
+      return
+    }
+    const document = readDocument(id, content)
+    if (!document) return
+    this.emitted = []
+    const parts = distributeBlocks(this.sections.map(blocksOf), document.content ?? [])
+    parts.forEach((blocks, index) => {
+      const section = this.sections[index] as Section
+      const text = JSON.stringify({ type: 'doc', content: blocks })
+      section.baseVersion = undefined
+      if (text === section.content) return
+      section.content = text
+      section.contentText = undefined
+      this.readOutline(section.id)
+    })
+    this.change({ version })
+  }
+
+  /** With what the editors still hold. */
+  snapshot(): EditorSnapshot | null {
+    const shown = new Map([...this.editors].map(([id, editor]) => [id, editor.getSnapshot()]))
+    const sections = this.sections.map((section) => shown.get(section.id) ?? section)
+    const content = assembleWindowedDocument(sections.map((section) => section.content))
+    const contentText = sections.map((section) => section.contentText ?? textOf(section.content)).join('\n')
+    const title = shown.get(this.sections[0]?.id ?? '')?.title
+    return content === null ? null : { content, contentText, ...(title !== undefined && { title }) }
+  }
+
+  /** The editors hand over what they hold. */
   readonly flush = (): void => {
-    void this.documents?.flush()
+    for (const editor of this.handles) void editor.flushSave()
+  }
+
+  discard(): void {
+    this.emitted = []
+    for (const editor of this.handles) editor.discardPending()
   }
 
   // ---- what is on screen ----
 
-  async show(sectionId: string): Promise<void> {
+  show(sectionId: string): void {
     this.away.delete(sectionId)
-    if (this.isOver || !this.documents || this.state.shown.has(sectionId)) return
-    try {
-      const text = await this.documents.load(sectionId)
-      if (text === null || this.isOver) return
-      this.texts.set(sectionId, text)
-      this.change({ shown: new Set(this.state.shown).add(sectionId) })
-    } catch (error) {
-      console.warn('[tiptap-windowing] section not loaded', error)
-      this.fallBack('subdocument-snapshot-load-failed')
-    }
+    if (!this.state.shown.has(sectionId)) this.change({ shown: new Set(this.state.shown).add(sectionId) })
   }
 
   /** An editor hands over its last words when it goes. One that is written in stays, and so does the first. */
@@ -265,12 +263,12 @@ export class WindowedNote {
   private readHeadings(index: number): void {
     const section = this.sections[index]
     if (!section || this.isOver) return
-    this.readOutline(section.id, this.textOf(section.id))
+    this.readOutline(section.id)
     this.headingsTimer = setTimeout(() => this.readHeadings(index + 1))
   }
 
-  private readOutline(sectionId: string, content: string): void {
-    this.host.onHeadings(this.outline.read(sectionId, content))
+  private readOutline(sectionId: string): void {
+    this.host.onHeadings(this.outline.read(sectionId, this.textOf(sectionId)))
     this.change({ stats: this.outline.count() })
   }
 
@@ -292,11 +290,11 @@ export class WindowedNote {
       return null
     }
     this.wanted = target
-    void this.show(target.sectionId)
+    this.show(target.sectionId)
     return target.sectionId
   }
 
-  find(query: string): string | null {
+  findText(query: string): string | null {
     const wanted = query.toLocaleLowerCase()
     return this.sections.find(({ id }) => this.textOf(id).toLocaleLowerCase().includes(wanted))?.id ?? null
   }

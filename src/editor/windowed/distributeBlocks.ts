@@ -1,0 +1,29 @@
+import type { RichTextNode } from '@/content/formats'
+import { longestRise } from '@/lib/longestRise'
+
+/** A list has no id; its first item has. */
+function nameOf({ attrs, content }: RichTextNode): string | undefined {
+  if (typeof attrs?.blockId === 'string') return attrs.blockId
+  return content?.[0] && nameOf(content[0])
+}
+
+/** The blocks of a changed note, each in the section where it stood, and new ones beside their neighbours. */
+export function distributeBlocks(
+  sections: readonly (readonly RichTextNode[])[],
+  blocks: readonly RichTextNode[],
+): RichTextNode[][] {
+  const places = new Map(blocks.map((block, index) => [nameOf(block), index]))
+  const known = sections.flatMap((section, index) =>
+    section.flatMap((block): [section: number, place: number][] => {
+      const place = nameOf(block) === undefined ? undefined : places.get(nameOf(block))
+      return place === undefined ? [] : [[index, place]]
+    }),
+  )
+  const starts = sections.map(() => blocks.length)
+  for (const [section, place] of longestRise(known)) starts[section] = Math.min(starts[section] as number, place)
+  for (let section = starts.length - 2; section > 0; section -= 1) {
+    starts[section] = Math.min(starts[section] as number, starts[section + 1] as number)
+  }
+  starts[0] = 0
+  return starts.map((start, section) => blocks.slice(start, starts[section + 1]))
+}
