@@ -2,6 +2,7 @@ import type { ContentFormat } from '@/api/records'
 import { adoptAncestry, forgetOwnTexts, hasContentFields, type NotePayload, withPassed } from './ancestry'
 import { removeConflictRecord } from './conflicts/records'
 import { forceClearDraft, isNewerText, loadDraft, type NoteDraft, readDraft, takeOverDraft } from './drafts'
+import { keepSent } from './grownFrom'
 import { pageId } from './page'
 import { DISOWNED, disown, enqueueOfflineWrite, withoutText } from './queue/coalesce'
 import {
@@ -67,6 +68,7 @@ export function takeOverQueuedText(noteId: string): QueuedText | null {
   if (text.content === undefined) return text
   const baseVersion = item.type === 'createNote' ? 1 : Number(item.body?.version ?? 0)
   adoptAncestry(noteId, baseVersion, withPassed(item.ancestry, text))
+  keepSent(noteId, text.content)
   return { ...text, baseVersion }
 }
 
