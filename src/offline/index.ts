@@ -105,6 +105,7 @@ export { clearOfflineIdMap } from './queue/idMap'
 export {
   clearOfflineQueue,
   countQueuedWrites,
+  hasLeftQueue,
   isVersionConflictItem,
   listFailedQueueItems,
   loadOfflineQueue,

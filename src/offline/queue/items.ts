@@ -98,8 +98,17 @@ function readQueue(key: string): OfflineQueueItem[] {
 }
 
 export function loadOfflineQueue(scope = getOfflineScope()): OfflineQueueItem[] {
-  const items = readQueue(queueKey(scope))
-  return items.length > 0 ? items : adoptUnscopedQueue(scope)
+  const stored = readQueue(queueKey(scope))
+  const items = stored.length > 0 ? stored : adoptUnscopedQueue(scope)
+  for (const { noteId } of items) seen.add(noteId)
+  return items
+}
+
+const seen = new Set<string>()
+
+/** Something of the note has waited since this was last asked, and waits no more: whoever read the note before lacks it. */
+export function hasLeftQueue(noteId: string): boolean {
+  return !loadOfflineQueue().some((item) => item.noteId === noteId) && seen.delete(noteId)
 }
 
 /** Earlier clients had one queue for all. The first user to sign in takes it over; without one it would never be sent. */

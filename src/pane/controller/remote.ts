@@ -8,6 +8,7 @@ import {
   type ConflictResolvedDetail,
   clearDraft,
   confirmNoteSave,
+  hasLeftQueue,
   hasUnresolvedLocalEdits,
   isTextQueued,
   recordVersionConflict,
@@ -198,6 +199,8 @@ const DELIVERY_PATIENCE = 2000
 export function followQueue(session: NoteSession): () => void {
   let count = Number.POSITIVE_INFINITY
   let timer: ReturnType<typeof setTimeout> | undefined
+  // Read a moment too early, the note lacks what another page, or the sync, has sent for it since.
+  if (hasLeftQueue(session.noteId)) void checkVersion(session, 'queue')
   const isMissing = () => session.unsaved?.isQueued && !session.isSaving && !isTextQueued(session.noteId)
   const stop = subscribeOfflineQueue((length) => {
     const isShorter = length < count
