@@ -257,8 +257,8 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
         const user = request.routeOptions.url ? services.auth.admit(request) : undefined
         if (user) askers.set(request, user.id)
       })
-      services.turns.install(scope, askerOf)
       compressAnswers(scope)
+      services.turns.install(scope, askerOf)
       for (const addRoutes of families) addRoutes(scope, services)
     },
     { prefix: '/api' },

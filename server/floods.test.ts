@@ -94,7 +94,7 @@ it('one account does its worst, and everybody else is answered within a second',
       ask(`/knowledge-tree/nodes/notebook:${folder?.id}/password`, mallory, 'PUT', { newPassword: password }),
     ),
     saves: many(10, () => ask('/notes', mallory, 'POST', large)),
-    unread: many(50, () => readNothing(`/api/notes/${long.id}`, mallory, end)),
+    unread: many(100, (index) => readNothing(`/api/notes/${long.id}`, mallory, index % 2 === 0, end)),
     sockets: many(200, (index) => shout(mallory, long.id, index % 2 === 0, end)),
   }
   void Promise.all(Object.entries(floods).map(([name, flood]) => (!only || only === name) && flood()))
@@ -121,8 +121,10 @@ it('one account does its worst, and everybody else is answered within a second',
 })
 
 /** Asks for a long answer and never takes it. */
-async function readNothing(path: string, token: string, end: number) {
-  const answer = await fetch(url + path, { headers: { Authorization: `Bearer ${token}` } })
+async function readNothing(path: string, token: string, isPacked: boolean, end: number) {
+  const answer = await fetch(url + path, {
+    headers: { Authorization: `Bearer ${token}`, 'Accept-Encoding': isPacked ? 'gzip' : 'identity' },
+  })
   await sleep(Math.min(10_000, end - Date.now()))
   await answer.body?.cancel()
 }

@@ -12,7 +12,7 @@ const quiet = 2000
 const mostWaiting = 1000
 /** Bytes of JSON that come and go at once. Further requests wait for their turn. */
 const mostArriving = 64 * 2 ** 20
-const mostUnread = 32 * 2 ** 20
+const mostUnread = 64 * 2 ** 20
 /** Not worth counting. */
 const small = 64 * 2 ** 10
 
@@ -111,7 +111,7 @@ export function createTurns() {
     letIn(account)
   }
 
-  /** For requests, which `keyOf` gives to accounts. To be installed before anything reads or changes an answer. */
+  /** For requests, which `keyOf` gives to accounts. Answers are counted as they leave: to be installed last. */
   function install(app: FastifyInstance, keyOf: (request: FastifyRequest) => string) {
     app.addHook('onRequest', (request, reply, done) => {
       const { 'content-type': type = '', 'content-length': length, 'transfer-encoding': coding } = request.headers
