@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Task, TaskReminder } from '@/api/routes/tasks'
-import { createWorld, type World } from './world'
+import { dateKeyFromToday } from '@/lib/dateKeys'
+import { createWorld, hasFetchedAhead, type World } from './world'
 
 let world: World
 beforeAll(async () => {
@@ -8,6 +9,7 @@ beforeAll(async () => {
 })
 afterAll(() => world.close())
 
+const patient = { timeout: 15_000 }
 const allTasks = () => world.request<Task[]>('/tasks')
 const add = (task: Partial<Task>) => world.request<Task>('/tasks', { method: 'POST', body: task })
 
@@ -50,6 +52,41 @@ it('a card that is moved changes its task; a day is planned, and hours that over
   await page.getByText('Some time blocks overlap').waitFor({ state: 'detached' })
   await page.getByRole('button', { name: 'Next day' }).click()
   await page.getByText('No time blocks scheduled for this day').waitFor()
+  await page.close()
+})
+
+it('a day is planned, a habit ticked and a thought captured without the server, on the first visit', async () => {
+  await add({ title: 'Call grandma' })
+  await world.request('/habits', { method: 'POST', body: { title: 'Stretch' } })
+  const page = await world.open()
+  await hasFetchedAhead(page)
+  await world.stopServer()
+  await page.getByRole('button', { name: 'Tasks', exact: true }).click()
+  await page.getByRole('button', { name: 'My Day' }).click()
+  await page.getByPlaceholder('Search unfinished tasks…').fill('grandma')
+  await page.getByRole('button', { name: 'Call grandma' }).click()
+  await page.getByRole('button', { name: 'Mark as focus' }).click()
+  await page.getByText('Focus 1/3').waitFor()
+  await page.getByRole('button', { name: 'Habits' }).click()
+  await page.getByRole('button', { name: 'Success', exact: true }).click()
+  await page.getByText('Check-in updated').waitFor()
+  await page.getByRole('button', { name: /^Inbox/ }).click()
+  await page.keyboard.press('Control+Shift+A')
+  await page.getByRole('dialog').getByLabel('Task', { exact: true }).fill('Ask about the garden')
+  await page.getByRole('button', { name: 'Add to Inbox' }).click()
+  await page.getByRole('listitem').getByText('Ask about the garden').waitFor()
+  await page.getByRole('button', { name: 'Statistics' }).click()
+  await page.reload().catch(() => {})
+
+  await world.startServer()
+  await page.goto(world.url)
+  const inbox = () => world.request<{ items: Task[] }>('/user-preferences/task-inbox')
+  await expect
+    .poll(async () => (await inbox()).items.map(({ title }) => title), patient)
+    .toEqual(['Ask about the garden'])
+  const plan = `/user-preferences/task-day-plans?date=${dateKeyFromToday()}`
+  expect((await world.request<{ focusTaskIds: string[] }>(plan)).focusTaskIds).toHaveLength(1)
+  expect(await world.request('/habits')).toMatchObject([{ title: 'Stretch', todayStatus: 'success' }])
   await page.close()
 })
 

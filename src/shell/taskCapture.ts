@@ -27,7 +27,7 @@ export function captureFromNote(note: { id: string; title: string }, selectedTex
 }
 
 /** Tells the inbox that something came or went. */
-export function notifyTaskInboxChanged(detail: { taskId: string; count: number }): void {
+export function notifyTaskInboxChanged(detail: { taskId: string; count?: number }): void {
   announce(TASK_INBOX_CHANGED_EVENT, detail)
 }
 

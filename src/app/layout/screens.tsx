@@ -159,6 +159,7 @@ export const loadedAhead: readonly (() => Promise<unknown>)[] = [
   AttachmentDetailDrawer.load,
   Tasks.load,
   () => import('@/tasks/offline/api'),
+  async () => (await import('@/tasks/page/planningScreens')).loadPlanningScreens(),
   () => import('@/notes/convertNote'),
   () => import('@/notes/exportNote'),
   SearchCenter.load,

@@ -3,7 +3,6 @@ import clsx from 'clsx'
 import { Check, Inbox } from 'lucide-react'
 import { useEffect, useId, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { api } from '@/api'
 import type { TaskPriority } from '@/api/routes/tasks'
 import type { TextKey } from '@/i18n'
 import { isComposing } from '@/lib/isComposing'
@@ -74,7 +73,7 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
     try {
       const { dueDate, dueAt } = taskPatch
       const { text: excerpt, ...from } = source
-      const { task, count } = await captureToTaskInbox({
+      const capture = {
         title: (!repeats && cleanTitle) || typed,
         description,
         priority,
@@ -83,10 +82,9 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
         ...from,
         excerpt,
         clientKey: attempt.current.clientKey,
-      })
-      // The task is safe; a reminder that fails can be set there.
-      if (!repeats) await Promise.allSettled(reminderOffsets.map((offset) => api.createTaskReminder(task.id, offset)))
-      notifyTaskInboxChanged({ taskId: task.id, count })
+      }
+      const { task, count } = await captureToTaskInbox(capture, repeats ? [] : reminderOffsets)
+      notifyTaskInboxChanged({ taskId: task?.id ?? capture.clientKey, count })
       toast.success(t('tasks.capture.saved'))
       if (!keepsOpen) return onClose()
       setTitle('')

@@ -1,6 +1,8 @@
-import { getJson, route, sendJson, withQuery } from '@/api/routeHelpers'
+import { api } from '@/api'
+import { route, withQuery } from '@/api/routeHelpers'
 import type { Task } from '@/api/routes/tasks'
 import { getCurrentWorkspace } from '@/api/session'
+import { listWaitingPlans, readPlanning, sendPlanning } from '../offline/planning'
 
 /** A task that waits to be put in its place. */
 export interface TaskInboxItem extends Task {
@@ -21,16 +23,54 @@ export interface TaskInboxCapture extends Partial<Pick<Task, 'dueDate' | 'dueAt'
   clientKey: string
 }
 
-export function listTaskInbox(): Promise<{ items: TaskInboxItem[] }> {
-  return getJson(withQuery('/user-preferences/task-inbox', { workspaceId: getCurrentWorkspace() }))
+const inbox = '/user-preferences/task-inbox'
+
+/** Without the server, too: then with what was captured and organised here. */
+export async function listTaskInbox(): Promise<{ items: TaskInboxItem[] }> {
+  const workspaceId = getCurrentWorkspace()
+  const { items } = await readPlanning<{ items: TaskInboxItem[] }>(withQuery(inbox, { workspaceId }), { items: [] })
+  const waiting = listWaitingPlans()
+  const organized = new Set(waiting.map(({ words }) => words.path))
+  const captured = waiting.flatMap(({ id, words: { path, body }, keptAt }) =>
+    path === `${inbox}/capture` && body?.workspaceId === workspaceId
+      ? { ...(body as unknown as TaskInboxItem), ...capturedFields(body), id, inboxAt: new Date(keptAt).toISOString() }
+      : [],
+  )
+  const known = new Set(items.map(({ id }) => id))
+  return {
+    items: [
+      ...captured.filter(({ id }) => !known.has(id)).reverse(),
+      ...items.filter(({ id }) => !organized.has(inbox + route`/${id}`)),
+    ],
+  }
 }
 
-export function captureToTaskInbox(capture: TaskInboxCapture): Promise<{ task: Task; count: number }> {
+const capturedFields = ({ sourceType, sourceTitle, excerpt }: Record<string, unknown>) =>
+  ({
+    captureSourceType: sourceType,
+    captureSourceTitle: sourceTitle,
+    captureExcerpt: excerpt,
+  }) as Partial<TaskInboxItem>
+
+/** It waits for the server, which alone can make a task of it. */
+export const isOnItsWay = ({ id }: TaskInboxItem) => id.startsWith('capture:')
+
+/** Without an answer there is no task yet: it waits here, with its reminders. */
+export async function captureToTaskInbox(
+  capture: TaskInboxCapture,
+  reminders: readonly number[],
+): Promise<{ task?: Task; count?: number }> {
   const body = { ...capture, workspaceId: getCurrentWorkspace() }
-  return sendJson('POST', '/user-preferences/task-inbox/capture', body)
+  const change = { method: 'POST', path: `${inbox}/capture`, body, reminders } as const
+  const answer = await sendPlanning<{ task?: Task; count?: number }>(capture.clientKey, change, {})
+  const { task } = answer
+  // The task is safe; a reminder that fails can be set there.
+  if (task) await Promise.allSettled(reminders.map((offset) => api.createTaskReminder(task.id, offset)))
+  return answer
 }
 
 /** Out of the inbox; the task itself stays. */
-export function deleteTaskInboxItem(id: string): Promise<{ count: number }> {
-  return sendJson('DELETE', route`/user-preferences/task-inbox/${id}`)
+export function deleteTaskInboxItem(id: string): Promise<{ count?: number }> {
+  const path = inbox + route`/${id}`
+  return sendPlanning<{ count?: number }>(path, { method: 'DELETE', path }, {})
 }

@@ -103,6 +103,7 @@ export function useTypedText({ taskId, field, stored, save }: TypedTextOptions) 
 class Typing {
   text: string
   private base: string
+  private seen: string
   private isUnderWay = false
   /** What was refused still stands in the list for a moment. */
   private refused: string | undefined
@@ -117,6 +118,7 @@ class Typing {
     const kept = readTypedText({ taskId, field })
     this.text = kept?.text ?? stored
     this.base = kept?.base ?? stored
+    this.seen = this.base
     this.writer = kept?.writer ?? randomUuid()
   }
 
@@ -127,9 +129,11 @@ class Typing {
 
   /** True: the text is another one by that. */
   follow(stored: string): boolean {
-    // What is on its way may be part of it already, or not yet.
-    if (this.isUnderWay || stored === this.base || stored === this.refused) return false
+    // What is on its way may be part of it already, or not yet; and what was seen before is no answer to it.
+    if (this.isUnderWay || stored === this.seen || stored === this.refused) return false
+    this.seen = stored
     this.refused = undefined
+    if (stored === this.base) return false
     const before = this.text
     const isUntouched = before === this.base
     // Two titles in one would be none.

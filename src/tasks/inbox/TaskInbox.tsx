@@ -24,7 +24,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { firstClick } from '@/ui/firstClick'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
-import { deleteTaskInboxItem, listTaskInbox, type TaskInboxItem } from '../capture/inbox'
+import { deleteTaskInboxItem, isOnItsWay, listTaskInbox, type TaskInboxItem } from '../capture/inbox'
 import { PlanningPanel, type PlanningPanelProps, useExpanded } from '../panels/PlanningPanel'
 import { useFreshLoad } from '../panels/useFreshLoad'
 import { formatRelativeHours, formatTaskDueLabel } from '../planning/inbox'
@@ -161,7 +161,7 @@ export function TaskInbox(props: PlanningPanelProps) {
               <Entry
                 key={item.id}
                 item={item}
-                isBusy={busyId === item.id}
+                isBusy={busyId === item.id || isOnItsWay(item)}
                 onComplete={() => complete(item)}
                 onOrganize={() => organize(item)}
               />

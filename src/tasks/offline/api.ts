@@ -5,7 +5,7 @@ import { inWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { dateKeyFromToday } from '@/lib/dateKeys'
 import { randomUuid } from '@/lib/randomUuid'
-import { getOfflineScope, isServerAway } from '@/offline'
+import { getOfflineScope, inOneWindow, isServerAway } from '@/offline'
 import { computeTaskStats, matchesTaskFilter } from '../model/filter'
 import { upsertById } from '../model/lists'
 import { isDone } from '../model/tree'
@@ -19,11 +19,13 @@ import {
   tasksAfter,
   withWaiting,
 } from './changes'
+import { listWaitingPlans, sendWaitingPlans } from './planning'
 import { replayTaskQueues, type ServerMembers, unlessGone } from './replay'
 import {
   getTaskOfflineUserId,
   isLocalEntityId,
   isStillOurs,
+  isUnderWay,
   loadTaskOfflineState,
   type OfflineHabit,
   resolveMappedId,
@@ -77,11 +79,16 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
       return isOnline() && now.server === scope.server && now.user === scope.user
     }
     running ??= replayTaskQueues(server, scope, isCurrent)
+      .then(async () => {
+        const send = () => sendWaitingPlans(resolveTaskId, server.createTaskReminder)
+        if (isCurrent()) await inOneWindow('sorna-task-plans', send)
+      })
       .catch((error) => console.error('[task-offline] replay failed', error))
       .finally(() => {
         running = undefined
         // The browser says "online" although the server is away: nothing else would ask again.
-        if (loadTaskOfflineState(scope).queue.some(({ blocked }) => !blocked)) retryLater()
+        const isWaiting = loadTaskOfflineState(scope).queue.some(({ blocked }) => !blocked)
+        if (isWaiting || listWaitingPlans().length > 0) retryLater()
       })
     return running
   }
@@ -90,6 +97,9 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     clearTimeout(again)
     again = setTimeout(flush, retryDelay)
   }
+
+  /** The server's ids of what this page has made while answers to other questions were on their way. */
+  const madeHere: Record<string, string> = {}
 
   const change = (scope: TaskScope, next: (state: TaskOfflineState) => TaskOfflineState, strict = false) => {
     const state = next(loadTaskOfflineState(scope))
@@ -126,6 +136,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
       change(scope, (state) => ({ ...state, queue: [...state.queue, { ...waiting, ...underWay }] }))
       try {
         const answer = await direct(id)
+        if (isCreation) madeHere[op.entityId] = (answer as { id: string }).id
         const state = change(scope, (fresh) =>
           withWaiting(follow(withoutRefused(without(fresh), id, op), answer), scope.workspace),
         )
@@ -189,7 +200,9 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
       const answer = await inWorkspace(scope.workspace, ask)
       const state = loadTaskOfflineState(scope)
       const since = [...asked.queue.filter((op) => !state.queue.some(({ id }) => id === op.id)), ...state.queue]
-      const next = withWaiting(keep(state, answer), scope.workspace, since)
+      const { idMap } = state
+      const kept = { ...keep(state, answer), idMap: { ...madeHere, ...idMap } }
+      const next = { ...withWaiting(kept, scope.workspace, since), idMap }
       saveTaskOfflineState(scope, next)
       return show(next, answer)
     } catch (error) {
@@ -471,10 +484,32 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     )
   }
 
+  /** Does something lie over what the server says, beside what is being sent right now? */
+  const isWaiting = () => loadTaskOfflineState(scopeNow()).queue.some((op) => !isUnderWay(op))
+
   /** In all spaces. */
   const pending = () =>
     waitingScopes(scopeNow()).reduce((sum, space) => sum + loadTaskOfflineState(space).queue.length, 0)
-  return { members, extras, flush, pending, readTaskIds, resolveTaskId, listRefused, retry, discard }
+  /** On a device that knows nothing of the space yet, so that there is something to work with without the server. */
+  async function readAhead(): Promise<void> {
+    if (loadTaskOfflineState(scopeNow()).updatedAt > 0) return
+    await members.getTasks()
+    await members.getHabits(true, dateKeyFromToday())
+  }
+
+  return {
+    members,
+    extras,
+    flush,
+    readAhead,
+    isWaiting,
+    pending,
+    readTaskIds,
+    resolveTaskId,
+    listRefused,
+    retry,
+    discard,
+  }
 }
 
 function putTasks(state: TaskOfflineState, { task, generatedTask }: TaskUpdateResult): TaskOfflineState {

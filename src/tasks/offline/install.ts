@@ -77,7 +77,7 @@ export function installTaskOfflineApi(client: object, options: TaskOfflineOption
 
 /** Whether changes of tasks may wait on this device: asking for more loads the layer. */
 export function hasWaited(): boolean {
-  const shelves = ['tasks', 'task-texts']
+  const shelves = ['tasks', 'task-texts', 'task-plans']
   return shelves.some((name) => openShelf(name).list().length > 0) || hasFormerQueue()
 }
 

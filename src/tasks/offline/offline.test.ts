@@ -235,3 +235,10 @@ describe('on one device', () => {
     expect(left).toEqual([])
   })
 })
+
+it('a list that is read while a task is being made shows it once', async () => {
+  const page = openPage()
+  const [, tasks] = await Promise.all([page.members.createTask({ title: 'New' }), page.members.getTasks()])
+  const later = await page.members.getTasks()
+  expect([tasks.length, later.map(({ id }) => id)]).toEqual([1, ['server-1']])
+})

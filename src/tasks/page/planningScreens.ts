@@ -1,8 +1,8 @@
 import type { ComponentType } from 'react'
 import type { CheckinStatus, Habit, HabitCheckin, HabitStats } from '@/api/routes/habits'
 import type { Task, TaskDependency, TaskProject, TaskStats, TaskStatus } from '@/api/routes/tasks'
-
 import { onFirstUse } from '@/ui/onFirstUse'
+import { taskOffline } from '../offline/install'
 
 /** A panel that brings its own data, and tells when it has changed a task. */
 interface PlanningPanelProps {
@@ -59,7 +59,7 @@ export interface PlanningScreens {
  * What stands here is on offer: its tab, view, menu entry and count. Each arrives on first use:
  * `TaskInbox: onFirstUse(async () => (await import('…')).TaskInbox)`.
  */
-export const planningScreens: Partial<PlanningScreens> = {
+const onOffer = {
   TaskKanbanBoard: onFirstUse(async () => (await import('../board/TaskKanbanBoard')).TaskKanbanBoard),
   TaskMonthCalendar: onFirstUse(async () => (await import('../month/TaskMonthCalendar')).TaskMonthCalendar),
   TaskGanttView: onFirstUse(async () => (await import('../timeline/TaskGanttView')).TaskGanttView),
@@ -74,4 +74,13 @@ export const planningScreens: Partial<PlanningScreens> = {
   TaskInbox: onFirstUse(async () => (await import('../inbox/TaskInbox')).TaskInbox),
   MyDay: onFirstUse(async () => (await import('../myDay/MyDay')).MyDay),
   TaskTimePlanner: onFirstUse(async () => (await import('../planner/TaskTimePlanner')).TaskTimePlanner),
+}
+
+export const planningScreens: Partial<PlanningScreens> = onOffer
+
+/** Fetches them all, one after the other, and what they show: plans are made on the train. */
+export async function loadPlanningScreens(): Promise<void> {
+  for (const screen of Object.values(onOffer)) await screen.load()
+  await import('../capture/TaskCaptureDialog')
+  await (await taskOffline())?.readAhead()
 }

@@ -97,8 +97,9 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
           changed.clear()
           const { changes } = counts.current
           // What waits here lies over the answer only when the whole list is read.
-          const isWaiting = hasWaited() && ((await taskOffline())?.pending() ?? 0) > 0
-          if (isWaiting || asked.length > mostAskedFor) {
+          const isWaiting = hasWaited() && (await taskOffline())?.isWaiting()
+          const hasNewIds = current.current.some(({ id }) => isLocalEntityId(id))
+          if (isWaiting || hasNewIds || asked.length > mostAskedFor) {
             await reload()
             continue
           }

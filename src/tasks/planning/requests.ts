@@ -1,7 +1,8 @@
-import { getJson, route, sendJson, withQuery } from '@/api/routeHelpers'
+import { route, sendJson, withQuery } from '@/api/routeHelpers'
 import type { Task } from '@/api/routes/tasks'
 import { getCurrentWorkspace } from '@/api/session'
-import type { DayPlan } from './myDay'
+import { listWaitingPlans, readPlanning, sendPlanning } from '../offline/planning'
+import { type DayPlan, emptyDayPlan } from './myDay'
 import type { TimeBlock } from './planner'
 
 /** An hour as the server lists it, with what it says of its task. */
@@ -15,18 +16,25 @@ type Hours = Pick<TimeBlock, 'startAt' | 'endAt'> & { timeZone: string }
 
 const blocks = '/user-preferences/task-time-blocks'
 
-export function fetchDayPlan(date: string): Promise<DayPlan> {
-  return getJson(withQuery('/user-preferences/task-day-plans', { date, workspaceId: getCurrentWorkspace() }))
+const dayPlans = '/user-preferences/task-day-plans'
+const dayPlanId = (date: string) => `day ${getCurrentWorkspace()} ${date}`
+
+/** Without the server, too: then with what was planned here. */
+export async function fetchDayPlan(date: string): Promise<DayPlan> {
+  const path = withQuery(dayPlans, { date, workspaceId: getCurrentWorkspace() })
+  const plan = await readPlanning(path, emptyDayPlan(date))
+  const waiting = listWaitingPlans().findLast(({ id }) => id === dayPlanId(date))
+  return { ...plan, ...(waiting?.words.body as Partial<DayPlan> | undefined) }
 }
 
 export function saveDayPlan(date: string, plan: Pick<DayPlan, 'taskIds' | 'focusTaskIds'>): Promise<DayPlan> {
   const { taskIds, focusTaskIds } = plan
   const body = { date, taskIds, focusTaskIds, workspaceId: getCurrentWorkspace() }
-  return sendJson('PUT', '/user-preferences/task-day-plans', body)
+  return sendPlanning(dayPlanId(date), { method: 'PUT', path: dayPlans, body }, { ...body, updatedAt: null })
 }
 
 export function listTimeBlocks(range: { from: string; to: string }): Promise<{ blocks: PlannedBlock[] }> {
-  return getJson(withQuery(blocks, { workspaceId: getCurrentWorkspace(), ...range }))
+  return readPlanning(withQuery(blocks, { workspaceId: getCurrentWorkspace(), ...range }), { blocks: [] })
 }
 
 export function createTimeBlock(block: Hours & Pick<TimeBlock, 'taskId'>): Promise<PlannedBlock> {

@@ -1,0 +1,99 @@
+import { getJson, sendJson } from '@/api/routeHelpers'
+import { getOfflineScope, isServerAway, lendRoom, openShelf } from '@/offline'
+import { isLocalEntityId } from './state'
+
+/*
+ * Inbox and day plans without the server: what was read last is shown, and what is changed waits. Each change names a
+ * whole state or carries a key of its own, so sending it twice does no harm.
+ */
+
+export interface WaitingPlan {
+  method: 'POST' | 'PUT' | 'DELETE'
+  path: string
+  body?: Record<string, unknown>
+  /** Of a captured task: minutes before it is due. */
+  reminders?: readonly number[]
+}
+
+const copyPrefix = 'sorna-task-plans:v1:'
+const shelf = () => openShelf<WaitingPlan>('task-plans')
+
+lendRoom(() => {
+  for (const key of Object.keys(localStorage)) if (key.startsWith(copyPrefix)) localStorage.removeItem(key)
+})
+
+/** The server's answer, or the last one to the same question. */
+export async function readPlanning<T>(path: string, nothingYet: T): Promise<T> {
+  const key = `${copyPrefix}${getOfflineScope()}:${path}`
+  try {
+    const answer = await getJson<T>(path)
+    try {
+      localStorage.setItem(key, JSON.stringify(answer))
+    } catch {
+      // Full: there is nothing to show without the server, and that is all.
+    }
+    return answer
+  } catch (error) {
+    if (!isServerAway(error)) throw error
+    const copy = localStorage.getItem(key)
+    return copy === null ? nothingYet : (JSON.parse(copy) as T)
+  }
+}
+
+/** `id`: a later change under the same one takes its place. `meanwhile`: the answer while it waits. */
+export async function sendPlanning<T>(id: string, change: WaitingPlan, meanwhile: T): Promise<T> {
+  const { method, path, body } = change
+  const isEarly = holdsLocalIds(change)
+  try {
+    // Kept first: the page may be closed before the answer comes.
+    shelf().keep(id, change)
+    if (!isEarly) {
+      const answer = await sendJson<T>(method, path, body)
+      shelf().drop(id)
+      return answer
+    }
+  } catch (error) {
+    if (!isServerAway(error)) {
+      shelf().drop(id)
+      throw error
+    }
+    if (!shelf().read(id)) throw error
+  }
+  return meanwhile
+}
+
+const holdsLocalIds = (change: WaitingPlan) => /local-task:/.test(decodeURIComponent(JSON.stringify(change)))
+
+export const listWaitingPlans = () => shelf().list()
+
+/** By one window at a time, after the tasks themselves: by then the server knows them. */
+export async function sendWaitingPlans(
+  resolveId: (id: string) => string,
+  remind: (taskId: string, offset: number) => Promise<unknown>,
+): Promise<void> {
+  for (const record of shelf().list()) {
+    const text = JSON.stringify(record.words).replace(/local-task(:|%3A)[0-9a-f-]+/gi, (id) =>
+      resolveId(decodeURIComponent(id)),
+    )
+    const change = JSON.parse(text) as WaitingPlan
+    if (isLocalEntityId(/local-task:[0-9a-f-]+/.exec(text)?.[0])) continue
+    try {
+      const answer = await sendJson<{ task?: { id: string } }>(change.method, change.path, change.body)
+      const { task } = answer ?? {}
+      if (task) await Promise.allSettled((change.reminders ?? []).map((offset) => remind(task.id, offset)))
+    } catch (error) {
+      if (isServerAway(error)) return
+      console.error('[task-offline] a plan was refused', error)
+      // Only a captured task is words that exist nowhere else.
+      if (change.method === 'POST') continue
+    }
+    // Another change may have taken its place meanwhile.
+    if (
+      shelf()
+        .list(record.id)
+        .some(({ page, keptAt }) => page === record.page && keptAt === record.keptAt)
+    ) {
+      shelf().drop(record.id, record)
+    }
+  }
+}
