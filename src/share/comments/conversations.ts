@@ -2,8 +2,9 @@ import { api } from '@/api'
 import type { NoteComment } from '@/api/routes/sharing'
 import { getTokenUserId } from '@/api/session'
 import { createValue, type Value } from '@/editor/viewState/value'
-import { forgetChoice, readChoice, writeChoice } from '@/lib/choices'
+import { forgetChoice, readChoice } from '@/lib/choices'
 import { latest } from '@/lib/latest'
+import { openShelf, pageId } from '@/offline'
 import { type CommentAnchor, serializeCommentAnchor } from './anchor'
 
 /** What was written for a note and not sent yet. */
@@ -71,7 +72,7 @@ export function createConversations() {
 
   function write(noteId: string, fields: Partial<CommentDraft>) {
     change(noteId, { draft: { ...get(noteId).draft, ...fields } })
-    storeDrafts(all.get())
+    keepDraft(noteId, get(noteId).draft)
   }
 
   /** null: there is nothing to send, or it is on its way. */
@@ -113,20 +114,28 @@ export function createConversations() {
   return { all, get, load, write, send, remove, toggleResolved }
 }
 
-/** On this device, and for whoever wrote them. */
-const draftsKey = () => `sorna-comment-drafts:${getTokenUserId()}`
+const shelf = openShelf<CommentDraft>('comments')
+/** Earlier versions kept the drafts of all windows in one place. */
+const formerKey = () => `sorna-comment-drafts:${getTokenUserId()}`
 
-function storeDrafts(all: ReadonlyMap<string, Conversation>): void {
-  const drafts = [...all].flatMap(([noteId, { draft }]) => (draft.text.trim() ? [[noteId, draft]] : []))
-  if (drafts.length) writeChoice(draftsKey(), JSON.stringify(drafts))
-  else forgetChoice(draftsKey())
+function keepDraft(noteId: string, draft: CommentDraft): void {
+  if (draft.text.trim()) shelf.keep(noteId, draft)
+  else shelf.drop(noteId)
 }
 
+/** This window's own, and what closed ones have left. */
 function readDrafts(): ReadonlyMap<string, Conversation> {
+  takeOverFormer()
+  for (const left of shelf.listLeft()) shelf.takeOver(left)
+  const own = shelf.list().filter(({ page }) => page === pageId)
+  return new Map(own.map(({ id, words }) => [id, { ...emptyConversation, draft: words }]))
+}
+
+function takeOverFormer(): void {
   try {
-    const drafts = JSON.parse(readChoice(draftsKey()) ?? '[]') as [string, CommentDraft][]
-    return new Map(drafts.map(([noteId, draft]) => [noteId, { ...emptyConversation, draft }]))
+    const drafts = JSON.parse(readChoice(formerKey()) ?? '[]') as [string, CommentDraft][]
+    if (drafts.every(([noteId, draft]) => shelf.keep(noteId, draft))) forgetChoice(formerKey())
   } catch {
-    return new Map() // written by something else
+    // Written by something else.
   }
 }
