@@ -4,6 +4,8 @@ import { Archive, ArchiveRestore, Trash2 } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { CheckinStatus, Habit } from '@/api/routes/habits'
+import { dateKeyFromToday } from '@/lib/dateKeys'
+import { openShelf } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
@@ -21,16 +23,28 @@ interface HabitRowProps {
 
 const statuses = ['success', 'partial', 'failure'] as const
 
+/** What is typed for a day, until it is ticked. */
+const shelf = openShelf<{ note: string; day: string }>('habit-notes')
+
+function keptNote(habitId: string): string | undefined {
+  const [left] = shelf.listLeft(habitId)
+  if (left && !shelf.takeOver(left)) shelf.drop(habitId, left)
+  const kept = shelf.read(habitId)
+  if (kept && kept.day !== dateKeyFromToday()) shelf.drop(habitId)
+  return kept?.day === dateKeyFromToday() ? kept.note : undefined
+}
+
 export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitRowProps) {
   const { t } = useTranslation()
   const stored = habit.todayNote ?? ''
-  const [note, setNote] = useState(stored)
+  const [note, setNote] = useState(() => keptNote(habit.id) ?? stored)
   const [running, setRunning] = useState<CheckinStatus | 'archive' | 'delete' | null>(null)
   const known = useRef({ id: habit.id, stored })
 
   /** What was typed meanwhile stays. */
   useEffect(() => {
     const before = known.current
+    if (before.id === habit.id && before.stored === stored) return
     known.current = { id: habit.id, stored }
     setNote((typed) => (before.id !== habit.id || typed === before.stored ? stored : typed))
   }, [habit.id, stored])
@@ -72,7 +86,11 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
         aria-label={`${t('habits.notePlaceholder')}: ${habit.title}`}
         disabled={habit.canManage === false || isBusy || isArchived}
         className="w-full md:w-52"
-        onChange={(event) => setNote(event.target.value)}
+        onChange={({ target: { value } }) => {
+          setNote(value)
+          if (value === stored) shelf.drop(habit.id)
+          else shelf.keep(habit.id, { note: value, day: dateKeyFromToday() })
+        }}
       />
       {habit.canManage !== false && (
         <div className="flex items-center gap-1">
@@ -85,7 +103,12 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
                 disabled={isBusy}
                 busy={running === status}
                 aria-pressed={habit.todayStatus === status}
-                onClick={firstClick(() => act(status, () => onCheckin(habit, status, note)))}
+                onClick={firstClick(() =>
+                  act(status, async () => {
+                    await onCheckin(habit, status, note)
+                    shelf.drop(habit.id)
+                  }),
+                )}
               >
                 {t(`habits.actions.${status}`)}
               </Button>
