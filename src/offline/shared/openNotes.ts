@@ -1,5 +1,6 @@
 import { getCurrentUserId } from '../store/db'
 import { YjsNoteProvider } from './provider'
+import { rememberOpened } from './unopened'
 
 /*
  * The documents that this page has open. A note has one, whoever asks for it: the server knows pages, not panes.
@@ -27,6 +28,7 @@ export function isWrittenInBeside({ noteId }: YjsNoteProvider): boolean {
 export function openSharedNote(noteId: string): YjsNoteProvider | null {
   const userId = getCurrentUserId()
   if (!userId) return null
+  rememberOpened(noteId, userId)
   const known = open.get(noteId)
   if (known?.provider.user.userId === userId && !known.provider.getRefusal()) {
     known.users += 1

@@ -1,4 +1,4 @@
-import { readJson, removeKey, writeKey } from '../localSpace'
+import { readJson, removeKey, storeText } from '../localSpace'
 import { isOtherPageOpen, pageId } from '../page'
 import { getOfflineScope } from '../scope'
 
@@ -28,7 +28,7 @@ export function followSharedNotes(listener: () => void): void {
 export function markSharedNote(noteId: string, isWaiting: boolean): void {
   const mark: SharedNoteMark = { noteId, page: pageId, isWaiting }
   try {
-    writeKey(keyOf(mark), JSON.stringify(mark))
+    storeText(keyOf(mark), JSON.stringify(mark))
   } catch {
     // Full: the words are in their copy all the same, and leave with the next visit to the note.
   }

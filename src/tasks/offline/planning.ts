@@ -1,4 +1,5 @@
 import { getJson, sendJson } from '@/api/routeHelpers'
+import { getCurrentWorkspace } from '@/api/session'
 import { getOfflineScope, isServerAway, lendRoom, openShelf } from '@/offline'
 import { isLocalEntityId } from './state'
 
@@ -22,21 +23,34 @@ lendRoom(() => {
   for (const key of Object.keys(localStorage)) if (key.startsWith(copyPrefix)) localStorage.removeItem(key)
 })
 
+/** Days and weeks that nobody looks at any more. */
+const mostCopies = 20
+
+/** Answers of one space, by their questions, the newest last. */
+function readCopies(key: string): [path: string, answer: unknown][] {
+  try {
+    return JSON.parse(localStorage.getItem(key) ?? '[]')
+  } catch {
+    return []
+  }
+}
+
 /** The server's answer, or the last one to the same question. */
 export async function readPlanning<T>(path: string, nothingYet: T): Promise<T> {
-  const key = `${copyPrefix}${getOfflineScope()}:${path}`
+  const key = `${copyPrefix}${getOfflineScope()}:${encodeURIComponent(getCurrentWorkspace())}`
   try {
     const answer = await getJson<T>(path)
+    const others = readCopies(key).filter(([known]) => known !== path)
     try {
-      localStorage.setItem(key, JSON.stringify(answer))
+      localStorage.setItem(key, JSON.stringify([...others, [path, answer]].slice(-mostCopies)))
     } catch {
       // Full: there is nothing to show without the server, and that is all.
     }
     return answer
   } catch (error) {
     if (!isServerAway(error)) throw error
-    const copy = localStorage.getItem(key)
-    return copy === null ? nothingYet : (JSON.parse(copy) as T)
+    const copy = readCopies(key).find(([known]) => known === path)
+    return copy ? (copy[1] as T) : nothingYet
   }
 }
 

@@ -1,0 +1,23 @@
+import { openDB } from 'idb'
+import { expect, it, vi } from 'vitest'
+import { setCurrentUser } from '../store/db'
+import { signIn } from '../testBench'
+import { buildYjsDatabaseName } from './localCopy'
+import { markSharedNote } from './sharedNotes'
+import { forgetUnopenedNotes } from './unopened'
+
+it('the copy of a note goes when nobody opened it for a month, unless its words still wait', async () => {
+  signIn('u1')
+  setCurrentUser('u1')
+  const copies = ['read', 'written'].map((noteId) => buildYjsDatabaseName(noteId, 'u1'))
+  for (const name of copies) (await openDB(name)).close()
+  markSharedNote('written', true)
+  const left = async () => {
+    await forgetUnopenedNotes('u1')
+    return (await indexedDB.databases()).flatMap(({ name = '' }) => (copies.includes(name) ? name : []))
+  }
+  expect(await left()).toEqual(copies)
+  const now = Date.now()
+  vi.spyOn(Date, 'now').mockReturnValue(now + 31 * 24 * 60 * 60 * 1000)
+  expect(await left()).toEqual([copies[1]])
+})

@@ -1,0 +1,42 @@
+import { areOthersOpen } from '../page'
+import { getServerScope } from '../scope'
+import { documentDbPrefix } from '../store/db'
+import { getMeta, setMeta } from '../store/lists'
+import { notesWithUnsentChanges } from '../unsent'
+import { hasWaitingWords } from './sharedNotes'
+
+/*
+ * Every note that is written together leaves a small database behind. After a month in which nobody opened it, it is only
+ * in the way: the server has its words.
+ */
+
+const UNOPENED_MS = 30 * 24 * 60 * 60 * 1000
+/** Whoever has just opened a note wants to read it. */
+const QUIET_MS = 60_000
+
+const openedKey = (noteId: string) => `noteCopyOpened:${noteId}`
+let isPlanned = false
+
+export function rememberOpened(noteId: string, userId: string): void {
+  void setMeta({ [openedKey(noteId)]: Date.now() })
+  if (isPlanned) return
+  isPlanned = true
+  setTimeout(() => forgetUnopenedNotes(userId).catch((error) => console.warn('[unopened]', error)), QUIET_MS)
+}
+
+export async function forgetUnopenedNotes(userId: string): Promise<void> {
+  // Another window may have any of them open.
+  if (areOthersOpen()) return
+  const prefix = documentDbPrefix({ server: getServerScope(), userId })
+  const names = ((await indexedDB.databases?.()) ?? []).flatMap(({ name }) => name ?? [])
+  const unsent = notesWithUnsentChanges()
+  const unopened: string[] = []
+  for (const noteId of names.flatMap((name) => (name.startsWith(prefix) ? name.slice(prefix.length) : []))) {
+    const opened = await getMeta(openedKey(noteId))
+    // Of earlier versions nobody knows: their month begins today.
+    if (typeof opened !== 'number') await setMeta({ [openedKey(noteId)]: Date.now() })
+    else if (Date.now() - opened > UNOPENED_MS && !unsent.has(noteId) && !hasWaitingWords(noteId)) unopened.push(noteId)
+  }
+  const { forgetNotes } = await import('../leaving')
+  await forgetNotes(userId, unopened)
+}
