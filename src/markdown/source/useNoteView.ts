@@ -22,13 +22,13 @@ import { insertLinkTemplate } from '../commands/insertion'
 import type { TextCounts } from './countText'
 import { createMarkdownView, localTextSource, setDarkTheme, setEditable } from './createView'
 import type { SourceEditorInputs } from './MarkdownSourceEditor'
-import { NoteSession, type NoteSessionHost, noteText, type SessionPace } from './noteSession'
+import { noteText, type SessionPace, SourceSession, type SourceSessionHost } from './sourceSession'
 
 export interface NoteView {
   view: EditorView
-  session: NoteSession
+  session: SourceSession
   /** For the undo buttons. */
-  source: Pick<NoteSession, 'undo' | 'redo'>
+  source: Pick<SourceSession, 'undo' | 'redo'>
 }
 
 /** How an editor treats texts too large to be treated like others. */
@@ -64,7 +64,7 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
   const create = useEffectEvent((parent: HTMLDivElement): NoteView => {
     const { listeners, manner } = around
     const now = () => latest.current
-    let session: NoteSession | undefined
+    let session: SourceSession | undefined
     const view = createMarkdownView({
       parent,
       source: localTextSource(noteText(note), inputs.handover?.undoHistory),
@@ -86,7 +86,7 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
         listeners,
       ],
     })
-    const sessionHost: NoteSessionHost = {
+    const sessionHost: SourceSessionHost = {
       getNote: () => now().inputs.note,
       getTitleField: () => ({
         value: now().around.title.input.current?.value ?? now().inputs.note.title,
@@ -109,7 +109,7 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
       mayJoin: () => now().inputs.mayJoin === true && realtimeClient.isOpen(),
       isIdle: () => now().inputs.isIdle?.() ?? true,
     }
-    session = new NoteSession(view, sessionHost, manner?.pace)
+    session = new SourceSession(view, sessionHost, manner?.pace)
     inputs.handover?.enter(view)
     return { view, session, source: session }
   })

@@ -33,7 +33,7 @@ export function noteText(note: Note): string {
 }
 
 /** What the component lends to the session: always its latest inputs. */
-export interface NoteSessionHost {
+export interface SourceSessionHost {
   getNote(): Note
   getTitleField(): { value: string; isComposing: boolean }
   setTitleField(title: string): void
@@ -56,14 +56,14 @@ export interface NoteSessionHost {
 /** How a text is read and saved: one for notes of ordinary size, another for those too large for it. */
 export interface SessionPace {
   saveDelay: number
-  openReader(view: EditorView, host: NoteSessionHost): TextReader
+  openReader(view: EditorView, host: SourceSessionHost): TextReader
 }
 
 const ordinaryPace: SessionPace = { saveDelay: SAVE_DELAY, openReader: openTextReader }
 
 /** The text of one note between its editor and its stored form. It lives as long as the editor. */
-export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave' | 'holdsText'>> {
-  private readonly saves: SavePace<ReturnType<NoteSessionHost['onUpdate']>>
+export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSave' | 'holdsText'>> {
+  private readonly saves: SavePace<ReturnType<SourceSessionHost['onUpdate']>>
   private mirrorTimer: ReturnType<typeof setTimeout> | undefined
   private readonly emitted = new EmittedTexts()
   /** The stored text that the editor last took note of. */
@@ -79,7 +79,7 @@ export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave
 
   constructor(
     private readonly view: EditorView,
-    private readonly host: NoteSessionHost,
+    private readonly host: SourceSessionHost,
     pace = ordinaryPace,
   ) {
     const note = host.getNote()
@@ -147,7 +147,7 @@ export class NoteSession implements Required<Omit<EditorHandle, 'acknowledgeSave
     return this.shared.whenSafe()
   }
 
-  private emitText(): ReturnType<NoteSessionHost['onUpdate']> {
+  private emitText(): ReturnType<SourceSessionHost['onUpdate']> {
     const note = this.host.getNote()
     const text = this.text
     const contentText = this.reader.read(text)
