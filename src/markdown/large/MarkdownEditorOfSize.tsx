@@ -4,7 +4,7 @@ import type { EditorRuntimeMode } from '@/content/runtime'
 import { getCachedRuntimeDecision } from '@/notes/largeNotePolicy'
 import { Handover } from '../source/handover'
 import { MarkdownSourceEditor, type SourceEditorInputs } from '../source/MarkdownSourceEditor'
-import { noteText } from '../source/noteSession'
+import { noteText } from '../source/sourceSession'
 import { LargeMarkdownSafeEditor } from './LargeMarkdownSafeEditor'
 
 const PAUSE = 2500
