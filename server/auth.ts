@@ -213,7 +213,7 @@ export function createAuth(db: Database, secrets: Secrets) {
   async function confirmPassword(user: Session, password: string): Promise<UserRow> {
     passwordAttempts.attempt(user.id)
     const row = userRow(user.id)
-    if (!row || !(await isPassword(password, row.passwordHash))) {
+    if (!row || !(await isPassword(password, row.passwordHash, user.id))) {
       throw new Refusal(403, 'WRONG_PASSWORD', { en: 'The password is wrong.', zh: '密码错误' })
     }
     passwordAttempts.succeeded(user.id)

@@ -101,9 +101,12 @@ it('one account does its worst, and everybody else is answered within a second',
 
   const waits: number[] = []
   let memory = 0
-  while (Date.now() < end) {
+  for (let round = 0; Date.now() < end; round += 1) {
     const begun = performance.now()
-    const { status } = await ask('/notebooks', alice)
+    const signsIn = round % 20 === 1
+    const { status } = signsIn
+      ? await ask('/auth/login', '', 'POST', { username: 'alice', password })
+      : await ask('/notebooks', alice)
     waits.push(Math.round(performance.now() - begun))
     expect(status).toBe(200)
     memory = Math.max(memory, memoryOf(server))
@@ -113,8 +116,8 @@ it('one account does its worst, and everybody else is answered within a second',
   waits.sort((a, b) => b - a)
   const inMegabytes = { memory: memory >> 20, grown: grown >> 20, sent: (sent - sentBefore) >> 20 }
   if (isLong) console.log({ longest: waits.slice(0, 5), ...inMegabytes })
-  // Beside other tests the machine itself holds up a few.
-  expect(waits[isLong ? 0 : Math.floor(waits.length / 4)]).toBeLessThan(1000)
+  // Beside other tests the machine itself holds everybody up.
+  expect(waits[0]).toBeLessThan(isLong ? 1000 : 5000)
   expect(memory).toBeLessThan(2 ** 30)
   // The search index and the database's own log take their share.
   expect(grown).toBeLessThan((sent - sentBefore) * 1.25 + 20 * 2 ** 20)

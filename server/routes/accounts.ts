@@ -66,7 +66,7 @@ export const accountRoutes: RouteFamily = (app, services) => {
     const user = findByName.get(username) as UserRow | undefined
     const isKnownPlace = user && findPlace.get(user.id, network)
     if (!isKnownPlace) perAccount.attempt(username.toLowerCase())
-    const isRight = await isPassword(password, user?.passwordHash ?? (await nobodysPassword))
+    const isRight = await isPassword(password, user?.passwordHash ?? (await nobodysPassword), network)
     if (!user || !isRight) {
       throw new Refusal(403, 'WRONG_CREDENTIALS', { en: 'Wrong username or password.', zh: '用户名或密码错误' })
     }
@@ -142,8 +142,9 @@ export const accountRoutes: RouteFamily = (app, services) => {
     const username = checkedName(typedText(input, 'username'))
     const password = checkedPassword(typedText(input, 'password'))
     // Each costs as much as a sign-in, and stays.
-    perAddress.attempt(networkOf(request.ip))
-    const passwordHash = await hashPassword(password)
+    const network = networkOf(request.ip)
+    perAddress.attempt(network)
+    const passwordHash = await hashPassword(password, network)
     const [email, displayName] = [textOf(input, 'email'), textOf(input, 'displayName')]
     return transaction(() => {
       refuseTakenName(db, username)
@@ -180,7 +181,8 @@ export const accountRoutes: RouteFamily = (app, services) => {
     const newUsername = textOf(input, 'newUsername')
     const newPassword = textOf(input, 'newPassword')
     await auth.confirmPassword(session, typedText(input, 'currentPassword'))
-    const passwordHash = newPassword === undefined ? undefined : await hashPassword(checkedPassword(newPassword))
+    const passwordHash =
+      newPassword === undefined ? undefined : await hashPassword(checkedPassword(newPassword), session.id)
     const answer = transaction(() => {
       const user = auth.userRow(session.id)
       if (!user) throw notFound()
