@@ -1,3 +1,4 @@
+import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Task, TaskReminder } from '@/api/routes/tasks'
 import { dateKeyFromToday } from '@/lib/dateKeys'
@@ -90,6 +91,20 @@ it('a day is planned, a habit ticked and a thought captured without the server, 
   await page.close()
 })
 
+/** A title that shows a picture of one colour. */
+function pasteScreenshot(page: Page, colour: string): Promise<string> {
+  return page.evaluate(async (fillStyle) => {
+    const canvas = document.createElement('canvas')
+    Object.assign(canvas.getContext('2d')!, { fillStyle }).fillRect(0, 0, 50, 50)
+    const picture = await new Promise<Blob | null>((resolve) => canvas.toBlob(resolve))
+    const body = new FormData()
+    body.append('file', new File([picture!], 'image.png', { type: 'image/png' }))
+    const headers = { Authorization: `Bearer ${localStorage.getItem('sorna-token')}` }
+    const { url } = await (await fetch('/api/task-attachments', { method: 'POST', headers, body })).json()
+    return `![image.png](${url})`
+  }, colour)
+}
+
 it('all tasks of a space fit into one file, and come back whole and once', async () => {
   const trip = await add({ title: 'Trip', description: 'One day', dueDate: '2027-01-05', repeatRule: 'monthly' })
   await add({ title: 'Passport', parentId: trip.id, isCompleted: 1, completedAt: '2026-12-01T20:00:00.000Z' })
@@ -110,6 +125,11 @@ it('all tasks of a space fit into one file, and come back whole and once', async
     return (await withPicture()).length
   }
   await expect.poll(sent, { timeout: 15_000 }).toBe(1)
+  // Browsers call every screenshot the same, and people many a task.
+  for (const colour of ['red', 'blue']) {
+    const { id } = await add({ title: await pasteScreenshot(page, colour), estimatedMinutes: 25 })
+    await add({ title: 'Ask', parentId: id })
+  }
   const before = await allTasks()
 
   const open = async () => {
@@ -134,20 +154,21 @@ it('all tasks of a space fit into one file, and come back whole and once', async
 
   await importFile(path)
   const after = await allTasks()
-  const told = ({ title, description, dueDate, status, completedAt, repeatRule }: Task) => ({
+  const told = ({ title, description, dueDate, status, completedAt, repeatRule, estimatedMinutes }: Task) => ({
     title: title.replace(/[0-9a-f-]{36}/, ''),
     description,
     dueDate,
     status,
     completedAt,
     repeatRule,
+    estimatedMinutes,
   })
   const sorted = (tasks: Task[]) => tasks.map(told).sort((a, b) => a.title.localeCompare(b.title))
   expect(sorted(after)).toEqual(sorted(before))
   const newTrip = after.find(({ title }) => title === 'Trip') as Task
   expect(after.find(({ title }) => title === 'Passport')?.parentId).toBe(newTrip.id)
   expect(await world.request<TaskReminder[]>(`/task-reminders/${newTrip.id}`)).toMatchObject([{ offsetMinutes: 45 }])
-  const [shown] = await withPicture()
+  const [shown] = (await withPicture()).filter(({ title }) => title.includes('See the map'))
   const id = /task-attachments\/([\w-]+)/.exec(shown?.title ?? '')?.[1]
   expect(before.some(({ title }) => title.includes(id as string))).toBe(false)
 

@@ -1,10 +1,18 @@
 import { Zip, ZipDeflate } from 'fflate'
 import { api } from '@/api'
+import type { Task } from '@/api/routes/tasks'
+import { crc32 } from '@/lib/crc32'
 import { formatBytes } from '@/lib/formatBytes'
 import type { OnProgress } from '@/lib/transferProgress'
 import { unzipWithin, type ZipEntry } from '@/lib/unzipWithin'
 import { collectTaskBackupV2 } from './collect'
-import { summarizeTaskBackup, type TaskBackup, type TaskBackupSummary, validateTaskBackupV2 } from './format'
+import {
+  summarizeTaskBackup,
+  type TaskBackup,
+  type TaskBackupSummary,
+  type TaskBackupTask,
+  validateTaskBackupV2,
+} from './format'
 import { distinctWarnings, importTasks, type TaskImportOptions, type TaskImportResult } from './import'
 import {
   fetchTaskImage,
@@ -249,13 +257,34 @@ export function checkTaskArchiveImage(value: unknown, index: number): TaskArchiv
   return image
 }
 
+/** By what the pictures show: their names and addresses say nothing. */
+function comparePictures({ entries, manifest }: OpenedTaskArchive) {
+  const markOf = (bytes: Uint8Array) => `${bytes.length} ${crc32(bytes)}`
+  return async (source: TaskBackupTask, existing: Task): Promise<boolean> => {
+    const inFile = manifest.attachments.filter(({ taskSourceId }) => taskSourceId === source.sourceId)
+    const there = findTaskImages([{ ...source, title: existing.title, description: existing.description }])
+    if (inFile.length !== there.length) return false
+    const marks = await Promise.all(
+      there.map(async (picture) => markOf(new Uint8Array(await (await fetchTaskImage(picture)).arrayBuffer()))),
+    )
+    return inFile.every(({ path }, at) => {
+      const entry = entries.get(path)
+      return entry !== undefined && markOf(entry.read()) === marks[at]
+    })
+  }
+}
+
 /** The pictures of each task that was made go up again, and its texts lead to them. */
 export async function importTaskArchive(
   preview: TaskImportPreview,
   options: TaskImportOptions = {},
 ): Promise<TaskImportResult> {
-  const { result, created, server } = await importTasks(preview.pkg, options)
-  const { entries, manifest } = preview.archive as OpenedTaskArchive
+  const archive = preview.archive as OpenedTaskArchive
+  const { entries, manifest } = archive
+  const { result, created, server } = await importTasks(preview.pkg, {
+    ...options,
+    showsSame: comparePictures(archive),
+  })
   const warnings = [...result.warnings]
   const total = manifest.attachments.length
   let imported = 0

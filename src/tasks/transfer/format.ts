@@ -39,6 +39,8 @@ export interface TaskBackupTask {
   repeatRuleJson: string | null
   /** Since version 2. */
   completedAt?: string | null
+  /** null: nobody has said, or the file is older. */
+  estimatedMinutes: number | null
 }
 
 export interface TaskBackupDependency {
@@ -270,6 +272,7 @@ function readTask(fields: Fields, index: number): TaskBackupTask {
     repeatGeneratedFromSourceId: idOf(fields, 'repeatGeneratedFromSourceId', 'repeatGeneratedFromId'),
     repeatRuleJson: Object.keys(rule).length > 0 ? serializeRepeatRule(rule) : null,
     completedAt: normalizeCompletedAt(fields.completedAt, isCompleted === 1),
+    estimatedMinutes: fields.estimatedMinutes == null ? null : clampInteger(fields.estimatedMinutes, 0, 0, 100_000),
   }
 }
 

@@ -18,6 +18,8 @@ export interface TaskImportOptions {
   /** "skip": what the space has already is not made again. */
   duplicateMode?: 'skip' | 'append'
   onProgress?: OnProgress
+  /** Of archives: do both show the same pictures? Browsers call every screenshot `image.png`. */
+  showsSame?: (source: TaskBackupTask, existing: Task) => Promise<boolean>
 }
 
 export interface TaskImportResult {
@@ -58,7 +60,7 @@ export const distinctWarnings = (warnings: readonly string[]) => [...new Set(war
 const withoutPictures = (text: string) =>
   text.replace(/(!\[[^\]]*\]\()[^)\s]*\/api\/task-attachments\/[^)\s]+\)/g, '$1)')
 
-/** Equal keys: the same task. */
+/** Equal keys: the same task, if its parent and its pictures are the same as well. */
 export function taskDuplicateKey(
   task: Pick<TaskBackupTask, 'title' | 'description' | 'startDate' | 'dueDate' | 'dueAt'> & {
     status: unknown
@@ -250,10 +252,20 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
       ({ id }) => id,
       ({ parentId }) => parentId,
     )
-    const known = new Map<string, string>()
+    const known = new Map<string, Task[]>()
     for (const task of existing) {
       const key = taskDuplicateKey(task, projectNames.get(task.projectId ?? ''), existingPath(task))
-      if (!known.has(key)) known.set(key, task.id)
+      known.set(key, [...(known.get(key) ?? []), task])
+    }
+    /** What the space has already. Each of its tasks is one of the file's: two that are alike are two here, too. */
+    const findTwin = async (source: TaskBackupTask, key: string, parentId: string | null) => {
+      const alike = known.get(key) ?? []
+      for (const task of alike) {
+        if (task.parentId !== parentId || !((await options.showsSame?.(source, task)) ?? true)) continue
+        alike.splice(alike.indexOf(task), 1)
+        return task.id
+      }
+      return undefined
     }
     const groups = new Map<string, string>()
     const run = randomUuid()
@@ -267,7 +279,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
       }
       const projectId = projectIds.get(task.projectSourceId ?? '') ?? null
       const key = taskDuplicateKey(task, projectNames.get(projectId ?? ''), pathOf(source))
-      const twin = duplicateMode === 'skip' ? known.get(key) : undefined
+      const twin = duplicateMode === 'skip' ? await findTwin(source, key, parentId) : undefined
       if (twin) {
         taskIds.set(task.sourceId, twin)
         result.skippedTasks += 1
@@ -282,6 +294,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
         ...{ isCompleted: task.isCompleted, completedAt: task.completedAt ?? null, sortOrder: task.sortOrder },
         ...{ dueDate: task.dueDate, dueAt: task.dueAt, startDate: task.startDate },
         ...{ noteId: null, parentId, projectId, ...repeatOf(task) },
+        ...(task.estimatedMinutes !== null && { estimatedMinutes: task.estimatedMinutes }),
         repeatGroupId: groups.get(task.repeatGroupId ?? '') ?? null,
         repeatGeneratedFromId: from,
         clientKey: `import-${run}-${index}`,
@@ -289,7 +302,6 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
       created.tasks.push(one.id)
       taskIds.set(task.sourceId, one.id)
       made.set(task.sourceId, one)
-      if (!known.has(key)) known.set(key, one.id)
       result.createdTasks += 1
       tell('tasks', at, total, `正在导入任务 ${at}/${total}`, `Importing tasks ${at}/${total}`)
     }
