@@ -2,11 +2,15 @@ import type { ContentFormat } from '@/api/records'
 import type { RichTextDocument } from '@/content/formats'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { richTextToPlainText } from '@/content/noteBlocks'
+import { sliceText } from '@/lib/sliceText'
 import { flagOf, type Input, idOf, numberOf, textOf } from '../input'
 import { invalid } from '../refusal'
 import type { NoteFields } from './notes'
 
 const formats: readonly ContentFormat[] = ['tiptap-json', 'markdown', 'html']
+
+/** No search needs more words of one note, and everybody would wait for their index. */
+const longestPlainText = 8 * 2 ** 20
 
 export function noteFieldsOf(input: Input): NoteFields & { version?: number } {
   const contentFormat = textOf(input, 'contentFormat') as ContentFormat | undefined
@@ -15,7 +19,7 @@ export function noteFieldsOf(input: Input): NoteFields & { version?: number } {
   return {
     title: textOf(input, 'title'),
     content,
-    contentText: textOf(input, 'contentText') ?? (content === undefined ? undefined : plainTextOf(content)),
+    contentText: shortened(textOf(input, 'contentText')) ?? (content === undefined ? undefined : plainTextOf(content)),
     contentFormat,
     notebookId: idOf(input, 'notebookId'),
     isPinned: flagOf(input, 'isPinned'),
@@ -30,9 +34,13 @@ export function noteFieldsOf(input: Input): NoteFields & { version?: number } {
   }
 }
 
+const shortened = (text: string | undefined) => text && sliceText(text, 0, longestPlainText)
+
+const pictureData = /data:image\/[\w+.-]+;base64,[\w+/=]+/g
+
 /** Other programs may send the text alone; lists and search need its words, too. */
 function plainTextOf(content: string): string {
-  if (!content.startsWith('{')) return markdownToPlainText(content)
+  if (!content.startsWith('{')) return markdownToPlainText(shortened(content.replace(pictureData, 'data:')) ?? '')
   try {
     return richTextToPlainText(JSON.parse(content) as RichTextDocument)
   } catch {
