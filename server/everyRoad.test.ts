@@ -5,6 +5,7 @@ import type { NoteTransferPreview } from '@/api/routes/noteTransfers'
 import type { NoteShare, NoteVersionPage } from '@/api/routes/sharing'
 import type { Task, TaskTemplate } from '@/api/routes/tasks'
 import { startTestServer, type Visitor } from './testServer'
+import { openNote } from './testSharedNotes'
 
 /*
  * Every road on which a text is stored again, by somebody else than who wrote it. Mallory names a private picture of Ann's
@@ -90,6 +91,14 @@ async function imported(file: Blob) {
 const roads: Record<string, () => Promise<unknown>> = {
   save: async () => write((await sharedNote()).id, `${trap()} and more`),
   title: async () => save((await sharedNote()).id, { title: 'Ours!' }),
+  'words in a note that both write in': async () => {
+    const note = await sharedNote('Hello')
+    const [hers, mine] = [await openNote(note, mallory), await openNote(note, ann)]
+    await hers.type(0, trap())
+    await mine.hear()
+    await mine.type(0, 'How nice: ')
+    expect((await ann.ask<Note>(`/notes/${note.id}`)).body.content).toContain(`How nice: ${trap()}`)
+  },
   'another format': async () =>
     save((await sharedNote()).id, { content: `<img src="${secret.url}">`, contentText: '', contentFormat: 'html' }),
   'a paragraph cut and put back': async () => {
