@@ -63,6 +63,7 @@ async function switchTo(page: Page, name: string) {
     await entry.click({ timeout: 2000 }).catch(() => {})
     await isThere.waitFor({ timeout: 2000 }).catch(() => {})
   }
+  await page.keyboard.press('Escape')
 }
 
 async function listAll(workspaceId: string): Promise<string[]> {

@@ -3,7 +3,7 @@ import { selectNotes } from '@/api/listedNotes'
 import type { Note, Notebook, NoteListItem } from '@/api/records'
 import type { NoteQuery } from '@/api/routes/notes'
 import { applyListing, type ListingAnswer, listedNotebooks, type SpaceListing } from '@/api/spaceListing'
-import { nodesOfListing } from '@/tree/listedNodes'
+import { ownNodes, sharedNodes } from '@/tree/listedNodes'
 import type { KnowledgeTreeNode } from '@/tree/model'
 import { startTestServer, type Visitor } from './testServer'
 
@@ -41,7 +41,7 @@ class Reader {
     const { nodes } = await ask<{ nodes: KnowledgeTreeNode[] }>('/knowledge-tree/')
     const shared = await ask<{ nodes: KnowledgeTreeNode[] }>('/knowledge-tree/shared-with-me')
     const byId = (list: KnowledgeTreeNode[]) => [...list].sort((a, b) => (a.id < b.id ? -1 : 1))
-    expect(byId(nodesOfListing(listing)), after).toEqual(byId([...nodes, ...shared.nodes]))
+    expect(byId([...ownNodes(listing), ...sharedNodes(listing)]), after).toEqual(byId([...nodes, ...shared.nodes]))
     expect(listedNotebooks(listing.parts), after).toEqual(await ask<Notebook[]>('/notebooks'))
     const folders = listing.parts.flatMap((part) => [...part.folders.keys()])
     const queries: NoteQuery[] = [
@@ -70,7 +70,7 @@ const dice = (seed: number) => () => {
 }
 
 it('what a page makes of the changes is what the lists say, whatever happens and whoever looks', async () => {
-  const [ada, ben, cleo] = await Promise.all(['ada', 'ben', 'cleo'].map((name) => server.register(name)))
+  const [ada, ben, cleo] = await Promise.all([server.register('ada'), server.register('ben'), server.register('cleo')])
   const make = async <T>(who: Visitor, path: string, body: object) =>
     (await who.ask<T & { id: string }>(path, { method: 'POST', body })).body
   const team = await make<{ id: string }>(ada, '/workspaces', { name: 'Team' })
@@ -148,3 +148,19 @@ it('what a page makes of the changes is what the lists say, whatever happens and
   const [own] = readers
   expect(own?.last?.isWhole).toBe(false)
 }, 120_000)
+
+it('a device that missed 500 changes gets these and nothing else', async () => {
+  const dora = await server.register('dora')
+  const reader = new Reader(dora)
+  const bring = (count: number) => {
+    const notes = Array.from({ length: count }, (_, index) => ({ title: `${index}`, content: 'x', contentText: 'x' }))
+    return dora.ask('/export/import', { method: 'POST', body: { notes } })
+  }
+  await bring(700)
+  await reader.refresh()
+  await bring(500)
+  await reader.refresh()
+  expect([reader.last?.isWhole, reader.last?.parts[0]?.notes.length]).toEqual([false, 500])
+  await reader.refresh()
+  expect(reader.last?.parts[0]).toMatchObject({ notes: [], folders: [], gone: [] })
+})

@@ -18,6 +18,8 @@ interface StoredRow {
 const mostIcons = 200
 const largestPicture = 2 ** 20
 
+type RecordWish = Partial<Record<'workspaceId' | 'notes', string>>
+
 export const preferenceRoutes: RouteFamily = (app, services) => {
   const { db, auth, transaction, realtime } = services
   const library = createLibrary(services)
@@ -37,16 +39,17 @@ export const preferenceRoutes: RouteFamily = (app, services) => {
 
   app.get('/user-preferences', (request) => answer(auth.requireUser(request).id))
 
-  /** In one view of the database, so that no list knows more than another. */
-  app.get<{ Querystring: { workspaceId?: string } }>('/user-preferences/mobile-bootstrap', (request) => {
+  /** In one view of the database, so that no list knows more than another. `notes=0`: the reader gets those elsewhere. */
+  app.get<{ Querystring: RecordWish }>('/user-preferences/mobile-bootstrap', (request) => {
     const user = auth.requireUser(request)
     const space = library.access.openSpace(user, request.query.workspaceId)
-    services.documents.settle()
+    const hasNotes = request.query.notes !== '0'
+    if (hasNotes) services.documents.settle()
     const record = db.transaction(
       (): MobileBootstrap => ({
         schemaVersion: 1,
         workspaceId: space.workspaceId ?? 'personal',
-        notes: listNotes(services, user, space, {}),
+        notes: hasNotes ? listNotes(services, user, space, {}) : [],
         notebooks: listNotebooks(services, user, space),
         tags: listTags(services, user, space),
         sharedNoteIds: listSharedNoteIds(library, user),

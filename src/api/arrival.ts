@@ -13,27 +13,3 @@ export function watchArrival(response: Response, onPiece: () => void): Response 
   })
   return new Response(response.body.pipeThrough(pieces), response)
 }
-
-/**
- * The answer to a request whose data are still arriving as part of something longer. Blanks tell whoever waits that they
- * do, and JSON may begin with any number of them.
- */
-export function answerInTime(follow: (onPiece: () => void) => Promise<unknown>): ReadableStream<Uint8Array> {
-  const encoder = new TextEncoder()
-  let isWanted = true
-  return new ReadableStream({
-    async start(reader) {
-      const send = (text: string) => isWanted && reader.enqueue(encoder.encode(text))
-      follow(() => send(' ')).then(
-        (data) => {
-          send(JSON.stringify(data))
-          if (isWanted) reader.close()
-        },
-        (error) => isWanted && reader.error(error),
-      )
-    },
-    cancel() {
-      isWanted = false
-    },
-  })
-}

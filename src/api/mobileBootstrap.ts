@@ -1,8 +1,6 @@
 import { on } from '@/lib/events'
 import { isAndroidApp } from '@/platform/nativeApp'
-import { answerInTime, watchArrival } from './arrival'
 import { parseAddress } from './attachmentAccess'
-import { selectBootstrapNotes } from './bootstrapNotes'
 import { type FetchLayer, installFetchLayer, readCall } from './layers'
 import { type RealtimeMessageType, realtimeClient } from './realtime'
 import type { MobileBootstrap } from './records'
@@ -10,9 +8,9 @@ import { getBaseUrl } from './serverAddress'
 import { PERSONAL_WORKSPACE, TOKEN_CHANGED_EVENT } from './session'
 
 /*
- * A phone begins with half a dozen lists, and each has to cross a slow line. The first read asks for all of them at once,
- * in one record, which answers the others for a short time. Whoever has to know what the server says now reads with
- * `cache: 'no-store'`.
+ * A phone begins with half a dozen short lists, and each has to cross a slow line. The first read asks for all of them at
+ * once, in one record, which answers the others for a short time. Whoever has to know what the server says now reads with
+ * `cache: 'no-store'`. The notes come in an answer of their own (`spaceListing.ts`).
  */
 
 interface Look {
@@ -53,7 +51,7 @@ interface AnsweredRead {
   /** A read with any other parameter is the server's business. */
   parameters: readonly string[]
   /** undefined: the record can't say. */
-  answer(record: MobileBootstrap, query: URLSearchParams): unknown
+  answer(record: MobileBootstrap): unknown
   life?: number
 }
 
@@ -61,17 +59,10 @@ const lifeOfLists = 20_000
 const pauseAfterFailure = 8000
 /** Without an answer until then, the lists come one by one. What has begun to arrive may take its time. */
 const patience = 10_000
-/** On a slow line, thousands of notes must not keep back the few folders. */
-const patienceOfShortLists = 1500
+/** Nobody waits longer for the record than for a list. */
+const patienceOfLists = 1500
 
 const answeredReads: Partial<Record<string, AnsweredRead>> = {
-  '/notes': {
-    parameters: [
-      ...['workspaceId', 'sortBy', 'sortOrder'],
-      ...['notebookId', 'isFavorite', 'isTrashed', 'dateFrom', 'dateTo'],
-    ],
-    answer: selectBootstrapNotes,
-  },
   '/notebooks': { parameters: ['workspaceId'], answer: ({ notebooks }) => notebooks },
   '/tags': { parameters: ['workspaceId'], answer: ({ tags }) => tags },
   '/shares/status/batch': { parameters: [], answer: ({ sharedNoteIds }) => sharedNoteIds, life: 300_000 },
@@ -104,21 +95,15 @@ const answeringFromRecords =
       const isOther = !read || [...query.keys()].some((name) => !read.parameters.includes(name))
       if (isOther || cache === 'no-store') return next(input, init)
 
-      const isWholeList = path === '/notes' && [...query.keys()].every((name) => /^(workspaceId|sort)/.test(name))
       const entry = await findEntry(base.href, query.get('workspaceId') || PERSONAL_WORKSPACE, {
         send: (address, call) => next(address, { headers, credentials, ...call }),
         tag,
         token: headers.get('Authorization'),
         life: read.life ?? lifeOfLists,
-        isWholeList,
       })
-      const answer = entry?.record && read.answer(entry.record, query)
-      const isArriving = isWholeList && entry && !entry.settledAt
-      if (!(answer || isArriving) || signal?.aborted) return next(input, init)
-      const body = isArriving
-        ? answerInTime(async (onPiece) => read.answer(await arrivalOf(entry, onPiece), query))
-        : JSON.stringify(answer)
-      return new Response(body, {
+      const answer = entry?.record && read.answer(entry.record)
+      if (!answer || signal?.aborted) return next(input, init)
+      return new Response(JSON.stringify(answer), {
         headers: {
           'Content-Type': 'application/json; charset=utf-8',
           'Cache-Control': 'private, no-store',
@@ -140,9 +125,6 @@ const news: readonly RealtimeMessageType[] = [
 ]
 
 interface Entry {
-  /** The server has begun to answer. */
-  begun: Promise<void>
-  onPiece(): void
   settled: Promise<void>
   /** Missing until it has come, and after a failure. */
   record?: MobileBootstrap
@@ -150,8 +132,6 @@ interface Entry {
 }
 
 const entries = new Map<string, Entry>()
-/** Also of those forgotten meanwhile. */
-const arriving = new Set<Promise<void>>()
 let isStart = true
 
 /** Reads that wait already get what they asked for; later ones get nothing that was asked for before. */
@@ -160,78 +140,45 @@ export function forgetRecords(): void {
   entries.clear()
 }
 
-/** Resolves when no record is on its way any more, at the latest after a minute. */
-export function startListsAreHere(): Promise<unknown> {
-  if (arriving.size === 0) return Promise.resolve()
-  return Promise.race([Promise.all(arriving), new Promise((resolve) => setTimeout(resolve, 60_000))])
-}
-
 interface Wish {
   send: typeof fetch
   tag: string
   /** Whoever signs in next has another one. */
   token: string | null
   life: number
-  /** All notes of the space are asked for. */
-  isWholeList: boolean
 }
 
-/** null: the server has to be asked for the list itself. Only for the whole list the record may still be arriving. */
 async function findEntry(base: string, workspaceId: string, wish: Wish): Promise<Entry | null> {
   const key = [base, workspaceId, wish.token].join('|')
   let entry = entries.get(key)
   const age = entry?.settledAt ? Date.now() - entry.settledAt : 0
   if (age >= pauseAfterFailure && !entry?.record) entry = undefined
   if (!entry) {
-    // Later on, a short list isn't worth all the others.
-    if (!isStart && !wish.isWholeList) return null
+    // Later on, one list isn't worth all the others.
+    if (!isStart) return null
     entry = askForRecord(base, workspaceId, wish)
     entries.set(key, entry)
   }
-  const isLate = () => new Promise((resolve) => setTimeout(resolve, patienceOfShortLists))
-  await Promise.race([entry.settled, wish.isWholeList ? entry.begun.then(isLate) : isLate()])
+  await Promise.race([entry.settled, new Promise((resolve) => setTimeout(resolve, patienceOfLists))])
   return age < wish.life ? entry : null
 }
 
-async function arrivalOf(entry: Entry, onPiece: () => void): Promise<MobileBootstrap> {
-  const { onPiece: others } = entry
-  entry.onPiece = () => {
-    others()
-    onPiece()
-  }
-  await entry.settled
-  if (!entry.record) throw new TypeError('The lists broke off on their way.')
-  return entry.record
-}
-
 function askForRecord(base: string, workspaceId: string, { send, tag }: Wish): Entry {
-  let begin = () => {}
-  const begun = new Promise<void>((resolve) => {
-    begin = resolve
-  })
-  const entry: Entry = { begun, onPiece: () => {}, settled: Promise.resolve() }
+  const entry: Entry = { settled: Promise.resolve() }
   const take = async () => {
     try {
-      const response = await requestRecord(send, base, workspaceId)
-      begin()
-      entry.record = await readRecord(
-        watchArrival(response, () => entry.onPiece()),
-        workspaceId,
-      )
+      entry.record = await readRecord(await requestRecord(send, base, workspaceId), workspaceId)
     } catch (error) {
       console.warn(`${tag} compact bootstrap unavailable; using normal APIs`, error)
     }
     entry.settledAt = Date.now()
   }
-  const settled = take()
-  entry.settled = settled
-  arriving.add(settled)
-  void settled.then(() => arriving.delete(settled))
+  entry.settled = take()
   return entry
 }
 
 async function requestRecord(send: typeof fetch, base: string, workspaceId: string): Promise<Response> {
-  const address = `${base}/user-preferences/mobile-bootstrap?${new URLSearchParams({ workspaceId })}`
+  const address = `${base}/user-preferences/mobile-bootstrap?${new URLSearchParams({ workspaceId, notes: '0' })}`
   const waiting = new AbortController()
   const timer = setTimeout(() => waiting.abort(), patience)
   const answering = send(address, { cache: 'no-store', signal: waiting.signal })
@@ -245,7 +192,7 @@ async function readRecord(response: Response, workspaceId: string): Promise<Mobi
   const isValid =
     record?.schemaVersion === 1 &&
     record.workspaceId === workspaceId &&
-    [record.notes, record.notebooks, record.tags].every(Array.isArray)
+    [record.notebooks, record.tags].every(Array.isArray)
   if (!isValid) throw new Error('Mobile bootstrap returned an invalid payload')
   return record
 }

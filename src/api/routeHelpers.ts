@@ -6,6 +6,7 @@ import { getBaseUrl } from './serverAddress'
 import { apiServices } from './services'
 import { getCurrentWorkspace, PERSONAL_WORKSPACE } from './session'
 import { shareSessionHeaders } from './shareSession'
+import type { SpaceListing } from './spaceListing'
 
 /*
  * What every route file is made of: paths and queries, the workspace rules, and the kinds of request.
@@ -78,6 +79,12 @@ export function sendJson<T>(method: WriteMethod, path: string, body?: object, su
 /** Answers from the local store when the server can't be reached; without a local store, only the server answers. */
 export function readOfflineFirst<T>(network: () => Promise<T>, local: () => Promise<T>): Promise<T> {
   return apiServices().readWithOfflineFallback?.(network, local) ?? network()
+}
+
+/** Of the space that is open; of others, lists come one by one. null as well: the server can't say it in one answer. */
+export async function readOpenSpace(workspaceId: string): Promise<SpaceListing | null> {
+  if (workspaceId !== getCurrentWorkspace()) return null
+  return (await apiServices().readSpaceListing?.(workspaceId)) ?? null
 }
 
 /** Keeps a note that the server just answered for offline reading, and passes it on without waiting. */

@@ -1,4 +1,5 @@
 import type { Note, Notebook, NoteListItem, Tag } from './records'
+import type { SpaceListing } from './spaceListing'
 
 export type NoteWriteKind = 'createNote' | 'updateNote' | 'deleteNote'
 
@@ -58,6 +59,8 @@ export interface ApiServices {
     hooks?: OfflineReadHooks<T>,
   ): Promise<T>
   getNoteOfflineFirst(noteId: string, network: () => Promise<Note>): Promise<Note>
+  /** What lists and trees show of a space, as the server has it now; null where it can't say that in one answer. */
+  readSpaceListing(workspaceId: string): Promise<SpaceListing | null>
   getAllNotebooks(): Promise<Notebook[]>
   getAllNotes(): Promise<LocalNote[]>
   getAllTags(): Promise<Tag[]>

@@ -128,7 +128,7 @@ function Preview({ note, searchQuery }: Pick<NoteCardProps, 'note' | 'searchQuer
   const { t } = useTranslation()
   const { snippetHtml, matchedField } = note
   const whole = note.contentText ?? ''
-  const isCut = !searchQuery && whole.length > previewLength
+  const isCut = !searchQuery && (note.textLength ?? whole.length) > previewLength
   const text = `${isCut ? sliceText(whole, 0, previewLength) : whole}${isCut ? '…' : ''}`.replace(/\s+/g, ' ').trim()
   if (!text && !snippetHtml) return null
   return (
@@ -143,7 +143,7 @@ function Preview({ note, searchQuery }: Pick<NoteCardProps, 'note' | 'searchQuer
   )
 }
 
-function AuthorOrLength({ note: { creatorName, contentText } }: Pick<NoteCardProps, 'note'>) {
+function AuthorOrLength({ note: { creatorName, contentText, textLength } }: Pick<NoteCardProps, 'note'>) {
   const { t } = useTranslation()
   if (creatorName && getCurrentWorkspace() !== PERSONAL_WORKSPACE) {
     return (
@@ -153,10 +153,11 @@ function AuthorOrLength({ note: { creatorName, contentText } }: Pick<NoteCardPro
       </span>
     )
   }
-  if (!contentText || contentText.length === cutAt) return null
+  const length = textLength ?? (contentText?.length === cutAt ? 0 : contentText?.length)
+  if (!length) return null
   return (
     <span className="opacity-0 group-hover:opacity-100">
-      {formatLength(contentText.length)} {t('common.chars')}
+      {formatLength(length)} {t('common.chars')}
     </span>
   )
 }

@@ -121,7 +121,9 @@ function useServerNews(shown: { readonly current: { view: NoteListView } }, acti
         return
       }
       const known = listedFields.filter((field) => note[field] !== undefined)
-      actions.updateNoteInList({ id: note.id, ...Object.fromEntries(known.map((field) => [field, note[field]])) })
+      const change = Object.fromEntries(known.map((field) => [field, note[field]]))
+      // Only the next list says how long a new text is.
+      actions.updateNoteInList({ id: note.id, ...change, ...('contentText' in change && { textLength: undefined }) })
       // It may have left the view.
       if (!mayBelongToView(note, shown.current.view)) reloadSoon()
     }

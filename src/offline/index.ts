@@ -9,6 +9,7 @@ import {
 } from './queue/items'
 import { getAllNotesAsWritten, getNoteOfflineFirst, readWithOfflineFallback, setOfflineDataMode } from './reads'
 import { getOfflineScope } from './scope'
+import { readSpaceListing } from './spaceListing'
 
 export { getOfflineScope }
 
@@ -48,6 +49,7 @@ export const offlineServices = {
   markOfflineAttachmentsAccessed,
   readWithOfflineFallback,
   getNoteOfflineFirst,
+  readSpaceListing,
   getAllNotebooks,
   getAllNotes: getAllNotesAsWritten,
   getAllTags,

@@ -1,9 +1,10 @@
 import { deleteDB } from 'idb'
-import { getAuthToken, PERSONAL_WORKSPACE } from '@/api/session'
+import { getAuthToken } from '@/api/session'
 import { dropGrownFrom } from './grownFrom'
 import { CONFIRMED_PREFIX, DRAFT_PREFIX, isConfirmedSlot, readDraftIndex, readJson, removeKey } from './localSpace'
 import {
   type Account,
+  dropMirrors,
   getOfflineScope,
   getServerScope,
   type LeftAccount,
@@ -20,24 +21,8 @@ import { clearAll } from './store/spaces'
  * notes they belong to.
  */
 
-/** Copies of what the server has, in local storage: server, user and workspace follow. */
-const MIRRORS = /^sorna-task-offline:v\d+:[^:]*:([^:]*):([^:]*)$/
-
-function dropMirrors({ userId }: Pick<Account, 'userId'>, isLeft: (workspaceId: string) => boolean): void {
-  const owner = encodeURIComponent(userId.toLowerCase())
-  for (const key of Object.keys(localStorage)) {
-    const [, user, workspaceId = ''] = MIRRORS.exec(key) ?? []
-    if (user === owner && isLeft(decodeURIComponent(workspaceId))) localStorage.removeItem(key)
-  }
-}
-
-/** The notes were deleted, or taken from this user. `isLeft`: they belong to that workspace no longer. */
-export async function forgetNotes(
-  userId: string,
-  noteIds: readonly string[],
-  isLeft: (workspaceId: string) => boolean,
-): Promise<void> {
-  dropMirrors({ userId }, (workspaceId) => workspaceId !== PERSONAL_WORKSPACE && isLeft(workspaceId))
+/** The notes were deleted, or taken from this user. */
+export async function forgetNotes(userId: string, noteIds: readonly string[]): Promise<void> {
   if (noteIds.length === 0) return
   const gone = new Set(noteIds)
   await softly('dropUnneededFiles', undefined, dropUnneededFiles)
@@ -64,7 +49,7 @@ export async function forgetLeftAccounts(): Promise<void> {
 
 async function forgetAccount(account: LeftAccount): Promise<void> {
   const unsent = new Set(account.unsent)
-  dropMirrors(account, () => true)
+  dropMirrors(account.userId, () => true)
   dropConfirmedDrafts(scopeOf(account))
   const name = localDbName(account)
   if (unsent.size === 0) await deleteDB(name)

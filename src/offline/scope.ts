@@ -114,3 +114,14 @@ export function unmarkLeftAccount(account: Account): void {
   if (others.length > 0) localStorage.setItem(LEFT_KEY, JSON.stringify(others))
   else localStorage.removeItem(LEFT_KEY)
 }
+
+/** Copies of what the server has, in local storage: server, user and workspace follow. */
+const MIRRORS = /^sorna-task-offline:v\d+:[^:]*:([^:]*):([^:]*)$/
+
+export function dropMirrors(userId: string, isLeft: (workspaceId: string) => boolean): void {
+  const owner = encodeURIComponent(userId.toLowerCase())
+  for (const key of Object.keys(localStorage)) {
+    const [, user, workspaceId = ''] = MIRRORS.exec(key) ?? []
+    if (user === owner && isLeft(decodeURIComponent(workspaceId))) localStorage.removeItem(key)
+  }
+}

@@ -1,4 +1,3 @@
-import { startListsAreHere } from '@/api/mobileBootstrap'
 import type { Note, Notebook, NoteListItem, Tag } from '@/api/records'
 import { apiRequest } from '@/api/request'
 import { withQuery, workspaceQuery } from '@/api/routeHelpers'
@@ -19,9 +18,11 @@ import {
 } from './queue/items'
 import { type QueueTransport, replayOfflineQueue } from './queue/replay'
 import { isCompleteNoteResponse } from './saveChain/response'
-import { getServerScope, listLeftAccounts, markLeftAccount } from './scope'
+import { dropMirrors, getServerScope, listLeftAccounts, markLeftAccount } from './scope'
 import { listLeftSharedNotes, listWaitingSharedNotes } from './shared/sharedNotes'
+import { forgetOnDevice, readSpaceListing, storeListing } from './spaceListing'
 import { getCurrentUserId, isReady, setCurrentUser } from './store/db'
+import { forgetListings, listKnownSpaces } from './store/listings'
 import { deleteAllOf, getAllNotebooks, getAllTags, getMeta, putNotebooks, putTags, setMeta } from './store/lists'
 import { deleteNotes, getAllNotes, putCompleteNoteUnlessOlder, putNoteListItems } from './store/notes'
 import { notesWithUnsentChanges } from './unsent'
@@ -193,27 +194,72 @@ async function findUnshared(notes: readonly LocalNote[]): Promise<string[]> {
 /** null: not known yet, so nobody has left any. */
 let memberships: readonly string[] | null = null
 
+/** Something of a workspace that the user has left may still be on the device. */
+let hasLeftSome = false
+
 /** The workspaces that the user belongs to, and those at the last look. What the device holds of others goes. */
 export function setMemberships(workspaceIds: readonly string[], before: readonly string[] = []): void {
   const hasLeft = (memberships ?? before).some((id) => !workspaceIds.includes(id))
   memberships = workspaceIds
   if (!hasLeft) return
-  void forgetOnDevice([])
+  hasLeftSome = true
   syncNow().catch((error) => console.error('[syncEngine] sync after leaving a workspace failed:', error))
 }
 
 const isLeft = ({ workspaceId }: Listed) =>
-  Boolean(workspaceId) && memberships !== null && !memberships.includes(workspaceId!)
+  Boolean(workspaceId) &&
+  workspaceId !== PERSONAL_WORKSPACE &&
+  memberships !== null &&
+  !memberships.includes(workspaceId!)
 
-async function forgetOnDevice(noteIds: readonly string[]): Promise<void> {
+const missing = (local: Listed[], listed: Listed[], isHere: (record: Listed) => boolean) => {
+  const ids = new Set(listed.map(({ id }) => id))
+  return local.filter((record) => isLeft(record) || (isHere(record) && !ids.has(record.id))).map(({ id }) => id)
+}
+
+async function pullOneByOne(
+  list: <T>(path: string) => Promise<T[]>,
+  isHere: (record: Listed) => boolean,
+): Promise<[PromiseSettledResult<Notebook[]>, PromiseSettledResult<NoteListItem[]>]> {
   const userId = getCurrentUserId()
-  if (!userId) return
-  try {
-    const { forgetNotes } = await import('./leaving')
-    await forgetNotes(userId, noteIds, (workspaceId) => isLeft({ id: '', workspaceId }))
-  } catch (error) {
-    console.warn('[syncEngine] something of notes that are gone stays on the device:', error)
+  const isShared = (note: LocalNote) => !note.workspaceId && Boolean(note.userId) && note.userId !== userId
+  // Notes made after this moment may be missing from the server's answer.
+  const [localNotes, waitingBefore] = [(await getAllNotes()).filter(isHere), notesWithUnsentChanges()]
+  const [notebooks, notes] = await Promise.allSettled([list<Notebook>('/notebooks'), list<NoteListItem>('/notes')])
+  if (getCurrentUserId() !== userId) throw new Error('offline')
+  if (notebooks.status === 'fulfilled') {
+    await deleteAllOf('notebooks', missing(await getAllNotebooks(), notebooks.value, isHere))
+    await putNotebooks(notebooks.value)
   }
+  if (notes.status === 'fulfilled') {
+    const waiting = notesWithUnsentChanges()
+    const own = localNotes.filter((note) => !isShared(note) && !isLeft(note))
+    const unlisted = [...missing(own, notes.value, isHere), ...(await findUnshared(localNotes.filter(isShared)))]
+    const gone = unlisted.filter((id) => !waiting.has(id) && !waitingBefore.has(id))
+    await deleteNotes(gone)
+    if (gone.length > 0) void forgetOnDevice(gone)
+    await putNoteListItems(notes.value)
+  }
+  return [notebooks, notes]
+}
+
+/** Of a workspace that was left, only what is still shared by itself stays, and what waits for the server until it has. */
+async function dropLeftWorkspaces(): Promise<void> {
+  const known = await listKnownSpaces()
+  if (!hasLeftSome && !known.some((workspaceId) => isLeft({ id: '', workspaceId }))) return
+  const waiting = notesWithUnsentChanges()
+  const left = (await getAllNotes()).filter(isLeft)
+  const gone = (await findUnshared(left)).filter((id) => !waiting.has(id))
+  await deleteNotes(gone)
+  await deleteAllOf(
+    'notebooks',
+    (await getAllNotebooks()).filter(isLeft).map(({ id }) => id),
+  )
+  await forgetOnDevice(gone)
+  const userId = getCurrentUserId()
+  if (userId) dropMirrors(userId, (workspaceId) => isLeft({ id: '', workspaceId }))
+  hasLeftSome = left.some(({ id }) => waiting.has(id))
+  if (!hasLeftSome) await forgetListings((workspaceId) => isLeft({ id: '', workspaceId }))
 }
 
 let pulling = Promise.resolve()
@@ -221,11 +267,11 @@ let nextPull: Promise<void> | null = null
 
 /**
  * On a slow line several runs at once would each bring the same lists, and none in time. Whoever asks before the server
- * has been asked shares the run; and what people look at comes first.
+ * has been asked shares the run.
  */
 function pullInTurn(): Promise<void> {
   const take = async () => {
-    await Promise.allSettled([pulling, startListsAreHere()])
+    await Promise.allSettled([pulling])
     nextPull = null
     pulling = pullServerLists()
     return pulling
@@ -244,39 +290,19 @@ async function pullServerLists(): Promise<void> {
   const isHere = (record: Listed) => (record.workspaceId || PERSONAL_WORKSPACE) === workspace
   // Never from what a phone remembers of its start.
   const list = <T>(path: string) => apiRequest<T[]>(withQuery(path, workspaceQuery(workspace)), { cache: 'no-store' })
-  const isShared = (note: LocalNote) => !note.workspaceId && Boolean(note.userId) && note.userId !== userId
-
-  // Notes made after this moment may be missing from the server's answer.
-  const [everyNote, waitingBefore] = [await getAllNotes(), notesWithUnsentChanges()]
-  const localNotes = everyNote.filter(isHere)
-  const reads = [list<Notebook>('/notebooks'), list<NoteListItem>('/notes'), list<Tag>('/tags')] as const
-  const [notebooks, notes, tags] = await Promise.allSettled(reads)
+  const [listing, tags] = await Promise.allSettled([readSpaceListing(workspace), list<Tag>('/tags')])
   if (getCurrentUserId() !== userId) throw new Error('offline')
-
-  const missing = (local: Listed[], listed: Listed[]) => {
-    const ids = new Set(listed.map(({ id }) => id))
-    return local.filter((record) => isLeft(record) || (isHere(record) && !ids.has(record.id))).map(({ id }) => id)
-  }
-  if (notebooks.status === 'fulfilled') {
-    await deleteAllOf('notebooks', missing(await getAllNotebooks(), notebooks.value))
-    await putNotebooks(notebooks.value)
-  }
-  if (notes.status === 'fulfilled') {
-    const waiting = notesWithUnsentChanges()
-    // Of a workspace that was left, only what is still shared by itself stays.
-    const shared = [...localNotes.filter(isShared), ...everyNote.filter(isLeft)]
-    const own = localNotes.filter((note) => !isShared(note) && !isLeft(note))
-    const gone = [...missing(own, notes.value), ...(await findUnshared(shared))].filter(
-      (id) => !waiting.has(id) && !waitingBefore.has(id),
-    )
-    await deleteNotes(gone)
-    if (gone.length > 0) void forgetOnDevice(gone)
-    await putNoteListItems(notes.value)
+  // A server of before has a list for each.
+  const isOneByOne = listing.status === 'fulfilled' && listing.value === null
+  const [notebooks, notes] = isOneByOne ? await pullOneByOne(list, isHere) : [listing, listing]
+  if (listing.status === 'fulfilled' && listing.value) {
+    await storeListing(workspace, listing.value)
   }
   if (tags.status === 'fulfilled') {
-    await deleteAllOf('tags', missing(await getAllTags(), tags.value))
+    await deleteAllOf('tags', missing(await getAllTags(), tags.value, isHere))
     await putTags(tags.value)
   }
+  await dropLeftWorkspaces()
 
   const reasons = [notebooks, notes, tags].map((list) => (list.status === 'rejected' ? list.reason : null))
   // Without a line, there is nothing to tell apart.

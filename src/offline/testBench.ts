@@ -82,6 +82,8 @@ export class TestServer {
 
   private answer(method: string, path: string, body: Partial<Note>): Answer {
     if (path === '/notebooks' || path === '/tags') return { status: 200, body: [] }
+    // As servers of before do, which have no mark.
+    if (path === '/knowledge-tree/') return { status: 200, body: { nodes: [] } }
     if (path === '/notes' && method === 'GET') {
       const rows = [...this.notes.values()]
         .filter((note) => !note.isTrashed)

@@ -1,7 +1,9 @@
 import { getBaseUrl } from '@/api'
 import { callServer } from '@/api/callServer'
+import { readOpenSpace } from '@/api/routeHelpers'
 import { getCurrentWorkspace } from '@/api/session'
 import { t } from '@/i18n'
+import { ownNodes, sharedNodes } from './listedNodes'
 import { applyTreeSortOrder, type KnowledgeTreeNode, type NodeKind } from './model'
 import { getTreeSortMode } from './treePrefs'
 
@@ -39,11 +41,13 @@ function knowledgeTreeRequest<T>(path: string, method = 'GET', body?: object): P
 const node = (id: string, rest = '') => `/nodes/${encodeURIComponent(id)}${rest}`
 const inSpace = (workspaceId = getCurrentWorkspace()) => new URLSearchParams({ workspaceId })
 
+const sorted = (nodes: KnowledgeTreeNode[]) => ({ nodes: applyTreeSortOrder(nodes, getTreeSortMode()) })
+
 async function listNodes(path: string): Promise<{ nodes: KnowledgeTreeNode[] }> {
   const { nodes } = await knowledgeTreeRequest<{ nodes?: KnowledgeTreeNode[] }>(path)
   // A web page with status 200 must not pass for an empty tree.
   if (!Array.isArray(nodes)) throw new Error(t('fixed.tree.load.failed'))
-  return { nodes: applyTreeSortOrder(nodes, getTreeSortMode()) }
+  return sorted(nodes)
 }
 
 function listForWorkspace(workspaceId: string, includeDeleted = false) {
@@ -76,10 +80,18 @@ const createForWorkspace = (workspaceId: string, body: NewTreeNode) =>
   knowledgeTreeRequest<KnowledgeTreeNode>(`/nodes?${inSpace(workspaceId)}`, 'POST', body)
 
 export const knowledgeTreeApi = {
-  list: (includeDeleted = false) => listForWorkspace(getCurrentWorkspace(), includeDeleted),
+  list: async (includeDeleted = false) => {
+    const workspaceId = getCurrentWorkspace()
+    const listing = includeDeleted ? null : await readOpenSpace(workspaceId)
+    return listing ? sorted(ownNodes(listing)) : listForWorkspace(workspaceId, includeDeleted)
+  },
   listForWorkspace,
   /** What others shared with the user: the shared roots and everything below them. */
-  listShared: () => listNodes(`/shared-with-me?${inSpace()}`),
+  listShared: async () => {
+    const workspaceId = getCurrentWorkspace()
+    const listing = await readOpenSpace(workspaceId)
+    return listing ? sorted(sharedNodes(listing)) : listNodes(`/shared-with-me?${inSpace(workspaceId)}`)
+  },
 
   create: (body: NewTreeNode) => createForWorkspace(getCurrentWorkspace(), body),
   createForWorkspace,

@@ -9,10 +9,12 @@ import {
 } from '@/api/spaceListing'
 import type { KnowledgeTreeNode } from './model'
 
-/** The living nodes of the space, and of what others have shared. */
-export function nodesOfListing({ parts }: SpaceListing): KnowledgeTreeNode[] {
-  return parts.flatMap((part, index) => (index === 0 ? nodesOf(part) : withSharedRoots(nodesOf(part))))
-}
+/** The living nodes of the space. */
+export const ownNodes = ({ parts }: SpaceListing): KnowledgeTreeNode[] => parts.slice(0, 1).flatMap(nodesOf)
+
+/** The branches that others have shared with its owner. */
+export const sharedNodes = ({ parts }: SpaceListing): KnowledgeTreeNode[] =>
+  parts.slice(1).flatMap((part) => withSharedRoots(nodesOf(part)))
 
 function nodesOf(part: ListedPart): KnowledgeTreeNode[] {
   const children = new Map<NodeKey, number>()

@@ -1,7 +1,17 @@
 import type { Done, Notebook } from '../records'
-import { getJson, readOfflineFirst, route, sendJson, withQuery, withWorkspace, workspaceQuery } from '../routeHelpers'
+import {
+  getJson,
+  readOfflineFirst,
+  readOpenSpace,
+  route,
+  sendJson,
+  withQuery,
+  withWorkspace,
+  workspaceQuery,
+} from '../routeHelpers'
 import { apiServices } from '../services'
 import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '../session'
+import { listedNotebooks } from '../spaceListing'
 
 export type NewNotebook = Pick<Notebook, 'name'> & Partial<Pick<Notebook, 'icon' | 'parentId' | 'workspaceId'>>
 export type NotebookChange = Partial<Pick<Notebook, 'name' | 'icon' | 'parentId' | 'sortOrder'>>
@@ -19,7 +29,12 @@ export interface SortPosition {
 export const notebookRoutes = {
   getNotebooks: (workspaceId: string = getCurrentWorkspace()) =>
     readOfflineFirst(
-      () => getJson<Notebook[]>(withQuery('/notebooks', workspaceQuery(workspaceId))),
+      async () => {
+        const listing = await readOpenSpace(workspaceId)
+        return listing
+          ? listedNotebooks(listing.parts)
+          : getJson<Notebook[]>(withQuery('/notebooks', workspaceQuery(workspaceId)))
+      },
       async () => {
         const notebooks = (await apiServices().getAllNotebooks?.()) ?? []
         return notebooks.filter((notebook) => (notebook.workspaceId || PERSONAL_WORKSPACE) === workspaceId)

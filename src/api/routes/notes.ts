@@ -1,5 +1,6 @@
 import { randomUuid } from '@/lib/randomUuid'
 import { folderUnlockHeaders } from '../folderUnlock'
+import { selectNotes } from '../listedNotes'
 import type { Done, Note, NoteListItem, SearchHit } from '../records'
 import { apiRequest } from '../request'
 import {
@@ -7,6 +8,7 @@ import {
   cacheNoteAnswer,
   getJson,
   readOfflineFirst,
+  readOpenSpace,
   route,
   sendJson,
   withQuery,
@@ -95,7 +97,11 @@ export const noteRoutes = {
   getNotes: (query: NoteQuery = {}) => {
     const workspaceId = query.workspaceId || getCurrentWorkspace()
     return readOfflineFirst(
-      () => getJson<NoteListItem[]>(withQuery('/notes', withWorkspace(query))),
+      async () => {
+        const path = withQuery('/notes', withWorkspace(query))
+        const listing = await readOpenSpace(workspaceId)
+        return (listing && selectNotes(listing, query)) ?? getJson<NoteListItem[]>(path)
+      },
       async () => pickLocalNotes((await apiServices().getAllNotes?.()) ?? [], query, workspaceId),
     )
   },

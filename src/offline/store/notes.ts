@@ -1,6 +1,7 @@
+import type { IDBPObjectStore } from 'idb'
 import type { Note, NoteListItem } from '@/api/records'
 import type { LocalNote } from '@/api/services'
-import { requireLocalDb, softly } from './db'
+import { type LocalSchema, requireLocalDb, softly } from './db'
 
 /** Does the record hold the note's text? A placeholder made from a list entry does not. */
 export function isNoteDetailCached(note: LocalNote | null | undefined): boolean {
@@ -66,26 +67,34 @@ const textOf = ({ version, title, content, contentText, contentFormat, updatedAt
 export function putNoteListItems(items: NoteListItem[]): Promise<void> {
   return softly('putNoteListItems', undefined, async (db) => {
     const { store, done } = db.transaction('notes', 'readwrite')
-    const merge = async (item: NoteListItem) => {
-      const stored = await store.get(item.id)
-      const isComplete = isNoteDetailCached(stored)
-      // The list was read before this newer version was saved.
-      if (stored && isComplete && stored.version > item.version) return
-      if (stored && isComplete && stored.version === item.version) {
-        const { content, contentText } = stored
-        await store.put({ ...stored, ...item, content, contentText, __detailCached: true })
-        return
-      }
-      await store.put({
-        ...item,
-        content: '',
-        contentText: item.contentText || '',
-        trashedAt: stored?.trashedAt ?? null,
-        sortOrder: stored?.sortOrder ?? item.sortOrder ?? 0,
-        __detailCached: false,
-        __earlier: stored && isComplete ? textOf(stored as Note) : stored?.__earlier,
-      })
-    }
-    await Promise.all([...items.map(merge), done])
+    await Promise.all([...mergeListItems(store, items), done])
   })
+}
+
+/** In a transaction that its caller ends. */
+export function mergeListItems(
+  store: Pick<IDBPObjectStore<LocalSchema, 'notes'[], 'notes', 'readwrite'>, 'get' | 'put'>,
+  items: readonly NoteListItem[],
+): Promise<void>[] {
+  const merge = async (item: NoteListItem) => {
+    const stored = await store.get(item.id)
+    const isComplete = isNoteDetailCached(stored)
+    // The list was read before this newer version was saved.
+    if (stored && isComplete && stored.version > item.version) return
+    if (stored && isComplete && stored.version === item.version) {
+      const { content, contentText } = stored
+      await store.put({ ...stored, ...item, content, contentText, __detailCached: true })
+      return
+    }
+    await store.put({
+      ...item,
+      content: '',
+      contentText: item.contentText || '',
+      trashedAt: stored?.trashedAt ?? null,
+      sortOrder: stored?.sortOrder ?? item.sortOrder ?? 0,
+      __detailCached: false,
+      __earlier: stored && isComplete ? textOf(stored as Note) : stored?.__earlier,
+    })
+  }
+  return items.map(merge)
 }

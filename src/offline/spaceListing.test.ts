@@ -1,0 +1,62 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { ListedRights, ListingAnswer, NoteRow } from '@/api/spaceListing'
+import { closeAllPages, openPage, signIn, TestServer } from './testBench'
+
+const rights = { folder: {}, note: {}, told: {} } as ListedRights
+const row = (id: string, version = 1): NoteRow => [
+  ...([id, `Title ${version}`, 'Text', 4, null, null, 'markdown', version] as const),
+  ...(['2026-01-01 00:00:00', '2026-01-01 00:00:00', 0, null, 0, 0, 0] as const),
+]
+const answer = (mark: number, notes: NoteRow[], more: Partial<ListingAnswer> = {}, gone: string[] = []) => ({
+  ...{ mark, rights: 'r', isWhole: false, ...more },
+  parts: [
+    {
+      ...{ userId: 'u1', workspaceId: null, looseFolder: 'u1', people: [['u1', 'Ada']], rights: [rights] },
+      ...{ folders: [], notes, gone },
+    },
+  ],
+})
+
+let server: TestServer
+let answers: object[]
+/** How far each page said it was. */
+let marks: string[]
+
+beforeEach(() => {
+  signIn('u1')
+  server = new TestServer()
+  answers = []
+  marks = []
+  const { fetch } = globalThis
+  vi.stubGlobal('fetch', async (url: string, init: RequestInit) => {
+    if (!url.includes('/knowledge-tree/?')) return fetch(url, init)
+    marks.push(new URL(url, 'http://x').searchParams.get('since') ?? '')
+    return Response.json(answers.shift())
+  })
+})
+afterEach(() => {
+  closeAllPages()
+  vi.unstubAllGlobals()
+})
+
+it('all of it comes once; the next page asks for what is new, and the device follows', async () => {
+  const first = await openPage()
+  server.add({ id: 'kept', content: 'Text' })
+  server.add({ id: 'written', content: 'Text' })
+  answers = [answer(5, [row('kept'), row('written'), row('gone')], { isWhole: true }), answer(5, [])]
+  expect((await first.api.getNotes()).map(({ id }) => id).sort()).toEqual(['gone', 'kept', 'written'])
+  answers = [answer(5, [])]
+  await first.syncNow()
+  const note = await first.api.getNote('written')
+  server.isDown = true
+  await first.type(note, 'Text, and more')
+
+  const next = await openPage()
+  answers = [answer(9, [row('kept', 2)], {}, ['note:gone', 'note:written']), answer(9, [])]
+  expect((await next.api.getNotes()).map(({ id, title }) => [id, title])).toEqual([['kept', 'Title 2']])
+  server.isDown = false
+  await next.syncNow()
+  expect(marks).toEqual(['', '5', '5', '5', '9'])
+  expect(await next.getNote('gone')).toBeUndefined()
+  expect(await next.getNote('kept')).toMatchObject({ title: 'Title 2', __detailCached: false })
+})

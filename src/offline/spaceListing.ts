@@ -1,0 +1,235 @@
+import type { IDBPObjectStore } from 'idb'
+import type { LocalNote } from '@/api/services'
+import { getTokenUserId } from '@/api/session'
+import {
+  applyListing,
+  isTrashed,
+  type ListedPart,
+  listedNotebooks,
+  noteItem,
+  requestListing,
+  type SpaceListing,
+} from '@/api/spaceListing'
+import { createClientUuid } from './page'
+import { getOfflineScope } from './scope'
+import { getCurrentUserId, getLocalDb, isReady, type LocalSchema, setCurrentUser } from './store/db'
+import { openListings, readListing, writeListing } from './store/listings'
+import { mergeListItems } from './store/notes'
+import { notesWithUnsentChanges } from './unsent'
+
+/*
+ * The one reading of the server that lists, tree and sync engine share: all of a space comes once, and then what is new.
+ */
+
+interface Known {
+  space: string
+  listing: SpaceListing
+  /** As the local store has it. */
+  stored: SpaceListing | undefined
+}
+
+let known: Known | null = null
+
+interface Load {
+  /** Whoever comes before that shares the load; later ones get the next, which knows of their own changes. */
+  hasAsked: boolean
+  result: Promise<SpaceListing | null>
+}
+
+/** The newest load of each space. */
+const loads = new Map<string, Load>()
+/** A server that has stopped answering must not keep later loads waiting. */
+const patience = 15_000
+
+/** As the server has it now. null: the server is of a time before such answers. */
+export function readSpaceListing(workspaceId: string): Promise<SpaceListing | null> {
+  const space = spaceKey(workspaceId)
+  const last = loads.get(space)
+  if (last && !last.hasAsked) return last.result
+  const load: Load = { hasAsked: false, result: Promise.resolve(null) }
+  const forget = () => {
+    if (loads.get(space) === load) loads.delete(space)
+  }
+  load.result = bring(load, workspaceId, last?.result)
+  load.result.then(forget, forget)
+  loads.set(space, load)
+  return load.result
+}
+
+const spaceKey = (workspaceId: string) => `${getOfflineScope()} ${workspaceId}`
+
+async function bring(
+  load: Load,
+  workspaceId: string,
+  before: Promise<unknown> | undefined,
+): Promise<SpaceListing | null> {
+  // Lists and tree often ask in the same moment.
+  await Promise.race([before?.catch(() => {}), before && new Promise((resolve) => setTimeout(resolve, patience))])
+  const space = spaceKey(workspaceId)
+  if (known?.space !== space) {
+    const stored = await readStored(workspaceId)
+    if (stored) known = { space, listing: stored, stored }
+  }
+  const at = known?.space === space ? known : undefined
+  load.hasAsked = true
+  const client = getClientId()
+  const answer = await requestListing(workspaceId, client, at?.listing)
+  if (answer.mark === undefined) return null
+  let listing = applyListing(at?.listing, answer)
+  if (answer.isWhole) {
+    // All of it may be some minutes old.
+    const rest = await requestListing(workspaceId, client, listing)
+    if (rest.mark !== undefined) listing = applyListing(listing, rest)
+  }
+  const others = known?.space === space ? known : undefined
+  if (others?.listing.rights === listing.rights && others.listing.mark > listing.mark) return others.listing
+  if (spaceKey(workspaceId) === space) known = { space, listing, stored: others?.stored ?? at?.stored }
+  storeSoon(workspaceId)
+  return listing
+}
+
+async function readStored(workspaceId: string): Promise<SpaceListing | undefined> {
+  // The lists come before the sync engine has begun.
+  if (!isReady()) setCurrentUser(getTokenUserId())
+  try {
+    const db = await getLocalDb()
+    return db ? await readListing(db, workspaceId) : undefined
+  } catch (error) {
+    console.warn('[spaceListing] nothing read from the device:', error)
+    return undefined
+  }
+}
+
+/** What the local store is known to have of the space. */
+function getStoredListing(workspaceId: string): SpaceListing | undefined {
+  return known?.space === spaceKey(workspaceId) ? known.stored : undefined
+}
+
+function setStoredListing(workspaceId: string, listing: SpaceListing): void {
+  if (known?.space === spaceKey(workspaceId)) known.stored = listing
+}
+
+const CLIENT_KEY = 'sorna-lists-client'
+
+/** By it the server knows how long deletions have to be remembered for this device. */
+function getClientId(): string {
+  try {
+    const id = localStorage.getItem(CLIENT_KEY) ?? createClientUuid()
+    localStorage.setItem(CLIENT_KEY, id)
+    return id
+  } catch {
+    return ''
+  }
+}
+
+// ---- the local store follows ----
+
+/** Together with what is new in the next moment. */
+const storingDelay = 2000
+let storing: ReturnType<typeof setTimeout> | undefined
+
+function storeSoon(workspaceId: string): void {
+  clearTimeout(storing)
+  storing = setTimeout(() => {
+    const listing = known?.space === spaceKey(workspaceId) ? known.listing : undefined
+    if (listing) storeListing(workspaceId, listing).catch((error) => console.warn('[spaceListing] not stored:', error))
+  }, storingDelay)
+}
+
+/**
+ * Brings the device's copies of notes and folders to what the listing says, in one transaction with its mark. What still
+ * waits for the server stays as it is; of notes that are gone, nothing else does.
+ */
+export async function storeListing(workspaceId: string, listing: SpaceListing): Promise<void> {
+  const stored = getStoredListing(workspaceId)
+  const db = stored === listing ? null : await getLocalDb()
+  if (!db) return
+  const { transaction, meta } = openListings(db)
+  const notes = transaction.objectStore('notes')
+  const followed = await writeListing(meta, workspaceId, stored, listing)
+  let gone: string[] = []
+  if (followed) {
+    const before = followed.since?.parts
+    const waiting = notesWithUnsentChanges()
+    const unlisted = before ? goneSince(before, listing.parts) : await findUnlisted(notes, listing)
+    gone = unlisted.filter((id) => !waiting.has(id))
+    const [own] = listing.parts
+    const changed = [...(own?.notes.values() ?? [])].filter((note) => before?.[0]?.notes.get(note.id) !== note)
+    const living = own ? changed.filter((note) => !isTrashed(note)).map((note) => noteItem(own, note)) : []
+    await Promise.all([
+      ...gone.map((id) => notes.delete(id)),
+      ...mergeListItems(notes, living),
+      ...(await followFolders(transaction.objectStore('notebooks'), listing, before)),
+    ])
+  }
+  await transaction.done
+  setStoredListing(workspaceId, listing)
+  if (gone.length > 0) void forgetOnDevice(gone)
+}
+
+/** The notes were deleted, or taken from this user. */
+export async function forgetOnDevice(noteIds: readonly string[]): Promise<void> {
+  const userId = getCurrentUserId()
+  if (!userId) return
+  try {
+    const { forgetNotes } = await import('./leaving')
+    await forgetNotes(userId, noteIds)
+  } catch (error) {
+    console.warn('[spaceListing] something of notes that are gone stays on the device:', error)
+  }
+}
+
+const isListed = (parts: readonly ListedPart[], id: string) =>
+  parts.some(({ notes }) => {
+    const note = notes.get(id)
+    return note !== undefined && !isTrashed(note)
+  })
+
+function goneSince(before: readonly ListedPart[], now: readonly ListedPart[]): string[] {
+  return before.flatMap((part, index) =>
+    part === now[index] ? [] : [...part.notes.keys()].filter((id) => !isListed(now, id)),
+  )
+}
+
+type Store<Name extends 'notes' | 'notebooks'> = IDBPObjectStore<
+  LocalSchema,
+  ('meta' | 'notes' | 'notebooks')[],
+  Name,
+  'readwrite'
+>
+
+const isOf = (
+  { parts: [own] }: SpaceListing,
+  { userId, workspaceId }: { userId?: string; workspaceId?: string | null },
+) => (workspaceId ?? null) === own?.workspaceId || (!workspaceId && userId !== own?.userId && own?.workspaceId === null)
+
+const piece = 200
+
+/** Once: the device has notes of the space, and nobody knows what they were brought with. */
+async function findUnlisted(store: Store<'notes'>, listing: SpaceListing): Promise<string[]> {
+  const gone: string[] = []
+  for (let last: string | undefined = ''; last !== undefined; ) {
+    const records: LocalNote[] = await store.getAll(IDBKeyRange.lowerBound(last, true), piece)
+    for (const note of records) if (isOf(listing, note) && !isListed(listing.parts, note.id)) gone.push(note.id)
+    last = records.length < piece ? undefined : records.at(-1)?.id
+  }
+  return gone
+}
+
+async function followFolders(
+  store: Store<'notebooks'>,
+  listing: SpaceListing,
+  before: readonly ListedPart[] | undefined,
+): Promise<Promise<unknown>[]> {
+  const listed = listedNotebooks(listing.parts)
+  const known = new Map(before && listedNotebooks(before).map((folder) => [folder.id, JSON.stringify(folder)]))
+  const changed = listed.filter((folder) => known.get(folder.id) !== JSON.stringify(folder))
+  const ids = new Set(listed.map(({ id }) => id))
+  const local = before
+    ? [...known.keys()]
+    : (await store.getAll()).filter((one) => isOf(listing, one)).map(({ id }) => id)
+  return [
+    ...local.filter((id) => !ids.has(id)).map((id) => store.delete(id)),
+    ...changed.map((folder) => store.put(folder)),
+  ]
+}

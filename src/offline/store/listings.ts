@@ -1,0 +1,104 @@
+import type { ListedFolder, ListedNote, ListedPart, SpaceListing } from '@/api/spaceListing'
+import { type LocalDb, softly } from './db'
+
+/*
+ * What lists and trees show of a space (`api/spaceListing.ts`), kept for the next start. A change costs the records of a
+ * few notes beside the changed one, and not of thousands.
+ */
+
+const PREFIX = 'spaceListing:'
+
+interface Head extends Pick<SpaceListing, 'mark' | 'rights'> {
+  parts: (Pick<ListedPart, 'userId' | 'workspaceId' | 'looseFolder'> & { folders: ListedFolder[] })[]
+}
+
+interface Bundle {
+  part: number
+  notes: ListedNote[]
+}
+
+const headKey = (workspaceId: string) => `${PREFIX}${workspaceId}`
+const bundlesKey = (workspaceId: string) => `${PREFIX}${workspaceId}:`
+const allBundles = (workspaceId: string) =>
+  IDBKeyRange.bound(bundlesKey(workspaceId), `${bundlesKey(workspaceId)}\uffff`)
+const bundleOf = (part: number, noteId: string) => `${part}:${noteId.slice(0, 2)}`
+
+const byId = <T extends { id: string }>(things: readonly T[]) => new Map(things.map((thing) => [thing.id, thing]))
+
+export async function readListing(db: LocalDb, workspaceId: string): Promise<SpaceListing | undefined> {
+  const { store } = db.transaction('meta')
+  const [head, bundles] = await Promise.all([store.get(headKey(workspaceId)), store.getAll(allBundles(workspaceId))])
+  const known = head?.value as Head | undefined
+  if (!known) return undefined
+  const notes = known.parts.map((): ListedNote[] => [])
+  for (const { value } of bundles) {
+    const bundle = value as Bundle
+    notes[bundle.part]?.push(...bundle.notes)
+  }
+  const parts = known.parts.map((part, index) => ({
+    ...part,
+    folders: byId(part.folders),
+    notes: byId(notes[index] ?? []),
+  }))
+  return { mark: known.mark, rights: known.rights, parts }
+}
+
+type MetaStore = ReturnType<typeof openListings>['meta']
+
+/** For whoever stores what follows from a listing in the same transaction. */
+export function openListings(db: LocalDb) {
+  const transaction = db.transaction(['meta', 'notes', 'notebooks'], 'readwrite')
+  return { transaction, meta: transaction.objectStore('meta') }
+}
+
+/**
+ * `before`: the listing that this page knows to be stored. Gives what has to follow in other stores: null, when another
+ * window has stored as much already, else the listing that they are at; undefined, when nobody can say.
+ */
+export async function writeListing(
+  meta: MetaStore,
+  workspaceId: string,
+  before: SpaceListing | undefined,
+  now: SpaceListing,
+): Promise<{ since: SpaceListing | undefined } | null> {
+  const head = (await meta.get(headKey(workspaceId)))?.value as Head | undefined
+  const isSame = head?.rights === now.rights
+  if (head && isSame && head.mark >= now.mark) return null
+  const since = head && isSame && before?.rights === now.rights && head.mark >= before.mark ? before : undefined
+  const changed = now.parts.map((part, index) => changedBundles(index, since?.parts[index], part))
+  const updatedAt = Date.now()
+  const put = (key: string, value: Head | Bundle) => meta.put({ key, value, updatedAt })
+  const writes: Promise<unknown>[] = since ? [] : [meta.delete(allBundles(workspaceId))]
+  now.parts.forEach(({ notes }, part) => {
+    const bundles = new Map([...(changed[part] ?? [])].map((name): [string, ListedNote[]] => [name, []]))
+    for (const note of notes.values()) bundles.get(bundleOf(part, note.id))?.push(note)
+    for (const [name, members] of bundles) writes.push(put(bundlesKey(workspaceId) + name, { part, notes: members }))
+  })
+  const parts = now.parts.map(({ notes: _, folders, ...part }) => ({ ...part, folders: [...folders.values()] }))
+  writes.push(put(headKey(workspaceId), { mark: now.mark, rights: now.rights, parts }))
+  await Promise.all(writes)
+  return { since }
+}
+
+function changedBundles(index: number, before: ListedPart | undefined, now: ListedPart): Set<string> {
+  const names = new Set<string>()
+  if (before === now) return names
+  for (const [id, note] of now.notes) if (before?.notes.get(id) !== note) names.add(bundleOf(index, id))
+  for (const id of before?.notes.keys() ?? []) if (!now.notes.has(id)) names.add(bundleOf(index, id))
+  return names
+}
+
+/** Of which spaces the device has something. */
+export const listKnownSpaces = () =>
+  softly<string[]>('listKnownSpaces', [], async (db) => {
+    const keys = await db.getAllKeys('meta', IDBKeyRange.bound(PREFIX, `${PREFIX}\uffff`))
+    return keys.map((key) => key.slice(PREFIX.length)).filter((rest) => !rest.includes(':'))
+  })
+
+export async function forgetListings(isGone: (workspaceId: string) => boolean): Promise<void> {
+  const gone = (await listKnownSpaces()).filter(isGone)
+  await softly('forgetListings', undefined, async (db) => {
+    const { store, done } = db.transaction('meta', 'readwrite')
+    await Promise.all([...gone.flatMap((id) => [store.delete(headKey(id)), store.delete(allBundles(id))]), done])
+  })
+}
