@@ -131,6 +131,26 @@ it('a task and half a description survive a browser that is killed without the s
   await rm(profile, { recursive: true, force: true })
 })
 
+it('a date that is half typed keeps time and repetition; a cleared one takes them along', async () => {
+  const due = { dueDate: '2027-03-05', dueAt: '2027-03-05T09:30', repeatRule: 'weekly' }
+  const { id } = await world.request<Task>('/tasks', { method: 'POST', body: { title: 'Review', ...due } })
+  const page = await openTasks()
+  await openRow(page, 'Review')
+  const field = page.getByLabel('Due Date')
+  await field.press('Backspace')
+  await page.waitForTimeout(500)
+  expect(await world.request<Task>(`/tasks/${id}`)).toMatchObject(due)
+  await page.keyboard.type('04')
+  const stored = async () => {
+    const { dueAt, repeatRule } = await world.request<Task>(`/tasks/${id}`)
+    return [dueAt, repeatRule]
+  }
+  await expect.poll(stored, patient).toEqual(['2027-04-05T09:30', 'weekly'])
+  await field.fill('')
+  await expect.poll(stored, patient).toEqual([null, 'none'])
+  await page.close()
+})
+
 it('two people write in one description, and both see all of it', async () => {
   const { id } = await world.request<Task>('/tasks', { method: 'POST', body: { title: 'Menu', description: 'Soup' } })
   const pages = [await openTasks(), await openTasks()]

@@ -58,7 +58,8 @@ describe('plans', () => {
         )
       ).blocks
     expect(await listed('2026-12-22T16:00:00Z', '2026-12-23T16:00:00Z')).toHaveLength(1)
-    expect(await listed('2026-12-23T16:00:00Z', '2026-12-24T16:00:00Z')).toHaveLength(0)
+    expect(await listed('2026-12-23T16:00:00Z', '2026-12-24T16:00:00Z')).toHaveLength(1)
+    expect(await listed('2026-12-23T17:00:00Z', '2026-12-24T16:00:00Z')).toHaveLength(0)
     expect(await listed('2026-12-22T16:00:00Z', '2026-12-23T16:00:00Z', bob)).toHaveLength(0)
     const path = `/user-preferences/task-time-blocks/${block.id}`
     await expect(ask('DELETE', path, undefined, bob)).rejects.toMatchObject({ status: 404 })

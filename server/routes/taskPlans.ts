@@ -77,7 +77,7 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
     return dayPlan(user, space, date)
   })
 
-  /** By their start: an hour that reaches past midnight belongs to the day it begins on. */
+  /** An hour that reaches past midnight belongs to both days. */
   app.get<{ Querystring: InSpace['Querystring'] & { from?: string; to?: string } }>(
     '/user-preferences/task-time-blocks',
     (request) => {
@@ -87,7 +87,7 @@ export const taskPlanRoutes: RouteFamily = (app, services) => {
       const blocks = db
         .prepare(
           `SELECT ${blockFields} FROM task_time_blocks JOIN tasks ON tasks.id = taskId
-           WHERE task_time_blocks.userId = ? AND startAt >= ? AND startAt < ? AND ${where} ORDER BY startAt, endAt`,
+           WHERE task_time_blocks.userId = ? AND endAt > ? AND startAt < ? AND ${where} ORDER BY startAt, endAt`,
         )
         .all(user.id, instantOf(request.query, 'from'), instantOf(request.query, 'to'), ...values)
       return { blocks }

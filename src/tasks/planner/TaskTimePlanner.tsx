@@ -15,12 +15,14 @@ import { useLayer } from '@/ui/layers'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { DateField } from '../detail/DateField'
+import { useWholeDate } from '../detail/useWholeDate'
 import { isDone } from '../model/tree'
 import { Meter } from '../panels/Meter'
 import { PlanningPanel, type PlanningPanelProps, useExpanded } from '../panels/PlanningPanel'
 import { useFreshLoad } from '../panels/useFreshLoad'
 import {
   addMinutesToIso,
+  dayOfInstant,
   dayRangeIso,
   findOverlappingBlocks,
   formatClockTime,
@@ -33,6 +35,7 @@ import {
   PLANNER_BLOCK_LENGTHS,
   PLANNER_DAY_CAPACITY_MINUTES,
   PLANNER_ESTIMATE_PRESETS,
+  withinDay,
 } from '../planning/planner'
 import {
   createTimeBlock,
@@ -51,12 +54,15 @@ const byStart = (blocks: readonly PlannedBlock[]) =>
   [...blocks].sort((a, b) => (a.startAt < b.startAt ? -1 : Number(a.startAt > b.startAt)))
 const timeZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC'
 
+/** Late in the evening the next half hour is tomorrow's. */
+const firstPlannedDay = () => dateKeyFromToday(nextHalfHourStart() === '00:00' ? 1 : 0)
+
 /** Gives tasks an hour of a day, and measures the day. No task's dates change. */
 export function TaskTimePlanner(props: PlanningPanelProps) {
   const { onTaskMutated, standalone } = props
   const { text, isChinese } = useInlineTexts(texts)
   const { isExpanded, toggle } = useExpanded('sorna-task-time-planner-expanded', props, false)
-  const [day, setDay] = useState(() => dateKeyFromToday())
+  const [day, setDay] = useState(firstPlannedDay)
   const [tasks, setTasks] = useState<readonly Task[]>([])
   const [blocks, setBlocks] = useState<readonly PlannedBlock[]>([])
   const [isLoading, setLoading] = useState(true)
@@ -98,8 +104,9 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
   }, [tasks])
   const selected = tasks.find(({ id }) => id === selectedId)
   const overlapping = useMemo(() => findOverlappingBlocks(blocks), [blocks])
-  const scheduled = blocks.reduce((sum, block) => sum + minutesBetween(block.startAt, block.endAt), 0)
-  const occupied = occupiedMinutes(blocks)
+  const todays = useMemo(() => withinDay(blocks, day), [blocks, day])
+  const scheduled = todays.reduce((sum, block) => sum + minutesBetween(block.startAt, block.endAt), 0)
+  const occupied = occupiedMinutes(todays)
   const isOver = scheduled > PLANNER_DAY_CAPACITY_MINUTES
   const percent = Math.min(100, Math.round((scheduled / PLANNER_DAY_CAPACITY_MINUTES) * 100))
 
@@ -109,8 +116,8 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
     if (minutes) setLength(minutes)
   }
 
-  const hours = (from: string, minutes: number) => {
-    const startAt = localDateTimeToIso(day, from)
+  const hours = (from: string, minutes: number, onDay = day) => {
+    const startAt = localDateTimeToIso(onDay, from)
     return { startAt, endAt: addMinutesToIso(startAt, minutes), timeZone: timeZone() }
   }
 
@@ -127,7 +134,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
   }
 
   async function schedule() {
-    if (!selected || isSaving) return
+    if (!selected || !start || isSaving) return
     setSaving(true)
     await change(
       async () => {
@@ -135,6 +142,8 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
         if (shownDay.current !== day) return
         setBlocks((known) => byStart([...known.filter(({ id }) => id !== block.id), block]))
         setStart(formatClockTime(block.endAt))
+        // What follows on an hour past midnight is tomorrow's.
+        setDay(dayOfInstant(block.endAt))
       },
       'create block failed',
       'saveFailed',
@@ -142,12 +151,12 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
     setSaving(false)
   }
 
-  async function adjust(id: string, from: string, minutes: number) {
+  async function adjust({ id, startAt }: PlannedBlock, from: string, minutes: number) {
     if (isSaving) return
     setSaving(true)
     await change(
       async () => {
-        const block = await updateTimeBlock(id, hours(from, minutes))
+        const block = await updateTimeBlock(id, hours(from, minutes, dayOfInstant(startAt)))
         setBlocks((known) => byStart(known.map((one) => (one.id === id ? block : one))))
         setEditedId(null)
       },
@@ -278,7 +287,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
               </div>
             </div>
             <HoursFields {...{ start, length }} onStart={setStart} onLength={setLength} />
-            <Button className="w-full" disabled={!selected} busy={isSaving} onClick={firstClick(schedule)}>
+            <Button className="w-full" disabled={!selected || !start} busy={isSaving} onClick={firstClick(schedule)}>
               {text('add')}
             </Button>
           </div>
@@ -302,12 +311,12 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
               {blocks.map((block) => (
                 <li key={block.id}>
                   <BlockCard
-                    block={block}
+                    {...{ block, day }}
                     overlaps={overlapping.has(block.id)}
                     isEdited={editedId === block.id}
                     isSaving={isSaving}
                     onEdit={(isEdited) => setEditedId(isEdited ? block.id : null)}
-                    onSave={(from, minutes) => adjust(block.id, from, minutes)}
+                    onSave={(from, minutes) => adjust(block, from, minutes)}
                     onDelete={() => remove(block.id)}
                   />
                 </li>
@@ -350,12 +359,11 @@ interface HoursFieldsProps {
 
 function HoursFields({ start, length, onStart, onLength }: HoursFieldsProps) {
   const { text, isChinese } = useInlineTexts(texts)
+  const startField = useWholeDate('time', start, onStart)
   const lengths = [...new Set<number>([...PLANNER_BLOCK_LENGTHS, length])].sort((a, b) => a - b)
   return (
     <div className="flex gap-3">
-      <Field label={text('start')}>
-        {(id) => <Input id={id} type="time" value={start} onChange={(event) => onStart(event.target.value)} />}
-      </Field>
+      <Field label={text('start')}>{(id) => <Input id={id} {...startField} />}</Field>
       <Field label={text('duration')}>
         {(id) => (
           <Select
@@ -376,6 +384,8 @@ function HoursFields({ start, length, onStart, onLength }: HoursFieldsProps) {
 
 interface BlockCardProps {
   block: PlannedBlock
+  /** The one that is shown. */
+  day: string
   overlaps: boolean
   isEdited: boolean
   isSaving: boolean
@@ -386,7 +396,7 @@ interface BlockCardProps {
 
 /** The start stands out, so that the day reads down the left edge. */
 function BlockCard(props: BlockCardProps) {
-  const { block, overlaps, isEdited, onEdit, onDelete } = props
+  const { block, day, overlaps, isEdited, onEdit, onDelete } = props
   const { text, isChinese } = useInlineTexts(texts)
   const pencil = useRef<HTMLButtonElement>(null)
   const isCompleted = block.isCompleted === 1
@@ -411,7 +421,14 @@ function BlockCard(props: BlockCardProps) {
       ) : (
         <>
           <div className="w-28 shrink-0 tabular-nums">
-            <p className="font-semibold text-md">{formatClockTime(block.startAt)}</p>
+            <p className="font-semibold text-md">
+              {formatClockTime(block.startAt)}
+              {dayOfInstant(block.startAt) < day && (
+                <span className="ml-1.5 font-normal text-sm text-tertiary">
+                  {formatPlannerDayLabel(dayOfInstant(block.startAt), isChinese)}
+                </span>
+              )}
+            </p>
             <p className="text-sm text-tertiary">
               {`${formatClockTime(block.endAt)} · ${formatDurationMinutes(minutes, isChinese)}`}
             </p>

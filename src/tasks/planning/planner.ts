@@ -1,4 +1,4 @@
-import { addDaysToDateKey, parseLocalDateKey } from '@/lib/dateKeys'
+import { addDaysToDateKey, parseLocalDateKey, toDateKey } from '@/lib/dateKeys'
 
 /** An hour given to a task. Both ends are instants, as ISO text in UTC. */
 export interface TimeBlock {
@@ -16,6 +16,16 @@ export const PLANNER_DAY_CAPACITY_MINUTES = 8 * 60
 /** From midnight to midnight, which is 23 or 25 hours when the clocks change. */
 export function dayRangeIso(day: string): { from: string; to: string } {
   return { from: localDateTimeToIso(day, '00:00'), to: localDateTimeToIso(addDaysToDateKey(day, 1), '00:00') }
+}
+
+export const dayOfInstant = (instant: string) => toDateKey(new Date(instant))
+
+/** An hour that reaches past midnight stands on both days, and counts on each for what lies there. */
+export function withinDay<T extends Pick<TimeBlock, 'startAt' | 'endAt'>>(blocks: readonly T[], day: string): T[] {
+  const { from, to } = dayRangeIso(day)
+  const within = (instant: string) =>
+    new Date(Math.min(Date.parse(to), Math.max(Date.parse(from), Date.parse(instant)))).toISOString()
+  return blocks.map((block) => ({ ...block, startAt: within(block.startAt), endAt: within(block.endAt) }))
 }
 
 export function localDateTimeToIso(day: string, time: string): string {

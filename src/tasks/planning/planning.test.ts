@@ -2,7 +2,7 @@ import { describe, expect, it } from 'vitest'
 import type { Task } from '@/api/routes/tasks'
 import { isTaskOverdue } from './calendar'
 import { normalizeDayPlanIds, orderDayPlanTasks, suggestMyDayTasks } from './myDay'
-import { findOverlappingBlocks, formatDurationMinutes, nextHalfHourStart } from './planner'
+import { findOverlappingBlocks, formatDurationMinutes, nextHalfHourStart, withinDay } from './planner'
 import { parseDateValue } from './stats'
 import { buildDependencyConnectorPoints, resizeGanttTask } from './timeline'
 
@@ -65,6 +65,13 @@ describe('planning', () => {
     const nine = block('nine', '09:00', '10:00')
     expect(findOverlappingBlocks([block('ten', '10:00', '11:00'), nine]).size).toBe(0)
     expect([...findOverlappingBlocks([block('half', '09:30', '11:00'), nine])].sort()).toEqual(['half', 'nine'])
+  })
+
+  it('an hour that reaches past midnight counts on each day for what lies there', () => {
+    const at = (day: number, hours: number) => new Date(2024, 4, day, hours).toISOString()
+    const night = [{ startAt: at(6, 23), endAt: at(7, 1) }]
+    expect(withinDay(night, '2024-05-06')).toEqual([{ startAt: at(6, 23), endAt: at(7, 0) }])
+    expect(withinDay(night, '2024-05-07')).toEqual([{ startAt: at(7, 0), endAt: at(7, 1) }])
   })
 
   it('words and proposals of times', () => {
