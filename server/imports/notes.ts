@@ -13,6 +13,7 @@ import { indexRest } from '../notes/searchIndex'
 import { joinTags } from '../notes/tags'
 import { looseFolder, type NodeKey, notebookKey, noteKey, spaceFilter, spaceValue } from '../notes/tree'
 import type { Services } from '../services'
+import { tellImported } from './tellImported'
 
 /** A note from elsewhere. Pictures may stand in its text as data. */
 export interface ArrivingNote extends Omit<NoteFields, 'notebookId'> {
@@ -118,7 +119,7 @@ export async function fileNotes(
         if (db.open) console.error('Search does not know all notes yet:', error)
       })
     }
-    realtime.publishNotesImported(space, 'notes-imported')
+    tellImported(realtime, space)
     return { ...answerFor(services, space, stored), stored }
   } catch (error) {
     for (const picture of pictures.values()) await picture.drop()

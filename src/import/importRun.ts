@@ -265,7 +265,7 @@ export async function askBeforeLeaving<T>(run: () => Promise<T>): Promise<T> {
   }
 }
 
-const readAhead = 10
+const readAhead = 50
 
 /**
  * Texts of files, each asked for a little before its turn: the way to the disk takes longer than the reading. Nobody keeps
