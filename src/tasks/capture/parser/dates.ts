@@ -1,4 +1,5 @@
-import { boundary, boundaryOrTime, type Context, englishEnding, type TimeOfDay } from './matchers'
+import { boundary, boundaryOrTime, type Context, englishEnding, type Matcher, type TimeOfDay, until } from './matchers'
+import type { TextRange } from './ranges'
 
 /** All days are local midnights. */
 export interface Day {
@@ -69,13 +70,13 @@ export const chineseWeekday = (sign: string) => ('日天'.includes(sign) ? 0 : '
 
 const monthNames = `jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?
   |oct(?:ober)?|nov(?:ember)?|dec(?:ember)?`.replace(/\s+/g, '')
-const weekdayNames =
+export const weekdayNames =
   'sun(?:day)?|mon(?:day)?|tue(?:s(?:day)?)?|wed(?:nesday)?|thu(?:r(?:s(?:day)?)?)?|fri(?:day)?|sat(?:urday)?'
 const monthOf = (name = '') =>
   ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec'].indexOf(
     name.slice(0, 3).toLowerCase(),
   ) + 1
-const weekdayOf = (name = '') =>
+export const weekdayOf = (name = '') =>
   ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'].indexOf(name.slice(0, 3).toLowerCase())
 
 const asDay = (date: Date | undefined): Day | undefined => date && { date }
@@ -86,62 +87,111 @@ function namedDay(month: number, day: string | undefined, year: string | undefin
   return Number(year) >= 1000 && date.getMonth() === month - 1 ? { date } : undefined
 }
 
+/** "2026年", "明年", "2026-": a year that is written counts. */
+function writtenYear(text: string | undefined, { now }: Context): string | undefined {
+  if (!text) return undefined
+  const away = ['今年', '明年', '后年'].indexOf(text)
+  return away < 0 ? text.slice(0, 4) : String(now.getFullYear() + away)
+}
+
 const inDays = (days: number, { now }: Context) => ({ date: addDays(startOfDay(now), days) })
 
-export const dates: readonly Parameters<typeof import('./matchers').collect<Day>>[0][number][] = [
+/** The nearest words: each key asks for each date, however long the text is. */
+const nearby = 12
+const before = ({ text }: Context, { start }: TextRange) => text.slice(Math.max(0, start - nearby), start)
+const behind = ({ text }: Context, { end }: TextRange) => text.slice(end, end + nearby)
+
+/** Of a holiday or a choice, a task can hold one day at most: the line stays as it is. */
+const isRange = (context: Context, range: TextRange) =>
+  /^\s*(?:[-–—~～到至或]|(?:to|until|through|or)\b)\s*\S/i.test(behind(context, range)) ||
+  /(?:[-–—~～到至或]|\b(?:to|until|through|or))\s*$/i.test(before(context, range))
+
+const chineseDays = ['今', '明', '后', '大后']
+/** "Report by Friday" is due on Friday. */
+const by = '(?:\\b(?:on|by|due)\\s+)?'
+const year = '(?:,?\\s*(\\d{4})(?!\\d))?'
+
+/** "周五 交" and "周五前交", but not "周五的会". */
+function ending(day: string, read: (match: RegExpExecArray, context: Context) => Day): Matcher<Day>[] {
+  const unlessRange: Matcher<Day>['read'] = (match, context, range) =>
+    isRange(context, range) ? undefined : read(match, context)
+  return [
+    { pattern: new RegExp(`${day}${until}`, 'g'), read: unlessRange },
+    { pattern: new RegExp(day, 'g'), after: boundaryOrTime, read: unlessRange },
+  ]
+}
+
+export const dates: readonly Matcher<Day>[] = [
   {
-    pattern: /(\d{1,2})月(\d{1,2})日/g,
-    read: ([, month, day], context) => asDay(nextMonthAndDay(Number(month), Number(day), context)),
+    pattern: /(?:(今年|明年|后年|(?<!\d)\d{4}年)\s*)?(\d{1,2})月(\d{1,2})[日号](?:[之以]前|前(?![台面门厅排锋后]))?/g,
+    read: ([, written, month, day], context, range) =>
+      isRange(context, range) ? undefined : namedDay(Number(month), day, writtenYear(written, context), context),
   },
   {
-    pattern: /(\d{1,2})[./-](\d{1,2})(?!\d)/g,
-    read([, month, day], context, { start, end }) {
-      const { text } = context
-      if (/[\w.:/-]/.test(text[start - 1] ?? '') || /[./:：-]/.test(text[end] ?? '')) return undefined
+    pattern: /(?<![\w./-])(\d{4})([-/.])(\d{1,2})\2(\d{1,2})(?![\w/:-]|\.\d)/g,
+    read: ([, written, , month, day], context, range) =>
+      isRange(context, range) ? undefined : namedDay(Number(month), day, written, context),
+  },
+  {
+    // "3/15" with nothing around it; "3/5" may be a fraction, "3.15" and "3-15" anything.
+    pattern: /(?<![\w.:/~-])(?<!\S)(?:(?:on|by|due)\s+)?(\d{1,2})\/(\d{1,2})(?=$|[\s,，。;；])/g,
+    read([all, month, day], context, range) {
+      const isAtEdge = /^[a-z]/i.test(all) || !before(context, range).trim() || !behind(context, range).trim()
+      if (Number(day) <= 12 || !isAtEdge || isRange(context, range)) return undefined
       return asDay(nextMonthAndDay(Number(month), Number(day), context))
     },
   },
   {
-    pattern: new RegExp(`\\b(${monthNames})\\.?\\s+(\\d{1,2})(?:st|nd|rd|th)?(?:,?\\s+(\\d{4})(?!\\d))?`, 'gi'),
+    pattern: new RegExp(`${by}\\b(${monthNames})\\.?\\s+(\\d{1,2})(?:st|nd|rd|th)?(?!\\d)${year}`, 'gi'),
     after: englishEnding,
-    read: ([, month, day, year], context) => namedDay(monthOf(month), day, year, context),
+    read: ([all, name = '', day, written], context, range) =>
+      isRange(context, range) ||
+      (name === 'may' && !written && !/^(?:on|by|due)\s/i.test(all) && /^\s+[a-z]/i.test(behind(context, range)))
+        ? undefined
+        : namedDay(monthOf(name), day, written, context),
   },
   {
-    pattern: new RegExp(`\\b(\\d{1,2})(?:st|nd|rd|th)?\\s+(${monthNames})\\b\\.?(?:,?\\s+(\\d{4})(?!\\d))?`, 'gi'),
+    pattern: new RegExp(`${by}\\b(\\d{1,2})(?:st|nd|rd|th)?\\s+(${monthNames})\\b\\.?${year}`, 'gi'),
     after: englishEnding,
-    read: ([, day, month, year], context) => namedDay(monthOf(month), day, year, context),
+    read: ([, day, month, written], context, range) =>
+      isRange(context, range) ? undefined : namedDay(monthOf(month), day, written, context),
+  },
+  ...ending('(大后|今|明|(?<!大)后)天', ([, word = ''], context) => inDays(chineseDays.indexOf(word), context)),
+  {
+    pattern: /[今明](?=[晚早])/g,
+    after: /[晚早]上?(?=$|[\s,，。.;；!！?？、\d]|[一二两三四五六七八九十]+点)/y,
+    read: ([word = ''], context) => inDays(chineseDays.indexOf(word), context),
   },
   {
-    pattern: /今天|明天|后天/g,
-    after: boundaryOrTime,
-    read: ([word], context) => inDays(['今天', '明天', '后天'].indexOf(word), context),
+    pattern: /(?:\b(?:by|due)\s+)?\b(?:today|tonight|tomorrow|day\s+after\s+tomorrow)\b(?!['’-])/gi,
+    read: ([word], context) => inDays(/to(?:day|night)$/i.test(word) ? 0 : /day after/i.test(word) ? 2 : 1, context),
   },
-  {
-    pattern: /\b(?:today|tomorrow|day\s+after\s+tomorrow)\b/gi,
-    read: ([word], context) => inDays(/^today/i.test(word) ? 0 : /^tomorrow/i.test(word) ? 1 : 2, context),
-  },
-  {
-    // "问一下周三 …" says this week's.
-    pattern: /((?<!一)下{1,2})?(?:周|星期)([一二三四五六日天])/g,
-    after: boundaryOrTime,
-    read: ([, next = '', sign = ''], context) => {
+  // "问一下周三 …" says this week's.
+  ...ending(
+    '((?<!一)下{1,2}个?|这个?|本)?(?<![上每]个?)(?:周|星期)([一二三四五六日天])',
+    ([, which = '', sign = ''], context) => {
       const weekday = chineseWeekday(sign)
-      return { date: next ? weekdayInWeeks(weekday, next.length, context) : thisWeekday(weekday, context) }
+      const weeks = which.split('下').length - 1
+      return { date: weeks > 0 ? weekdayInWeeks(weekday, weeks, context) : thisWeekday(weekday, context) }
+    },
+  ),
+  {
+    pattern: new RegExp(`${by}\\b(?:(next|this)\\s+)?(${weekdayNames})\\b\\.?`, 'gi'),
+    after: englishEnding,
+    read([all, which, name = ''], context, range) {
+      // They sat in the sun: alone, these are no days.
+      const isWord = /^(?:sun|sat|wed)$/i.test(name) && !which && !/^(?:on|by|due)\s/i.test(all)
+      if (isWord && !/^\s+(?:at\s+)?\d/i.test(behind(context, range))) return undefined
+      if (isRange(context, range) || /\b(?:every|last|each)\s+$/i.test(before(context, range))) return undefined
+      return { date: (which?.toLowerCase() === 'next' ? nextWeekday : thisWeekday)(weekdayOf(name), context) }
     },
   },
   {
-    pattern: new RegExp(`\\b(?:(next|this)\\s+)?(${weekdayNames})\\b\\.?`, 'gi'),
-    after: englishEnding,
-    read: ([, which, name], context) => ({
-      date: (which?.toLowerCase() === 'next' ? nextWeekday : thisWeekday)(weekdayOf(name), context),
-    }),
-  },
-  {
-    pattern: /(\d{1,2})月(?!\s*\d{1,2}日)/g,
+    pattern: /(?:(今年|明年|后年|(?<!\d)\d{4}年)\s*)?(?<![\d第])(\d{1,2})月(?!\s*\d{1,2}[日号])/g,
     after: boundary,
-    read([, month], context, { start }) {
-      if (/每\s?$/.test(context.text.slice(0, start).replace(/\s+$/, ''))) return undefined
-      return asDay(nextMonthAndDay(Number(month), 1, context))
+    read([, written, month], context, range) {
+      if (/每\s*$/.test(before(context, range)) || isRange(context, range)) return undefined
+      return namedDay(Number(month), '1', writtenYear(written, context), context)
     },
   },
   {

@@ -2,6 +2,7 @@ import type { NewTask, Task } from '@/api/routes/tasks'
 import { dateKeyFromToday, toDateKey } from '@/lib/dateKeys'
 import { addDays, addMonths, at, dates, isAhead, startOfDay } from './dates'
 import {
+  atPeriod,
   byLength,
   byPriority,
   byStart,
@@ -9,6 +10,8 @@ import {
   choose,
   collect,
   type Found,
+  halves,
+  inWakingHours,
   reminderOffsets,
   remindMe,
   times,
@@ -31,7 +34,12 @@ export interface QuickCaptureParse {
 export function parseQuickCapture(text = '', now = new Date()): QuickCaptureParse {
   if (!text.trim()) return { cleanTitle: '', taskPatch: {}, reminderOffsets: [], recognizedRanges: [] }
   const context: Context = { text, now, protectedRanges: findProtectedRanges(text) }
-  const time = choose(collect(times, context), byPriority, byStart, byLength)
+  const written = choose(collect(times, context), byPriority, byStart, byLength)
+  const half = written?.isOpen ? choose(collect(halves, context), byStart) : undefined
+  const time = written && {
+    ...written,
+    ...(half ? atPeriod(half.half, written.hour, written.minute) : written.isOpen && inWakingHours(written)),
+  }
   context.time = time
   const repeat = choose(collect(repeatRules, context), byStart, byPriority, byLength)
   const found = choose(collect(dates, context), byStart, byLength)
@@ -41,14 +49,16 @@ export function parseQuickCapture(text = '', now = new Date()): QuickCapturePars
   const consume = (...parts: (Found<object> | undefined)[]) => {
     for (const part of parts) if (part) consumed.push(part.range)
   }
-  consume(repeat, date, time)
+  // "3点到5点": what a task can't hold is left in its title, the whole of it.
+  if (!time?.staysInTitle) consume(repeat, date, time, half)
 
   const taskPatch: QuickCaptureParse['taskPatch'] = {}
   const today = startOfDay(now)
   const baseDay = date?.date ?? repeat?.anchor ?? (time && (isAhead(today, context) ? today : addDays(today, 1)))
   if (baseDay) {
-    taskPatch.dueDate = toDateKey(baseDay)
-    if (time) taskPatch.dueAt = dateTimeText(at(baseDay, time))
+    const due = time && at(baseDay, time)
+    taskPatch.dueDate = toDateKey(due ?? baseDay)
+    if (due) taskPatch.dueAt = dateTimeText(due)
   }
   Object.assign(taskPatch, repeat?.patch)
 
@@ -111,17 +121,26 @@ function relativeDue(context: Context): Found<{ due: Date }> | undefined {
   return choose(candidates, byStart, byPriority, byLength)
 }
 
+/** Somebody's own commas stay; only those go that stood around what was understood. */
 function cleanTitle(text: string, consumed: readonly TextRange[]): string {
-  let rest = ''
-  let cursor = 0
-  for (const { start, end } of consumed) {
-    rest += text.slice(cursor, start)
-    cursor = end
-  }
-  return (rest + text.slice(cursor))
-    .replace(/[，,。；;]+/g, ' ')
-    .replace(/\s+/g, ' ')
-    .trim()
+  const signs = '[\\s,，。；;:：|]|[-–—](?=\\s)'
+  const before = new RegExp(`^(?:${signs})+`)
+  const behind = /(?:[\s,，。；;:：|]|\s[-–—])+$/
+  const parts = [0, ...consumed.map(({ end }) => end)].map((start, at) => text.slice(start, consumed[at]?.start))
+  let title = ''
+  let isApart = false
+  parts.forEach((part, at) => {
+    const opened = at === 0 ? part.trimStart() : part.replace(before, '')
+    const kept = at === parts.length - 1 ? opened.trimEnd() : opened.replace(behind, '')
+    isApart ||= at > 0 && opened !== part
+    if (!kept) {
+      isApart ||= part !== ''
+      return
+    }
+    title += title && isApart ? ` ${kept}` : kept
+    isApart = opened !== kept
+  })
+  return title
 }
 
 function dateTimeText(date: Date): string {

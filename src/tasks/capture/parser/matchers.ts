@@ -16,7 +16,7 @@ export interface Context {
 
 export type Found<T> = T & { range: TextRange }
 
-interface Matcher<T> {
+export interface Matcher<T> {
   pattern: RegExp
   /** Lower counts more. */
   priority?: number
@@ -63,20 +63,26 @@ export function choose<T extends Ranked<object>>(candidates: readonly T[], ...cr
   })[0]
 }
 
-const periods = '早上|上午|中午|下午|傍晚|晚上'
+/** "今晚" and "明早" are a day and half a word of a time. */
+const periods = '凌晨|早上|上午|中午|下午|傍晚|晚上|(?<=[今明每])(?:晚上?|早上?)'
 
 /** Keep words apart that only begin like a date or a time. */
 export const boundary = /(?=$|[\s,，。.;；!！?？、])/y
 export const boundaryOrDigit = /(?=$|[\s,，。.;；!！?？、\d])/y
 export const boundaryOrTime = new RegExp(`(?=$|[\\s,，。.;；!！?？、\\d]|${periods})`, 'y')
-export const englishEnding = /(?=$|[\s,，。.;；])/y
+/** "每周3次" is no time. */
+export const boundaryOrClock = new RegExp(`(?=$|[\\s,，。.;；!！?？、]|\\d{1,2}[:：点]|${periods})`, 'y')
+export const englishEnding = /(?=$|[\s,，。.;；:：])/y
 
 const defaultTimes: Record<string, TimeOfDay> = {
+  凌晨: { hour: 0, minute: 0 },
+  早: { hour: 7, minute: 0 },
   早上: { hour: 7, minute: 0 },
   上午: { hour: 9, minute: 0 },
   中午: { hour: 12, minute: 0 },
   下午: { hour: 13, minute: 0 },
   傍晚: { hour: 17, minute: 0 },
+  晚: { hour: 20, minute: 0 },
   晚上: { hour: 20, minute: 0 },
   morning: { hour: 9, minute: 0 },
   afternoon: { hour: 13, minute: 0 },
@@ -85,38 +91,101 @@ const defaultTimes: Record<string, TimeOfDay> = {
   noon: { hour: 12, minute: 0 },
 }
 
-/** "下午3点" is 15:00, "中午11点" stays 11:00. */
-function atPeriod(period: string | undefined, hour: number, minute: number): TimeOfDay | undefined {
+const isEvening = (period: string | undefined) => /^(?:晚|傍晚|evening|tonight|night)/i.test(period ?? '')
+
+/** "下午3点" is 15:00, "中午11点" stays 11:00, and "晚上12点" ends the day. */
+export function atPeriod(period: string | undefined, hour: number, minute: number): TimeOfDay | undefined {
   if (hour > 23) return undefined
-  const isLate = period === '下午' || period === '傍晚' || period === '晚上'
+  if (hour === 12 && isEvening(period)) return { hour: 24, minute }
+  if (hour === 12 && period === '凌晨') return { hour: 0, minute }
+  const isLate = isEvening(period) || /^(?:下午|afternoon)/i.test(period ?? '')
   const moves = (isLate && hour < 12) || (period === '中午' && hour < 11)
   return { hour: moves ? hour + 12 : hour, minute }
 }
 
-const minutes = '\\s*[:：]\\s*([0-5]\\d)(?:\\s*[:：]\\s*[0-5]\\d)?'
+const chineseNumber = '[一二两三四五六七八九]|十[一二]?'
+const hourOf = (text = '') =>
+  /\d/.test(text)
+    ? Number(text)
+    : text.length === 2
+      ? 10 + '一二'.indexOf(text[1] ?? '') + 1
+      : '两一二三四五六七八九十'.indexOf(text) || 2
 
-export const times: readonly Matcher<TimeOfDay>[] = [
+const minutes = '\\s*[:：]\\s*([0-5]\\d)(?:\\s*[:：]\\s*[0-5]\\d)?'
+/** "8点前交" is due at eight, "8点前台见" is not. */
+export const until = '(?:[之以]前|前(?![台面门厅排锋后]))'
+const around = `(?:左右|[之以]后|后(?![台面门勤排天院])|${until})?`
+/** "3点建议" are three of them. */
+const counted =
+  '的|建议|意见|要求|注意|原因|理由|问题|总结|说明|看法|想法|区别|好处|改进|心得|体会|结论|内容|反馈|经验|启示|变化|不同|补充|需求|优势|[优缺]点|提示|事项|疑问|声明|钱'
+
+/** From then on until later, at several times, or moved to one: the text says more than a task can hold, and keeps it. */
+const goesOn =
+  /\s*(?:(?:[-–—~～到至]|to\b|until\b)\s*(?:\d|上午|中午|下午|晚上|[一二两三四五六七八九十]+点)|[、,，和]\s*\d{1,2}\s*[点:：])/iy
+function withEnd<T extends object>(time: T | undefined, text: string, { start, end }: TextRange) {
+  goesOn.lastIndex = end
+  return time && { ...time, staysInTitle: goesOn.test(text) || /[到至]/.test(text[start - 1] ?? '') }
+}
+
+/** Who doesn't say so means no hour at which everybody sleeps: "3点开会" is in the afternoon. */
+export const inWakingHours = ({ hour, minute }: TimeOfDay): TimeOfDay => ({
+  hour: hour >= 1 && hour <= 5 ? hour + 12 : hour,
+  minute,
+})
+
+export interface Time extends TimeOfDay {
+  /** Half of the day may have been said by another word. */
+  isOpen?: boolean
+  staysInTitle?: boolean
+}
+
+export const times: readonly Matcher<Time>[] = [
   {
-    pattern: new RegExp(`\\b(?:at\\s*)?(\\d{1,2})(?:${minutes})?\\s*([ap])\\.?m(?:\\.(?=\\w)|\\b)`, 'gi'),
+    pattern: new RegExp(
+      `(?:\\b(?:at|by)\\s*|@\\s*|\\b)(\\d{1,2})(?:${minutes})?\\s*([ap])(?:\\.m\\.|\\.?m)(?!\\w)`,
+      'gi',
+    ),
     priority: 1,
-    read([, hourText, minuteText = '0', half = '']) {
+    read([, hourText, minuteText = '0', half = ''], { text }, range) {
       const hour = Number(hourText)
       if (hour < 1 || hour > 12) return undefined
-      return { hour: (hour % 12) + (half.toLowerCase() === 'p' ? 12 : 0), minute: Number(minuteText) }
+      return withEnd(
+        { hour: (hour % 12) + (half.toLowerCase() === 'p' ? 12 : 0), minute: Number(minuteText) },
+        text,
+        range,
+      )
     },
   },
   {
-    pattern: new RegExp(`(?:(${periods})\\s*)?(\\d{1,2})${minutes}`, 'g'),
+    pattern: new RegExp(`(?:(${periods})\\s*|\\b(?:at|by)\\s+|@\\s*)?(\\d{1,2})${minutes}${around}(?!的)`, 'gi'),
     priority: 1,
-    read([, period, hour, minute], { text }, { start, end }) {
-      if (/[\d/:：-]/.test(text[start - 1] ?? '') || /\d/.test(text[end] ?? '')) return undefined
-      return atPeriod(period, Number(hour), Number(minute))
+    read([, period, hour, minute], { text }, range) {
+      if (/[\d/:：.-]/.test(text[range.start - 1] ?? '') || /\d/.test(text[range.end] ?? '')) return undefined
+      const time = atPeriod(period, Number(hour), Number(minute))
+      return withEnd(time && { ...time, isOpen: !period && !hour?.startsWith('0') }, text, range)
     },
   },
   {
-    pattern: new RegExp(`(?:(${periods})\\s*)?(\\d{1,2})\\s*点(?:\\s*(半))?`, 'g'),
+    pattern: new RegExp(
+      `(?:(${periods})\\s*)?(\\d{1,2})\\s*点(?:\\s*(半|[一三]刻|[0-5]\\d(?!\\d)分?|\\d分))?[钟整]?${around}(?!${counted})`,
+      'g',
+    ),
     priority: 1,
-    read: ([, period, hour, half]) => atPeriod(period, Number(hour), half ? 30 : 0),
+    read([, period, hour, part], { text }, range) {
+      if (!period && /[\d.提有写讲共这那前第说列几]/.test(text[range.start - 1] ?? '')) return undefined
+      const time = atPeriod(period, Number(hour), minuteOf(part))
+      return withEnd(time && { ...time, isOpen: !period && !hour?.startsWith('0') }, text, range)
+    },
+  },
+  {
+    // Alone, "三点" may be three of something.
+    pattern: new RegExp(
+      `(?:(${periods}|(?<=[今明后]天|(?:周|星期)[一二三四五六日天]))\\s*)(${chineseNumber})点(?:(半|[一三]刻|[一二三四五]十[一二三四五六七八九]?分?))?[钟整]?${around}(?!${counted})`,
+      'g',
+    ),
+    priority: 1,
+    read: ([, period, hour, part], { text }, range) =>
+      withEnd(atPeriod(period, hourOf(hour), minuteOf(part)), text, range),
   },
   {
     pattern: new RegExp(periods, 'g'),
@@ -125,9 +194,33 @@ export const times: readonly Matcher<TimeOfDay>[] = [
     read: ([word]) => defaultTimes[word],
   },
   {
-    pattern: /\b(?:in the\s+)?(morning|afternoon|evening|tonight|noon)\b/gi,
+    // "Afternoon tea" is no time, "tomorrow afternoon" is.
+    pattern: /\b(?:(?:in the|this)\s+(morning|afternoon|evening)|(?:at\s+)?(tonight|noon))\b(?!['’-])/gi,
     priority: 20,
-    read: ([, word = '']) => defaultTimes[word.toLowerCase()],
+    read: ([, part, word]) => defaultTimes[(part ?? word ?? '').toLowerCase()],
+  },
+  {
+    pattern:
+      /(?<=\b(?:today|tomorrow|(?:sun|mon|tues|wednes|thurs|fri|satur)day)\s+)(morning|afternoon|evening|night)\b/gi,
+    priority: 20,
+    read: ([, word = '']) => defaultTimes[word.toLowerCase().replace('night', 'tonight')],
+  },
+]
+
+function minuteOf(part: string | undefined): number {
+  if (!part) return 0
+  if (part === '半') return 30
+  if (part.endsWith('刻')) return part[0] === '一' ? 15 : 45
+  if (/\d/.test(part)) return Number.parseInt(part, 10)
+  const [tens = '', ones = ''] = part.replace('分', '').split('十')
+  return '一二三四五'.indexOf(tens) * 10 + 10 + '一二三四五六七八九'.indexOf(ones || '〇') + 1
+}
+
+/** "Tomorrow evening at 7:30": the other half of a time that was written without one. */
+export const halves: readonly Matcher<{ half: string }>[] = [
+  {
+    pattern: /\b(?:in the\s+|this\s+)?(morning|afternoon|evening|tonight)\b(?!['’-])/gi,
+    read: ([, half = '']) => ({ half }),
   },
 ]
 

@@ -8,8 +8,10 @@ import {
   nextMonthAndDay,
   startOfDay,
   thisWeekday,
+  weekdayNames,
+  weekdayOf,
 } from './dates'
-import { boundaryOrTime, type Context, type collect } from './matchers'
+import { boundaryOrClock, boundaryOrTime, type Context, type collect, englishEnding } from './matchers'
 
 export interface Repeat {
   patch: Pick<Task, 'repeatRule' | 'repeatInterval' | 'repeatRuleJson'>
@@ -92,7 +94,7 @@ export const repeatRules: readonly RepeatMatcher[] = [
   },
   { pattern: /每周末重复|\bevery\s+weekend\b/gi, priority: 2, read: (_, context) => onWeekdays([0, 6], context) },
   {
-    pattern: /每年\s*(\d{1,2})月\s*(\d{1,2})日/g,
+    pattern: /每年\s*(\d{1,2})月\s*(\d{1,2})[日号]/g,
     priority: 3,
     after: boundaryOrTime,
     read: ([, month, day], context) => every('yearly', 1, nextMonthAndDay(Number(month), Number(day), context)),
@@ -104,16 +106,47 @@ export const repeatRules: readonly RepeatMatcher[] = [
     read: ([, month], context) => every('yearly', 1, nextMonthAndDay(Number(month), 1, context)),
   },
   {
-    pattern: /每月第\s*(\d{1,2})\s*天|每月\s*(\d{1,2})\s*日/g,
+    pattern: /每月第\s*(\d{1,2})\s*天|每个?月\s*(\d{1,2})\s*[日号]/g,
     priority: 5,
     after: boundaryOrTime,
     read: ([, nth, day], context) => every('monthly', 1, onMonthDay(Number(nth ?? day), context)),
   },
   { pattern: /每月最后\s*[1一]?天/g, priority: 5, read: (_, context) => onMonthEnd(context) },
   ...intervals,
-  { pattern: /每天|\bdaily\b|\bevery\s+day\b/gi, priority: 9, read: (_, context) => everyN('daily', '1', context) },
   {
-    pattern: /每(?:周|星期)([一二三四五六日天])/g,
+    // "每天的数据" and "daily paper" say what kind of a thing it is.
+    pattern: /每天(?![的都])|\bevery\s+day\b(?!['’])|\bdaily\b(?=\s*$|[,.;]|\s+(?:at\s+)?\d)/gi,
+    priority: 9,
+    read: (_, context) => everyN('daily', '1', context),
+  },
+  {
+    pattern: /每(?=[晚早])/g,
+    priority: 9,
+    after: /[晚早]上?(?=$|[\s,，。.;；!！?？、\d]|[一二两三四五六七八九十]+点)/y,
+    read: (_, context) => everyN('daily', '1', context),
+  },
+  {
+    pattern: /每(?:周|星期)([一二三四五六日天](?:[、,，和及]?(?:周|星期)?[一二三四五六日天])+)/g,
+    priority: 9,
+    after: boundaryOrClock,
+    read: ([, signs = ''], context) =>
+      onWeekdays(
+        [...new Set([...signs.matchAll(/[一二三四五六日天]/g)].map(([sign]) => chineseWeekday(sign)))].sort(),
+        context,
+      ),
+  },
+  {
+    pattern: new RegExp(`\\bevery\\s+(${weekdayNames})((?:\\s*(?:,|and|&)\\s*(?:${weekdayNames})\\b)*)`, 'gi'),
+    priority: 9,
+    after: englishEnding,
+    read([, first = '', more = ''], context) {
+      const others = [...more.matchAll(new RegExp(`\\b(?:${weekdayNames})\\b`, 'gi'))].map(([name]) => weekdayOf(name))
+      if (others.length === 0) return every('weekly', 1, thisWeekday(weekdayOf(first), context))
+      return onWeekdays([...new Set([weekdayOf(first), ...others])].sort(), context)
+    },
+  },
+  {
+    pattern: /每个?(?:周|星期)([一二三四五六日天])/g,
     priority: 10,
     after: boundaryOrTime,
     read: ([, sign = ''], context) => every('weekly', 1, thisWeekday(chineseWeekday(sign), context)),
@@ -121,11 +154,11 @@ export const repeatRules: readonly RepeatMatcher[] = [
   {
     pattern: /每周(?!末)/g,
     priority: 10,
-    after: boundaryOrTime,
+    after: boundaryOrClock,
     read: (_, context) => every('weekly', 1, thisWeekday(1, context)),
   },
   {
-    pattern: /\bweekly\b|\bevery\s+week\b/gi,
+    pattern: /\bweekly\b(?=\s*$|[,.;]|\s+(?:at\s+)?\d)|\bevery\s+week\b(?!['’])/gi,
     priority: 10,
     read: (_, context) => every('weekly', 1, thisWeekday(1, context)),
   },
