@@ -32,69 +32,110 @@
     return service.wantsHtml && text && area.tagName !== 'TEXTAREA' ? area.innerHTML.trim() : text
   }
 
-  // The list with the most to read outside the editor and the page's own menus is that of the notes.
-  const findEntries = () => {
+  const lists = (isOutside) => {
     const groups = new Map()
     for (const entry of findAll(
       '[role="listitem"], [role="option"], [role="row"], [role="treeitem"], li, [tabindex]',
     )) {
-      if (entry.closest(`${editable}, nav, menu, [role="menu"], [role="toolbar"], [role="navigation"]`)) continue
-      if (!textOf(entry)) continue
-      groups.set(entry.parentElement, [...(groups.get(entry.parentElement) ?? []), entry])
+      if (!textOf(entry) || entry.closest(`${editable}, menu, [role="menu"], [role="toolbar"]`)) continue
+      if (isOutside(entry)) groups.set(entry.parentElement, [...(groups.get(entry.parentElement) ?? []), entry])
     }
+    return [...groups.values()]
+  }
+  const beside = 'nav, aside, [role="navigation"], [role="tree"], [role="complementary"]'
+
+  // The list with the most to read outside the editor and the page's own menus is that of the notes.
+  const findEntries = () => {
     const weight = (group) => group.reduce((sum, entry) => sum + Math.min(textOf(entry).length, 200), 0)
-    return [...groups.values()].sort((a, b) => weight(b) - weight(a))[0] ?? []
+    return lists((entry) => !entry.closest(beside)).sort((a, b) => weight(b) - weight(a))[0] ?? []
+  }
+
+  // Folders stand beside the notes, and lead nowhere else. The one that holds all notes is enough.
+  const nameOfFolder = (folder) =>
+    textOf(folder)
+      .split('\n')[0]
+      .replace(/\s*\(?\d+\)?$/, '')
+      .trim()
+  const findFolders = () => {
+    const isLink = (entry) => entry.closest('a[href]') ?? entry.querySelector('a[href]')
+    const folders = lists((entry) => entry.closest(beside) && !isLink(entry) && textOf(entry).length < 80)
+      .sort((a, b) => b.length - a.length)[0]
+      ?.filter((folder) => !/最近删除|回收站|recently deleted|trash/i.test(nameOfFolder(folder)))
+    const all = folders?.find((folder) => /^(?:全部|所有|all\b)/i.test(nameOfFolder(folder)))
+    return all ? [all] : (folders ?? [])
+  }
+
+  const press = (entry) => {
+    const target = entry.querySelector('[role="button"], a, button') ?? entry.firstElementChild ?? entry
+    for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup']) {
+      target.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true }))
+    }
+    target.click()
+    return wait(1500)
   }
 
   const isDate = (line) =>
     /\d{1,4}[-/.年月]\d{1,2}|\d{1,2}:\d{2}|昨天|今天|yesterday|today/i.test(line) && line.length < 60
 
+  const notes = []
+  const missed = []
+  let before = ''
+  const read = async (entry, openFolder) => {
+    const number = notes.length + 1
+    const lines = textOf(entry)
+      .split('\n')
+      .map((line) => line.trim())
+      .filter(Boolean)
+    const date = lines.slice(1).find(isDate) ?? ''
+    const title = lines[0] && !isDate(lines[0]) ? lines[0] : ''
+    await press(entry)
+    const body = readBody()
+    // A body that didn't change is still that of the note before.
+    const isNew = body !== '' && body !== before
+    if (!isNew) missed.push(`${number} ${title}`)
+    if (isNew) before = body
+    const plain = service.wantsHtml ? body.replace(/<[^>]*>/g, '\n') : body
+    const firstLine = isNew ? plain.trim().split('\n')[0].slice(0, 50) : ''
+    const name = title || firstLine || `${service.untitled}${number}`
+    const folder = lines.length > 2 && lines.at(-1) !== date && lines.at(-1).length < 30 ? lines.at(-1) : openFolder
+    notes.push({ id: String(number), title: name, content: isNew ? body : lines.join('\n') || name, date, folder })
+    say(`${number} ${name.slice(0, 30)} (${body.length})`, `${number} ${name.slice(0, 30)} (${body.length})`)
+  }
+
+  // Long lists hold only what is in view: each note is known by its words and its place among those that read alike.
+  const readList = async (openFolder) => {
+    const seen = new Set()
+    for (;;) {
+      const alike = new Map()
+      const fresh = findEntries().filter((entry) => {
+        const words = `${entry.getAttribute('aria-posinset') ?? ''} ${textOf(entry)}`
+        alike.set(words, (alike.get(words) ?? 0) + 1)
+        const key = `${alike.get(words)} ${words}`
+        return !seen.has(key) && seen.add(key)
+      })
+      if (fresh.length === 0) return
+      for (const entry of fresh) await read(entry, openFolder)
+      fresh.at(-1).scrollIntoView?.({ block: 'start' })
+      await wait(500)
+    }
+  }
+
   try {
-    const entries = findEntries()
-    if (entries.length === 0) {
+    const folders = service.hasFolders ? findFolders() : []
+    say('正在读取，请勿操作页面…', 'Reading. Please leave the page alone meanwhile…')
+    for (const folder of folders) {
+      const name = nameOfFolder(folder)
+      say(`文件夹：${name}`, `Folder: ${name}`)
+      await press(folder)
+      await readList(folders.length > 1 ? name : '')
+    }
+    if (folders.length === 0) await readList('')
+    if (notes.length === 0) {
       say(
         '没有找到笔记列表，请确认笔记页面已打开并加载完成',
         'No list of notes was found. Is the page open and loaded?',
       )
       return
-    }
-    say(`找到 ${entries.length} 条，请勿操作页面…`, `Found ${entries.length}. Please leave the page alone meanwhile…`)
-    const notes = []
-    const missed = []
-    let before = ''
-    for (const [index, entry] of entries.entries()) {
-      const number = index + 1
-      const lines = textOf(entry)
-        .split('\n')
-        .map((line) => line.trim())
-        .filter(Boolean)
-      const date = lines.slice(1).find(isDate) ?? ''
-      const title = lines[0] && !isDate(lines[0]) ? lines[0] : ''
-      const target = entry.querySelector('[role="button"], a, button') ?? entry.firstElementChild ?? entry
-      for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup']) {
-        target.dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true }))
-      }
-      target.click()
-      await wait(1500)
-      const body = readBody()
-      // A body that didn't change is still that of the note before.
-      const isNew = body !== '' && body !== before
-      if (!isNew) missed.push(`${number} ${title}`)
-      if (isNew) before = body
-      const firstLine = isNew
-        ? body
-            .replace(/<[^>]*>/g, '\n')
-            .trim()
-            .split('\n')[0]
-            .slice(0, 50)
-        : ''
-      const name = title || firstLine || `${service.untitled}${number}`
-      const folder = lines.length > 2 && lines.at(-1) !== date && lines.at(-1).length < 30 ? lines.at(-1) : ''
-      notes.push({ id: String(number), title: name, content: isNew ? body : lines.join('\n') || name, date, folder })
-      say(
-        `${number}/${entries.length} ${name.slice(0, 30)} (${body.length})`,
-        `${number}/${entries.length} ${name.slice(0, 30)} (${body.length})`,
-      )
     }
     if (missed.length > 0) {
       say(

@@ -1,5 +1,5 @@
-import { expect, test } from 'vitest'
-import { extractionScript, parseMemos } from './pastedMemos'
+import { expect, test, vi } from 'vitest'
+import { extractionScript, type PastedMemo, parseMemos } from './pastedMemos'
 
 test('pasted notes are taken as far as they can be recognised', () => {
   const pasted = [
@@ -15,6 +15,19 @@ test('pasted notes are taken as far as they can be recognised', () => {
   expect(() => parseMemos('[null]', '')).toThrow()
 })
 
+let copied = ''
+const inNoTime = setTimeout
+vi.stubGlobal('setTimeout', (work: () => void) => inNoTime(work))
+Element.prototype.getClientRects = () => [{}] as unknown as DOMRectList
+Object.defineProperty(navigator, 'clipboard', {
+  configurable: true,
+  value: {
+    async writeText(text: string) {
+      copied = text
+    },
+  },
+})
+
 test('the script for the console reads a page by its roles and says what it has missed', async () => {
   document.body.innerHTML = `<nav><ul><li>Menu with a very long name, which is no note at all</li></ul></nav>
     <div role="list"><div role="listitem"><b>Milk</b></div><div role="listitem"><b>Boat</b></div></div>
@@ -24,20 +37,40 @@ test('the script for the console reads a page by its roles and says what it has 
   document.querySelector('b')?.addEventListener('click', () => {
     area.textContent = 'Milk and bread'
   })
-  Element.prototype.getClientRects = () => [{}] as unknown as DOMRectList
-  let copied = ''
-  Object.defineProperty(navigator, 'clipboard', {
-    configurable: true,
-    value: {
-      async writeText(text: string) {
-        copied = text
-      },
-    },
-  })
   // biome-ignore lint/security/noGlobalEval: this is what a console does
   await globalThis.eval(extractionScript('oppoCloud'))
   expect(JSON.parse(copied)).toEqual([
     { id: '1', title: 'Milk', content: 'Milk and bread', date: '', folder: '' },
     { id: '2', title: 'Boat', content: 'Boat', date: '', folder: '' },
+  ])
+})
+
+test('the script goes through all folders, and on where a list shows only a part of itself', async () => {
+  const folders = { Home: ['Milk', 'Boat', 'Rent'], Work: ['Plan', 'Desk'] }
+  document.body.innerHTML = `<nav><a href="/photos" tabindex="0">Photos</a></nav>
+    <aside>${Object.entries(folders).map(([name, { length }]) => `<div role="treeitem"><b>${name}</b>\n${length}</div>`)}</aside>
+    <div role="list"></div><div contenteditable="true"></div>`
+  const list = document.querySelector('[role=list]') as HTMLElement
+  const area = document.querySelector('[contenteditable]') as HTMLElement
+  const show = (titles: readonly string[], from: number) => {
+    list.innerHTML = titles
+      .slice(from, from + 2)
+      .map((title) => `<div role="listitem"><b>${title}</b></div>`)
+      .join('')
+    for (const entry of list.querySelectorAll('b')) {
+      entry.onclick = () => {
+        area.textContent = `${entry.textContent} and more`
+      }
+    }
+    for (const entry of list.children) entry.scrollIntoView = () => show(titles, Math.min(from + 1, titles.length - 2))
+  }
+  for (const [at, titles] of Object.values(folders).entries()) {
+    document.querySelectorAll('aside b')[at]?.addEventListener('click', () => show(titles, 0))
+  }
+  // biome-ignore lint/security/noGlobalEval: this is what a console does
+  await globalThis.eval(extractionScript('iCloud'))
+  expect(JSON.parse(copied).map((note: PastedMemo) => `${note.folder}: ${note.title}`)).toEqual([
+    ...['Home: Milk', 'Home: Boat', 'Home: Rent'],
+    ...['Work: Plan', 'Work: Desk'],
   ])
 })

@@ -7,8 +7,8 @@ export type MemoService = 'oppoCloud' | 'iCloud'
 export function extractionScript(service: MemoService): string {
   const settings =
     service === 'iCloud'
-      ? { name: '__icloudNotes', untitled: '备忘录 ', wantsHtml: true }
-      : { name: '__oppoNotes', untitled: '便签', wantsHtml: false }
+      ? { name: '__icloudNotes', untitled: '备忘录 ', wantsHtml: true, hasFolders: true }
+      : { name: '__oppoNotes', untitled: '便签', wantsHtml: false, hasFolders: false }
   return script.replace('(SERVICE)', () => `(${JSON.stringify(settings)})`)
 }
 
