@@ -1,5 +1,5 @@
 import clsx from 'clsx'
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { inlineText } from '@/i18n/inlineTexts'
 import { Button } from '@/ui/Button'
@@ -33,10 +33,13 @@ export function ImportHub({ target }: { target: ScopeTarget }) {
   const [method, setMethod] = useState(loadImportMethod)
   const { Panel } = importMethods[method]
   const current = useCurrentWorkspace()
+  const panel = useRef<HTMLDivElement>(null)
 
   const choose = (next: ImportMethodId) => {
     setMethod(next)
     saveImportMethod(next)
+    // It begins below all that can be chosen.
+    requestAnimationFrame(() => panel.current?.scrollIntoView?.({ block: 'nearest' }))
   }
 
   return (
@@ -76,7 +79,7 @@ export function ImportHub({ target }: { target: ScopeTarget }) {
           </div>
         </section>
       ))}
-      <div className="mt-5 border-line border-t pt-5">
+      <div ref={panel} className="mt-5 border-line border-t pt-5">
         {Panel
           ? !target.isImportOff &&
             (target.workspaceId === current ? <Panel key={method} /> : <ElsewhereNotice target={target} />)

@@ -66,7 +66,8 @@ export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSync
               id={id}
               value={schedule}
               onValueChange={(value) =>
-                change({ intervalMinutes: Number(value) || null, ...(!value && { enabled: false }) })
+                // A time is chosen so that it syncs by then.
+                change({ intervalMinutes: Number(value) || null, enabled: value !== '' })
               }
               options={[...new Set([...schedules, schedule])].map((value) => ({
                 value,
