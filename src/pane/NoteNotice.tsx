@@ -1,11 +1,19 @@
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
+import { profileContent } from '@/content/runtime/contentProfile'
+import { isNearlyTooLong as isNearLimit } from '@/content/runtime/decideEditorRuntime'
+import { announce } from '@/lib/events'
 import { Button } from '@/ui/Button'
 import type { NoteController } from './controller'
+import { getEditorKind } from './editorMode'
+import { detectSplitLevel } from './headingSplit/splitLevel'
 import { isFullHtmlDocument } from './html/htmlNote'
 import type { NoteActions } from './noteActions'
+import { openNotePanel } from './openNotePanel'
 
-/** One line above the title for a note that takes no text: why, and the way out. */
+type WayOut = [label: string, take: () => unknown]
+
+/** One line above the title for a note that takes no text, or soon won't: why, and the ways out. */
 export function NoteNotice({
   note,
   controller,
@@ -16,27 +24,50 @@ export function NoteNotice({
   actions: NoteActions
 }) {
   const { t } = useTranslation()
-  const notice = () => {
-    if (note.isTrashed) return [t('fixed.pane.inTrash'), t('fixed.pane.restore'), actions.restore] as const
-    if (note.isLocked) return [t('fixed.pane.isLocked'), t('fixed.pane.unlock'), actions.toggleLock] as const
-    if (!controller.isHtmlView) return null
-    const banner = isFullHtmlDocument(note.content) ? 'fullPageBanner' : 'banner'
-    return [t(`editor.htmlPreview.${banner}`), t('editor.htmlPreview.switchToEdit'), controller.toggleHtmlView] as const
+  const notice = (): [text: string, ...WayOut[]] | null => {
+    if (note.isTrashed) return [t('fixed.pane.inTrash'), [t('fixed.pane.restore'), actions.restore]]
+    if (note.isLocked) return [t('fixed.pane.isLocked'), [t('fixed.pane.unlock'), actions.toggleLock]]
+    if (controller.isHtmlView) {
+      const banner = isFullHtmlDocument(note.content) ? 'fullPageBanner' : 'banner'
+      return [t(`editor.htmlPreview.${banner}`), [t('editor.htmlPreview.switchToEdit'), controller.toggleHtmlView]]
+    }
+    const { isNearlyTooLong, canSplit } = measure(note)
+    if (!isNearlyTooLong || getEditorKind(note) !== 'tiptap') return null
+    const split: WayOut = [t('fixed.pane.splitDocument'), () => openNotePanel(note.id, 'split')]
+    const convert = () =>
+      announce('sorna:request-note-format-conversion', { noteId: note.id, targetFormat: 'markdown' })
+    return [t('fixed.pane.nearlyTooLong'), ...(canSplit ? [split] : []), [t('fixed.pane.convertToMarkdown'), convert]]
   }
-  const [text, wayOut, leave] = notice() ?? []
+  const [text, ...waysOut] = notice() ?? []
   if (!text) return null
   return (
     <div
       role="status"
       style={{ minHeight: note.isLocked ? 'var(--editor-toolbar-height)' : undefined }}
-      className="flex shrink-0 items-center gap-3 border-line border-b bg-hover px-5 py-1 text-secondary max-md:px-4"
+      className="flex shrink-0 flex-wrap items-center gap-x-3 gap-y-1 border-line border-b bg-hover px-5 py-1 text-secondary max-md:px-4"
     >
-      <span className="min-w-0 flex-1">{text}</span>
-      {controller.isWritable && (
-        <Button size="sm" variant="outline" onClick={leave}>
-          {wayOut}
-        </Button>
-      )}
+      <span className="min-w-0 flex-1 basis-52">{text}</span>
+      {controller.isWritable &&
+        waysOut.map(([label, take]) => (
+          <Button key={label} size="sm" variant="outline" onClick={take}>
+            {label}
+          </Button>
+        ))}
     </div>
   )
+}
+
+const short = { isNearlyTooLong: false, canSplit: false }
+let measured = { ...short, noteId: '', length: 0 }
+
+/** Reading the whole text takes a moment: it is done again when the note has grown or shrunk by some pages. */
+function measure(note: Note): typeof short {
+  const { id, content } = note
+  if (content.length < 500_000) return short
+  if (measured.noteId !== id || Math.abs(measured.length - content.length) > 20_000) {
+    const isNearlyTooLong = isNearLimit(profileContent(content))
+    const canSplit = isNearlyTooLong && detectSplitLevel(note) !== null
+    measured = { noteId: id, length: content.length, isNearlyTooLong, canSplit }
+  }
+  return measured
 }

@@ -6,6 +6,8 @@ export interface ContentProfile {
   /** In UTF-8. */
   bytes: number
   characters: number
+  /** Without the ids and empty attributes of its blocks, which cost an editor nothing. */
+  writtenCharacters: number
   lines: number
   longestLine: number
   approximateNodes: number
@@ -19,7 +21,10 @@ export interface ContentProfile {
   countsCapped: boolean
 }
 
-type Counts = Omit<ContentProfile, 'contentFormat' | 'bytes' | 'characters' | 'lines' | 'longestLine'>
+type Counts = Omit<
+  ContentProfile,
+  'contentFormat' | 'bytes' | 'characters' | 'writtenCharacters' | 'lines' | 'longestLine'
+>
 type CountName = Exclude<keyof Counts, 'approximateNodes' | 'countsCapped'>
 
 const COUNT_CAP = 100_000
@@ -31,9 +36,21 @@ export function profileContent(content: string | null | undefined, contentFormat
     contentFormat: format,
     bytes: countBytes(text),
     characters: text.length,
+    writtenCharacters: text.length - (format === 'tiptap-json' ? countSilent(text) : 0),
     ...measureLines(text),
     ...(format === 'markdown' ? countMarkdown(text) : format === 'html' ? countHtml(text) : countRichText(text)),
   }
+}
+
+/** Below, nothing depends on it. */
+const WORTH_COUNTING = 500_000
+
+const SILENT = /"(?:blockId":"[^"\\]*"|\w+":(?:null|0|false|""))\s*,?/g
+
+function countSilent(text: string): number {
+  let count = 0
+  if (text.length >= WORTH_COUNTING) for (const [silent] of text.matchAll(SILENT)) count += silent.length
+  return count
 }
 
 function measureLines(text: string): { lines: number; longestLine: number } {

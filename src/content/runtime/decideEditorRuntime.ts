@@ -47,6 +47,7 @@ export const EDITOR_RUNTIME_THRESHOLDS = {
   richText: {
     viewport: { characters: 100_000, nodes: 2_500, mediaNodes: 8, heavyNodes: 40 },
     lightweight: { characters: 350_000, nodes: 8_000, heavyNodes: 120 },
+    /** Of what was written, whatever its blocks carry beside. */
     emergency: { characters: 1_000_000, nodes: 20_000 },
   },
 } as const
@@ -71,6 +72,12 @@ export function isFarBelowLimits(profile: ContentProfile): boolean {
   return decideByProfile(Object.fromEntries(fourfold)).mode === 'normal'
 }
 
+/** A little more, and this rich text could only be read. */
+export function isNearlyTooLong({ writtenCharacters, approximateNodes }: ContentProfile): boolean {
+  const { characters, nodes } = EDITOR_RUNTIME_THRESHOLDS.richText.emergency
+  return writtenCharacters >= characters * 0.9 || approximateNodes >= nodes * 0.9
+}
+
 function decideMarkdownRuntime(profile: ContentProfile): EditorRuntimeDecision {
   const { viewport, lightweight } = EDITOR_RUNTIME_THRESHOLDS.markdown
   const sizes = (tier: { characters: number; lines: number; longestLine: number }): Check[] => [
@@ -88,8 +95,8 @@ function decideRichTextRuntime(profile: ContentProfile): EditorRuntimeDecision {
   const { viewport, lightweight, emergency } = EDITOR_RUNTIME_THRESHOLDS.richText
   const mediaNodes = profile.imageCount + profile.attachmentCount + profile.embedCount + profile.tableCount
   const heavyNodes = mediaNodes + profile.codeBlockCount
-  const sizes = (tier: { characters: number; nodes: number }): Check[] => [
-    ['serialized-size', profile.characters >= tier.characters],
+  const sizes = (tier: { characters: number; nodes: number }, characters = profile.characters): Check[] => [
+    ['serialized-size', characters >= tier.characters],
     ['node-count', profile.approximateNodes >= tier.nodes],
   ]
   const manyCodeBlocks = (tier: { heavyNodes: number }): Check => [
@@ -97,7 +104,7 @@ function decideRichTextRuntime(profile: ContentProfile): EditorRuntimeDecision {
     profile.codeBlockCount >= Math.ceil(tier.heavyNodes / 2),
   ]
   return decideByTiers(profile, [
-    ['emergency-readonly', sizes(emergency)],
+    ['emergency-readonly', sizes(emergency, profile.writtenCharacters)],
     [
       'lightweight-edit',
       [...sizes(lightweight), ['media-count', heavyNodes >= lightweight.heavyNodes], manyCodeBlocks(lightweight)],

@@ -2,7 +2,7 @@ import { act, render, renderHook } from '@testing-library/react'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { createCodeHighlighter, gateHighlighterByRuntime } from './codeHighlighter'
 import { normalizeCodeLanguage } from './codeLanguageLabel'
-import { decideEditorRuntime, formatDocumentSize } from './decideEditorRuntime'
+import { decideEditorRuntime, formatDocumentSize, isNearlyTooLong } from './decideEditorRuntime'
 import {
   EDITOR_RUNTIME_CHANGE_EVENT,
   escalateEditorRuntime,
@@ -14,6 +14,12 @@ import { useEditorReadyWatchdog } from './useEditorReadyWatchdog'
 import { useHeavyNodeRendering } from './useHeavyNodeRendering'
 
 const nodes = (type: string, count: number) => JSON.stringify(Array.from({ length: count }, () => ({ type })))
+/** As the editor stores them: some 150 characters beside the words. */
+const short = (count: number) => {
+  const attrs = { textAlign: null, indent: 0, lineHeight: null, blockId: 'blk_11111111-1111-4111-8111-111111111111' }
+  const paragraph = { type: 'paragraph', attrs, content: [{ type: 'text', text: 'A line of plain text, as it came.' }] }
+  return JSON.stringify({ type: 'doc', content: Array(count).fill(paragraph) })
+}
 const light = decideEditorRuntime({ content: 'x'.repeat(350_000) })
 const normal = decideEditorRuntime({ content: '' })
 
@@ -35,6 +41,12 @@ describe('the decision for a note', () => {
       ['serialized-size', 'node-count'],
     ],
     [
+      'short paragraphs, however much each carries beside',
+      { content: short(6_000) },
+      'lightweight-edit',
+      ['serialized-size', 'node-count'],
+    ],
+    [
       'long Markdown',
       { content: 'word\n'.repeat(400_000), contentFormat: 'markdown' },
       'lightweight-edit',
@@ -44,6 +56,11 @@ describe('the decision for a note', () => {
     ['plain text in place of content', { contentText: 'x'.repeat(350_000) }, 'lightweight-edit', ['serialized-size']],
   ])('%s', (_, note, mode, reasons) => {
     expect(decideEditorRuntime(note)).toMatchObject({ mode, reasons })
+  })
+
+  it('sees the bound coming', () => {
+    const isNear = (content: string) => isNearlyTooLong(decideEditorRuntime({ content }).profile)
+    expect([short(6_000), short(9_500), 'x'.repeat(950_000)].map(isNear)).toEqual([false, true, true])
   })
 
   it('names what a lightweight note does without', () => {

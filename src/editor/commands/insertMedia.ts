@@ -1,4 +1,5 @@
 import type { Node, Slice } from '@tiptap/pm/model'
+import { profileContent } from '@/content/runtime/contentProfile'
 import { EDITOR_RUNTIME_THRESHOLDS } from '@/content/runtime/decideEditorRuntime'
 import { resolveVideoEmbed } from '@/content/schema/resolveVideoEmbed'
 import { t } from '@/i18n'
@@ -62,7 +63,7 @@ export function charactersLeft({ editor }: EditorSession): number {
   if (!editor) return 0
   const { characters } = EDITOR_RUNTIME_THRESHOLDS.richText.emergency
   // Its attributes, and whatever is typed until the next save, need a little room as well.
-  return characters - documentText(editor.state.doc).length - 1000
+  return characters - profileContent(documentText(editor.state.doc)).writtenCharacters - 1000
 }
 
 export function readAsDataUrl(file: File): Promise<string | null> {
