@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 import type { WebSocket } from 'ws'
 import type { PresenceUser, RealtimeMessages } from '@/api/realtime'
@@ -20,6 +21,7 @@ const mostUnread = 64 * 2 ** 20
 const mostCursorText = 16_384
 /** Milliseconds between two tellings of who is in a note. */
 const presencePause = 200
+const refusalPause = 1000
 
 interface Connection {
   id: string
@@ -295,10 +297,12 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
   }
 
   function install(app: FastifyInstance) {
-    /** Refused before it is open, a page waits longer each time. */
+    /** Refused before it is open, a page waits longer each time. Others ask again at once, and learn it late. */
     const preValidation = async ({ query }: FastifyRequest<WithToken>) => {
       const user = auth.findByToken(query.token ?? '')
-      if (user && connectionsOf(user.id).length >= mostConnections) throw tooManyConnections()
+      if (!user || connectionsOf(user.id).length < mostConnections) return
+      await sleep(refusalPause)
+      throw tooManyConnections()
     }
     app.get<WithToken>('/ws', { websocket: true, preValidation }, (socket, request) => {
       accept(socket, request.query.token ?? '', linkLabel(request))

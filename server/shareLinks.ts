@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
 import type { NoteShare, SharePermission, ShareStatus } from '@/api/routes/sharing'
 import type { Asker, Right } from './access'
-import { findNote, type StoredNote } from './notes/notes'
+import { findNoteHead, type NoteHead } from './notes/notes'
 import { Refusal } from './refusal'
 import type { Services } from './services'
 
@@ -28,7 +28,7 @@ export interface StoredShare {
 export interface ShareGuest {
   share: StoredShare
   asker: Asker & { connectionId: null }
-  note: StoredNote
+  note: NoteHead
 }
 
 /** Stands in the signed addresses of a link's files. */
@@ -93,7 +93,7 @@ export function createShareLinks({ db, access: everywhere, secrets, transaction,
     const link = { noteId: share.noteId, right: rightOfPermission[share.permission] }
     const asker = { id: share.userId, link, connectionId: null }
     documents.settle(share.noteId)
-    const note = findNote(db, share.noteId)
+    const note = findNoteHead(db, share.noteId)
     return note && !note.isTrashed && access.may(asker, 'read', note) ? { share, asker, note } : undefined
   }
 

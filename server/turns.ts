@@ -7,6 +7,8 @@ const burst = 200
 /** What it gets of the thread beyond that, while others want something, too. */
 const share = 0.75
 const longestPause = 500
+/** Milliseconds that any request costs beside its own work: thousands of small ones are much, too. */
+const perRequest = 1
 /** Whoever asked for nothing since then wants nothing. */
 const quiet = 2000
 const mostWaiting = 1000
@@ -119,6 +121,7 @@ export function createTurns() {
       const isHeld = type.startsWith('application/json')
       const size = isHeld ? Number(length) || (coding ? request.routeOptions.bodyLimit : 0) : 0
       const account = accountOf(keyOf(request))
+      account.taken += perRequest
       if (Math.max(account.bodies.length, account.waiting.length) >= mostWaiting) return done(tooMuchAtOnce())
       if (size <= small) return done()
       account.bodies.push({

@@ -50,7 +50,9 @@ export const rowColumns = [
   'sortOrder',
 ] as const
 
-const columns = `${rowColumns.join(', ')}, content, treeParent, 'note:' || id AS node`
+const placeColumns = "treeParent, 'note:' || id AS node"
+const columns = `${rowColumns.join(', ')}, content, ${placeColumns}`
+const headColumns = `${rowColumns.filter((column) => column !== 'contentText').join(', ')}, ${placeColumns}`
 
 /** What a client may set, at creation as in an update: queued edits are merged into a queued creation. */
 export interface NoteFields {
@@ -82,6 +84,13 @@ const flagFields = ['isPinned', 'isFavorite', 'isLocked', 'isArchived'] as const
 
 export function findNote(db: Database, id: string): StoredNote | undefined {
   return db.prepare(`SELECT ${columns} FROM notes WHERE id = ?`).get(id) as StoredNote | undefined
+}
+
+/** Without its text, which may be long. */
+export type NoteHead = Omit<StoredNote, 'content' | 'contentText'>
+
+export function findNoteHead(db: Database, id: string): NoteHead | undefined {
+  return db.prepare(`SELECT ${headColumns} FROM notes WHERE id = ?`).get(id) as NoteHead | undefined
 }
 
 export function noteTags(db: Database, noteId: string): NoteTag[] {

@@ -4,10 +4,10 @@ import { inputOf, numberOf, textOf, typedText } from '../input'
 import { createLinkGuesses } from '../linkGuesses'
 import { addComment, commentOf, listComments } from '../notes/comments'
 import { createLibrary } from '../notes/library'
-import { saveText } from '../notes/notes'
+import { findNote, type StoredNote, saveText } from '../notes/notes'
 import { invalid, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
-import { createShareLinks } from '../shareLinks'
+import { createShareLinks, type ShareGuest } from '../shareLinks'
 
 type OneToken = { Params: { token: string } }
 
@@ -23,6 +23,7 @@ export const guestRoutes: RouteFamily = (app, services) => {
   const links = createShareLinks(services)
   const attachments = createAttachments(services)
   const isRight = createLinkGuesses()
+  const wholeNote = ({ note }: ShareGuest) => findNote(db, note.id) as StoredNote
 
   const nameOf = (userId: string) => {
     const user = auth.userRow(userId)
@@ -52,7 +53,17 @@ export const guestRoutes: RouteFamily = (app, services) => {
   app.get<OneToken>('/shared/:token/content', forVisitors, (request): SharedNoteContent => {
     const guest = links.unlock(request, request.params.token)
     links.enter(request, guest)
-    const { id: noteId, title, content, contentText, contentFormat, version, updatedAt, isLocked, userId } = guest.note
+    const {
+      id: noteId,
+      title,
+      content,
+      contentText,
+      contentFormat,
+      version,
+      updatedAt,
+      isLocked,
+      userId,
+    } = wholeNote(guest)
     const text = { title, content, contentText, contentFormat, version, updatedAt }
     return { noteId, ...text, permission: links.permissionOf(guest), isLocked, ownerId: userId }
   })
@@ -70,7 +81,8 @@ export const guestRoutes: RouteFamily = (app, services) => {
     const { note, asker, isSaved } = transaction(() => {
       const guest = links.unlock(request, request.params.token)
       links.requireEntered(request, guest)
-      const { note, asker, share } = guest
+      const { asker, share } = guest
+      const note = wholeNote(guest)
       library.access.require(asker, 'write', note)
       if (share.permission === 'edit_auth' && !user)
         throw refusedEdit('LOGIN_REQUIRED', 'Please sign in to edit this note.', '此分享需登录后才能编辑')
@@ -130,7 +142,7 @@ export const guestRoutes: RouteFamily = (app, services) => {
       links.requireEntered(request, guest)
       library.access.require(guest.asker, 'comment', guest.note)
       const author = { guestName: guestNameOf(textOf(input, 'guestName')), shareId: guest.share.id }
-      return addComment(db, guest.note, author, { content, parentId })
+      return addComment(db, wholeNote(guest), author, { content, parentId })
     })
     return forGuests(comment)
   })
