@@ -240,7 +240,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
       'X-Export-Filename',
       'X-Time-Zone',
     ],
-    exposedHeaders: ['Content-Disposition', 'X-Locked-Notes'],
+    exposedHeaders: ['Content-Disposition', 'X-Locked-Notes', 'X-Missing-Files'],
     maxAge: 86_400,
   })
   await app.register(cookie)

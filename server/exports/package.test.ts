@@ -60,6 +60,10 @@ it('holds the whole of a space, as one moment shows it', async () => {
 
   const answer = await ann.fetch('/api/settings/import-batches/package?')
   expect(answer.headers.get('content-disposition')).toMatch(/sorna-note-\d{4}-\d\d-\d\d\.sorna\.zip/)
+  expect(JSON.parse(decodeURIComponent(answer.headers.get('x-missing-files') ?? ''))).toEqual({
+    failed: 1,
+    failures: [{ src: 'lost.txt', noteTitle: 'First day' }],
+  })
   const { read, lines } = await open(answer)
   const manifest = JSON.parse((await read('manifest.json')) ?? '') as PackageManifest
   // The folder that every account begins with is there, too.

@@ -6,6 +6,7 @@ import type { Readable } from 'node:stream'
 import { finished, pipeline } from 'node:stream/promises'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import SqliteDatabase from 'better-sqlite3'
+import { sliceText } from '@/lib/sliceText'
 import type { Thing } from '../access'
 import type { SignedInUser } from '../auth'
 import type { Database } from '../db'
@@ -38,6 +39,13 @@ export interface PackageRequest {
   notebook?: { id: string; withFoldersBelow: boolean }
 }
 
+/** What a package lacks, and the first few of it by name. */
+export interface MissingFiles {
+  failed: number
+  failures: { src: string; noteTitle?: string }[]
+}
+
+const mostNamed = 4
 /** Other people's requests get their turn after so many notes. */
 const portion = 100
 
@@ -45,7 +53,7 @@ const portion = 100
 export function createPackages({ settings, db, access, files, documents }: Services) {
   const workFolder = openWorkFolder(settings.dataFolder, 'packages')
 
-  async function pack(request: PackageRequest): Promise<Readable> {
+  async function pack(request: PackageRequest): Promise<{ stream: Readable; missing: MissingFiles }> {
     refuseLocked(request)
     const folder = join(workFolder, randomUUID())
     await mkdir(folder, { mode: 0o700 })
@@ -57,13 +65,13 @@ export function createPackages({ settings, db, access, files, documents }: Servi
     const allowRemovals = files.holdRemovals()
     try {
       view.exec('BEGIN')
-      const { manifest, held } = await writeRecords(view, request, folder)
+      const { manifest, held, missing } = await writeRecords(view, request, folder)
       const stream = zipStream(partsOf(folder, manifest, held, request))
       stream.once('close', () => {
         allowRemovals()
         drop().catch((error) => console.error('A packed list is still on the disk:', error))
       })
-      return stream
+      return { stream, missing }
     } catch (error) {
       allowRemovals()
       await drop()
@@ -156,7 +164,24 @@ export function createPackages({ settings, db, access, files, documents }: Servi
       },
       formatStats,
     }
-    return { manifest, held }
+    return { manifest, held, missing: nameMissing(view, held, noteIds) }
+  }
+
+  /** By the notes that show them, as people find them again. */
+  function nameMissing(view: Database, held: readonly PackageFile[], noteIds: readonly string[]): MissingFiles {
+    const lost = held.filter(({ isMissing }) => isMissing)
+    const findTitle = view
+      .prepare(
+        `SELECT title FROM notes WHERE id = IFNULL(@noteId, (SELECT noteId FROM file_uses
+           WHERE attachmentId = @id AND noteId IN (SELECT value FROM json_each(@notes))))`,
+      )
+      .pluck()
+    const notes = JSON.stringify(noteIds)
+    const failures = lost.slice(0, mostNamed).map(({ id, noteId, filename }) => {
+      const noteTitle = findTitle.get({ id, noteId, notes }) as string | undefined
+      return { src: sliceText(filename, 100), noteTitle: noteTitle && sliceText(noteTitle, 100) }
+    })
+    return { failed: lost.length, failures }
   }
 
   function readTags(view: Database, { user, space }: PackageRequest): PackageTag[] {

@@ -30,7 +30,7 @@ export const packageRoutes: RouteFamily = (app, services) => {
     access.requireTransfer(user, space, 'export')
     const folder = notebookId ? library.notebook(user, notebookId, 'read') : undefined
     if (folder && !sameSpace(folder, space)) throw crossWorkspace()
-    const stream = await packages.pack({
+    const { stream, missing } = await packages.pack({
       user,
       space,
       locked: access.lockedFor(request, user),
@@ -42,6 +42,7 @@ export const packageRoutes: RouteFamily = (app, services) => {
       'Content-Type': 'application/zip',
       'Content-Disposition': contentDisposition(filename, true),
       'Cache-Control': 'no-store',
+      ...(missing.failed > 0 && { 'X-Missing-Files': encodeURIComponent(JSON.stringify(missing)) }),
     })
     return reply.send(stream)
   }

@@ -19,7 +19,7 @@ export interface ExportImageStats {
 }
 
 /** A missing file as people find it again: by the note that shows it. */
-export function nameMissing({ src, noteTitle }: ExportFailure): string {
+export function nameMissing({ src, noteTitle }: Pick<ExportFailure, 'src' | 'noteTitle'>): string {
   const title = (noteTitle ?? '').length > 40 ? `${noteTitle?.slice(0, 40)}…` : noteTitle
   return title ? `“${title}” ${src}` : src
 }

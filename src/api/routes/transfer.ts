@@ -177,6 +177,8 @@ export function packageFilename(disposition: string | null, otherwise = 'sorna-p
 export interface DownloadedPackage {
   blob: Blob
   filename: string
+  /** Files that the server has lost: how many, and the first by name. */
+  missing?: { failed: number; failures: { src: string; noteTitle?: string }[] }
 }
 
 /** As long as it takes: packing a large space is no reason to give up. */
@@ -190,7 +192,12 @@ function fetchPackage(path: string, name?: string): Promise<DownloadedPackage> {
       throw error
     }
     const filename = packageFilename(response.headers.get('content-disposition'), name)
-    return { blob: await response.blob(), filename }
+    const missing = response.headers.get('x-missing-files')
+    return {
+      blob: await response.blob(),
+      filename,
+      ...(missing && { missing: JSON.parse(decodeURIComponent(missing)) }),
+    }
   })
 }
 

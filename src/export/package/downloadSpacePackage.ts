@@ -6,6 +6,7 @@ import { createRequestQueue } from '@/lib/requestQueue'
 import { sendWaitingNotes } from '@/offline'
 import { isNativeApp } from '@/platform/nativeApp'
 import { toast } from '@/shell/feedback'
+import { nameMissing } from '../archiveForm'
 
 /** Do a team's members and permissions go into its package? */
 export const packageExportQuestions = createRequestQueue<{ workspaceId: string }, boolean>()
@@ -16,10 +17,18 @@ export const packageExportQuestions = createRequestQueue<{ workspaceId: string }
  */
 export async function downloadSpacePackage(workspaceId: string): Promise<void> {
   const waiting = await sendWaitingNotes()
-  const { blob, filename } = await fetchPackage(workspaceId || PERSONAL_WORKSPACE)
+  const { blob, filename, missing } = await fetchPackage(workspaceId || PERSONAL_WORKSPACE)
   // It came from the server, and only the phone's shell needs an address there to save it.
   if (isNativeApp()) await saveBlob(blob, filename)
   else saveBlobLocally(blob, filename)
+  if (missing) {
+    const { failed, failures } = missing
+    const said = inlineText([
+      `有 ${failed} 个文件在服务器上已缺失，数据包中只保留了链接：`,
+      `Files that the server has lost: ${failed}. The package holds only the links to them:`,
+    ])
+    toast.warning([said, ...failures.map(nameMissing), ...(failed > failures.length ? ['…'] : [])].join('\n'), 0)
+  }
   if (waiting.size > 0) {
     toast.warning(
       inlineText([
