@@ -179,7 +179,7 @@ export function createPackages({ settings, db, access, files, documents }: Servi
     const notes = JSON.stringify(noteIds)
     const failures = lost.slice(0, mostNamed).map(({ id, noteId, filename }) => {
       const noteTitle = findTitle.get({ id, noteId, notes }) as string | undefined
-      return { src: sliceText(filename, 100), noteTitle: noteTitle && sliceText(noteTitle, 100) }
+      return { src: sliceText(filename, 0, 100), noteTitle: noteTitle && sliceText(noteTitle, 0, 100) }
     })
     return { failed: lost.length, failures }
   }
