@@ -12,6 +12,7 @@ import { createNoteDocuments } from '../server/notes/documents'
 import { createRealtime } from '../server/realtime'
 import { createSecrets } from '../server/secrets'
 import { startTestServer, type Visitor } from '../server/testServer'
+import { createTurns } from '../server/turns'
 import type { BenchRow } from './run'
 
 const NOTES = 10_000
@@ -76,7 +77,7 @@ async function tellingPages(db: Database, dataFolder: string, workspaceId: strin
   const auth = createAuth(db, secrets)
   const access = createAccess(db, secrets)
   const documents = createNoteDocuments({ db, access, transaction: transactionOf(db), gate: createGate() })
-  const realtime = createRealtime(auth, access, documents)
+  const realtime = createRealtime(auth, access, documents, createTurns())
   const app = Fastify({ forceCloseConnections: true })
   await app.register(websocket)
   await app.register(async (scope) => realtime.install(scope))

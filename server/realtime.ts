@@ -56,12 +56,14 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
   /** Notes whose presence was told a moment ago, and whether it has changed since. */
   const lately = new Map<string, boolean>()
 
-  const connectionsOf = (userId: string) => [...connections.values()].filter(({ user }) => user.id === userId)
+  const byUser = new Map<string, Set<Connection>>()
+  const connectionsOf = (userId: string): ReadonlySet<Connection> => byUser.get(userId) ?? new Set()
 
   /** Whoever never reads would fill the memory. */
   function isDeaf({ user, socket }: Listener): boolean {
     if (socket.bufferedAmount === 0) return false
-    const unread = connectionsOf(user.id).reduce((sum, other) => sum + other.socket.bufferedAmount, 0)
+    let unread = 0
+    for (const other of connectionsOf(user.id)) unread += other.socket.bufferedAmount
     return unread > mostUnread
   }
 
@@ -152,6 +154,9 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
 
   function leave(connection: Connection) {
     if (!connections.delete(connection.id)) return
+    const others = byUser.get(connection.user.id)
+    others?.delete(connection)
+    if (others?.size === 0) byUser.delete(connection.user.id)
     documents.leave(connection)
     if (connection.presence.noteId) sharePresence(connection.presence.noteId)
   }
@@ -252,7 +257,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       socket.close(4401, 'session ended')
       return
     }
-    if (connectionsOf(user.id).length >= mostConnections) {
+    if (connectionsOf(user.id).size >= mostConnections) {
       socket.close(1013, 'too many connections')
       return
     }
@@ -269,6 +274,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       send: (type, message) => sendTo([listener], type, message),
     }
     connections.set(connection.id, connection)
+    byUser.set(user.id, (byUser.get(user.id) ?? new Set()).add(connection))
     socket.on('message', (data) => {
       waiting += 1
       const isDone = turns.take(user.id, () => {
@@ -300,7 +306,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     /** Refused before it is open, a page waits longer each time. Others ask again at once, and learn it late. */
     const preValidation = async ({ query }: FastifyRequest<WithToken>) => {
       const user = auth.findByToken(query.token ?? '')
-      if (!user || connectionsOf(user.id).length < mostConnections) return
+      if (!user || connectionsOf(user.id).size < mostConnections) return
       await sleep(refusalPause)
       throw tooManyConnections()
     }

@@ -3,7 +3,7 @@ import type { FastifyInstance, FastifyRequest } from 'fastify'
 import { Refusal } from './refusal'
 
 /** Milliseconds of the server's thread that an account may take at once. */
-const burst = 200
+const burst = 100
 /** What it gets of the thread beyond that, while others want something, too. */
 const share = 0.75
 const longestPause = 500
