@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { convertText } from './contentWorker'
+import { asking } from './turns'
 
 test('texts change their format beside the server', async () => {
   const markdown = '# 计划\n\n- [x] **bold** and $x^2$\n\n```ts\nconst a = 1\n```'
@@ -16,4 +17,13 @@ test('texts change their format beside the server', async () => {
     'a ![](/api/attachments/a.png)',
   )
   await expect(convertText({ text: '{"type":"nothing"}', from: 'tiptap-json', to: 'markdown' })).rejects.toThrow()
+})
+
+test('lets nobody wait for all that one account wants', async () => {
+  const order: string[] = []
+  const convert = (who: string) =>
+    asking.run(who, () => convertText({ text: '<p>x</p>', from: 'html', to: 'markdown' }).then(() => order.push(who)))
+  const many = Array.from({ length: 10 }, () => convert('mallory'))
+  await Promise.all([...many, convert('alice')])
+  expect(order.indexOf('alice')).toBeLessThan(3)
 })

@@ -1,4 +1,5 @@
 import { randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from 'node:crypto'
+import { createFairQueue } from './fairQueue'
 import { createThrottle } from './throttle'
 
 const cost = { N: 2 ** 15, r: 8, p: 3 }
@@ -40,30 +41,20 @@ async function matches(password: string, stored: string): Promise<boolean> {
   return timingSafeEqual(given, expected)
 }
 
-/** Two at a time. Of those who wait, each gets one before anybody gets the next. */
+/** Two at a time. */
 function createQueue() {
-  const waiting = new Map<string, (() => void)[]>()
+  const waiting = createFairQueue<() => void>()
   let running = 0
-
-  function next() {
-    const [first] = waiting
-    if (!first) {
-      running -= 1
-      return
-    }
-    const [who, [begin, ...rest]] = first
-    waiting.delete(who)
-    if (rest.length > 0) waiting.set(who, rest)
-    begin?.()
-  }
 
   return async <T>(who: string, work: () => Promise<T>): Promise<T> => {
     if (running < 2) running += 1
-    else await new Promise<void>((begin) => waiting.set(who, [...(waiting.get(who) ?? []), begin]))
+    else await new Promise<void>((begin) => waiting.add(who, begin))
     try {
       return await work()
     } finally {
-      next()
+      const next = waiting.take()
+      if (next) next()
+      else running -= 1
     }
   }
 }

@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { finished } from 'node:stream'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 import { Refusal } from './refusal'
@@ -29,6 +30,9 @@ interface Account {
   arriving: number
   bodies: { size: number; begin: () => void }[]
 }
+
+/** For whom something is done, however far from the request that asked for it. */
+export const asking = new AsyncLocalStorage<string>()
 
 export type Turns = ReturnType<typeof createTurns>
 
@@ -137,7 +141,8 @@ export function createTurns() {
       letIn(account)
     })
     app.addHook('preHandler', (request, _, done) => {
-      take(keyOf(request), done)
+      const key = keyOf(request)
+      take(key, () => asking.run(key, done))
     })
     app.addHook('onSend', (request, reply, payload, done) => {
       const size = typeof payload === 'string' || payload instanceof Uint8Array ? payload.length : 0

@@ -1,4 +1,6 @@
 import { Worker } from 'node:worker_threads'
+import { createFairQueue } from './fairQueue'
+import { asking } from './turns'
 
 interface Waiting<Job> {
   job: Job
@@ -10,20 +12,20 @@ const longest = 60_000
 const idle = 60_000
 
 /**
- * Work on a thread of its own, one job after the other: large ones would hold up everybody else. A job that takes a
- * minute, or more memory than there is, fails alone. The thread starts with the first job and rests after the last; its
- * module answers `{id, job}` with `{id, result}` or `{id, error}`.
+ * Work on a thread of its own, one job after the other: large ones would hold up everybody else. Whoever has many
+ * takes turns with all others. A job that takes a minute, or more memory than there is, fails alone. The thread starts with
+ * the first job and rests after the last; its module answers `{id, job}` with `{id, result}` or `{id, error}`.
  */
 export function createWorkQueue<Job>(module: URL): (job: Job) => Promise<unknown> {
   let worker: Worker | undefined
   let running: (Waiting<Job> & { id: number; timer: NodeJS.Timeout }) | undefined
   let rest: NodeJS.Timeout | undefined
   let lastId = 0
-  const waiting: Waiting<Job>[] = []
+  const waiting = createFairQueue<Waiting<Job>>()
 
   function next() {
     if (running) return
-    const taken = waiting.shift()
+    const taken = waiting.take()
     clearTimeout(rest)
     if (!taken) {
       rest = setTimeout(stop, idle)
@@ -74,7 +76,7 @@ export function createWorkQueue<Job>(module: URL): (job: Job) => Promise<unknown
 
   return (job) =>
     new Promise((resolve, reject) => {
-      waiting.push({ job, resolve, reject })
+      waiting.add(asking.getStore() ?? '', { job, resolve, reject })
       next()
     })
 }
