@@ -3,7 +3,7 @@ import type { Space } from '../access'
 import type { SignedInUser } from '../auth'
 import { findNotebook } from '../notes/folders'
 import { sameSpace } from '../notes/library'
-import { findNote } from '../notes/notes'
+import { findNoteHead } from '../notes/notes'
 import { type IndexedText, searchedText, sourceFilesOf, sourceTextOf } from '../notes/searchIndex'
 import { countMatches, excerpt, highlight, matchExpression, matchedField, queryTerms } from '../notes/searchText'
 import { looseFolder } from '../notes/tree'
@@ -24,7 +24,7 @@ const forReading = { config: { scope: 'notes:read' } } as const
 export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) => {
   /** A document may be shared without its folder, whose name is then nobody's business. */
   function folderOfShared(user: SignedInUser, noteId: string): Pick<SearchHit, 'notebookId' | 'notebookName'> {
-    const note = findNote(db, noteId)
+    const note = findNoteHead(db, noteId)
     const folder = note?.notebookId ? findNotebook(db, note.notebookId) : undefined
     const mayRead = folder && access.may(user, 'read', folder)
     return {

@@ -189,7 +189,7 @@ export const scopeTexts = {
   secretCode: ['访问码', 'Access code'],
   secretPassword: ['密码', 'Password'],
   keepSecret: ['留空保持原凭证', 'Empty keeps the current one'],
-  setSecret: ['设置访问凭证', 'Set a credential'],
+  setSecret: ['至少 4 个字符', 'At least 4 characters'],
   basePermission: ['基础权限', 'Permission'],
   read: ['可查看', 'Can view'],
   comment: ['可查看、评论', 'Can view and comment'],
