@@ -107,6 +107,22 @@ it('shows an SVG picture by itself without running its scripts', async () => {
   expect(await marksIn(page)).toEqual([])
 })
 
+it('a link in an attached file opens a window that cannot exchange the page for a false one', async () => {
+  const page = await world.open()
+  await page.getByRole('button', { name: 'Files', exact: true }).first().click()
+  await page.getByRole('button', { name: 'Upload files' }).click()
+  const chooser = page.waitForEvent('filechooser')
+  await page.getByRole('button', { name: 'Select Files' }).click()
+  const trap = `<a href="${world.url}/trap" target="main" rel="opener">Your prize</a>`
+  await (await chooser).setFiles({ name: 'trap.md', mimeType: 'text/markdown', buffer: Buffer.from(trap) })
+  await page.getByRole('button', { name: 'Upload (1)' }).click()
+  await page.getByRole('button', { name: /^My uploads/ }).click()
+  await page.getByRole('button', { name: 'trap.md' }).click()
+  const opened = page.context().waitForEvent('page')
+  await page.getByRole('link', { name: 'Your prize' }).click()
+  expect(await (await opened).evaluate(() => window.opener)).toBeNull()
+})
+
 it('lets only the scripts of the application run', async () => {
   const page = await world.open()
   await page.evaluate((html) => document.body.insertAdjacentHTML('beforeend', html), image('policy'))
