@@ -185,7 +185,9 @@ async function importFileRecords(
 /** What lay beside the notes, and came with none of them. */
 function restOf(records: readonly ImportFileRecord[], shown: ReadonlySet<string>): string[] {
   return [...new Set(records.map(({ files }) => files))].flatMap((files) => [
-    ...[...(files?.byPath.keys() ?? [])].filter((path) => !shown.has(path)).map(leftOut.unused),
+    ...[...(files?.byPath.keys() ?? [])]
+      .filter((path) => !shown.has(path) && !files?.notes?.byPath.has(path))
+      .map(leftOut.unused),
     ...(files?.tooLarge ?? []).map(({ vaultPath }) => leftOut.tooLarge(vaultPath)),
   ])
 }

@@ -73,23 +73,22 @@ export async function readMarkdownFromZipWithMeta(file: File): Promise<ZipImport
     ({ fileName, vaultPath, kind }) => kind !== 'skipped' && isImportable(fileName) && !shown.has(vaultPath),
   )
   const isNote = new Set(notes)
-  const index = buildAttachmentIndex(
-    own.filter((entry) => !isNote.has(entry)),
-    notes,
-  )
+  // The note of a PDF shows the file itself.
+  const files = own.filter((entry) => !isNote.has(entry) || entry.kind === 'pdf')
+  const index = buildAttachmentIndex(files, notes)
   const places = placesIn(meta)
   const order = new Map([...places.keys()].map((path, at) => [path, at]))
   const newIds = new Map<string, string>()
   const placeOf = ({ name }: ImportFileRecord) => order.get(name) ?? order.size
-  const files: ImportFileRecord[] = []
+  const records: ImportFileRecord[] = []
   for (const entry of notes) {
     const { vaultPath } = entry
     const { id, folders: notebookPath = notebookPathOf(vaultPath, rootName) } = places.get(vaultPath) ?? {}
     const record = await archivedRecord(entry)
     const linkedAs = id ? { id: String(id).toLowerCase(), newIds } : undefined
-    files.push({ ...record, notebookPath, notebookName: notebookPath.at(-1), files: index, linkedAs })
+    records.push({ ...record, notebookPath, notebookName: notebookPath.at(-1), files: index, linkedAs })
   }
-  return { files: files.sort((one, other) => placeOf(one) - placeOf(other)), meta }
+  return { files: records.sort((one, other) => placeOf(one) - placeOf(other)), meta }
 }
 
 /** Our own archives put all folders side by side, and remember how they lay. */
