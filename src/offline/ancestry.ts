@@ -21,9 +21,13 @@ export interface TextMark {
   content?: string
 }
 
+export interface BaseMark extends TextMark {
+  titleText?: string
+}
+
 export interface Ancestry {
   /** What the server held when the edit began. Text equal to it holds no change of its own. */
-  base?: TextMark
+  base?: BaseMark
   /** Texts the edit passed through since; any of them may have reached the server. */
   passed: TextMark[]
 }
@@ -43,6 +47,8 @@ export function markOf(text: { title?: unknown; content?: unknown }): TextMark {
   const content = contentFingerprint(text.content)
   return { ...(title && { title }), ...(content && { content }) }
 }
+
+export const baseOf = (note: Pick<Note, 'title' | 'content'>): BaseMark => ({ ...markOf(note), titleText: note.title })
 
 const sameMark = (a: TextMark, b: TextMark) => a.title === b.title && a.content === b.content
 
@@ -96,7 +102,7 @@ function setAncestry(noteId: string, version: number, ancestry: Ancestry): void 
 /** The server's own text of a note. */
 export function learnServerText(note: Pick<Note, 'id' | 'version' | 'title' | 'content'>): void {
   holdText(note.id, note.content)
-  setAncestry(note.id, note.version, { passed: [], ...versionsOf(note.id).get(note.version), base: markOf(note) })
+  setAncestry(note.id, note.version, { passed: [], ...versionsOf(note.id).get(note.version), base: baseOf(note) })
 }
 
 /** Text on this version that later edits of this page grow from. */
@@ -155,8 +161,13 @@ export function rebase<T extends object>(
     else if (contentFingerprint(mine) === ancestry?.base?.[field] && (field === 'title' || unattended)) {
       delete next[field]
       if (field === 'content') delete next.contentText
+    } else if (field === 'title') {
+      const base = ancestry?.base?.titleText
+      if (!join || base === undefined) return { kind: 'conflict' }
+      next.title = join.titles(base, mine, server.title)
+      if (next.title !== server.title) changes = true
     } else {
-      const joined = field === 'content' ? join?.(next, server) : null
+      const joined = join?.texts(next, server)
       if (!joined) return { kind: 'conflict' }
       next.content = joined.content
       next.contentText = joined.contentText
@@ -182,6 +193,6 @@ export async function rebaseOrJoin<T extends object>(
   meeting: Meeting,
 ): Promise<Rebased<T>> {
   const rebased = rebase(payload, ancestry, server, meeting)
-  if (rebased.kind !== 'conflict' || !ancestry?.base || server.contentFormat === 'markdown') return rebased
+  if (rebased.kind !== 'conflict' || !ancestry?.base) return rebased
   return rebase(payload, ancestry, server, { ...meeting, join: await prepareJoin(server.id, ancestry) })
 }

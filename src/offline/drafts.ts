@@ -2,6 +2,7 @@ import {
   type Ancestry,
   adoptAncestry,
   ancestryOf,
+  baseOf,
   descendsFrom,
   holdsOthers,
   markOf,
@@ -329,7 +330,7 @@ export function settleDraft(
   else if (holdsOthers(confirmed, sent)) {
     writeSlot(own.slot, { ...own.draft, ancestry: withPassed(own.draft.ancestry, sent) })
   } else if (!descendsFrom(own.draft.ancestry, 'content', sent.content)) {
-    const ancestry = { base: markOf(confirmed), passed: withPassed(own.draft.ancestry, sent).passed }
+    const ancestry = { base: baseOf(confirmed), passed: withPassed(own.draft.ancestry, sent).passed }
     writeSlot(own.slot, { ...own.draft, baseVersion: confirmed.version, ancestry })
   }
 }

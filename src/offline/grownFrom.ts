@@ -17,8 +17,11 @@ export interface JoinedText {
   isDelivered: boolean
 }
 
-/** null: both wrote in one block, or nobody knows what they began with. */
-export type Join = (mine: NotePayload, server: Note) => JoinedText | null
+export interface Join {
+  /** null: both wrote in one block, or nobody knows what they began with. */
+  texts(mine: NotePayload, server: Note): JoinedText | null
+  titles(base: string, own: string, other: string): string
+}
 
 export interface GrownFrom {
   /** What the server held when the edit began. */
@@ -65,7 +68,7 @@ const held = new Map<string, Map<string, string>>()
 
 /** Costs no more than the reference, for as long as few others came since. */
 export function holdText(noteId: string, content: unknown): void {
-  if (!isRichText(content)) return
+  if (typeof content !== 'string') return
   const texts = held.get(noteId) ?? new Map<string, string>()
   const fingerprint = contentFingerprint(content)
   moveToEnd(texts, fingerprint, content, TEXTS_HELD)
@@ -85,7 +88,7 @@ function moveToEnd<Value>(map: Map<string, Value>, key: string, value: Value, mo
 export function keepBase(noteId: string, ancestry: Ancestry | undefined): void {
   const fingerprint = ancestry?.base?.content
   const content = fingerprint && held.get(noteId)?.get(fingerprint)
-  if (content) keepText('base', noteId, content)
+  if (isRichText(content)) keepText('base', noteId, content)
 }
 
 /** It may reach the server though its answer doesn't. */
@@ -105,15 +108,24 @@ function keepText(kind: 'base' | 'sent', noteId: string, content: string): void 
   if (known.slice(-TEXTS_KEPT).includes(fingerprint)) return
   kept.set(place, [...known, fingerprint])
   const text: Kept = { noteId, fingerprint, content, keptAt: Date.now() }
-  openTexts()
-    .then((db) => db.put('texts', text, `${place}:${known.length % TEXTS_KEPT}`))
+  const key = `${place}:${known.length % TEXTS_KEPT}`
+  const write = async () => {
+    const transaction = (await openTexts()).transaction('texts', 'readwrite', { durability: 'strict' })
+    await Promise.all([transaction.store.put(text, key), transaction.done])
+  }
+  write()
     // Without it, two changes of this note end as a note and its copy.
     .catch((error) => console.warn('[grownFrom] text not kept:', error))
 }
 
 export async function prepareJoin(noteId: string, ancestry: Ancestry): Promise<Join> {
-  const [texts, { joinOver }] = await Promise.all([recallTexts(noteId, ancestry), import('./joinOver')])
-  return (mine, server) => joinOver(mine, server, texts)
+  const [grownFrom, { joinOver, joinTexts }] = await Promise.all([recallTexts(noteId, ancestry), import('./joinOver')])
+  return { texts: (mine, server) => joinOver(mine, server, grownFrom), titles: joinTexts }
+}
+
+/** What the server held when an edit on this version of the note began. */
+export async function recallBase(noteId: string, ancestry: Ancestry | undefined): Promise<string | undefined> {
+  return ancestry && (await recallTexts(noteId, ancestry)).base
 }
 
 /** What is known of the texts that an edit grew from. */

@@ -6,8 +6,11 @@ import { joinRichText } from '@/content/joinNotes'
 import { richTextToPlainText } from '@/content/noteBlocks'
 import { inEditorForm } from '@/content/richTextPatch/editorForm'
 import { sameJson } from '@/content/richTextPatch/sameJson'
+import { joinTexts } from '@/lib/joinTexts'
 import type { NotePayload } from './ancestry'
 import type { GrownFrom, JoinedText } from './grownFrom'
+
+export { joinTexts }
 
 const isRichText = (format: string | undefined) => !format || format === 'tiptap-json'
 

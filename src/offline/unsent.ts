@@ -3,7 +3,7 @@ import { adoptAncestry, forgetOwnTexts, hasContentFields, type NotePayload, with
 import { removeConflictRecord } from './conflicts/records'
 import { forceClearDraft, isNewerText, loadDraft, type NoteDraft, readDraft, takeOverDraft } from './drafts'
 import { keepSent } from './grownFrom'
-import { pageId } from './page'
+import { isOtherPageOpen, pageId } from './page'
 import { DISOWNED, disown, enqueueOfflineWrite, withoutText } from './queue/coalesce'
 import {
   changeQueue,
@@ -37,7 +37,8 @@ export function takeOverQueuedText(noteId: string): QueuedText | null {
   const own = waiting.findLast((item) => item.page === pageId)
   const draft = loadDraft(noteId)
   const isOwnDraft = draft?.page === pageId
-  const item = own ?? (isOwnDraft ? undefined : waiting.at(-1))
+  const left = waiting.findLast(({ page }) => !isOtherPageOpen(page))
+  const item = own ?? (isOwnDraft ? undefined : (left ?? waiting.at(-1)))
   // Typed after the last write was queued, or on its way while the note was left and opened again.
   const isNewerDraft =
     !!draft &&

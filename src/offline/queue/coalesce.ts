@@ -2,13 +2,13 @@ import type { OfflineWrite } from '@/api/services'
 import {
   type Ancestry,
   ancestryOf,
+  baseOf,
   descendsFrom,
   hasContentFields,
   holdsOthers,
   isTextField,
   joinAncestry,
   learnOwnText,
-  markOf,
   type NotePayload,
   withPassed,
 } from '../ancestry'
@@ -255,7 +255,7 @@ export function settleQueuedText(
     const grewFromIt = sent.content !== undefined || descendsFrom(item.ancestry, 'content', confirmed.content)
     if (!grewFromIt) return [{ ...item, body: left }]
     if (holdsOthers(confirmed, sent)) return [{ ...item, body: left, ancestry: withPassed(item.ancestry, sent) }]
-    const ancestry: Ancestry = { base: markOf(confirmed), passed: withPassed(item.ancestry, sent).passed }
+    const ancestry: Ancestry = { base: baseOf(confirmed), passed: withPassed(item.ancestry, sent).passed }
     return [{ ...item, body: { ...left, version: confirmed.version }, ancestry }]
   })
 }

@@ -3,12 +3,12 @@ import { isSessionOver } from '@/api/session'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import {
+  baseOf,
   descendsFrom,
   hasContentFields,
   holdsOthers,
   isTextField,
   learnServerText,
-  markOf,
   type NotePayload,
   rebaseOrJoin,
   withPassed,
@@ -279,7 +279,7 @@ class Delivery {
       if (holdsOthers(note, sent.body ?? {})) {
         return { ...update, ancestry: withPassed(item.ancestry, sent.body ?? {}) }
       }
-      const ancestry = { base: markOf(note), passed: withPassed(item.ancestry, sent.body ?? {}).passed }
+      const ancestry = { base: baseOf(note), passed: withPassed(item.ancestry, sent.body ?? {}).passed }
       return { ...update, body: { ...update.body, version: note.version }, ancestry }
     })
   }

@@ -11,6 +11,7 @@ import {
   takeOverDraft,
   takeOverQueuedText,
 } from '@/offline'
+import { descendsFrom, rebaseOrJoin } from '@/offline/ancestry'
 import { pageId } from '@/offline/page'
 import { showConfirmDialog } from '@/shell/feedback'
 import { getEditorKind, getEditorModeForKind } from '../editorMode'
@@ -78,15 +79,19 @@ export function offerDraft(session: NoteSession): () => void {
   const compare = async () => {
     session.setFlags({ isCheckingDraft: true })
     const server = await readServerCopy(session.noteId)
+    const rest = server && (await findRest(draft, server))
     if (isOver) return
     const { version, updatedAt, content, title } = server ?? session.note
     if (server && version > session.note.version) showServerNote(session, server)
-    if (draft.content === content && draft.title === title) forceClearDraft(session.noteId)
+    const isArrived = rest?.kind === 'delivered' || (draft.content === content && draft.title === title)
+    if (isArrived) forceClearDraft(session.noteId, draft.page)
     else if (shouldOfferRestore(draft, version, updatedAt, content, title)) {
-      const discards = await askToDiscard(draft)
+      const discards = await askToDiscard(draft, server ?? session.note)
+      // Another window may have taken it by now: its words come from there.
+      const isLeft = loadDraft(session.noteId)?.savedAt === draft.savedAt
       if (isOver) return
-      if (!discards) restore(session, draft)
-      else {
+      if (isLeft && !discards) restore(session, draft, rest && server && { ...server, ...rest.payload })
+      else if (isLeft) {
         discardDraft(draft)
         // This device's copy of the note may hold that text already.
         if (server && isSameText(session.note, draft)) showServerNote(session, server)
@@ -106,10 +111,36 @@ async function readServerCopy(noteId: string): Promise<Note | null> {
   return Promise.race([readNoteFromServer(noteId).catch(() => null), patience])
 }
 
-function askToDiscard({ savedAt, contentText }: NoteDraft): Promise<boolean> {
+type Rest = { kind: 'delivered'; payload?: undefined } | { kind: 'send'; payload: Partial<NoteText> }
+
+/** What of the draft the server lacks, beside what others have written since. null: both wrote in the same place. */
+async function findRest(draft: NoteDraft, server: Note): Promise<Rest | null> {
+  if (isAboutTitle(draft, server)) return null
+  const { ancestry, title, content, contentText } = draft
+  const text: Partial<NoteText> = { title, content, contentText }
+  const rebased = await rebaseOrJoin(text, ancestry, server, { unattended: true })
+  return rebased.kind === 'conflict' ? null : rebased
+}
+
+/** The text has long been saved, and the title was still being typed. */
+const isAboutTitle = ({ isTitleAlone, content }: NoteDraft, note: Note) => isTitleAlone || content === note.content
+
+function askToDiscard(draft: NoteDraft, note: Note): Promise<boolean> {
+  const { savedAt, contentText, title, ancestry } = draft
+  const time = new Date(savedAt).toLocaleString(currentLanguage())
+  if (isAboutTitle(draft, note)) {
+    const isNamedAnew = !descendsFrom(ancestry, 'title', note.title)
+    return showConfirmDialog({
+      title: t('fixed.pane.titleDraftFound'),
+      description: t('fixed.pane.titleDraft', { time, typed: title, title: note.title }),
+      confirmText: t('fixed.pane.titleDraftDiscard'),
+      cancelText: isNamedAnew ? t('fixed.pane.titleDraftRestore') : t('editor.draftRestore'),
+      danger: true,
+    })
+  }
   const text = contentText.trim()
   const excerpt = text.length > EXCERPT ? `…${text.slice(-EXCERPT)}` : text
-  const written = t('fixed.pane.draftWritten', { time: new Date(savedAt).toLocaleString(currentLanguage()) })
+  const written = t('fixed.pane.draftWritten', { time })
   return showConfirmDialog({
     title: t('editor.draftFound'),
     description: excerpt ? `${written}\n\n${excerpt}` : written,
@@ -119,10 +150,18 @@ function askToDiscard({ savedAt, contentText }: NoteDraft): Promise<boolean> {
   })
 }
 
-function restore(session: NoteSession, draft: NoteDraft): void {
+/** `joined`: the draft as it stands beside the changes of others. */
+function restore(session: NoteSession, draft: NoteDraft, joined: Note | null): void {
   takeOverDraft(draft)
-  const { title, editorMode, isTitleAlone = false } = draft
+  if (joined) {
+    const { title, content, contentText, contentFormat, version: baseVersion } = joined
+    adopt(session, { title, content, contentText, contentFormat, baseVersion, isTitleAlone: false })
+    showUnsaved(session)
+    return
+  }
   const { note } = session
+  const { title, editorMode } = draft
+  const isTitleAlone = isAboutTitle(draft, note)
   const { content, contentText } = isTitleAlone ? note : draft
   const baseVersion = isTitleAlone ? note.version : draft.baseVersion
   const isSameEditor = editorMode === getEditorModeForKind(getEditorKind(note))
