@@ -1,3 +1,5 @@
+import type { Note } from '@/api/records'
+
 export interface CodedError extends Error {
   code?: string
   status?: number
@@ -8,6 +10,8 @@ export interface CodedError extends Error {
   /** The change waits in the offline queue: there is no need to queue it again. */
   queued?: boolean
   noteId?: string
+  /** The note as the server has it. */
+  server?: Note
   /** The version that the failed request was sent with. */
   saveBaseVersion?: number
 }

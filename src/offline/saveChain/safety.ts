@@ -31,6 +31,8 @@ import { settleSave } from './settle'
 
 const SENDS = 3
 
+const formatOf = ({ contentFormat }: Partial<Note>) => contentFormat || 'tiptap-json'
+
 export function isVersionConflict(error: unknown): boolean {
   const { status, code } = (error ?? {}) as CodedError
   return status === 409 || code === 'VERSION_CONFLICT'
@@ -52,6 +54,14 @@ export const syncSafety =
     saveDraftFromPayload(noteId, payload, version)
     return asCurrentWriter(noteId, () => new Save(next, noteId, payload, version).run())
   }
+
+/** Notes on screen, whose writers can be taken along when the note gets another format. */
+const followed = new Set<string>()
+
+export function followConversions(noteId: string): () => void {
+  followed.add(noteId)
+  return () => followed.delete(noteId)
+}
 
 /**
  * Titles that the pane still shows although another device has changed them. Sent along with the text, they would undo
@@ -197,7 +207,12 @@ class Save {
       return this.queue(new TypeError('network'))
     }
     const result: Rebased<NoteChange> = await rebaseOrJoin(this.payload, ancestry, server, { unattended: false })
-    if (result.kind === 'conflict') throw refuse()
+    if (result.kind === 'conflict') {
+      const isConverted = formatOf(server) !== formatOf(this.own) && !server.isLocked && !server.isTrashed
+      // The pane sees to the words. Until then, they are in their draft.
+      if (isConverted && followed.has(this.noteId)) throw makeCodedError('NOTE_CONVERTED', '', { status: 409, server })
+      throw refuse()
+    }
     if (result.kind === 'delivered') return this.confirm(cacheNoteAnswer(server))
     if (this.payload.title !== undefined && result.payload.title === undefined) {
       outdatedTitles.set(this.noteId, this.payload.title)

@@ -2,13 +2,15 @@ import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import type { SornaEvents } from '@/lib/events'
-import { readNoteFromServer } from '@/offline'
+import { isVersionConflict, readNoteFromServer } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { dropEditorModeParam, writeEditorMode } from '../editorMode'
 import { bringToServer, takeRewritten } from './rewrite'
 import { endStatus, type NoteSession } from './state'
 
 export type TargetFormat = SornaEvents['sorna:request-note-format-conversion']['targetFormat']
+
+const ATTEMPTS = 5
 
 /**
  * Rewrites the note on screen in the other format. Everything typed is saved first; then the server's own text is what
@@ -23,14 +25,21 @@ export async function convertNote(session: NoteSession, target: TargetFormat, is
   const { actions } = session.store
   session.setFlags({ isConverting: true })
   try {
-    await bringToServer(session)
     const { convertNoteText } = await import('@/notes/convertNote')
-    const server = await readNoteFromServer(session.noteId)
-    const converted = await convertNoteText(server, target)
-    if (!converted || !session.isShown) return
-    actions.setSyncStatus('saving')
-    const saved = await api.updateNoteConfirmed(server.id, { ...converted, version: server.version })
-    finish(session, saved, target)
+    for (let attempt = 1; ; attempt += 1) {
+      await bringToServer(session)
+      const server = await readNoteFromServer(session.noteId)
+      const converted = await convertNoteText(server, target)
+      if (!converted || !session.isShown) return
+      actions.setSyncStatus('saving')
+      try {
+        finish(session, await api.updateNoteConfirmed(server.id, { ...converted, version: server.version }), target)
+        return
+      } catch (error) {
+        // Somebody else writes in it.
+        if (!isVersionConflict(error) || attempt === ATTEMPTS) throw error
+      }
+    }
   } catch (error) {
     console.error('[EditorPane] convert note format failed:', error)
     if (!session.isShown) return

@@ -1,5 +1,5 @@
 import { api } from '@/api'
-import type { Note } from '@/api/records'
+import { isWritableNote, type Note } from '@/api/records'
 import { buildSaveAck, type EditorUpdate, isRedundantTitleUpdate, mergeEditorUpdate } from '@/editor/saveContract'
 import { t } from '@/i18n'
 import {
@@ -10,9 +10,12 @@ import {
   hasOpenConflict,
   isVersionConflict,
   readDraft,
+  recordVersionConflict,
   saveDraft,
   saveTypedTitle,
 } from '@/offline'
+import { ancestryOf } from '@/offline/ancestry'
+import { recallBase } from '@/offline/grownFrom'
 import { toast } from '@/shell/feedback'
 import {
   currentSession,
@@ -173,6 +176,10 @@ function hasTypedTitle(session: NoteSession): boolean {
 function takeFailure(session: NoteSession, { turn, body }: Sent, error: CodedError): void {
   // The newer save carries this text, too.
   if (turn !== session.turn || !session.unsaved) return
+  if (error.server) {
+    void followConversion(session, error.server)
+    return
+  }
   if (isVersionConflict(error)) {
     // Filed on this device: it becomes a copy with the next sync.
     session.unsaved = { ...session.unsaved, isQueued: !isUnkept(session.noteId, session.unsaved) }
@@ -237,4 +244,32 @@ export async function saveAgain(session: NoteSession, { evenQueued = false } = {
   if (!unsaved) return true
   if (session.isSaving || (unsaved.isQueued && !evenQueued)) return false
   return sendUnsaved(session, unsaved)
+}
+
+// ---- a note that has got another format meanwhile ----
+
+/** What was typed last moves into the new text. Where that can't be, it becomes a copy like everything in conflict. */
+async function followConversion(session: NoteSession, server: Note): Promise<void> {
+  const { noteId } = session
+  const baseVersion = session.unsaved?.baseVersion
+  const [base, { carryWords }] = await Promise.all([
+    recallBase(noteId, ancestryOf(noteId, baseVersion)),
+    import('./otherFormat'),
+  ])
+  const { unsaved } = session
+  if (!unsaved) return
+  const typed = { ...unsaved, content: takeSnapshot(session)?.content ?? unsaved.content }
+  const isOpen = session.isShown && isWritableNote(server)
+  const text = isOpen && base !== undefined ? carryWords(base, typed, server) : null
+  if (!text) {
+    const { title, content, contentText, contentFormat, baseVersion: version } = unsaved
+    recordVersionConflict(noteId, { title, content, contentText, contentFormat, version }, version, server)
+    session.unsaved = { ...unsaved, isQueued: !isUnkept(noteId, unsaved) }
+    endStatus(session, 'error')
+    return
+  }
+  session.editor?.discardPending()
+  session.unsaved = null
+  session.put({ ...server, ...text })
+  void saveUpdate(session, { ...text, _noteId: noteId })
 }

@@ -1,8 +1,10 @@
 import type { Note } from '@/api/records'
 import type { EditorHandle, EditorSnapshot } from '@/editor/saveContract'
 import { type DraftText, isTextKept } from '@/offline'
+import { followConversions } from '@/offline/saveChain/safety'
 import { type AppActions, type AppState, findPlace, mainPlace, type NotePlace, type SyncStatus } from '@/shell/store'
-import { getEditorKind, getEditorModeForKind } from '../editorMode'
+import { getEditorKind, getEditorModeForKind, getPaneKey } from '../editorMode'
+import { carryCaret } from './caret'
 
 /*
  * What this page knows about a note that it shows, or has left with text on its way. It outlives the pane: a save may
@@ -124,6 +126,7 @@ export class NoteSession {
   /** Never touches another note on screen. */
   put(note: Note): void {
     const { place } = this
+    if (place && getPaneKey(note) !== getPaneKey(this.note)) carryCaret(note.id)
     this.lastSeen = note
     place?.put(this.store.actions, note)
   }
@@ -132,8 +135,10 @@ export class NoteSession {
   attach(editorOf: () => EditorHandle | null): () => void {
     sessions.set(this.noteId, this)
     this.editorOf = editorOf
+    const leave = followConversions(this.noteId)
     return () => {
       if (this.editorOf !== editorOf) return
+      leave()
       this.editorOf = null
       this.setFlags({ isConverting: false, isCheckingDraft: false })
       this.retire()

@@ -1,0 +1,28 @@
+import { expect, it } from 'vitest'
+import type { Note } from '@/api/records'
+import { carryWords } from './otherFormat'
+
+const rich = (...texts: string[]) =>
+  JSON.stringify({
+    type: 'doc',
+    content: texts.map((text) => ({ type: 'paragraph', content: [{ type: 'text', text }] })),
+  })
+
+it.each([
+  ['rich text', rich('one', 'two'), rich('one and more', 'two'), 'markdown', 'one\n\ntwo', 'one and more\n\ntwo'],
+  ['Markdown', 'one\n\ntwo', 'one and more\n\ntwo', 'tiptap-json', rich('one', 'two'), 'one and more\n\ntwo'],
+  ['words half of which were there', 'one', 'one and more', 'tiptap-json', rich('one and'), 'one and more'],
+  [
+    'beside a change of others',
+    rich('one', 'two'),
+    rich('one more', 'two'),
+    'markdown',
+    'one\n\n**two**',
+    'one more\n\n**two**',
+  ],
+] as const)('%s typed last goes into the other format', (_, base, typed, contentFormat, content, expected) => {
+  const own = { content: typed, contentFormat: contentFormat === 'markdown' ? 'tiptap-json' : 'markdown' } as const
+  const carried = carryWords(base, own, { title: 'T', content, contentFormat } as Note)
+  if (contentFormat === 'markdown') expect(carried?.content).toBe(expected)
+  else expect(carried?.contentText).toBe(expected)
+})
