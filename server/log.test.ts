@@ -17,5 +17,7 @@ test('whoever stops everybody for more than a second stands in the log, and nobo
   await app.inject('/slow/abc')
   await vi.waitFor(() => expect(warn).toHaveBeenCalled())
   await app.close()
-  expect(warn.mock.calls).toEqual([[expect.stringMatching(/^Everybody waited for 1\.\d s: GET \/slow\/:secret$/)]])
+  expect(warn.mock.calls).toEqual([
+    [expect.stringMatching(/^Everybody waited for 1\.\d s, while this was under way: GET \/slow\/:secret$/)],
+  ])
 })

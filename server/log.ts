@@ -15,7 +15,7 @@ export function timeLog() {
 const interval = 250
 const tooLong = 1000
 
-/** Everything shares one thread. Who held it for longer than a second is named, without ids or what they asked. */
+/** Everything shares one thread. What goes on while it is held for longer than a second is named, without ids or words. */
 export function logStandstills(app: FastifyInstance) {
   /** When each ended; those that go on have no end yet. */
   const underWay = new Map<FastifyRequest, number>()
@@ -25,7 +25,8 @@ export function logStandstills(app: FastifyInstance) {
     if (now - last > interval + tooLong) {
       const names = new Set([...underWay.keys()].map(({ method, routeOptions: { url = '' } }) => `${method} ${url}`))
       const seconds = ((now - last - interval) / 1000).toFixed(1)
-      if (names.size > 0) console.warn(`Everybody waited for ${seconds} s: ${[...names].join(', ')}`)
+      if (names.size > 0)
+        console.warn(`Everybody waited for ${seconds} s, while this was under way: ${[...names].join(', ')}`)
     }
     last = now
     for (const [request, end] of underWay) if (end < now) underWay.delete(request)
