@@ -36,9 +36,10 @@ import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
-import { switchWorkspace } from '@/workspace/workspaces'
+import { switchWorkspace, useMayWriteInSpace } from '@/workspace/workspaces'
 import { weekdayKeys } from '../moments/calendar/MomentsCalendar'
-import { momentPlainText } from '../moments/media'
+import { MomentImageGrid, MomentVideo } from '../moments/card/MomentMedia'
+import { momentMediaList, momentPlainText } from '../moments/media'
 import { formatMomentClock } from '../moments/momentTime'
 import { momentMoodEmoji } from '../moments/moods'
 import { SegmentSwitch } from './SegmentSwitch'
@@ -51,7 +52,7 @@ const shownBacklinks = 8
 interface DailyJournalViewProps {
   selectedDate: string
   onDateChange(day: string): void
-  onWriteMoment(): void
+  onWriteMoment(day: string): void
   journalScope: JournalScope
   onJournalScopeChange(scope: JournalScope): void
   /** null in one's own space. */
@@ -266,7 +267,7 @@ export function DailyJournalView(props: DailyJournalViewProps) {
                   />
                 )}
               </section>
-              <DayMoments moments={day.moments} onWriteMoment={onWriteMoment} />
+              <DayMoments moments={day.moments} onWriteMoment={() => onWriteMoment(selectedDate)} />
               <LinkedPages backlinks={day.backlinks} onOpen={openLinkedNote} />
             </>
           ) : hasFailed ? (
@@ -353,15 +354,21 @@ function JournalExcerpt({ text }: { text: string }) {
 
 function DayMoments({ moments, onWriteMoment }: { moments: readonly DiaryPost[]; onWriteMoment(): void }) {
   const { t } = useTranslation()
+  const mayWrite = useMayWriteInSpace()
   return (
     <section>
       <header className="flex items-center justify-between border-line border-b pb-1.5">
         <h3 className="font-semibold">{t('fixed.dailyRecords.momentsOfDay')}</h3>
-        <button type="button" className="text-accent-strong hover:underline" onClick={onWriteMoment}>
-          {t('fixed.dailyRecords.record')}
-        </button>
+        {mayWrite && (
+          <button type="button" className="text-accent-strong hover:underline" onClick={onWriteMoment}>
+            {t('fixed.dailyRecords.record')}
+          </button>
+        )}
       </header>
-      {moments.length === 0 && (
+      {moments.length === 0 && !mayWrite && (
+        <p className="px-3 py-5 text-center text-secondary">{t('fixed.dailyRecords.noMoments')}</p>
+      )}
+      {moments.length === 0 && mayWrite && (
         <button
           type="button"
           className="w-full rounded-b-card px-3 py-5 text-center hover:bg-hover"
@@ -372,16 +379,22 @@ function DayMoments({ moments, onWriteMoment }: { moments: readonly DiaryPost[];
         </button>
       )}
       <ul className="divide-y divide-line">
-        {moments.map(({ id, createdAt, mood, contentText, media, images }) => (
-          <li key={id} className="flex items-baseline gap-3 py-1.5">
-            <span className="text-tertiary tabular-nums">{formatMomentClock(createdAt)}</span>
-            <span>{momentMoodEmoji(mood) || '💬'}</span>
-            <span className="min-w-0 flex-1 whitespace-pre-wrap break-words">
-              {momentPlainText({ contentText }) || t('fixed.diary.media')}
-            </span>
-            {media.length + images.length > 0 && <Badge>{t('fixed.dailyRecords.hasMedia')}</Badge>}
-          </li>
-        ))}
+        {moments.map((moment) => {
+          const media = momentMediaList(moment)
+          const video = media.find(({ type }) => type === 'video')
+          return (
+            <li key={moment.id} className="flex items-baseline gap-3 py-1.5">
+              <span className="text-tertiary tabular-nums">{formatMomentClock(moment.createdAt)}</span>
+              <span>{momentMoodEmoji(moment.mood) || '💬'}</span>
+              <div className="min-w-0 flex-1 whitespace-pre-wrap break-words">
+                {momentPlainText(moment) || t('fixed.diary.media')}
+                <MomentImageGrid ids={media.filter(({ type }) => type === 'image').map(({ id }) => id)} />
+                {video && <MomentVideo id={video.id} />}
+              </div>
+              {media.length > 0 && <Badge>{t('fixed.dailyRecords.hasMedia')}</Badge>}
+            </li>
+          )
+        })}
       </ul>
     </section>
   )
