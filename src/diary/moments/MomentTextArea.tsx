@@ -60,7 +60,9 @@ export function MomentTextArea(props: MomentTextAreaProps) {
         if (!takesReports || !area || !detail?.content) return
         setPreview(false)
         area.style.display = ''
-        type(area, 0, area.value.length, detail.content)
+        // Below what somebody has begun.
+        const end = area.value.length
+        type(area, end, end, (area.value.trim() && '\n\n') + detail.content)
         requestAnimationFrame(() => area.scrollIntoView({ behavior: 'smooth', block: 'center' }))
       }),
     ]
