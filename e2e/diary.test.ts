@@ -1,9 +1,13 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
 import type { DiaryTimeline } from '@/api/routes/diary'
 import type { JournalArchiveMonth } from '@/api/routes/journals'
-import { createWorld, editor, openNewNote, type World } from './world'
+import { addMonthsToDateKey, dateKeyFromToday } from '@/lib/dateKeys'
+import { createWorld, editor, openNewNote, signIn, startBrowser, type World } from './world'
 
 let world: World
 beforeAll(async () => {
@@ -43,20 +47,111 @@ it('a look at the calendar loses neither words nor pictures, and they go out onc
   await page.close()
 })
 
-it('what could not be posted is kept, through a reload, until the server is back', async () => {
-  const page = await openRecords()
-  await composer(page).fill('Written in the tunnel')
+it('a moment posted without the server goes out by itself, with its picture, also after the browser was killed', async () => {
+  const profile = await mkdtemp(join(tmpdir(), 'sorna-profile-'))
+  const before = await startBrowser(profile)
+  await before.page.goto(world.url)
+  await signIn(before.page)
+  await openRecords(before.page)
+  await composer(before.page).waitFor()
+  const buffer = await before.page.screenshot()
   await world.stopServer()
-  await post(page)
-  await page.getByText('Not posted.').first().waitFor()
+  const chooser = before.page.waitForEvent('filechooser')
+  await before.page.getByRole('button', { name: 'Image', exact: true }).first().click()
+  await (await chooser).setFiles([{ name: 'tunnel.png', mimeType: 'image/png', buffer }])
+  await before.page.getByRole('button', { name: 'Try again' }).waitFor()
+  await composer(before.page).fill('Written in the tunnel')
+  await post(before.page)
+  await before.page.getByText('Posted as soon as the server is back').waitFor()
+  await composer(before.page).fill('Begun, and not posted')
+  await before.page.waitForTimeout(500)
+  await before.kill()
+
   await world.startServer()
+  const after = await startBrowser(profile)
+  await after.page.goto(world.url)
+  // So soon after it, the browser may have forgotten the sign-in itself.
+  const login = after.page.locator('input[autocomplete="username"]')
+  await login.or(after.page.getByRole('button', { name: 'Daily records', exact: true })).waitFor()
+  if (await login.isVisible()) await signIn(after.page)
+  const sent = async () =>
+    (await moments()).flatMap(({ contentText, media }) => (contentText.includes('tunnel') ? [media.length] : []))
+  await expect.poll(sent, patient).toEqual([1])
+  await openRecords(after.page)
+  await expect.poll(() => composer(after.page).inputValue(), patient).toBe('Begun, and not posted')
+  await after.kill()
+  await rm(profile, { recursive: true, force: true })
+})
+
+it('a window that closes takes only its own words with it, and the next one offers them', async () => {
+  const page = await openRecords()
+  const idle = await openRecords(await world.openBeside(page))
+  await composer(page).fill('Half of a thought')
+  await composer(idle).fill('Another thought')
+  await composer(idle).fill('')
+  await idle.close()
+  const writing = await openRecords(await world.openBeside(page))
+  await expect.poll(() => composer(writing).inputValue()).toBe('')
+  await composer(writing).fill('A third thought')
+  const last = await openRecords(await world.openBeside(page))
+  await page.close()
+  await writing.close()
+  await last.reload()
+  await openRecords(last)
+  await expect.poll(() => composer(last).inputValue(), patient).toBe('A third thought')
+  await post(last)
+  await last.getByRole('article').getByText('A third thought').waitFor()
+  await last.getByRole('button', { name: 'Go on writing' }).click()
+  expect(await composer(last).inputValue()).toBe('Half of a thought')
+  await last.close()
+})
+
+it('an entry lands on its day, through a failure and a reload, and the calendar finds it among hundreds', async () => {
+  for (let count = 0; count < 30; count += 1) {
+    await world.request('/diary', { method: 'POST', body: { contentText: `Filler ${count}` } })
+  }
+  const page = await openRecords()
+  await show(page, 'Calendar')
+  await page.getByRole('button', { name: 'Previous month' }).click()
+  const day = `${addMonthsToDateKey(dateKeyFromToday(), -1).slice(0, 8)}05`
+  await page.getByRole('button', { name: day, exact: true }).click()
+  await page.getByRole('button', { name: 'Write an entry' }).click()
+  await composer(page).fill('Written a month later, and longer than the calendar has room for in its list of a day')
   await page.reload()
   await openRecords(page)
-  await expect.poll(() => composer(page).inputValue(), patient).toBe('Written in the tunnel')
   await post(page)
-  await page.getByRole('article').getByText('Written in the tunnel').waitFor()
-  const sent = (await moments()).filter(({ contentText }) => contentText === 'Written in the tunnel')
-  expect(sent).toHaveLength(1)
+  await page.getByRole('article').getByText('Written a month later').waitFor()
+  expect(await page.getByRole('region', { name: day }).getByRole('article').count()).toBe(1)
+  await page.reload()
+  await openRecords(page)
+  await show(page, 'Calendar')
+  await page.getByRole('button', { name: 'Previous month' }).click()
+  await page.getByRole('button', { name: day, exact: true }).click()
+  await page
+    .getByText(/^Written a month later.*…$/)
+    .last()
+    .waitFor()
+  await page.getByRole('button', { name: 'Show in the timeline' }).click()
+  await page.getByRole('article').getByText('Written a month later').waitFor()
+  await page.close()
+})
+
+it('a photo that the server refuses stays until somebody says otherwise', async () => {
+  const page = await openRecords()
+  await page.route('**/diary/attachments*', (route) => route.fulfill({ status: 500, json: { error: 'Out of order' } }))
+  const chooser = page.waitForEvent('filechooser')
+  await page.getByRole('button', { name: 'Image', exact: true }).first().click()
+  await (await chooser).setFiles([{ name: 'a.png', mimeType: 'image/png', buffer: await page.screenshot() }])
+  await page.getByRole('button', { name: 'Try again' }).waitFor()
+  await composer(page).fill('With a photo')
+  await post(page)
+  await page.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click()
+  await page.unroute('**/diary/attachments*')
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await page.getByRole('button', { name: 'Try again' }).waitFor({ state: 'detached' })
+  await post(page)
+  await page.getByRole('article').getByText('With a photo').waitFor()
+  expect((await moments())[0]).toMatchObject({ contentText: 'With a photo', media: [{ type: 'image' }] })
   await page.close()
 })
 

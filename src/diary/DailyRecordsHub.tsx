@@ -14,7 +14,8 @@ import { Button } from '@/ui/Button'
 import { DailyJournalView } from './journal/DailyJournalView'
 import { SegmentSwitch } from './journal/SegmentSwitch'
 import { MomentsCalendar } from './moments/calendar/MomentsCalendar'
-import { DiaryTimeline } from './moments/timeline/DiaryTimeline'
+import { DiaryTimeline, type LocatedMoment } from './moments/timeline/DiaryTimeline'
+import { unsentFor } from './moments/unsent'
 
 const VIEW_KEY = 'sorna.dailyRecords.view'
 const tabs = [
@@ -55,7 +56,8 @@ export function DailyRecordsHub() {
   const [day, setDay] = useState(() => dateKeyFromToday())
   const [workspaceId, setWorkspaceId] = useState(getCurrentWorkspace)
   const [scope, setScope] = useState(() => resolveJournalScope())
-  const [locatedId, setLocatedId] = useState<string | null>(null)
+  const [located, setLocated] = useState<LocatedMoment | null>(null)
+  const [calendarDay, setCalendarDay] = useState(() => dateKeyFromToday())
   const dateField = useRef<HTMLInputElement>(null)
   useEffect(
     () =>
@@ -68,8 +70,12 @@ export function DailyRecordsHub() {
 
   const show = (next: DailyRecordsView) => {
     setView(next)
-    setLocatedId(null)
+    setLocated(null)
     saveDailyRecordsView(next)
+  }
+  const writeMomentOn = (key: string) => {
+    unsentFor(workspaceId).beginOn(key)
+    show('moments')
   }
   const openJournalOf = (key: string) => {
     setDay(key)
@@ -134,16 +140,18 @@ export function DailyRecordsHub() {
       </header>
       <div className="flex min-h-0 min-w-0 flex-1 flex-col">
         {view === 'moments' && (
-          <DiaryTimeline key={workspaceId} locatedId={locatedId} onOpenCalendar={() => show('calendar')} />
+          <DiaryTimeline key={workspaceId} located={located} onOpenCalendar={() => show('calendar')} />
         )}
         {view === 'calendar' && (
           <MomentsCalendar
             key={workspaceId}
+            day={calendarDay}
+            onDayChange={setCalendarDay}
             onClose={() => show('moments')}
-            onWriteEntry={() => show('moments')}
-            onLocateItem={(id) => {
+            onWriteEntry={writeMomentOn}
+            onLocateItem={(item) => {
               show('moments')
-              setLocatedId(id)
+              setLocated(item)
             }}
           />
         )}
@@ -151,7 +159,7 @@ export function DailyRecordsHub() {
           <DailyJournalView
             selectedDate={day}
             onDateChange={setDay}
-            onWriteMoment={() => show('moments')}
+            onWriteMoment={writeMomentOn}
             journalScope={scope}
             onJournalScopeChange={setScope}
             activeWorkspaceId={workspaceId === PERSONAL_WORKSPACE ? null : workspaceId}

@@ -101,6 +101,7 @@ export {
   takeOverDraft,
 } from './drafts'
 export { lendRoom } from './localSpace'
+export { whenWordsMayLeave } from './mayLeave'
 export { areOthersOpen, createClientUuid, isOtherPageOpen, onPageGone, pageId } from './page'
 export { enqueueOfflineWrite } from './queue/coalesce'
 export { clearOfflineIdMap } from './queue/idMap'

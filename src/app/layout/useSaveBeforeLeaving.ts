@@ -1,4 +1,5 @@
 import { useEffect } from 'react'
+import { countPostedMoments } from '@/diary/moments/kept'
 import { t } from '@/i18n'
 import { announce, on } from '@/lib/events'
 import { countWaitingMindMaps } from '@/mindmap/waiting'
@@ -29,7 +30,7 @@ async function saveAll(getState: () => AppState): Promise<boolean> {
   if (countQueuedWrites() > 0) await Promise.race([sendWaitingNotes(), pause(deadline - Date.now())])
 
   const tasks = hasWaited() ? ((await taskOffline())?.pending() ?? 0) : 0
-  const waiting = countQueuedWrites() + tasks + countWaitingMindMaps()
+  const waiting = countQueuedWrites() + tasks + countWaitingMindMaps() + countPostedMoments()
   if (waiting === 0) return true
   return showConfirmDialog({
     title: t('fixed.app.leaving.title'),

@@ -1,6 +1,7 @@
 import { provideApiServices } from '@/api/services'
 import { startApi } from '@/api/start'
 import { startEditorRuntime } from '@/content/runtime'
+import { startMoments } from '@/diary/moments/start'
 import { startI18n } from '@/i18n'
 import { forgetMiCloudCookieOfOthers } from '@/import/xiaomi/cookie'
 import { offlineServices, startOffline } from '@/offline'
@@ -23,6 +24,7 @@ export const startupSteps: readonly (() => void)[] = [
   makeRoomForKeyboards,
   startEditorRuntime,
   lendMindMaps,
+  startMoments,
   forgetMiCloudCookieOfOthers,
 ]
 

@@ -1,12 +1,14 @@
 import { api } from '@/api'
-import { ApiError } from '@/api/request'
-import type { DiaryPost, DiaryPostBody, MomentMedia } from '@/api/routes/diary'
+import type { DiaryPost } from '@/api/routes/diary'
 import { t } from '@/i18n'
+import { dateKeyFromToday } from '@/lib/dateKeys'
 import { randomUuid } from '@/lib/randomUuid'
-import { getOfflineScope } from '@/offline'
-import { toast } from '@/shell/feedback'
+import { getOfflineScope, type KeptWords, pageId, type Shelf } from '@/offline'
+import { showConfirmDialog, toast } from '@/shell/feedback'
+import { changedMoments, dropExpired, type KeptMedia, type KeptMoment, listKept, newMoments } from './kept'
 import { diaryMediaUrl, type MediaKind, momentMediaList, sortOutFiles } from './media'
-import { datetimeLocalToIso, toDatetimeLocalValue } from './momentTime'
+import { clockOf, toDatetimeLocalValue } from './momentTime'
+import { bodyOf, isForLater, isOnTheWay, sendMoment, uploadFile, withFilesSent } from './sending'
 
 /** A picture or video on its way into a moment. */
 export interface ComposerMediaItem {
@@ -16,7 +18,8 @@ export interface ComposerMediaItem {
   type: MediaKind
   previewUrl: string
   mimeType: string
-  status: 'uploading' | 'ready' | 'error'
+  /** `waiting`: the server is away, and gets it with the moment. */
+  status: 'uploading' | 'ready' | 'waiting' | 'error'
   errorMessage?: string
 }
 
@@ -33,49 +36,24 @@ export interface UnsentState {
   isUnkept: boolean
 }
 
-interface DiaryDraft {
-  version: 1
-  workspaceId: string
-  text: string
-  mood: string
-  media: MomentMedia[]
-  updatedAt: number
-  /** Posting it has failed: it waits as long as it takes. */
-  isFailed?: boolean
-  clientKey?: string
-}
-
-const draftLifetime = 20 * 60 * 60_000
-const draftDelay = 300
-
 const empty: UnsentState = {
   ...{ text: '', mood: '', time: '', items: [] },
   ...{ isSending: false, isRestored: false, isUnkept: false },
 }
 
-/**
- * What somebody is writing, outside any component: uploads and the draft go on while they look at something else. One
- * for each account and space, and one for each moment that is being changed.
- */
-export class UnsentMoment {
-  private state: UnsentState
+/** What somebody is writing, outside any component: uploads and the draft go on while they look at something else. */
+class UnsentMoment {
+  protected state: UnsentState = empty
   private readonly listeners = new Set<() => void>()
-  private timer: ReturnType<typeof setTimeout> | undefined
-  private isFailed = false
-  /** The same for a repeated attempt at the same content. */
-  private sent: { key: string; content: string } | undefined
+  /** On the shelf, or only in this page where the device is full. */
+  private readonly files = new Map<string, { file: File; isKept?: boolean }>()
 
   constructor(
     readonly workspaceId: string,
-    /** Where the draft is kept; a change of an old moment has none. */
-    private readonly key: string | null,
-    initial: Partial<UnsentState> = {},
-  ) {
-    this.state = { ...empty, ...initial }
-    if (!key) return
-    this.restore(key)
-    window.addEventListener('pagehide', () => this.keep())
-  }
+    protected readonly shelf: Shelf<KeptMoment>,
+    /** Under which its words are kept. */
+    protected id: string,
+  ) {}
 
   readonly get = (): UnsentState => this.state
 
@@ -84,203 +62,299 @@ export class UnsentMoment {
     return () => this.listeners.delete(listener)
   }
 
-  change(patch: Partial<UnsentState>): void {
+  protected show(patch: Partial<UnsentState>): void {
     this.state = { ...this.state, ...patch }
     for (const listener of this.listeners) listener()
-    const isContent = 'text' in patch || 'mood' in patch || 'items' in patch
-    if (!this.key || !isContent) return
-    // Not anew with each key: somebody may write for a minute without a rest.
-    this.timer ??= setTimeout(() => this.keep(), draftDelay)
+  }
+
+  change(patch: Partial<Pick<UnsentState, 'text' | 'mood' | 'time' | 'items'>>): void {
+    this.show(patch)
+    this.keep()
   }
 
   get isReady(): boolean {
     const { text, items, isSending } = this.state
     const isUploading = items.some(({ status }) => status === 'uploading')
-    return !isSending && !isUploading && (text.trim() !== '' || readyMedia(items).length > 0)
+    return !isSending && !isUploading && (text.trim() !== '' || items.some(({ status }) => status !== 'error'))
   }
 
   add(files: readonly File[], place: 'composer' | 'editor'): void {
     const held = this.state.items.map(({ type }) => type)
     const { accepted, refused } = sortOutFiles(files, held, place)
     for (const reason of refused) toast.error(reason)
-    const items = accepted.map(
-      ({ file, type }): ComposerMediaItem => ({
-        ...{ localKey: randomUuid(), id: null, type, status: 'uploading' },
-        ...{ previewUrl: URL.createObjectURL(file), mimeType: file.type },
-      }),
-    )
-    this.change({ items: [...this.state.items, ...items] })
-    items.forEach((item, index) => void this.upload(item, accepted[index]?.file as File, place === 'composer'))
+    const items = accepted.map(({ file, type }): ComposerMediaItem => {
+      const localKey = randomUuid()
+      this.files.set(localKey, { file })
+      const previewUrl = URL.createObjectURL(file)
+      return { localKey, id: null, type, status: 'uploading', previewUrl, mimeType: file.type }
+    })
+    this.show({ items: [...this.state.items, ...items] })
+    for (const item of items) void this.upload(item, place === 'composer')
   }
 
-  private async upload({ localKey }: ComposerMediaItem, file: File, tells: boolean): Promise<void> {
-    const patch = (fields: Partial<ComposerMediaItem>) =>
-      this.change({
-        items: this.state.items.map((item) => (item.localKey === localKey ? { ...item, ...fields } : item)),
-      })
+  /** For a file that could not be sent. */
+  readonly tryAgain = (item: ComposerMediaItem): void => {
+    this.changeItem(item.localKey, { status: 'uploading', errorMessage: undefined })
+    void this.upload(item, true)
+  }
+
+  protected changeItem(localKey: string, fields: Partial<ComposerMediaItem>): void {
+    this.change({
+      items: this.state.items.map((item) => (item.localKey === localKey ? { ...item, ...fields } : item)),
+    })
+  }
+
+  private async upload({ localKey, mimeType }: ComposerMediaItem, tells: boolean): Promise<void> {
+    const { id: place } = this
+    const known = this.files.get(localKey)
+    const file = known?.file ?? (await this.shelf.readFile(place, localKey).catch(() => null))
+    const keeping = known && !known.isKept ? this.shelf.keepFile(place, localKey, known.file) : Promise.resolve(true)
+    void keeping.then((isKept) => {
+      if (known) known.isKept = isKept
+      this.keep()
+    })
     try {
-      const { id, type, mimeType = file.type } = await api.diaryImages.upload(file, this.workspaceId)
-      patch({ id, type, mimeType, status: 'ready' })
+      if (!file) throw new Error(t('diary.media.uploadFailed'))
+      const stored = await uploadFile(file, localKey, mimeType, this.workspaceId)
+      this.changeItem(localKey, { ...stored, status: 'ready' })
     } catch (error) {
       console.error('Diary media upload failed:', error)
       const message = (error instanceof Error && error.message) || ''
+      if (file && isForLater(error) && (await keeping)) return this.changeItem(localKey, { status: 'waiting' })
       if (tells) toast.error(message || t('diary.media.uploadFailed'))
-      patch({ status: 'error', errorMessage: message || 'upload failed' })
+      this.changeItem(localKey, { status: 'error', errorMessage: message || 'upload failed' })
     }
   }
 
   /** `deletes`: nothing else shows the file. */
   remove({ localKey, id, status, previewUrl }: ComposerMediaItem, deletes: boolean): void {
     this.change({ items: this.state.items.filter((item) => item.localKey !== localKey) })
+    this.files.delete(localKey)
     releasePreview(previewUrl)
     if (deletes && status === 'ready' && id) api.diaryImages.remove(id).catch(() => {})
   }
 
-  body(): DiaryPostBody {
-    const { text, mood, time, items } = this.state
-    const media = readyMedia(items).map(({ id, type }) => ({ id, type }))
-    const createdAt = datetimeLocalToIso(time)
-    return {
-      ...{ contentText: text.trim(), mood, media },
-      images: media.filter(({ type }) => type === 'image').map(({ id }) => id),
-      ...(createdAt && { createdAt }),
+  /** Asks before files stay behind. `false`: they shall not. */
+  protected async leaveFailed(): Promise<boolean> {
+    const failed = this.state.items.filter(({ status }) => status === 'error')
+    if (failed.length === 0) return true
+    const question = {
+      title: t('fixed.diary.leaveFiles', { count: failed.length }),
+      description: t('fixed.diary.leaveFilesText'),
+      confirmText: t('fixed.diary.leaveFilesAction'),
     }
+    if (!(await showConfirmDialog(question))) return false
+    for (const item of failed) this.remove(item, false)
+    return this.isReady
   }
 
-  /** True once the moment is on the server. What was typed meanwhile stays. */
-  async post(): Promise<boolean> {
-    if (!this.isReady) return false
+  protected words(): KeptMoment {
     const { text, mood, time, items } = this.state
-    const body = this.body()
-    const content = JSON.stringify(body)
-    if (this.sent?.content !== content) this.sent = { key: randomUuid(), content }
-    this.change({ isSending: true })
-    try {
-      await api.postDiary({ ...body, clientKey: this.sent.key }, this.workspaceId)
-    } catch (error) {
-      console.error('Post failed:', error)
-      // Only the server's own words say more than that nothing arrived.
-      toast.error(error instanceof ApiError ? error.message : t('fixed.diary.postFailed'))
-      this.isFailed = true
-      this.change({ isSending: false })
-      this.keep()
-      return false
-    }
-    this.sent = undefined
-    this.isFailed = false
-    const now = this.state
-    const sentKeys = new Set(items.filter(({ status }) => status === 'ready').map(({ localKey }) => localKey))
-    for (const { localKey, previewUrl } of items) if (sentKeys.has(localKey)) releasePreview(previewUrl)
-    this.change({
-      text: now.text.startsWith(text) ? now.text.slice(text.length).trimStart() : now.text,
-      mood: now.mood === mood ? '' : now.mood,
-      time: now.time === time ? '' : now.time,
-      items: now.items.filter(({ localKey, status }) => !sentKeys.has(localKey) && status !== 'error'),
-      ...{ isSending: false, isRestored: false },
+    const media = items.flatMap(({ localKey, id, type, mimeType, errorMessage }): KeptMedia[] => {
+      const isHere = id !== null || this.files.get(localKey)?.isKept !== false
+      return isHere ? [{ localKey, id, type, mimeType, ...(errorMessage && { failure: errorMessage }) }] : []
     })
+    return { workspaceId: this.workspaceId, text, mood, time, media }
+  }
+
+  protected isWorthKeeping({ text, mood, media }: KeptMoment): boolean {
+    return text.trim() !== '' || mood !== '' || media.length > 0
+  }
+
+  protected keep(): void {
+    const words = this.words()
+    const isWorth = this.isWorthKeeping(words)
+    if (!isWorth) this.shelf.drop(this.id)
+    const isUnkept = isWorth && !this.shelf.keep(this.id, words)
+    if (isUnkept !== this.state.isUnkept) this.show({ isUnkept })
+  }
+
+  protected load({ text, mood, time, media }: KeptMoment, isRestored: boolean): void {
+    this.show({ text, mood, time, items: media.map(keptItem), isRestored })
+    void this.showFiles(media)
+  }
+
+  /** Addresses of pictures hold for a day or two; drafts wait longer. */
+  private async showFiles(media: readonly KeptMedia[]): Promise<void> {
+    const ids = media.flatMap(({ id }) => id ?? [])
+    if (ids.length > 0) await api.diaryImages.refreshAddresses(ids).catch(() => {})
+    const found = new Map<string, Partial<ComposerMediaItem>>()
+    for (const { localKey, id } of media) {
+      const file = id ? null : await this.shelf.readFile(this.id, localKey).catch(() => null)
+      if (id) found.set(localKey, { previewUrl: diaryMediaUrl(id) })
+      else if (file) found.set(localKey, { previewUrl: URL.createObjectURL(file) })
+      // The browser died before the device had it.
+      else found.set(localKey, { status: 'error', errorMessage: t('diary.media.uploadFailed') })
+    }
+    this.show({ items: this.state.items.map((item) => ({ ...item, ...found.get(item.localKey) })) })
+  }
+}
+
+/** The new moment of a space. */
+export class NewMoment extends UnsentMoment {
+  constructor(workspaceId: string) {
+    super(workspaceId, newMoments, randomUuid())
+    if (dropExpired() > 0) toast.info(t('diary.draftExpired'))
+    const left = listKept(workspaceId).findLast(({ words }) => !words.postedAt)
+    if (left) this.goOn(left)
+  }
+
+  readonly dismissNotice = (): void => this.show({ isRestored: false })
+
+  private get isEmpty(): boolean {
+    return !this.isWorthKeeping(this.words()) && this.state.items.length === 0
+  }
+
+  /** Others that aren't posted yet, or not on the server. */
+  listOthers(): KeptWords<KeptMoment>[] {
+    return listKept(this.workspaceId).filter(({ id }) => id !== this.id)
+  }
+
+  /** What stands there is kept, and stays among the others. */
+  goOn(record: KeptWords<KeptMoment>): void {
+    if (isOnTheWay(record.id) || !this.shelf.takeOver(record)) return
+    this.id = record.id
+    this.load(record.words, true)
     this.keep()
-    return true
+  }
+
+  /** Whatever somebody writes for another day stays with that day, among the others. */
+  beginOn(day: string): void {
+    const today = dateKeyFromToday()
+    if ((this.state.time.slice(0, 10) || today) === day) return
+    if (!this.isEmpty) this.begin()
+    this.change({ time: day === today ? '' : `${day}T${clockOf(new Date())}` })
+  }
+
+  private begin(): void {
+    this.id = randomUuid()
+    this.show(empty)
+  }
+
+  /** The moment leaves at once, and comes back only when the server refuses it. */
+  async post(): Promise<void> {
+    if (!this.isReady || !(await this.leaveFailed())) return
+    const { id } = this
+    const words = { ...this.words(), postedAt: Date.now() }
+    const isKept = this.shelf.keep(id, words)
+    const { items } = this.state
+    this.begin()
+    this.show({ isSending: true })
+    const outcome = await sendMoment(id, words)
+    this.show({ isSending: false })
+    if (outcome === 'sent') for (const { previewUrl } of items) releasePreview(previewUrl)
+    else if (outcome === 'waiting' && isKept) toast.info(t('fixed.diary.postWaits'))
+    else this.takeBack(id, words)
+  }
+
+  private takeBack(id: string, words: KeptMoment): void {
+    const record = this.listOthers().find((other) => other.id === id)
+    const isFree = this.isEmpty
+    if (record && isFree) this.goOn(record)
+    else if (isFree) this.load(words, false)
+    else if (!record) this.change({ text: `${words.text}\n\n${this.state.text}` })
+    if (isFree) this.show({ isRestored: false })
   }
 
   clear(): void {
     for (const item of this.state.items) this.remove(item, true)
-    this.isFailed = false
-    this.change({ text: '', mood: '', items: [], isRestored: false })
-    this.keep()
-  }
-
-  private keep(): void {
-    clearTimeout(this.timer)
-    this.timer = undefined
-    if (!this.key) return
-    const { text, mood, items } = this.state
-    const media = readyMedia(items)
-    let isUnkept = false
-    try {
-      if (!text.trim() && !mood && media.length === 0) localStorage.removeItem(this.key)
-      else {
-        const draft: DiaryDraft = {
-          ...{ version: 1, workspaceId: this.workspaceId, text: text.trim(), mood, media, updatedAt: Date.now() },
-          ...(this.isFailed && { isFailed: true, clientKey: this.sent?.key }),
-        }
-        localStorage.setItem(this.key, JSON.stringify(draft))
-      }
-    } catch {
-      isUnkept = true
-    }
-    if (isUnkept !== this.state.isUnkept) this.change({ isUnkept })
-  }
-
-  private restore(key: string): void {
-    let draft: DiaryDraft | null = null
-    try {
-      draft = JSON.parse(localStorage.getItem(key) ?? 'null')
-    } catch {
-      return
-    }
-    if (draft?.version !== 1) return
-    if (!draft.isFailed && Date.now() - draft.updatedAt > draftLifetime) {
-      localStorage.removeItem(key)
-      toast.info(t('diary.draftExpired'))
-      return
-    }
-    const media = draft.media ?? []
-    this.isFailed = draft.isFailed === true
-    this.state = { ...this.state, text: draft.text ?? '', mood: draft.mood ?? '', items: media.map(storedItem) }
-    this.state = { ...this.state, isRestored: this.state.text !== '' || this.state.mood !== '' || media.length > 0 }
-    if (draft.clientKey) this.sent = { key: draft.clientKey, content: JSON.stringify(this.body()) }
-    if (media.length > 0) void this.signAgain(media.map(({ id }) => id))
-  }
-
-  /** Addresses of pictures hold for a day or two; drafts wait longer. */
-  private async signAgain(ids: string[]): Promise<void> {
-    await api.diaryImages.refreshAddresses(ids).catch(() => {})
-    this.change({
-      items: this.state.items.map((item) =>
-        item.id && ids.includes(item.id) ? { ...item, previewUrl: diaryMediaUrl(item.id) } : item,
-      ),
-    })
+    this.shelf.drop(this.id)
+    this.begin()
   }
 }
 
-const storedItem = ({ id, type, mimeType = '' }: MomentMedia): ComposerMediaItem => ({
-  ...{ localKey: id, id, type, mimeType, status: 'ready', previewUrl: diaryMediaUrl(id) },
-})
+/** The change of an old moment comes back with its card. */
+class MomentChange extends UnsentMoment {
+  private readonly before: string
 
-function readyMedia(items: readonly ComposerMediaItem[]): MomentMedia[] {
-  return items.flatMap(({ id, type, mimeType, status }) => (id && status === 'ready' ? [{ id, type, mimeType }] : []))
+  constructor(post: DiaryPost, workspaceId: string) {
+    super(workspaceId, changedMoments, post.id)
+    const media = momentMediaList(post).map((item) => ({ ...item, localKey: item.id }))
+    const { contentText: text, mood, createdAt } = post
+    this.load({ workspaceId, text, mood, time: toDatetimeLocalValue(createdAt), media }, false)
+    this.before = JSON.stringify(this.words())
+    const [left] = changedMoments.listLeft(post.id).slice(-1)
+    if (left) changedMoments.takeOver(left)
+    const kept = changedMoments.read(post.id)
+    if (kept) this.load(kept, false)
+  }
+
+  protected override isWorthKeeping(words: KeptMoment): boolean {
+    return JSON.stringify(words) !== this.before
+  }
+
+  /** null: not saved; what was changed stays in its field. */
+  async save(): Promise<DiaryPost | null> {
+    if (!this.isReady || !(await this.leaveFailed())) return null
+    this.show({ isSending: true })
+    try {
+      const words = await withFilesSent(changedMoments, this.id, this.words(), (localKey, { failure, ...stored }) =>
+        this.changeItem(
+          localKey,
+          failure ? { status: 'error', errorMessage: failure } : { ...stored, status: 'ready' },
+        ),
+      )
+      const post = await api.updateDiary(this.id, bodyOf(words))
+      if (this.state.text === words.text) return post
+      // Somebody has typed on.
+      this.show({ isSending: false })
+      return this.save()
+    } catch (error) {
+      console.error('Save diary failed:', error)
+      const isAway = isForLater(error)
+      toast.error(isAway ? t('fixed.diary.changeWaits') : (error as Error).message || t('diary.saveFailed'))
+      this.show({ isSending: false })
+      return null
+    }
+  }
+
+  end(): void {
+    this.shelf.drop(this.id)
+    for (const { previewUrl } of this.state.items) releasePreview(previewUrl)
+  }
+}
+
+export type { MomentChange, UnsentMoment }
+
+function keptItem({ localKey, id, type, mimeType = '', failure }: KeptMedia): ComposerMediaItem {
+  const status = id ? 'ready' : failure ? 'error' : 'waiting'
+  const previewUrl = id ? diaryMediaUrl(id) : ''
+  return { localKey, id, type, mimeType, status, previewUrl, ...(failure && { errorMessage: failure }) }
 }
 
 function releasePreview(url: string): void {
   if (url.startsWith('blob:')) URL.revokeObjectURL(url)
 }
 
-const composers = new Map<string, UnsentMoment>()
+const composers = new Map<string, NewMoment>()
 
-export function unsentFor(workspaceId: string): UnsentMoment {
-  const key = `sorna:diary:draft:${getOfflineScope()}:${workspaceId || 'personal'}`
-  const known = composers.get(key) ?? new UnsentMoment(workspaceId, key)
+/** One for each account and space. */
+export function unsentFor(workspaceId: string): NewMoment {
+  const place = workspaceId || 'personal'
+  const key = `${getOfflineScope()}:${place}`
+  const known = composers.get(key) ?? new NewMoment(place)
   composers.set(key, known)
   return known
 }
 
-const changes = new Map<string, UnsentMoment>()
+const changes = new Map<string, MomentChange>()
 
-/** The change of an old moment comes back with its card. */
-export function changeOf(post: DiaryPost, workspaceId: string): UnsentMoment {
-  const known =
-    changes.get(post.id) ??
-    new UnsentMoment(workspaceId, null, {
-      ...{ text: post.contentText, mood: post.mood, time: toDatetimeLocalValue(post.createdAt) },
-      items: momentMediaList(post).map(storedItem),
-    })
+export function changeOf(post: DiaryPost, workspaceId: string): MomentChange {
+  const known = changes.get(post.id) ?? new MomentChange(post, workspaceId)
   changes.set(post.id, known)
   return known
 }
 
-export const isBeingChanged = (id: string) => changes.has(id)
+/** Here, or in a window that is gone. */
+export function isBeingChanged(id: string): boolean {
+  return (
+    changes.has(id) ||
+    changedMoments.list(id).some(({ page }) => page === pageId) ||
+    changedMoments.listLeft(id).length > 0
+  )
+}
 
 export function endChange(id: string): void {
-  for (const { previewUrl } of changes.get(id)?.get().items ?? []) releasePreview(previewUrl)
+  changes.get(id)?.end()
   changes.delete(id)
 }

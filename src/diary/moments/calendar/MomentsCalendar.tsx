@@ -15,6 +15,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
 import { Spinner } from '@/ui/Spinner'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { momentMediaList, momentPlainText } from '../media'
 import { formatMomentClock, momentDay } from '../momentTime'
 import { findMood } from '../moods'
@@ -23,17 +24,20 @@ const pageSize = 200
 export const weekdayKeys = ['mon', 'tue', 'wed', 'thu', 'fri', 'sat', 'sun'] as const
 
 interface MomentsCalendarProps {
+  /** Where somebody was last. */
+  day: string
+  onDayChange(day: string): void
   onClose(): void
-  onWriteEntry(): void
-  onLocateItem(id: string): void
+  onWriteEntry(day: string): void
+  onLocateItem(item: DiaryPost): void
 }
 
 /** The moments of a month, and those of a chosen day beside it. */
-export function MomentsCalendar({ onClose, onWriteEntry, onLocateItem }: MomentsCalendarProps) {
+export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLocateItem }: MomentsCalendarProps) {
   const { t } = useTranslation()
   const [workspaceId] = useState(getCurrentWorkspace)
-  const [month, setMonth] = useState(() => `${dateKeyFromToday().slice(0, 7)}-01`)
-  const [selected, setSelected] = useState(() => dateKeyFromToday())
+  const [month, setMonth] = useState(() => `${day.slice(0, 7)}-01`)
+  const [selected, setSelected] = useState(day)
   const [items, setItems] = useState<readonly DiaryPost[]>([])
   const [state, setState] = useState<'loading' | 'ready' | 'failed'>('loading')
   const [ask] = useState(latest)
@@ -72,6 +76,10 @@ export function MomentsCalendar({ onClose, onWriteEntry, onLocateItem }: Moments
     }
     return days
   }, [items])
+  const choose = (key: string) => {
+    setSelected(key)
+    onDayChange(key)
+  }
   const move = (months: number) => {
     setMonth(addMonthsToDateKey(month, months))
     setSelected('')
@@ -106,7 +114,7 @@ export function MomentsCalendar({ onClose, onWriteEntry, onLocateItem }: Moments
           variant="ghost"
           onClick={() => {
             setMonth(`${today.slice(0, 7)}-01`)
-            setSelected(today)
+            choose(today)
           }}
         >
           {t('diary.calendarToday')}
@@ -143,7 +151,7 @@ export function MomentsCalendar({ onClose, onWriteEntry, onLocateItem }: Moments
                       'flex min-h-14 min-w-0 flex-col gap-0.5 border-line border-r border-b p-1.5 text-left hover:bg-hover md:min-h-20',
                       day === selected && 'outline-2 outline-accent -outline-offset-2',
                     )}
-                    onClick={() => setSelected(day)}
+                    onClick={() => choose(day)}
                   >
                     <span className="flex items-center justify-between">
                       <span
@@ -159,9 +167,7 @@ export function MomentsCalendar({ onClose, onWriteEntry, onLocateItem }: Moments
                     </span>
                     {posts.slice(0, 3).map((post) => (
                       <span key={post.id} className="flex items-center gap-1 text-sm text-tertiary max-md:hidden">
-                        <span className="min-w-0 truncate">
-                          {sliceText(momentPlainText(post), 0, 10) || t('fixed.diary.media')}
-                        </span>
+                        <span className="min-w-0 truncate">{preview(post, 10) || t('fixed.diary.media')}</span>
                         <MediaMarks post={post} />
                       </span>
                     ))}
@@ -175,6 +181,11 @@ export function MomentsCalendar({ onClose, onWriteEntry, onLocateItem }: Moments
       )}
     </div>
   )
+}
+
+function preview(post: DiaryPost, length: number): string {
+  const text = momentPlainText(post)
+  return text.length > length ? `${sliceText(text, 0, length).trimEnd()}…` : text
 }
 
 function MediaMarks({ post }: { post: DiaryPost }) {
@@ -192,12 +203,13 @@ interface CalendarDayPanelProps {
   dateKey: string
   items: readonly DiaryPost[]
   workspaceId: string
-  onWriteEntry(): void
-  onLocateItem(id: string): void
+  onWriteEntry(day: string): void
+  onLocateItem(item: DiaryPost): void
 }
 
 function CalendarDayPanel({ dateKey, items, workspaceId, onWriteEntry, onLocateItem }: CalendarDayPanelProps) {
   const { t } = useTranslation()
+  const mayWrite = useMayWriteInSpace()
   return (
     <section className="max-h-80 overflow-y-auto p-4 lg:max-h-none">
       {dateKey && (
@@ -205,9 +217,11 @@ function CalendarDayPanel({ dateKey, items, workspaceId, onWriteEntry, onLocateI
           <h2 className="font-semibold tabular-nums">{dateKey}</h2>
           {items.length > 0 && <Badge>{t('diary.calendarEntryCount', { count: items.length })}</Badge>}
           <span className="flex-1" />
-          <Button size="sm" variant="ghost" icon={<Plus />} onClick={onWriteEntry}>
-            {t('diary.calendarWriteEntry')}
-          </Button>
+          {mayWrite && (
+            <Button size="sm" variant="ghost" icon={<Plus />} onClick={() => onWriteEntry(dateKey)}>
+              {t('diary.calendarWriteEntry')}
+            </Button>
+          )}
         </header>
       )}
       {items.length === 0 && <EmptyState icon={<MessageCircle />} title={t('diary.calendarNoRecords')} />}
@@ -217,7 +231,7 @@ function CalendarDayPanel({ dateKey, items, workspaceId, onWriteEntry, onLocateI
           return (
             <li key={item.id} className="flex items-start gap-2 py-2">
               <span className="min-w-0 flex-1">
-                <span className="block">{sliceText(momentPlainText(item), 0, 40)}</span>
+                <span className="block">{preview(item, 40)}</span>
                 <span className="flex items-center gap-1.5 text-sm text-tertiary">
                   {mood && t(mood.labelKey)}
                   <span className="tabular-nums">{formatMomentClock(item.createdAt)}</span>
@@ -225,7 +239,7 @@ function CalendarDayPanel({ dateKey, items, workspaceId, onWriteEntry, onLocateI
                   {item.creatorName && workspaceId !== 'personal' && `· ${item.creatorName}`}
                 </span>
               </span>
-              <IconButton label={t('fixed.diary.locate')} onClick={() => onLocateItem(item.id)}>
+              <IconButton label={t('fixed.diary.locate')} onClick={() => onLocateItem(item)}>
                 <LocateFixed />
               </IconButton>
             </li>

@@ -2,9 +2,7 @@ import clsx from 'clsx'
 import { Pencil, Trash2, User } from 'lucide-react'
 import { memo, useEffect, useState, useSyncExternalStore } from 'react'
 import { useTranslation } from 'react-i18next'
-import { api } from '@/api'
 import type { DiaryPost } from '@/api/routes/diary'
-import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { MediaTiles, MomentControls } from '../composer/MomentControls'
 import { MomentMarkdown } from '../MomentMarkdown'
@@ -111,15 +109,8 @@ function MomentEditor({ item, workspaceId, onCancel, onSaved }: MomentEditorProp
   const hasFailed = state.items.some(({ status }) => status === 'error')
 
   async function save() {
-    if (!unsent.isReady) return
-    unsent.change({ isSending: true })
-    try {
-      onSaved(await api.updateDiary(item.id, unsent.body()))
-    } catch (error) {
-      console.error('Save diary failed:', error)
-      toast.error((error instanceof Error && error.message) || t('diary.saveFailed'))
-      unsent.change({ isSending: false })
-    }
+    const post = await unsent.save()
+    if (post) onSaved(post)
   }
 
   return (
@@ -138,7 +129,11 @@ function MomentEditor({ item, workspaceId, onCancel, onSaved }: MomentEditorProp
           onEscape={onCancel}
         />
         {/* The moment shows the file until the change is saved. */}
-        <MediaTiles items={state.items} onRemove={(removed) => unsent.remove(removed, false)} />
+        <MediaTiles
+          items={state.items}
+          onRemove={(removed) => unsent.remove(removed, false)}
+          onTryAgain={unsent.tryAgain}
+        />
       </div>
       <div className="flex flex-wrap items-center gap-0.5 border-line border-t px-2 py-1.5">
         <MomentControls unsent={unsent} state={state} place="editor" />

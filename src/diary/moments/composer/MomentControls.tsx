@@ -195,9 +195,10 @@ function TimePicker({ time, isEditor, onChange }: TimePickerProps) {
 interface MediaTilesProps {
   items: readonly ComposerMediaItem[]
   onRemove(item: ComposerMediaItem): void
+  onTryAgain(item: ComposerMediaItem): void
 }
 
-export function MediaTiles({ items, onRemove }: MediaTilesProps) {
+export function MediaTiles({ items, onRemove, onTryAgain }: MediaTilesProps) {
   const { t } = useTranslation()
   if (items.length === 0) return null
   return (
@@ -218,9 +219,18 @@ export function MediaTiles({ items, onRemove }: MediaTilesProps) {
           {item.status !== 'ready' && (
             <span
               title={item.errorMessage}
-              className="absolute inset-0 grid place-items-center bg-backdrop px-1 text-center text-inverse text-sm"
+              className="absolute inset-0 flex flex-col items-center justify-center gap-1 bg-backdrop px-1 text-center text-inverse text-sm"
             >
-              {item.status === 'uploading' ? <Spinner /> : t('diary.uploadFailed')}
+              {item.status === 'uploading' ? (
+                <Spinner />
+              ) : (
+                <>
+                  {t(item.status === 'waiting' ? 'fixed.diary.fileWaits' : 'diary.uploadFailed')}
+                  <Button size="sm" variant="outline" onClick={() => onTryAgain(item)}>
+                    {t('fixed.diary.retry')}
+                  </Button>
+                </>
+              )}
             </span>
           )}
           <IconButton

@@ -1,5 +1,5 @@
 import { CalendarDays, Clapperboard, MessageCircle, Search, X } from 'lucide-react'
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { DiaryFilters, DiaryPost } from '@/api/routes/diary'
 import type { DayRange } from '@/api/routes/habits'
@@ -11,10 +11,12 @@ import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { Spinner } from '@/ui/Spinner'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { DiaryReportButton } from '../../report/DiaryReportButton'
 import { MomentCard } from '../card/MomentCard'
 import { DiaryComposer } from '../composer/DiaryComposer'
 import { momentDay } from '../momentTime'
+import { lastSent, onSending } from '../sending'
 import { type DatePreset, DiaryDateFilterBar } from './DiaryDateFilterBar'
 import { MomentsStatsSidebar } from './MomentsStatsSidebar'
 import { useMoments } from './useMoments'
@@ -44,14 +46,16 @@ function nextDay(key: string): string {
   return dateKeyFromToday(1, new Date(year, month - 1, day, 12))
 }
 
+export type LocatedMoment = Pick<DiaryPost, 'id' | 'createdAt'>
+
 interface DiaryTimelineProps {
   onOpenCalendar(): void
-  /** Scrolled to when it is in the list. */
-  locatedId: string | null
+  /** The list begins with its day, and it is scrolled to. */
+  located: LocatedMoment | null
 }
 
 /** Moments by day, and the place where new ones begin. */
-export function DiaryTimeline({ onOpenCalendar, locatedId }: DiaryTimelineProps) {
+export function DiaryTimeline({ onOpenCalendar, located }: DiaryTimelineProps) {
   const { t } = useTranslation()
   const [workspaceId] = useState(getCurrentWorkspace)
   const [preset, setPreset] = useState<DatePreset>('all')
@@ -71,19 +75,37 @@ export function DiaryTimeline({ onOpenCalendar, locatedId }: DiaryTimelineProps)
     () => ({ ...range, mediaType, ...(mood && { mood }), ...(query && { q: query }) }),
     [range, mediaType, mood, query],
   )
+  const [upTo, setUpTo] = useState(() => located && momentDay(located.createdAt))
   const isFiltered = preset !== 'all' || mediaType !== 'all' || mood !== '' || query !== ''
-  const moments = useMoments(workspaceId, filters)
+  const moments = useMoments(workspaceId, filters, isFiltered ? null : upTo)
   const { items, stats, state, hasMore, isLoadingMore, permission } = moments
   const groups = useMemo(() => groupByDay(items), [items])
-  const mayWrite = permission === undefined || permission === 'write' || permission === 'manage'
+  const mayWriteHere = useMayWriteInSpace()
+  const mayWrite = permission === undefined ? mayWriteHere : permission === 'write' || permission === 'manage'
   const mayDelete = permission === undefined || permission === 'manage'
 
   const list = useRef<HTMLDivElement>(null)
-  const hasItems = items.length > 0
+  const sought = useRef(located)
   useEffect(() => {
-    if (!locatedId || !hasItems) return
-    list.current?.querySelector(`[data-diary-id="${CSS.escape(locatedId)}"]`)?.scrollIntoView({ block: 'center' })
-  }, [locatedId, hasItems])
+    if (!sought.current || state !== 'ready' || isLoadingMore) return
+    const { id } = sought.current
+    if (!items.some((item) => item.id === id) && hasMore) return void moments.loadMore()
+    sought.current = null
+    list.current?.querySelector(`[data-diary-id="${CSS.escape(id)}"]`)?.scrollIntoView({ block: 'center' })
+  }, [items, state, hasMore, isLoadingMore, moments.loadMore])
+
+  const arrived = useSyncExternalStore(onSending, lastSent)
+  const shownArrival = useRef(arrived)
+  useEffect(() => {
+    if (!arrived || arrived === shownArrival.current) return
+    shownArrival.current = arrived
+    const day = momentDay(arrived.createdAt)
+    if (day === dateKeyFromToday()) return setUpTo(null)
+    // Whoever writes for an earlier day sees it there.
+    sought.current = arrived
+    const isListed = upTo === null && items.some(({ createdAt }) => createdAt <= arrived.createdAt)
+    if (!isListed) setUpTo(day)
+  }, [arrived, items, upTo])
 
   const today = dateKeyFromToday()
   const yesterday = dateKeyFromToday(-1)
@@ -109,7 +131,7 @@ export function DiaryTimeline({ onOpenCalendar, locatedId }: DiaryTimelineProps)
               </Button>
             </div>
           </header>
-          {mayWrite && <DiaryComposer workspaceId={workspaceId} onPost={moments.reload} />}
+          {mayWrite && <DiaryComposer workspaceId={workspaceId} />}
           <div className="flex flex-wrap items-center gap-x-0.5 gap-y-1 py-2.5 md:gap-x-0 md:[&>button]:px-2!">
             <DiaryDateFilterBar
               preset={preset}
@@ -157,6 +179,14 @@ export function DiaryTimeline({ onOpenCalendar, locatedId }: DiaryTimelineProps)
               )}
             </span>
           </div>
+          {upTo && !isFiltered && (
+            <p className="flex items-center gap-2 pb-1 text-sm text-tertiary">
+              <span className="tabular-nums">{t('fixed.diary.upTo', { day: upTo })}</span>
+              <Button size="sm" variant="ghost" onClick={() => setUpTo(null)}>
+                {t('fixed.diary.showNewest')}
+              </Button>
+            </p>
+          )}
           {state === 'failed' && (
             <EmptyState
               failed

@@ -1,9 +1,11 @@
-import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { api } from '@/api'
 import type { DiaryFilters, DiaryPost, DiaryStats } from '@/api/routes/diary'
 import { t } from '@/i18n'
+import { addDaysToDateKey } from '@/lib/dateKeys'
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
+import { lastSent, onSending } from '../sending'
 
 const pageSize = 20
 
@@ -14,8 +16,11 @@ interface Page {
   permission?: string
 }
 
-/** The moments of one space under the filters in force. What stands there stays until the answer is there. */
-export function useMoments(workspaceId: string, filters: DiaryFilters) {
+/**
+ * The moments of one space under the filters in force, from the newest one on, or from those of the day `upTo`. What
+ * stands there stays until the answer is there.
+ */
+export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: string | null) {
   const [page, setPage] = useState<Page>({ items: [], hasMore: false, nextCursor: null })
   const [stats, setStats] = useState<DiaryStats | null>(null)
   const [state, setState] = useState<'loading' | 'ready' | 'failed'>('loading')
@@ -24,6 +29,9 @@ export function useMoments(workspaceId: string, filters: DiaryFilters) {
   const [askStats] = useState(latest)
   const shown = useRef(page)
   shown.current = page
+
+  /** The server's own end is the beginning of the day after. */
+  const listed = useMemo(() => (upTo ? { ...filters, to: addDaysToDateKey(upTo, 1) } : filters), [filters, upTo])
 
   const reloadStats = useCallback(async () => {
     const isLatest = askStats()
@@ -36,7 +44,7 @@ export function useMoments(workspaceId: string, filters: DiaryFilters) {
     setLoadingMore(false)
     void reloadStats()
     try {
-      const loaded = await api.getDiaryTimeline(null, pageSize, filters, workspaceId)
+      const loaded = await api.getDiaryTimeline(null, pageSize, listed, workspaceId)
       if (!isLatest()) return
       setPage(loaded)
       setState('ready')
@@ -44,17 +52,25 @@ export function useMoments(workspaceId: string, filters: DiaryFilters) {
       console.error('Load timeline failed:', error)
       if (isLatest()) setState('failed')
     }
-  }, [ask, filters, workspaceId, reloadStats])
+  }, [ask, listed, workspaceId, reloadStats])
   useEffect(() => {
     void reload()
     return () => void ask()
   }, [reload, ask])
 
+  const sent = useSyncExternalStore(onSending, lastSent)
+  const shownSent = useRef(sent)
+  useEffect(() => {
+    if (sent === shownSent.current) return
+    shownSent.current = sent
+    void reload()
+  }, [sent, reload])
+
   const loadMore = useCallback(async () => {
     const isLatest = ask()
     setLoadingMore(true)
     try {
-      const more = await api.getDiaryTimeline(shown.current.nextCursor, pageSize, filters, workspaceId)
+      const more = await api.getDiaryTimeline(shown.current.nextCursor, pageSize, listed, workspaceId)
       if (!isLatest()) return
       const known = new Set(shown.current.items.map(({ id }) => id))
       setPage({ ...more, items: [...shown.current.items, ...more.items.filter(({ id }) => !known.has(id))] })
@@ -63,7 +79,7 @@ export function useMoments(workspaceId: string, filters: DiaryFilters) {
       if (isLatest()) toast.error(t('fixed.diary.loadFailed'))
     }
     if (isLatest()) setLoadingMore(false)
-  }, [ask, filters, workspaceId])
+  }, [ask, listed, workspaceId])
 
   const changes = useMemo(
     () => ({

@@ -1,0 +1,78 @@
+import type { MomentMedia } from '@/api/routes/diary'
+import { randomUuid } from '@/lib/randomUuid'
+import { getOfflineScope, type KeptWords, openShelf, pageId } from '@/offline'
+
+/** A moment, or the change of one, that the server hasn't got. */
+export interface KeptMoment {
+  workspaceId: string
+  text: string
+  mood: string
+  /** A local date and time, or "" for the moment of posting. */
+  time: string
+  media: readonly KeptMedia[]
+  /** When somebody pressed "Post": from then on it goes out by itself. */
+  postedAt?: number
+}
+
+export interface KeptMedia extends Pick<MomentMedia, 'type' | 'mimeType'> {
+  /** The name of its file on the shelf. */
+  localKey: string
+  /** null: the server hasn't got the file. */
+  id: string | null
+  /** The server has refused it. */
+  failure?: string
+}
+
+/** New moments, each by its key: the server knows a moment again by that, so that none is posted twice. */
+export const newMoments = openShelf<KeptMoment>('moments')
+/** Changes of old ones, by their ids. */
+export const changedMoments = openShelf<KeptMoment>('moment-changes')
+
+export const draftLifetime = 30 * 24 * 60 * 60_000
+
+/** Those of this window and of windows that are gone, but for what is too old. The oldest first. */
+export function listKept(workspaceId: string): KeptWords<KeptMoment>[] {
+  takeOverFormer()
+  const left = new Set(newMoments.listLeft())
+  return newMoments
+    .list()
+    .filter((record) => record.words.workspaceId === workspaceId && (record.page === pageId || left.has(record)))
+}
+
+/** Gives the number of drafts that nobody has looked at for a month, and drops them. */
+export function dropExpired(now = Date.now()): number {
+  const expired = [newMoments, changedMoments].flatMap((shelf) =>
+    shelf
+      .listLeft()
+      .filter(({ words, keptAt }) => !words.postedAt && now - keptAt > draftLifetime)
+      .map((record) => () => shelf.drop(record.id, record)),
+  )
+  for (const drop of expired) drop()
+  return expired.length
+}
+
+/** For whoever leaves the account. */
+export const countPostedMoments = () => newMoments.list().filter(({ words }) => words.postedAt).length
+
+/** Earlier versions had one draft for each space, whichever window wrote it. */
+function takeOverFormer(): void {
+  const prefix = `sorna:diary:draft:${getOfflineScope()}:`
+  try {
+    for (const key of Object.keys(localStorage).filter((name) => name.startsWith(prefix))) {
+      const former = JSON.parse(localStorage.getItem(key) ?? '{}') as {
+        version?: number
+        text?: string
+        mood?: string
+        media?: MomentMedia[]
+        clientKey?: string
+      }
+      if (former.version !== 1) continue
+      const { text = '', mood = '', media = [], clientKey = randomUuid() } = former
+      const workspaceId = key.slice(prefix.length)
+      const kept = media.map((item) => ({ ...item, localKey: item.id }))
+      if (newMoments.keep(clientKey, { workspaceId, text, mood, time: '', media: kept })) localStorage.removeItem(key)
+    }
+  } catch {
+    // Written by something else, or there is no storage.
+  }
+}

@@ -1,0 +1,143 @@
+import { api } from '@/api'
+import { ApiError } from '@/api/request'
+import type { DiaryPost, DiaryPostBody } from '@/api/routes/diary'
+import { t } from '@/i18n'
+import { inOneWindow, isServerAway, pageId, type Shelf } from '@/offline'
+import { toast } from '@/shell/feedback'
+import '../texts'
+import { type KeptMedia, type KeptMoment, newMoments } from './kept'
+import { momentMediaList } from './media'
+import { datetimeLocalToIso } from './momentTime'
+
+/*
+ * A moment that somebody has posted is sent until the server has it, with its pictures: also by the next window, if this
+ * one is closed. What the server refuses becomes a draft again.
+ */
+
+export type Outcome = 'sent' | 'waiting' | 'refused'
+
+const retryDelay = 15_000
+/** Whoever has waited longer than this is dated by when it was posted, and not by when it arrived. */
+const latest = 60_000
+
+const onTheWay = new Set<string>()
+const listeners = new Set<() => void>()
+let arrived: DiaryPost | null = null
+let timer: ReturnType<typeof setTimeout> | undefined
+
+export const isOnTheWay = (id: string) => onTheWay.has(id)
+
+/** Told whenever a moment sets out, has arrived or has to wait. */
+export function onSending(listener: () => void): () => void {
+  listeners.add(listener)
+  return () => listeners.delete(listener)
+}
+
+/** The newest that this window has brought to the server. */
+export const lastSent = () => arrived
+
+function tell(): void {
+  for (const listener of listeners) listener()
+}
+
+export async function sendMoment(id: string, words: KeptMoment): Promise<Outcome> {
+  onTheWay.add(id)
+  tell()
+  let outcome: Outcome = 'sent'
+  try {
+    let now = words
+    const complete = await withFilesSent(newMoments, id, words, (localKey, change) => {
+      now = { ...now, media: now.media.map((item) => (item.localKey === localKey ? { ...item, ...change } : item)) }
+      newMoments.keep(id, now)
+    })
+    const body = bodyOf(complete)
+    const stored = await api.postDiary({ ...body, clientKey: id }, words.workspaceId)
+    // An earlier attempt had arrived, and the moment was written on since.
+    arrived = saysTheSame(stored, body) ? stored : await api.updateDiary(stored.id, body)
+    newMoments.drop(id)
+  } catch (error) {
+    console.error('Post failed:', error)
+    outcome = isForLater(error) ? 'waiting' : 'refused'
+    if (outcome === 'waiting') sendLater()
+    else {
+      // Only the server's own words say more than that nothing arrived.
+      toast.error(error instanceof ApiError ? error.message : t('fixed.diary.postFailed'))
+      const { postedAt: _, ...draft } = newMoments.read(id) ?? words
+      newMoments.keep(id, draft)
+    }
+  }
+  onTheWay.delete(id)
+  tell()
+  return outcome
+}
+
+/** What waits here, and what closed windows have left. */
+export function sendPosted(): Promise<void> {
+  clearTimeout(timer)
+  timer = undefined
+  return inOneWindow('sorna-moments', async () => {
+    const left = new Set(newMoments.listLeft())
+    for (const record of newMoments.list()) {
+      const isMine = record.page === pageId || left.has(record)
+      if (!isMine || !record.words.postedAt || onTheWay.has(record.id)) continue
+      if (newMoments.takeOver(record)) await sendMoment(record.id, record.words)
+    }
+  })
+}
+
+function sendLater(): void {
+  timer ??= setTimeout(() => void sendPosted(), retryDelay)
+}
+
+/** An answer that trying again may change. Of a broken or full server, people hear at once. */
+export function isForLater(error: unknown): boolean {
+  const { status = 0 } = (error ?? {}) as { status?: number }
+  return isServerAway(error) && status !== 500 && status !== 507
+}
+
+/** `note` hears of each file as soon as the server has it, or refuses it, which ends the attempt. */
+export async function withFilesSent(
+  shelf: Shelf<KeptMoment>,
+  id: string,
+  words: KeptMoment,
+  note: (localKey: string, change: Partial<KeptMedia>) => void,
+): Promise<KeptMoment> {
+  const media: KeptMedia[] = []
+  for (const item of words.media) {
+    const { localKey, id: fileId, mimeType } = item
+    const file = fileId ? null : await shelf.readFile(id, localKey)
+    media.push(item)
+    if (!file) continue
+    try {
+      const stored = await uploadFile(file, localKey, mimeType, words.workspaceId)
+      note(localKey, stored)
+      media[media.length - 1] = { ...item, ...stored }
+    } catch (error) {
+      if (!isForLater(error)) note(localKey, { failure: (error as Error).message || 'upload failed' })
+      throw error
+    }
+  }
+  return { ...words, media }
+}
+
+export async function uploadFile(file: Blob, name: string, mimeType: string | undefined, workspaceId: string) {
+  const named = file instanceof File ? file : new File([file], name, { type: mimeType })
+  const stored = await api.diaryImages.upload(named, workspaceId)
+  return { id: stored.id, type: stored.type, mimeType: stored.mimeType ?? named.type }
+}
+
+export function bodyOf({ text, mood, time, media, postedAt }: KeptMoment): DiaryPostBody {
+  const files = media.flatMap(({ id, type }) => (id ? [{ id, type }] : []))
+  const hasWaited = postedAt !== undefined && Date.now() - postedAt > latest
+  const createdAt = datetimeLocalToIso(time) ?? (hasWaited ? new Date(postedAt).toISOString() : undefined)
+  return {
+    ...{ contentText: text.trim(), mood, media: files },
+    images: files.filter(({ type }) => type === 'image').map(({ id }) => id),
+    ...(createdAt && { createdAt }),
+  }
+}
+
+function saysTheSame(post: DiaryPost, { contentText, mood, media }: DiaryPostBody): boolean {
+  const ids = (files: readonly { id: string }[]) => files.map(({ id }) => id).join()
+  return post.contentText === contentText && post.mood === mood && ids(momentMediaList(post)) === ids(media)
+}
