@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Task } from '@/api/routes/tasks'
+import { localMoment } from '@/lib/dateKeys'
 import { createWorld, openNewNote, signIn, startBrowser, type World } from './world'
 
 let world: World
@@ -149,6 +150,36 @@ it('a date that is half typed keeps time and repetition; a cleared one takes the
   await field.fill('')
   await expect.poll(stored, patient).toEqual([null, 'none'])
   await page.close()
+})
+
+it('a reminder comes once to somebody who writes a note, though another window is open', async () => {
+  const { page } = await openNewNote(world, 'Writing', 'markdown')
+  const beside = await world.openBeside(page)
+  await page.waitForTimeout(4000) // both have asked once, and know from when on
+  const due = localMoment(new Date(Date.now() + 60_000))
+  const task = await world.request<Task>('/tasks', { method: 'POST', body: { title: 'Take the cake out', dueAt: due } })
+  await world.request(`/task-reminders/${task.id}`, { method: 'POST', body: { offsetMinutes: 0 } })
+  const notice = (window: Page) => window.getByText('Take the cake out')
+  const told = async () => (await notice(page).count()) + (await notice(beside).count())
+  await expect.poll(told, { timeout: 110_000 }).toBe(1)
+  await page.waitForTimeout(5000)
+  expect(await told()).toBe(1)
+  await page.context().close()
+}, 150_000)
+
+it('at midnight, lists and habits turn to the new day', async () => {
+  const today = localMoment().slice(0, 10)
+  await world.request('/tasks', { method: 'POST', body: { title: 'Water the roses', dueDate: today } })
+  const { id } = await world.request<{ id: string }>('/habits', { method: 'POST', body: { title: 'Walk' } })
+  const page = await world.open()
+  await page.clock.install({ time: new Date(`${today}T23:58:30`) })
+  await page.getByRole('button', { name: 'Tasks', exact: true }).click()
+  await row(page, 'Water the roses').getByText('Today').waitFor()
+  const checkin = { status: 'success', note: '', checkinDate: today }
+  await world.request(`/habits/${id}/checkins`, { method: 'POST', body: checkin })
+  await page.clock.fastForward(120_000)
+  await row(page, 'Water the roses').getByText('Overdue').waitFor()
+  await page.context().close()
 })
 
 it('two people write in one description, and both see all of it', async () => {

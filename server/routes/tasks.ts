@@ -5,7 +5,7 @@ import { wouldCreateDependencyCycle } from '@/tasks/model/dependencies'
 import { clampTaskInteger } from '@/tasks/model/fields'
 import { computeTaskStats, matchesTaskFilter } from '@/tasks/model/filter'
 import type { Asker, Right, Space } from '../access'
-import { localDay, startOfDay, timeZoneOf } from '../clientTime'
+import { localDay, localTime, startOfDay, timeZoneOf } from '../clientTime'
 import { arrivedWith, shownFiles } from '../fileUses'
 import { type Input, idOf, inputOf, listOf, numberOf, requiredText, textOf } from '../input'
 import { sameSpace } from '../notes/library'
@@ -30,7 +30,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
       const user = auth.requireUser(request)
       const { workspaceId, noteId, projectId, filter } = request.query
       const space = access.openSpace(user, workspaceId)
-      const today = localDay(timeZoneOf(request))
+      const now = localTime(timeZoneOf(request)).slice(0, 16)
       const chosen = filters.find((one) => one === filter) ?? 'all'
       return store
         .list<ReturnType<typeof store.answer>>(
@@ -44,7 +44,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
           (task) =>
             (!noteId || task.noteId === noteId) &&
             (!projectId || task.projectId === projectId) &&
-            matchesTaskFilter(task, chosen, today),
+            matchesTaskFilter(task, chosen, now),
         )
     },
   )
@@ -59,7 +59,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
       'isCompleted, dueDate, dueAt',
       'id',
     )
-    return computeTaskStats(tasks, localDay(timeZoneOf(request)))
+    return computeTaskStats(tasks, localTime(timeZoneOf(request)).slice(0, 16))
   })
 
   /** What was made and done, newest first. Ticking a task twice on one day counts once. */

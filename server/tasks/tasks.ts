@@ -3,7 +3,7 @@ import type { FastifyRequest } from 'fastify'
 import type { Task, TaskPriority, TaskStatus, TaskUpdateResult } from '@/api/routes/tasks'
 import { isDateKey } from '@/lib/dateKeys'
 import { sliceText } from '@/lib/sliceText'
-import { clampTaskInteger, taskDatePart, taskDueDay } from '@/tasks/model/fields'
+import { clampTaskInteger, composeDueAt, taskDatePart, taskDueDay, taskTimePart } from '@/tasks/model/fields'
 import { nextRepeatDay, parseRepeatRule, repeats } from '@/tasks/model/repeat'
 import type { Asker, Right, Space, Thing } from '../access'
 import { localDay, timeZoneOf } from '../clientTime'
@@ -105,7 +105,6 @@ export function createTaskStore(services: Services) {
     if (input.priority !== undefined) change.priority = clampTaskInteger(input.priority, 1, 3, 2) as TaskPriority
     for (const name of ['startDate', 'dueDate', 'dueAt'] as const) if (name in input) change[name] = dateOf(input, name)
     if ('dueDate' in input) change.dueDate = taskDatePart(change.dueDate) || null
-    // Both are kept as sent: a bar moved on the timeline leaves the time where it was.
     if (change.dueAt && !change.dueDate) change.dueDate = taskDatePart(change.dueAt)
 
     if ('parentId' in input) change.parentId = parentOf(space, idOf(input, 'parentId'), self)
@@ -215,6 +214,8 @@ export function createTaskStore(services: Services) {
     if (change.description !== undefined) {
       change.description = within(descriptionAfter(stored, change.description, input), longestDescription)
     }
+    // The day of a task that is due at a time stands in both fields: who moves the one means both.
+    if (change.dueDate && !('dueAt' in change)) change.dueAt = composeDueAt(change.dueDate, taskTimePart(stored.dueAt))
     const now = serverTimestamp()
     const next = { ...stored, ...change, updatedAt: now }
     const isCompletedNow = next.isCompleted === 1 && stored.isCompleted !== 1

@@ -33,6 +33,12 @@ export function dateKeyFromToday(days = 0, now = new Date()): string {
   return toDateKey(noon(now.getFullYear(), now.getMonth(), now.getDate() + days))
 }
 
+/** A minute by the clocks of this device: "2024-05-06T09:30". */
+export function localMoment(now = new Date()): string {
+  const two = (value: number) => String(value).padStart(2, '0')
+  return `${toDateKey(now)}T${two(now.getHours())}:${two(now.getMinutes())}`
+}
+
 export function addDaysToDateKey(key: string, days: number): string {
   const date = parseLocalDateKey(key)
   return toDateKey(noon(date.getFullYear(), date.getMonth(), date.getDate() + days))

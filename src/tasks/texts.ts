@@ -375,6 +375,7 @@ const zhCN = {
       dependencyReadyBody: '前置任务已完成，可以开始：{{taskTitle}}',
       overdueDailyTitle: '任务已逾期',
       overdueDailyBody: '{{taskTitle}} 已逾期，请及时处理',
+      severalTitle: '{{count}} 个任务的提醒',
     },
     empty: {
       'no-tasks': {
@@ -951,6 +952,7 @@ const en = {
       dependencyReadyBody: 'Its predecessors are done. You can start: {{taskTitle}}',
       overdueDailyTitle: 'Task overdue',
       overdueDailyBody: '{{taskTitle}} is overdue',
+      severalTitle: 'Reminders of {{count}} tasks',
     },
     empty: {
       'no-tasks': {

@@ -21,6 +21,7 @@ import { NoteShareHost } from '@/share/links/NoteShareHost'
 import { NotebookShareHost } from '@/share/notebook/NotebookShareHost'
 import { isPageViewMode, type PageViewMode, useAppActions, useAppSnapshot, type ViewMode } from '@/shell/store'
 import { TaskQuickCapture } from '@/tasks/capture/TaskQuickCapture'
+import { ReminderWatch } from '@/tasks/reminders/ReminderWatch'
 import { TaskDataTransfer } from '@/tasks/transfer/TaskDataTransfer'
 import { NoteTransferHost } from '@/transfer/NoteTransferHost'
 import { NavigatorKnowledgeTree, Sidebar } from '@/tree/Sidebar'
@@ -86,6 +87,7 @@ export const companions: readonly ComponentType[] = [
   KeyedDialogs,
   TaskQuickCapture,
   TaskDataTransfer,
+  ReminderWatch,
   SettingsHost,
   WhatsNew,
   InlineComments,

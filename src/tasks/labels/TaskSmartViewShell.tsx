@@ -3,7 +3,6 @@ import { Bookmark, ChevronDown, ListPlus, SlidersHorizontal, Tag, Tags, X } from
 import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Task } from '@/api/routes/tasks'
-import { dateKeyFromToday } from '@/lib/dateKeys'
 import { showConfirmDialog, showPromptDialog } from '@/shell/feedback'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
@@ -11,6 +10,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { VirtualRows } from '@/ui/VirtualRows'
+import { useNow } from '../clock'
 import { isDone } from '../model/tree'
 import { PriorityFlag, TaskCheck } from '../rows/marks'
 import { TaskTitleView } from '../rows/TaskTitleView'
@@ -211,12 +211,13 @@ function SmartView({ title, filter, store, onAssign, onClear }: SmartViewProps) 
   const { t } = useTranslation()
   const { tasks, metadata, projects, toggle, loadTasks } = store
   const scroller = useRef<HTMLDivElement>(null)
+  const now = useNow()
   const shown = useMemo(
     () =>
       Array.isArray(tasks)
-        ? sortSmartViewTasks(filterTasksBySmartFilter(tasks, filter, metadata.assignments, dateKeyFromToday()))
+        ? sortSmartViewTasks(filterTasksBySmartFilter(tasks, filter, metadata.assignments, now))
         : [],
-    [tasks, filter, metadata.assignments],
+    [tasks, filter, metadata.assignments, now],
   )
   return (
     <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto px-4 py-4 md:px-6">

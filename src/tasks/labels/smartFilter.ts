@@ -1,6 +1,5 @@
 import type { Task, TaskPriority, TaskStatus } from '@/api/routes/tasks'
-import { addDaysToDateKey } from '@/lib/dateKeys'
-import { taskDueDay } from '../model/fields'
+import { matchesTaskFilter } from '../model/filter'
 import { isDone } from '../model/tree'
 
 export type DueRange = 'all' | 'pending' | 'today' | 'week' | 'overdue' | 'completed'
@@ -43,20 +42,17 @@ export function effectiveTaskStatus(task: Task): TaskStatus {
   return isDone(task) ? 'done' : task.status || 'todo'
 }
 
-export function matchesDueRange(task: Task, range: DueRange, today: string): boolean {
+export function matchesDueRange(task: Task, range: DueRange, now: string): boolean {
   if (range === 'all') return true
   if (range === 'completed' || range === 'pending') return isDone(task) === (range === 'completed')
-  const due = taskDueDay(task)
-  if (isDone(task) || !due) return false
-  if (range === 'today') return due === today
-  return range === 'overdue' ? due < today : due >= today && due <= addDaysToDateKey(today, 6)
+  return matchesTaskFilter(task, range, now)
 }
 
 export function filterTasksBySmartFilter(
   tasks: readonly Task[],
   filter: TaskSmartFilter,
   assignments: Record<string, string[]>,
-  today: string,
+  now: string,
 ): Task[] {
   const keyword = filter.keyword.trim().toLocaleLowerCase()
   const { labelIds, labelMode, priorities, statuses, projectId } = filter
@@ -64,7 +60,7 @@ export function filterTasksBySmartFilter(
     const labels = assignments[task.id] ?? []
     const has = (id: string) => labels.includes(id)
     return (
-      matchesDueRange(task, filter.due, today) &&
+      matchesDueRange(task, filter.due, now) &&
       (priorities.length === 0 || priorities.includes(task.priority)) &&
       (statuses.length === 0 || statuses.includes(effectiveTaskStatus(task))) &&
       (projectId === undefined || (task.projectId || null) === projectId) &&

@@ -1,28 +1,37 @@
 import type { Task, TaskFilter, TaskStats } from '@/api/routes/tasks'
-import { addDaysToDateKey } from '@/lib/dateKeys'
+import { addDaysToDateKey, localMoment } from '@/lib/dateKeys'
 import { taskDueDay } from './fields'
 import { isDone } from './tree'
 
 type Due = Pick<Task, 'isCompleted' | 'dueAt' | 'dueDate'>
 
-/** "Today" is the day of whoever asks. */
-export function matchesTaskFilter(task: Due, filter: TaskFilter, today: string): boolean {
+/**
+ * The one rule for what is overdue: a time is past by the minute, a whole day once it is over. `now`: the minute by the
+ * clocks of whoever asks, "2024-05-06T09:30".
+ */
+export function isTaskOverdue(task: Due, now = localMoment()): boolean {
+  const day = taskDueDay(task)
+  if (day === null || isDone(task)) return false
+  return task.dueAt ? task.dueAt.replace(' ', 'T') < now : day < now.slice(0, 10)
+}
+
+export function matchesTaskFilter(task: Due, filter: TaskFilter, now: string): boolean {
   if (filter === 'all') return true
   if (filter === 'completed') return isDone(task)
+  if (filter === 'overdue') return isTaskOverdue(task, now)
+  const today = now.slice(0, 10)
   const due = taskDueDay(task)
   if (isDone(task) || !due) return false
   switch (filter) {
     case 'today':
       return due === today
-    case 'overdue':
-      return due < today
     case 'week':
       return due >= today && due <= addDaysToDateKey(today, 6)
   }
 }
 
-export function computeTaskStats(tasks: readonly Due[], today: string): TaskStats {
-  const count = (filter: TaskFilter) => tasks.filter((task) => matchesTaskFilter(task, filter, today)).length
+export function computeTaskStats(tasks: readonly Due[], now: string): TaskStats {
+  const count = (filter: TaskFilter) => tasks.filter((task) => matchesTaskFilter(task, filter, now)).length
   const completed = count('completed')
   return {
     total: tasks.length,

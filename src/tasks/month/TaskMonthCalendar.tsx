@@ -5,14 +5,16 @@ import { type DragEvent, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Task } from '@/api/routes/tasks'
 import { resolvedLanguage } from '@/i18n'
-import { addMonthsToDateKey, dateKeyFromToday, monthCells, parseLocalDateKey } from '@/lib/dateKeys'
+import { addMonthsToDateKey, monthCells, parseLocalDateKey } from '@/lib/dateKeys'
 import { sliceText } from '@/lib/sliceText'
 import { isMobileAgent } from '@/platform/isMobileAgent'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
+import { useToday } from '../clock'
 import { taskTimePart } from '../model/fields'
+import { isTaskOverdue } from '../model/filter'
 import { isDone } from '../model/tree'
-import { groupTasksByDay, isTaskOverdue } from '../planning/calendar'
+import { groupTasksByDay } from '../planning/calendar'
 import { TaskEmptyState } from '../rows/TaskEmptyState'
 import { TaskTitleView } from '../rows/TaskTitleView'
 import { titleText } from '../rows/titleParts'
@@ -32,7 +34,7 @@ const lookOf = (task: Task) =>
 /** A month of due days, and the chosen day's tasks beside it. */
 export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonthCalendarProps) {
   const { t } = useTranslation()
-  const today = dateKeyFromToday()
+  const today = useToday()
   const [month, setMonth] = useState(today)
   const [selected, setSelected] = useState(today)
   const [dragged, setDragged] = useState<string | null>(null)

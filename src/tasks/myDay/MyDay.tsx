@@ -5,7 +5,7 @@ import { useCallback, useEffect, useMemo, useState } from 'react'
 import { api } from '@/api'
 import type { Task } from '@/api/routes/tasks'
 import { useInlineTexts } from '@/i18n/inlineTexts'
-import { dateKeyFromToday, parseLocalDateKey } from '@/lib/dateKeys'
+import { parseLocalDateKey } from '@/lib/dateKeys'
 import { isComposing } from '@/lib/isComposing'
 import { toast } from '@/shell/feedback'
 import { EmptyState } from '@/ui/EmptyState'
@@ -13,6 +13,8 @@ import { firstClick } from '@/ui/firstClick'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { Spinner } from '@/ui/Spinner'
+import { useNow } from '../clock'
+import { isTaskOverdue } from '../model/filter'
 import { isDone } from '../model/tree'
 import { Meter } from '../panels/Meter'
 import { PlanningPanel, type PlanningPanelProps, useExpanded } from '../panels/PlanningPanel'
@@ -21,7 +23,6 @@ import {
   type DayPlan,
   emptyDayPlan,
   isDueOn,
-  isOverdueOn,
   mostFocusTasks,
   normalizeDayPlanIds,
   orderDayPlanTasks,
@@ -44,8 +45,8 @@ export function MyDay(props: PlanningPanelProps) {
   const { onTaskMutated, standalone } = props
   const { text, isChinese } = useInlineTexts(texts)
   const { isExpanded, toggle } = useExpanded('sorna-my-day-expanded', props, true)
-  /** The day on which the panel was opened, also past midnight. */
-  const [day] = useState(() => dateKeyFromToday())
+  const now = useNow()
+  const day = now.slice(0, 10)
   const [tasks, setTasks] = useState<readonly Task[]>([])
   const [plan, setPlan] = useState<DayPlan>(() => emptyDayPlan(day))
   const [search, setSearch] = useState('')
@@ -75,7 +76,7 @@ export function MyDay(props: PlanningPanelProps) {
     refresh()
     window.addEventListener('focus', refresh)
     return () => window.removeEventListener('focus', refresh)
-  }, [])
+  }, [day])
 
   async function save(next: Ids) {
     if (isSaving) return
@@ -129,13 +130,13 @@ export function MyDay(props: PlanningPanelProps) {
   const percent = percentOf(completed, planned.length)
   const query = search.trim().toLowerCase()
   const offered = useMemo(() => {
-    if (!query) return suggestMyDayTasks(tasks, day, plan.taskIds).slice(0, mostSuggestions)
+    if (!query) return suggestMyDayTasks(tasks, now, plan.taskIds).slice(0, mostSuggestions)
     const inPlan = new Set(plan.taskIds)
     return tasks
       .filter((task) => !isDone(task) && !inPlan.has(task.id) && titleText(task.title).toLowerCase().includes(query))
       .sort((a, b) => b.priority - a.priority)
       .slice(0, mostResults)
-  }, [tasks, day, plan.taskIds, query])
+  }, [tasks, now, plan.taskIds, query])
 
   const dayLabel = new Intl.DateTimeFormat(isChinese ? 'zh-CN' : 'en-US', {
     month: 'long',
@@ -213,7 +214,7 @@ export function MyDay(props: PlanningPanelProps) {
                         <TaskTitleView title={task.title} compact isCompleted={isDone(task)} />
                         {hasFocus && <Star aria-hidden className="size-3.5 shrink-0 fill-star text-star" />}
                       </span>
-                      {isOverdueOn(task, day) ? (
+                      {isTaskOverdue(task, now) ? (
                         <span className="flex items-center gap-1 text-danger text-sm">
                           <TriangleAlert aria-hidden className="size-3" />
                           {text('overdue')}
@@ -277,7 +278,7 @@ export function MyDay(props: PlanningPanelProps) {
                   >
                     <Plus aria-hidden />
                     <span className="min-w-0 flex-1 truncate">{titleText(task.title)}</span>
-                    {isOverdueOn(task, day) && (
+                    {isTaskOverdue(task, now) && (
                       <TriangleAlert role="img" aria-label={text('overdue')} className="text-danger" />
                     )}
                   </button>

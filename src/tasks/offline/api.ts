@@ -3,7 +3,7 @@ import type { HabitCheckin, HabitStats } from '@/api/routes/habits'
 import type { Task, TaskFilter, TaskReminder, TaskStats, TaskUpdateResult } from '@/api/routes/tasks'
 import { inWorkspace } from '@/api/session'
 import { t } from '@/i18n'
-import { dateKeyFromToday } from '@/lib/dateKeys'
+import { dateKeyFromToday, localMoment } from '@/lib/dateKeys'
 import { randomUuid } from '@/lib/randomUuid'
 import { getOfflineScope, inOneWindow, isServerAway } from '@/offline'
 import { computeTaskStats, matchesTaskFilter } from '../model/filter'
@@ -235,7 +235,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
             (task) =>
               (!noteId || task.noteId === noteId) &&
               (!projectId || task.projectId === projectId) &&
-              matchesTaskFilter(task, filter, dateKeyFromToday()),
+              matchesTaskFilter(task, filter, localMoment()),
           ),
         hasCopy: hasTasks,
       }),
@@ -245,7 +245,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
         ask: () => server.getTaskStats(),
         keep: (state, taskStats) => ({ ...state, taskStats }),
         show: (state, answer) =>
-          answer && !waitsForTasks(state) ? answer : computeTaskStats(state.tasks, dateKeyFromToday()),
+          answer && !waitsForTasks(state) ? answer : computeTaskStats(state.tasks, localMoment()),
         hasCopy: hasTasks,
       }),
 

@@ -3,7 +3,6 @@ import { Clock, Inbox, ListChecks, Maximize2, Minimize2, Search, X } from 'lucid
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Task, TaskFilter } from '@/api/routes/tasks'
-import { dateKeyFromToday } from '@/lib/dateKeys'
 import { openTaskCapture } from '@/shell/taskCapture'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
@@ -12,6 +11,7 @@ import { useLayer } from '@/ui/layers'
 import { Spinner } from '@/ui/Spinner'
 import { useMediaQuery } from '@/ui/useMediaQuery'
 import { parseQuickCapture, quickAddViewDefaults, toTaskCreatePatch } from '../capture/parser'
+import { useNow } from '../clock'
 import { TaskDetailPanel } from '../detail/TaskDetailPanel'
 import { TaskInput } from '../input/TaskInput'
 import { taskDueDay, taskTimePart } from '../model/fields'
@@ -27,7 +27,6 @@ import {
 import { ProjectList } from '../projects/ProjectList'
 import { ProjectChip, ProjectPickerSheet } from '../projects/ProjectPickerSheet'
 import { useTaskProjects } from '../projects/useTaskProjects'
-import { useTaskReminderPoller } from '../reminders/useTaskReminderPoller'
 import { TaskEmptyState } from '../rows/TaskEmptyState'
 import { TaskTemplatesDialog } from '../templates/TaskTemplatesDialog'
 import { BatchBar } from './BatchBar'
@@ -79,22 +78,21 @@ export function TaskCenterPage() {
     },
   )
   const habits = useHabits(planningScreens.HabitRow !== undefined)
-  useTaskReminderPoller()
 
   const { tasks, dependencies } = list
+  const now = useNow()
   const touch = useCallback((id: string) => setTouchedIds((known) => new Set([...known, id])), [])
 
-  const stats = useMemo(() => computeTaskStats(tasks, dateKeyFromToday()), [tasks])
+  const stats = useMemo(() => computeTaskStats(tasks, now), [tasks, now])
   const listed = useMemo(() => {
-    const today = dateKeyFromToday()
     const query = search.trim().toLowerCase()
     return tasks.filter(
       (task) =>
-        (matchesTaskFilter(task, filter, today) || touchedIds.has(task.id)) &&
+        (matchesTaskFilter(task, filter, now) || touchedIds.has(task.id)) &&
         (!selectedProjectId || task.projectId === selectedProjectId) &&
         (!query || `${task.title}\n${task.description ?? ''}`.toLowerCase().includes(query)),
     )
-  }, [tasks, filter, search, selectedProjectId, touchedIds])
+  }, [tasks, filter, search, selectedProjectId, touchedIds, now])
 
   const isTree = filter === 'all' && viewKind === 'list' && !search.trim()
   const compareRoots = isSortedByDue ? compareTasksByDue : undefined

@@ -3,6 +3,7 @@ import type { CheckinStatus, Habit, HabitCheckin, HabitStats } from '@/api/route
 import type { Task, TaskDependency, TaskProject, TaskStats, TaskStatus } from '@/api/routes/tasks'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { taskOffline } from '../offline/install'
+import type { MovedDates } from '../planning/timeline'
 
 /** A panel that brings its own data, and tells when it has changed a task. */
 interface PlanningPanelProps {
@@ -28,7 +29,7 @@ export interface PlanningScreens {
     projects: readonly TaskProject[]
     dependencies: readonly TaskDependency[]
     onSelect(task: Task): void
-    onUpdateTaskDateRange(taskId: string, patch: Partial<Pick<Task, 'startDate' | 'dueDate'>>): void
+    onUpdateTaskDateRange(taskId: string, patch: MovedDates): void
   }>
   ReminderCenter: ComponentType<{ open: boolean; onClose(): void; onSelectTask(taskId: string): void }>
   CalendarFeedPanel: ComponentType

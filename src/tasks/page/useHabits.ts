@@ -4,6 +4,7 @@ import type { CheckinStatus, Habit, HabitStats } from '@/api/routes/habits'
 import { t } from '@/i18n'
 import { dateKeyFromToday } from '@/lib/dateKeys'
 import { showConfirmDialog, toast } from '@/shell/feedback'
+import { useToday } from '../clock'
 import { upsertById } from '../model/lists'
 
 export type Habits = ReturnType<typeof useHabits>
@@ -13,6 +14,7 @@ export function useHabits(isOffered: boolean) {
   const [habits, setHabits] = useState<Habit[]>([])
   const [stats, setStats] = useState<HabitStats | null>(null)
   const asked = useRef(0)
+  const today = useToday()
 
   const reloadStats = useCallback(async () => {
     const loaded = await api.getHabitStats(true, dateKeyFromToday()).catch(() => null)
@@ -30,9 +32,11 @@ export function useHabits(isOffered: boolean) {
     await reloadStats()
   }, [reloadStats])
 
+  // A new day begins without a tick.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: asked for anew with each day
   useEffect(() => {
     if (isOffered) void reload()
-  }, [isOffered, reload])
+  }, [isOffered, reload, today])
 
   const actions = useMemo(() => {
     /** An answer that was asked for before the change no longer counts. */

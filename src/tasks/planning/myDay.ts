@@ -1,5 +1,6 @@
 import type { Task } from '@/api/routes/tasks'
 import { taskDatePart, taskDueDay } from '../model/fields'
+import { isTaskOverdue } from '../model/filter'
 import { isDone } from '../model/tree'
 
 /** What somebody means to do on one day, in one space. */
@@ -22,11 +23,6 @@ export function emptyDayPlan(date: string): DayPlan {
 
 export function isDueOn(task: Task, day: string): boolean {
   return !isDone(task) && taskDueDay(task) === day
-}
-
-export function isOverdueOn(task: Task, day: string): boolean {
-  const due = taskDueDay(task)
-  return !isDone(task) && due !== null && due < day
 }
 
 export function startsOn(task: Task, day: string): boolean {
@@ -54,14 +50,15 @@ export function normalizeDayPlanIds(
 const unique = (ids: readonly string[]) => [...new Set(ids.filter(Boolean))]
 
 /** Overdue ones first, then by priority and due day. */
-export function suggestMyDayTasks(tasks: readonly Task[], day: string, plannedIds: readonly string[]): Task[] {
+export function suggestMyDayTasks(tasks: readonly Task[], now: string, plannedIds: readonly string[]): Task[] {
+  const day = now.slice(0, 10)
   const planned = new Set(plannedIds)
   const dueOf = (task: Task) => taskDueDay(task) ?? '9999-12-31'
   return tasks
-    .filter((task) => !planned.has(task.id) && (isOverdueOn(task, day) || isDueOn(task, day) || startsOn(task, day)))
+    .filter((task) => !planned.has(task.id) && (isTaskOverdue(task, now) || isDueOn(task, day) || startsOn(task, day)))
     .sort(
       (a, b) =>
-        Number(isOverdueOn(b, day)) - Number(isOverdueOn(a, day)) ||
+        Number(isTaskOverdue(b, now)) - Number(isTaskOverdue(a, now)) ||
         b.priority - a.priority ||
         (dueOf(a) < dueOf(b) ? -1 : Number(dueOf(a) > dueOf(b))),
     )

@@ -1,6 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import type { Task } from '@/api/routes/tasks'
-import { isTaskOverdue } from './calendar'
+import { isTaskOverdue } from '../model/filter'
 import { normalizeDayPlanIds, orderDayPlanTasks, suggestMyDayTasks } from './myDay'
 import { findOverlappingBlocks, formatDurationMinutes, nextHalfHourStart, withinDay } from './planner'
 import { parseDateValue } from './stats'
@@ -11,7 +11,7 @@ const task = (id: string, fields: Partial<Task> = {}) =>
 
 describe('planning', () => {
   it('a time is overdue by the minute, a day once it is over', () => {
-    const now = new Date(2024, 4, 6, 10, 0)
+    const now = '2024-05-06T10:00'
     expect(isTaskOverdue(task('a', { dueDate: '2024-05-06' }), now)).toBe(false)
     expect(isTaskOverdue(task('a', { dueDate: '2024-05-05' }), now)).toBe(true)
     expect(isTaskOverdue(task('a', { dueDate: '2024-05-06', dueAt: '2024-05-06T09:59' }), now)).toBe(true)

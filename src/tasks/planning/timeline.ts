@@ -1,5 +1,5 @@
 import type { Task } from '@/api/routes/tasks'
-import { taskDatePart, taskTimePart } from '../model/fields'
+import { composeDueAt, taskDatePart, taskDueDay, taskTimePart } from '../model/fields'
 
 export const timelineRowHeight = 32
 
@@ -18,19 +18,19 @@ export interface Point {
   y: number
 }
 
-type Dates = Pick<Task, 'startDate' | 'dueDate'>
+type Dates = Pick<Task, 'startDate' | 'dueDate' | 'dueAt'>
+/** A task that is due at a time has it in both fields, and every list reads them. */
+export type MovedDates = Pick<Task, 'startDate' | 'dueDate'> & Partial<Pick<Task, 'dueAt'>>
 
-export function getGanttStartDay({ startDate, dueDate }: Dates): string | null {
-  return taskDatePart(startDate) || taskDatePart(dueDate) || null
+export function getGanttStartDay(task: Dates): string | null {
+  return taskDatePart(task.startDate) || taskDueDay(task)
 }
 
-export function getGanttEndDay({ startDate, dueDate }: Dates): string | null {
-  return taskDatePart(dueDate) || taskDatePart(startDate) || null
+export function getGanttEndDay(task: Dates): string | null {
+  return taskDueDay(task) || taskDatePart(task.startDate) || null
 }
 
-export function hasGanttDates({ startDate, dueDate }: Dates): boolean {
-  return Boolean(startDate || dueDate)
-}
+export const hasGanttDates = (task: Dates) => getGanttStartDay(task) !== null
 
 export function listConsecutiveDays(start: Date, count: number): Date[] {
   return Array.from({ length: count }, (_, index) => {
@@ -45,17 +45,19 @@ export function withOriginalTime(day: string, earlier: string | null): string {
   return time ? `${day}T${time}` : day
 }
 
+/** From one day to another; the hours stay. */
+export function movedDates(task: Dates, from: string, to: string): MovedDates {
+  const dueAt = composeDueAt(to, taskTimePart(task.dueAt))
+  return { startDate: withOriginalTime(from, task.startDate), dueDate: to, ...(dueAt && { dueAt }) }
+}
+
 /** null: the task would end before it starts. */
-export function resizeGanttTask(
-  task: Dates,
-  edge: 'start' | 'end',
-  day: string,
-): { startDate: string; dueDate: string } | null {
+export function resizeGanttTask(task: Dates, edge: 'start' | 'end', day: string): MovedDates | null {
   const start = getGanttStartDay(task)
   const end = getGanttEndDay(task)
   if (!start && !end) return null
   const [from, to] = edge === 'start' ? [day, end ?? day] : [start ?? day, day]
-  return from > to ? null : { startDate: withOriginalTime(from, task.startDate), dueDate: to }
+  return from > to ? null : movedDates(task, from, to)
 }
 
 /** From the end of the earlier bar to the start of the later one. */

@@ -1,15 +1,19 @@
 import { getDesktopBridge } from '@/platform/desktopBridge'
 
-/** Through the desktop shell where there is one, else through the browser, if it may. */
-export async function showTaskNotification(title: string, body: string): Promise<void> {
+export const canNotify = () => ['desktop', 'granted'].includes(notificationState())
+
+/** Through the desktop shell where there is one, else through the browser, if it may. `false`: neither could. */
+export async function showTaskNotification(title: string, body: string): Promise<boolean> {
   const bridge = getDesktopBridge()
   try {
     if (bridge?.taskNotify) await bridge.taskNotify(title, body)
     else if (typeof Notification !== 'undefined' && Notification.permission === 'granted') {
       new Notification(title, { body })
-    }
+    } else return false
+    return true
   } catch (error) {
     console.warn('[tasks] notification not shown', error)
+    return false
   }
 }
 

@@ -2,8 +2,10 @@ import clsx from 'clsx'
 import { Calendar } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import type { TextKey } from '@/i18n'
-import { addDaysToDateKey, dateKeyFromToday, isDateKey, parseLocalDateKey } from '@/lib/dateKeys'
+import { addDaysToDateKey, isDateKey, parseLocalDateKey } from '@/lib/dateKeys'
+import { useNow } from '../clock'
 import { taskDatePart, taskTimePart } from '../model/fields'
+import { isTaskOverdue } from '../model/filter'
 
 interface TaskDueBadgeProps {
   dateStr: string | null
@@ -14,10 +16,15 @@ interface TaskDueBadgeProps {
 /** Only what is due today or overdue is a coloured word; other days colour their icon. */
 export function TaskDueBadge({ dateStr, dueAt, isCompleted = false }: TaskDueBadgeProps) {
   const { t, i18n } = useTranslation()
+  const now = useNow()
+  const today = now.slice(0, 10)
   const day = taskDatePart(dateStr)
   if (!isDateKey(day)) return null
-  const today = dateKeyFromToday()
-  const kind = isCompleted ? 'past' : kindOf(day, today)
+  const kind = isCompleted
+    ? 'past'
+    : isTaskOverdue({ dueAt: dueAt ?? null, dueDate: day, isCompleted: 0 }, now)
+      ? 'overdue'
+      : kindOf(day, today)
   const said: Partial<Record<typeof kind, TextKey>> = {
     today: 'tasks.today',
     tomorrow: 'tasks.tomorrow',
@@ -58,7 +65,6 @@ export function TaskDueBadge({ dateStr, dueAt, isCompleted = false }: TaskDueBad
 function kindOf(day: string, today: string) {
   if (day === today) return 'today'
   if (day === addDaysToDateKey(today, 1)) return 'tomorrow'
-  if (day < today) return 'overdue'
   const untilSunday = (7 - parseLocalDateKey(today).getDay()) % 7
   return day <= addDaysToDateKey(today, untilSunday) ? 'thisWeek' : 'later'
 }

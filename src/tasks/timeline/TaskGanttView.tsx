@@ -9,13 +9,16 @@ import { addDaysToDateKey, addMonthsToDateKey, dateKeyFromToday, parseLocalDateK
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { VirtualRows } from '@/ui/VirtualRows'
+import { useToday } from '../clock'
 import { isTaskBlocked, suggestDependencySchedule } from '../model/dependencies'
+import { isTaskOverdue } from '../model/filter'
 import { isDone } from '../model/tree'
 import {
   buildDependencyConnectorPoints,
   getGanttEndDay,
   getGanttStartDay,
   hasGanttDates,
+  type MovedDates,
   resizeGanttTask,
   timelineRowHeight,
 } from '../planning/timeline'
@@ -28,7 +31,7 @@ interface TaskGanttViewProps {
   projects: readonly TaskProject[]
   dependencies: readonly TaskDependency[]
   onSelect(task: Task): void
-  onUpdateTaskDateRange(taskId: string, patch: Partial<Pick<Task, 'startDate' | 'dueDate'>>): void
+  onUpdateTaskDateRange(taskId: string, patch: MovedDates): void
 }
 
 type DragMode = 'move' | 'resize-start' | 'resize-end'
@@ -63,7 +66,7 @@ export function TaskGanttView(props: TaskGanttViewProps) {
   )
   const scheduled = useMemo(() => tasks.filter(hasGanttDates), [tasks])
   const unscheduled = useMemo(() => tasks.filter((task) => !hasGanttDates(task)), [tasks])
-  const today = dateKeyFromToday()
+  const today = useToday()
   const locale = resolvedLanguage() === 'zh-CN' ? 'zh-CN' : 'en-US'
   const say = (day: string, options: Intl.DateTimeFormatOptions) =>
     new Intl.DateTimeFormat(locale, options).format(parseLocalDateKey(day))
@@ -207,7 +210,7 @@ export function TaskGanttView(props: TaskGanttViewProps) {
                           style={{
                             left: percent(span.left + (isDragged ? drag.days : 0)),
                             width: percent(span.width),
-                            backgroundColor: isLate(task, today) ? '#ef4444' : colorOf(task, projects),
+                            backgroundColor: isTaskOverdue(task) ? '#ef4444' : colorOf(task, projects),
                             opacity: isDone(task) ? 0.4 : 0.8,
                           }}
                           onClick={() => !isMouse.current && onSelect(task)}
@@ -283,8 +286,6 @@ export function TaskGanttView(props: TaskGanttViewProps) {
     </div>
   )
 }
-
-const isLate = (task: Task, today: string) => !isDone(task) && Boolean(task.dueDate) && (task.dueDate as string) < today
 
 function colorOf(task: Task, projects: readonly TaskProject[]): string {
   return projects.find(({ id }) => id === task.projectId)?.color || '#6b7280'

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { addDaysToDateKey } from '@/lib/dateKeys'
 import { ganttBarSpan, shiftTaskDates } from './bars'
 
-const task = (startDate: string | null, dueDate: string | null) => ({ startDate, dueDate })
+const task = (startDate: string | null, dueDate: string | null) => ({ startDate, dueDate, dueAt: null })
 
 it('a moved task keeps its length and its time of day', () => {
   expect(shiftTaskDates(task('2025-03-28T09:30', '2025-03-31'), '2025-03-29')).toEqual({
@@ -14,6 +14,8 @@ it('a moved task keeps its length and its time of day', () => {
     dueDate: '2025-04-02',
   })
   expect(shiftTaskDates(task('2025-03-28', null), '2025-03-28')).toBeNull()
+  const timed = { ...task('2025-03-30', '2025-03-31'), dueAt: '2025-03-31T18:00' }
+  expect(shiftTaskDates(timed, '2025-03-31')).toMatchObject({ dueDate: '2025-04-01', dueAt: '2025-04-01T18:00' })
 })
 
 it('a bar ends at the edges of the window', () => {

@@ -1,18 +1,15 @@
 import type { Task } from '@/api/routes/tasks'
 import { addDaysToDateKey, daysBetween } from '@/lib/dateKeys'
-import { getGanttEndDay, getGanttStartDay, withOriginalTime } from '../planning/timeline'
+import { getGanttEndDay, getGanttStartDay, type MovedDates, movedDates } from '../planning/timeline'
 
-type Dates = Pick<Task, 'startDate' | 'dueDate'>
+type Dates = Pick<Task, 'startDate' | 'dueDate' | 'dueAt'>
 
 /** Moves the task so that it starts on that day; its length stays, whatever the clocks do meanwhile. */
-export function shiftTaskDates(task: Dates, day: string): { startDate: string; dueDate: string } | null {
+export function shiftTaskDates(task: Dates, day: string): MovedDates | null {
   const start = getGanttStartDay(task)
   const end = getGanttEndDay(task)
   if (!start || !end || start === day) return null
-  return {
-    startDate: withOriginalTime(day, task.startDate),
-    dueDate: addDaysToDateKey(day, daysBetween(start, end)),
-  }
+  return movedDates(task, day, addDaysToDateKey(day, daysBetween(start, end)))
 }
 
 export interface BarSpan {

@@ -1,0 +1,34 @@
+import { useSyncExternalStore } from 'react'
+import { localMoment } from '@/lib/dateKeys'
+
+/* One clock for all lists: whoever shows days or what is overdue turns with it, also after a night's sleep. */
+
+const listeners = new Set<() => void>()
+let timer: ReturnType<typeof setTimeout> | undefined
+const wakings = ['focus', 'pageshow', 'visibilitychange'] as const
+
+function tick(): void {
+  clearTimeout(timer)
+  timer = setTimeout(tick, 60_000 - (Date.now() % 60_000))
+  for (const listener of listeners) listener()
+}
+
+function subscribe(listener: () => void): () => void {
+  listeners.add(listener)
+  if (listeners.size === 1) {
+    for (const waking of wakings) window.addEventListener(waking, tick, true)
+    timer = setTimeout(tick, 60_000 - (Date.now() % 60_000))
+  }
+  return () => {
+    listeners.delete(listener)
+    if (listeners.size > 0) return
+    for (const waking of wakings) window.removeEventListener(waking, tick, true)
+    clearTimeout(timer)
+  }
+}
+
+/** "2024-05-06T09:30", drawn anew with each minute. */
+export const useNow = () => useSyncExternalStore(subscribe, () => localMoment())
+
+/** "2024-05-06", drawn anew with each day. */
+export const useToday = () => useSyncExternalStore(subscribe, () => localMoment().slice(0, 10))

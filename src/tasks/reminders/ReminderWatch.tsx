@@ -1,0 +1,41 @@
+import { useEffect } from 'react'
+import { api } from '@/api'
+import { getAuthToken } from '@/api/session'
+import { getOfflineScope, inOneWindow } from '@/offline'
+import { canNotify } from './notifications'
+
+const firstPoll = 3000
+const interval = 30_000
+
+/**
+ * Always there: asks twice a minute what has come due, whatever is on the screen. All windows share one question, so each
+ * notice comes once; and it goes on where the last visit ended, so nothing is missed in between.
+ */
+export function ReminderWatch(): null {
+  useEffect(() => {
+    // Out of sight, only the system's own notices are seen.
+    const poll = () => {
+      if (!getAuthToken() || (document.visibilityState === 'hidden' && !canNotify())) return
+      inOneWindow('sorna-task-reminders', ask).catch((error) => console.warn('[tasks] reminders not asked for', error))
+    }
+    const first = window.setTimeout(poll, firstPoll)
+    const timer = window.setInterval(poll, interval)
+    document.addEventListener('visibilitychange', poll)
+    return () => {
+      window.clearTimeout(first)
+      window.clearInterval(timer)
+      document.removeEventListener('visibilitychange', poll)
+    }
+  }, [])
+  return null
+}
+
+async function ask(): Promise<void> {
+  const key = `sorna-task-reminders-since:${getOfflineScope()}`
+  const since = Number(localStorage.getItem(key)) || Date.now()
+  const answer = await api.getRecentReminders(since).catch(() => null)
+  // After a failure the same stretch is asked for again. The server's clock counts, not this device's.
+  if (!answer) return
+  if (answer.reminders?.length) (await import('./tell')).tellOf(answer.reminders)
+  localStorage.setItem(key, String(answer.now ?? Date.now()))
+}
