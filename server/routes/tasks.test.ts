@@ -161,3 +161,16 @@ describe('two people in one description', () => {
     expect(await write(id, 'All new')).toBe('All new')
   })
 })
+
+it('steps stand in the order in which they were written, new tasks first', async () => {
+  const parent = await add({ title: 'Steps' })
+  for (const title of ['1', '2', '3']) await add({ title, parentId: parent.id })
+  await ask('PUT', '/tasks/reorder/batch', {
+    items: (await ask<Task[]>('GET', '/tasks')).flatMap(({ id, parentId }, sortOrder) =>
+      parentId === parent.id ? { id, sortOrder } : [],
+    ),
+  })
+  await add({ title: '4', parentId: parent.id })
+  const tasks = await ask<Task[]>('GET', '/tasks')
+  expect(tasks.flatMap(({ title, parentId }) => (parentId === parent.id ? title : []))).toEqual(['1', '2', '3', '4'])
+})

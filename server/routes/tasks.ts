@@ -38,7 +38,8 @@ export const taskRoutes: RouteFamily = (app, services) => {
           space,
           'tasks',
           taskFields(),
-          'tasks.sortOrder, tasks.createdAt DESC, tasks.rowid DESC',
+          // Whoever adds tasks wants to see the newest; steps are written in their order.
+          'tasks.sortOrder, CASE WHEN tasks.parentId IS NULL THEN -tasks.rowid ELSE tasks.rowid END',
         )
         .filter(
           (task) =>

@@ -3,3 +3,8 @@ export function upsertById<T extends { id: string }>(list: readonly T[], record:
   if (!list.some(({ id }) => id === record.id)) return [record, ...list]
   return list.map((one) => (one.id === record.id ? { ...one, ...record } : one))
 }
+
+/** New tasks come first, new steps of one last: they are written in their order. */
+export function upsertTask<T extends { id: string; parentId: string | null }>(list: readonly T[], task: T): T[] {
+  return task.parentId && !list.some(({ id }) => id === task.id) ? [...list, task] : upsertById(list, task)
+}

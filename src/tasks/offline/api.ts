@@ -7,7 +7,7 @@ import { dateKeyFromToday, localMoment } from '@/lib/dateKeys'
 import { randomUuid } from '@/lib/randomUuid'
 import { getOfflineScope, inOneWindow, isServerAway } from '@/offline'
 import { computeTaskStats, matchesTaskFilter } from '../model/filter'
-import { upsertById } from '../model/lists'
+import { upsertById, upsertTask } from '../model/lists'
 import { isDone } from '../model/tree'
 import {
   afterDeletion,
@@ -258,7 +258,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
           const parentId = data.parentId && resolveMappedId(idMap, data.parentId)
           return server.createTask({ ...data, ...(parentId && { parentId }), clientKey: op.id } as typeof data)
         },
-        follow: (state, task) => ({ ...state, tasks: upsertById(state.tasks, task) }),
+        follow: (state, task) => ({ ...state, tasks: upsertTask(state.tasks, task) }),
         local: ({ tasks }) => findTask(tasks, op.entityId),
       })
     },
@@ -513,8 +513,8 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
 }
 
 function putTasks(state: TaskOfflineState, { task, generatedTask }: TaskUpdateResult): TaskOfflineState {
-  const tasks = upsertById(state.tasks, task)
-  return { ...state, tasks: generatedTask ? upsertById(tasks, generatedTask) : tasks }
+  const tasks = upsertTask(state.tasks, task)
+  return { ...state, tasks: generatedTask ? upsertTask(tasks, generatedTask) : tasks }
 }
 
 function putHabit(state: TaskOfflineState, habit: OfflineHabit): TaskOfflineState {

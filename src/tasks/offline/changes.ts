@@ -2,7 +2,7 @@ import type { CheckinStatus } from '@/api/routes/habits'
 import { dateKeyFromToday } from '@/lib/dateKeys'
 import { randomUuid } from '@/lib/randomUuid'
 import { withoutOrigin } from '../model/fields'
-import { upsertById } from '../model/lists'
+import { upsertById, upsertTask } from '../model/lists'
 import { withDescendants } from '../model/tree'
 import {
   getTaskOfflineUserId,
@@ -83,11 +83,11 @@ export function tasksAfter(
   const find = () => tasks.find((task) => task.id === id) ?? known.find((task) => task.id === id)
   switch (op.kind) {
     case 'task.create':
-      return upsertById(tasks, find() ?? buildLocalTask(id, op.data ?? {}, workspace, timeOf(op)))
+      return upsertTask(tasks, find() ?? buildLocalTask(id, op.data ?? {}, workspace, timeOf(op)))
     case 'task.update': {
       const task = find()
       return task
-        ? upsertById(tasks, { ...task, ...withoutOrigin(op.data ?? {}), id, updatedAt: timeOf(op) })
+        ? upsertTask(tasks, { ...task, ...withoutOrigin(op.data ?? {}), id, updatedAt: timeOf(op) })
         : [...tasks]
     }
     case 'task.delete': {

@@ -4,7 +4,7 @@ import type { NewTask, TaskChange } from '@/api/routes/tasks'
 import { isSessionOver } from '@/api/session'
 import { t } from '@/i18n'
 import { inOneWindow, isServerAway } from '@/offline'
-import { upsertById } from '../model/lists'
+import { upsertById, upsertTask } from '../model/lists'
 import { applyLocalCheckin, enqueue, newOp, remap, withWaiting } from './changes'
 import {
   isLocalEntityId,
@@ -142,14 +142,14 @@ async function send(
       for (const picture of pictures ?? []) await server.bindPicture(picture, task.id)
       return (state) => {
         const next = remap(state, op.entityId, task.id)
-        return { ...next, tasks: upsertById(next.tasks, task) }
+        return { ...next, tasks: upsertTask(next.tasks, task) }
       }
     }
     case 'task.update': {
       const { task, generatedTask } = await server.updateTask(id, data as TaskChange)
       return (state) => ({
         ...state,
-        tasks: [task, generatedTask].reduce((tasks, one) => (one ? upsertById(tasks, one) : tasks), state.tasks),
+        tasks: [task, generatedTask].reduce((tasks, one) => (one ? upsertTask(tasks, one) : tasks), state.tasks),
       })
     }
     case 'task.delete':

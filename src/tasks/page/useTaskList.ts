@@ -7,7 +7,7 @@ import { t } from '@/i18n'
 import { on } from '@/lib/events'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { withoutOrigin } from '../model/fields'
-import { upsertById } from '../model/lists'
+import { upsertTask } from '../model/lists'
 import { isDone, withDescendants } from '../model/tree'
 import { hasWaited, taskOffline } from '../offline/install'
 import { isLocalEntityId } from '../offline/state'
@@ -111,7 +111,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
           const before = current.current
           const gone = new Set(asked.filter((_, at) => found[at] === null))
           put((known) => {
-            const next = found.reduce<Task[]>((tasks, task) => (task ? upsertById(tasks, task) : tasks), known)
+            const next = found.reduce<Task[]>((tasks, task) => (task ? upsertTask(tasks, task) : tasks), known)
             return next.filter(({ id }) => !gone.has(id))
           })
           counts.current.changes += 1
@@ -175,7 +175,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
       counts.current.running += 1
       try {
         const task = await api.createTask(fields)
-        put((known) => upsertById(known, task))
+        put((known) => upsertTask(known, task))
         // The task exists: none of these can make it fail.
         await Promise.allSettled([
           ...pictures.map((id) => api.taskAttachments.bind(id, task.id)),
