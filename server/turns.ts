@@ -5,8 +5,8 @@ import { Refusal } from './refusal'
 
 /** Milliseconds of the server's thread that an account may take at once. */
 const burst = 100
-/** What it gets of the thread beyond that, while others want something, too. */
-const share = 0.75
+/** Each millisecond of rest pays for so many of work: three quarters of the thread, while others want something, too. */
+const paidByRest = 3
 const longestPause = 500
 /** Milliseconds that any request costs beside its own work: thousands of small ones are much, too. */
 const perRequest = 1
@@ -55,13 +55,13 @@ export function createTurns() {
   function forgetIdle() {
     const since = performance.now() - quiet
     for (const [key, { at, taken, waiting, unread, arriving }] of accounts) {
-      if (at < since - taken / share && waiting.length + unread + arriving === 0) accounts.delete(key)
+      if (at < since - taken / paidByRest && waiting.length + unread + arriving === 0) accounts.delete(key)
     }
   }
 
   function settle(account: Account) {
     const now = performance.now()
-    account.taken = Math.max(0, account.taken - (now - account.at) * share)
+    account.taken = Math.max(0, account.taken - (now - account.at) * paidByRest)
     account.at = now
   }
 
@@ -70,7 +70,8 @@ export function createTurns() {
     try {
       piece()
     } finally {
-      account.taken += performance.now() - begun
+      account.at = performance.now()
+      account.taken += account.at - begun
     }
   }
 
@@ -100,11 +101,16 @@ export function createTurns() {
     const next = () => {
       account.timer = undefined
       settle(account)
-      const piece = account.waiting.shift()
-      if (piece) work(account, piece)
+      try {
+        const piece = account.waiting.shift()
+        if (piece) work(account, piece)
+      } catch (error) {
+        // Nobody waits for it here, and an error that nobody catches would end the server.
+        console.error('Work has failed in its turn:', error)
+      }
       goOn(account)
     }
-    const pause = othersWant(account) ? Math.min(longestPause, (account.taken - burst) / share) : 0
+    const pause = othersWant(account) ? Math.min(longestPause, (account.taken - burst) / paidByRest) : 0
     account.timer = pause > 0 ? setTimeout(next, pause) : setImmediate(next)
   }
 
@@ -120,10 +126,8 @@ export function createTurns() {
   /** For requests, which `keyOf` gives to accounts. Answers are counted as they leave: to be installed last. */
   function install(app: FastifyInstance, keyOf: (request: FastifyRequest) => string) {
     app.addHook('onRequest', (request, reply, done) => {
-      const { 'content-type': type = '', 'content-length': length, 'transfer-encoding': coding } = request.headers
-      // Files go to the disk as they come.
-      const isHeld = type.startsWith('application/json')
-      const size = isHeld ? Number(length) || (coding ? request.routeOptions.bodyLimit : 0) : 0
+      const { 'content-length': length, 'transfer-encoding': coding } = request.headers
+      const size = isJson(request) ? Number(length) || (coding ? request.routeOptions.bodyLimit : 0) : 0
       const account = accountOf(keyOf(request))
       account.taken += perRequest
       if (Math.max(account.bodies.length, account.waiting.length) >= mostWaiting) return done(tooMuchAtOnce())
@@ -142,7 +146,10 @@ export function createTurns() {
     })
     app.addHook('preHandler', (request, _, done) => {
       const key = keyOf(request)
-      take(key, () => asking.run(key, done))
+      const handle = () => asking.run(key, done)
+      // Its turn came when its body was read.
+      if (isJson(request) && request.body !== undefined) work(accountOf(key), handle)
+      else take(key, handle)
     })
     app.addHook('onSend', (request, reply, payload, done) => {
       const size = typeof payload === 'string' || payload instanceof Uint8Array ? payload.length : 0
@@ -160,6 +167,9 @@ export function createTurns() {
 
   return { take, install }
 }
+
+/** Bodies of other types are files, which go to the disk as they come. */
+const isJson = ({ headers }: FastifyRequest) => headers['content-type']?.startsWith('application/json') === true
 
 function tooMuchAtOnce(): Refusal {
   return new Refusal(429, 'TOO_MUCH_AT_ONCE', {

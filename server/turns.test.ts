@@ -1,0 +1,33 @@
+import { expect, it } from 'vitest'
+import { createTurns } from './turns'
+
+function workFor(milliseconds: number) {
+  const end = performance.now() + milliseconds
+  while (performance.now() < end); // the thread is taken
+}
+
+it('whoever has taken much goes on in turns and in order, and others go first', async () => {
+  const turns = createTurns()
+  const order: string[] = []
+  const take = (who: string, piece: string, milliseconds: number) =>
+    turns.take(who, () => {
+      workFor(milliseconds)
+      order.push(piece)
+    })
+  expect([1, 2, 3, 4].map((piece) => take('mallory', `${piece}`, 120))).toEqual([true, false, false, false])
+  expect(take('alice', 'a', 0)).toBe(true)
+  await expect.poll(() => order.at(-1)).toBe('4')
+  expect(order).toEqual(['1', 'a', '2', '3', '4'])
+})
+
+it('goes on after a piece that failed', async () => {
+  const turns = createTurns()
+  turns.take('mallory', () => workFor(120))
+  await new Promise<void>((resolve) => {
+    const isDone = turns.take('mallory', () => {
+      throw new Error('a fault')
+    })
+    expect(isDone).toBe(false)
+    turns.take('mallory', resolve)
+  })
+})
