@@ -1,6 +1,6 @@
 import type { MomentMedia } from '@/api/routes/diary'
 import { randomUuid } from '@/lib/randomUuid'
-import { getOfflineScope, type KeptWords, openShelf, pageId } from '@/offline'
+import { getOfflineScope, type KeptWords, openShelf, pageId, type Shelf } from '@/offline'
 
 /** A moment, or the change of one, that the server hasn't got. */
 export interface KeptMoment {
@@ -12,6 +12,8 @@ export interface KeptMoment {
   media: readonly KeptMedia[]
   /** When somebody pressed "Post": from then on it goes out by itself. */
   postedAt?: number
+  /** Of a moment that is being changed: where it stands on the server. */
+  createdAt?: string
 }
 
 export interface KeptMedia extends Pick<MomentMedia, 'type' | 'mimeType'> {
@@ -30,13 +32,19 @@ export const changedMoments = openShelf<KeptMoment>('moment-changes')
 
 export const draftLifetime = 30 * 24 * 60 * 60_000
 
-/** Those of this window and of windows that are gone, but for what is too old. The oldest first. */
+/** Those of this window and of windows that are gone, the oldest first. */
 export function listKept(workspaceId: string): KeptWords<KeptMoment>[] {
   takeOverFormer()
-  const left = new Set(newMoments.listLeft())
-  return newMoments
-    .list()
-    .filter((record) => record.words.workspaceId === workspaceId && (record.page === pageId || left.has(record)))
+  return ofThisWindow(newMoments).filter(({ words }) => words.workspaceId === workspaceId)
+}
+
+export const listChanges = (workspaceId: string) =>
+  ofThisWindow(changedMoments).filter(({ words }) => words.workspaceId === workspaceId)
+
+/** Its own, and what no open window looks after. */
+export function ofThisWindow(shelf: Shelf<KeptMoment>): KeptWords<KeptMoment>[] {
+  const left = new Set(shelf.listLeft())
+  return shelf.list().filter((record) => record.page === pageId || left.has(record))
 }
 
 /** Gives the number of drafts that nobody has looked at for a month, and drops them. */

@@ -2,10 +2,10 @@ import { api } from '@/api'
 import { ApiError } from '@/api/request'
 import type { DiaryPost, DiaryPostBody } from '@/api/routes/diary'
 import { t } from '@/i18n'
-import { inOneWindow, isServerAway, pageId, type Shelf } from '@/offline'
+import { inOneWindow, isServerAway, onPageGone, type Shelf } from '@/offline'
 import { toast } from '@/shell/feedback'
 import '../texts'
-import { type KeptMedia, type KeptMoment, newMoments } from './kept'
+import { type KeptMedia, type KeptMoment, newMoments, ofThisWindow } from './kept'
 import { momentMediaList } from './media'
 import { datetimeLocalToIso } from './momentTime'
 
@@ -27,8 +27,12 @@ let timer: ReturnType<typeof setTimeout> | undefined
 
 export const isOnTheWay = (id: string) => onTheWay.has(id)
 
-/** Told whenever a moment sets out, has arrived or has to wait. */
+let hearsOfWindows = false
+
+/** Told whenever a moment sets out, has arrived or has to wait, and when a window has gone that may have left one. */
 export function onSending(listener: () => void): () => void {
+  if (!hearsOfWindows) onPageGone(tell)
+  hearsOfWindows = true
   listeners.add(listener)
   return () => listeners.delete(listener)
 }
@@ -76,10 +80,8 @@ export function sendPosted(): Promise<void> {
   clearTimeout(timer)
   timer = undefined
   return inOneWindow('sorna-moments', async () => {
-    const left = new Set(newMoments.listLeft())
-    for (const record of newMoments.list()) {
-      const isMine = record.page === pageId || left.has(record)
-      if (!isMine || !record.words.postedAt || onTheWay.has(record.id)) continue
+    for (const record of ofThisWindow(newMoments)) {
+      if (!record.words.postedAt || onTheWay.has(record.id)) continue
       if (newMoments.takeOver(record)) await sendMoment(record.id, record.words)
     }
   })

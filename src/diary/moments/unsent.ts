@@ -3,9 +3,17 @@ import type { DiaryPost } from '@/api/routes/diary'
 import { t } from '@/i18n'
 import { dateKeyFromToday } from '@/lib/dateKeys'
 import { randomUuid } from '@/lib/randomUuid'
-import { getOfflineScope, type KeptWords, pageId, type Shelf } from '@/offline'
+import { getOfflineScope, type KeptWords, type Shelf } from '@/offline'
 import { showConfirmDialog, toast } from '@/shell/feedback'
-import { changedMoments, dropExpired, type KeptMedia, type KeptMoment, listKept, newMoments } from './kept'
+import {
+  changedMoments,
+  dropExpired,
+  type KeptMedia,
+  type KeptMoment,
+  listKept,
+  newMoments,
+  ofThisWindow,
+} from './kept'
 import { diaryMediaUrl, type MediaKind, momentMediaList, sortOutFiles } from './media'
 import { clockOf, toDatetimeLocalValue } from './momentTime'
 import { bodyOf, isForLater, isOnTheWay, sendMoment, uploadFile, withFilesSent } from './sending'
@@ -199,6 +207,9 @@ export class NewMoment extends UnsentMoment {
     if (left) this.goOn(left)
   }
 
+  /** Another one, when somebody goes on with something else. */
+  readonly currentId = (): string => this.id
+
   readonly dismissNotice = (): void => this.show({ isRestored: false })
 
   private get isEmpty(): boolean {
@@ -266,17 +277,23 @@ export class NewMoment extends UnsentMoment {
 /** The change of an old moment comes back with its card. */
 class MomentChange extends UnsentMoment {
   private readonly before: string
+  private readonly createdAt: string
 
   constructor(post: DiaryPost, workspaceId: string) {
     super(workspaceId, changedMoments, post.id)
     const media = momentMediaList(post).map((item) => ({ ...item, localKey: item.id }))
     const { contentText: text, mood, createdAt } = post
+    this.createdAt = createdAt
     this.load({ workspaceId, text, mood, time: toDatetimeLocalValue(createdAt), media }, false)
     this.before = JSON.stringify(this.words())
     const [left] = changedMoments.listLeft(post.id).slice(-1)
     if (left) changedMoments.takeOver(left)
     const kept = changedMoments.read(post.id)
     if (kept) this.load(kept, false)
+  }
+
+  protected override words(): KeptMoment {
+    return { ...super.words(), createdAt: this.createdAt }
   }
 
   protected override isWorthKeeping(words: KeptMoment): boolean {
@@ -347,11 +364,7 @@ export function changeOf(post: DiaryPost, workspaceId: string): MomentChange {
 
 /** Here, or in a window that is gone. */
 export function isBeingChanged(id: string): boolean {
-  return (
-    changes.has(id) ||
-    changedMoments.list(id).some(({ page }) => page === pageId) ||
-    changedMoments.listLeft(id).length > 0
-  )
+  return changes.has(id) || ofThisWindow(changedMoments).some((record) => record.id === id)
 }
 
 export function endChange(id: string): void {

@@ -4,7 +4,6 @@ import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
 import { MomentTextArea } from '../MomentTextArea'
 import { unsentFor } from '../unsent'
-import { KeptEntries } from './KeptEntries'
 import { MediaTiles, MomentControls } from './MomentControls'
 
 const longText = 500
@@ -33,81 +32,76 @@ export function DiaryComposer({ workspaceId }: DiaryComposerProps) {
   }
 
   return (
-    <>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: a place to drop pictures; the buttons do the same */}
-      <div
-        className={clsx(
-          'rounded-card border bg-input transition-colors focus-within:border-line-strong',
-          isOver ? 'border-accent bg-accent-muted' : 'border-line-strong',
-        )}
-        onDragEnter={drag(1)}
-        onDragLeave={drag(-1)}
-        onDragOver={(event) => event.dataTransfer.types.includes('Files') && event.preventDefault()}
-        onDrop={(event) => {
-          if (!event.dataTransfer.types.includes('Files')) return
-          event.preventDefault()
-          depth.current = 0
-          setOver(false)
-          unsent.add(
-            [...event.dataTransfer.files].filter(({ type }) => /^(image|video)\//.test(type)),
-            'composer',
-          )
-        }}
-      >
-        {isRestored && (
-          <div className="flex flex-wrap items-center gap-2 border-line border-b px-3.5 py-1.5 text-sm text-tertiary">
-            <span className="min-w-0 flex-1">{t('diary.draftRestored')}</span>
-            <Button size="sm" variant="ghost" onClick={() => unsent.clear()}>
-              {t('diary.draftClear')}
-            </Button>
-            <Button size="sm" variant="ghost" onClick={unsent.dismissNotice}>
-              {t('diary.draftDismiss')}
-            </Button>
-          </div>
-        )}
-        <div className="px-3.5 pt-3 pb-1">
-          <MomentTextArea
-            takesReports
-            value={text}
-            placeholder={t('diary.placeholder')}
-            onChange={(next) => unsent.change({ text: next })}
-            onSubmit={post}
-            onPaste={(event) => {
-              const pictures = [...event.clipboardData.files].filter(({ type }) => type.startsWith('image/'))
-              if (pictures.length === 0) return
-              event.preventDefault()
-              unsent.add(pictures, 'composer')
-            }}
-          />
-          <MediaTiles items={items} onRemove={(item) => unsent.remove(item, true)} onTryAgain={unsent.tryAgain} />
-          {isUnkept && (
-            <p role="alert" className="pb-1 text-sm text-warning">
-              {t('fixed.diary.draftUnkept')}
-            </p>
-          )}
-        </div>
-        <div className="flex items-center gap-0.5 border-line border-t px-2 py-1.5">
-          <MomentControls unsent={unsent} state={state} place="composer" />
-          <span className="flex-1" />
-          {text && (
-            <span
-              className={clsx('px-2 text-sm tabular-nums', text.length > longText ? 'text-danger' : 'text-tertiary')}
-            >
-              {text.length}
-            </span>
-          )}
-          <Button
-            size="sm"
-            busy={isSending}
-            disabled={!unsent.isReady}
-            title={isUploading ? t('diary.waitingUpload') : hasFailed ? t('diary.errorImagesHint') : undefined}
-            onClick={post}
-          >
-            {t('diary.post')}
+    // biome-ignore lint/a11y/noStaticElementInteractions: a place to drop pictures; the buttons do the same
+    <div
+      className={clsx(
+        'rounded-card border bg-input transition-colors focus-within:border-line-strong',
+        isOver ? 'border-accent bg-accent-muted' : 'border-line-strong',
+      )}
+      onDragEnter={drag(1)}
+      onDragLeave={drag(-1)}
+      onDragOver={(event) => event.dataTransfer.types.includes('Files') && event.preventDefault()}
+      onDrop={(event) => {
+        if (!event.dataTransfer.types.includes('Files')) return
+        event.preventDefault()
+        depth.current = 0
+        setOver(false)
+        unsent.add(
+          [...event.dataTransfer.files].filter(({ type }) => /^(image|video)\//.test(type)),
+          'composer',
+        )
+      }}
+    >
+      {isRestored && (
+        <div className="flex flex-wrap items-center gap-2 border-line border-b px-3.5 py-1.5 text-sm text-tertiary">
+          <span className="min-w-0 flex-1">{t('diary.draftRestored')}</span>
+          <Button size="sm" variant="ghost" onClick={() => unsent.clear()}>
+            {t('diary.draftClear')}
+          </Button>
+          <Button size="sm" variant="ghost" onClick={unsent.dismissNotice}>
+            {t('diary.draftDismiss')}
           </Button>
         </div>
+      )}
+      <div className="px-3.5 pt-3 pb-1">
+        <MomentTextArea
+          takesReports
+          value={text}
+          placeholder={t('diary.placeholder')}
+          onChange={(next) => unsent.change({ text: next })}
+          onSubmit={post}
+          onPaste={(event) => {
+            const pictures = [...event.clipboardData.files].filter(({ type }) => type.startsWith('image/'))
+            if (pictures.length === 0) return
+            event.preventDefault()
+            unsent.add(pictures, 'composer')
+          }}
+        />
+        <MediaTiles items={items} onRemove={(item) => unsent.remove(item, true)} onTryAgain={unsent.tryAgain} />
+        {isUnkept && (
+          <p role="alert" className="pb-1 text-sm text-warning">
+            {t('fixed.diary.draftUnkept')}
+          </p>
+        )}
       </div>
-      <KeptEntries unsent={unsent} />
-    </>
+      <div className="flex items-center gap-0.5 border-line border-t px-2 py-1.5">
+        <MomentControls unsent={unsent} state={state} place="composer" />
+        <span className="flex-1" />
+        {text && (
+          <span className={clsx('px-2 text-sm tabular-nums', text.length > longText ? 'text-danger' : 'text-tertiary')}>
+            {text.length}
+          </span>
+        )}
+        <Button
+          size="sm"
+          busy={isSending}
+          disabled={!unsent.isReady}
+          title={isUploading ? t('diary.waitingUpload') : hasFailed ? t('diary.errorImagesHint') : undefined}
+          onClick={post}
+        >
+          {t('diary.post')}
+        </Button>
+      </div>
+    </div>
   )
 }

@@ -1,5 +1,5 @@
 import { CalendarDays, Clapperboard, MessageCircle, Search, X } from 'lucide-react'
-import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
+import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { DiaryFilters, DiaryPost } from '@/api/routes/diary'
 import type { DayRange } from '@/api/routes/habits'
@@ -15,8 +15,10 @@ import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { DiaryReportButton } from '../../report/DiaryReportButton'
 import { MomentCard } from '../card/MomentCard'
 import { DiaryComposer } from '../composer/DiaryComposer'
+import { KeptEntries } from '../composer/KeptEntries'
 import { momentDay } from '../momentTime'
 import { lastSent, onSending } from '../sending'
+import { unsentFor } from '../unsent'
 import { type DatePreset, DiaryDateFilterBar } from './DiaryDateFilterBar'
 import { MomentsStatsSidebar } from './MomentsStatsSidebar'
 import { useMoments } from './useMoments'
@@ -88,24 +90,28 @@ export function DiaryTimeline({ onOpenCalendar, located }: DiaryTimelineProps) {
   const sought = useRef(located)
   useEffect(() => {
     if (!sought.current || state !== 'ready' || isLoadingMore) return
-    const { id } = sought.current
-    if (!items.some((item) => item.id === id) && hasMore) return void moments.loadMore()
+    const { id, createdAt } = sought.current
+    const isFurtherDown = !items.some((item) => item.id === id) && (items.at(-1)?.createdAt ?? '') >= createdAt
+    if (isFurtherDown && hasMore) return void moments.loadMore()
     sought.current = null
     list.current?.querySelector(`[data-diary-id="${CSS.escape(id)}"]`)?.scrollIntoView({ block: 'center' })
   }, [items, state, hasMore, isLoadingMore, moments.loadMore])
 
+  const reveal = useCallback((moment: LocatedMoment) => {
+    sought.current = moment
+    setUpTo(momentDay(moment.createdAt))
+  }, [])
   const arrived = useSyncExternalStore(onSending, lastSent)
   const shownArrival = useRef(arrived)
   useEffect(() => {
     if (!arrived || arrived === shownArrival.current) return
     shownArrival.current = arrived
     const day = momentDay(arrived.createdAt)
-    if (day === dateKeyFromToday()) return setUpTo(null)
-    // Whoever writes for an earlier day sees it there.
-    sought.current = arrived
     const isListed = upTo === null && items.some(({ createdAt }) => createdAt <= arrived.createdAt)
-    if (!isListed) setUpTo(day)
-  }, [arrived, items, upTo])
+    if (day === dateKeyFromToday()) setUpTo(null)
+    // Whoever writes for an earlier day sees it there.
+    else if (!isListed) reveal(arrived)
+  }, [arrived, items, upTo, reveal])
 
   const today = dateKeyFromToday()
   const yesterday = dateKeyFromToday(-1)
@@ -131,7 +137,16 @@ export function DiaryTimeline({ onOpenCalendar, located }: DiaryTimelineProps) {
               </Button>
             </div>
           </header>
-          {mayWrite && <DiaryComposer workspaceId={workspaceId} />}
+          {mayWrite && (
+            <>
+              <DiaryComposer workspaceId={workspaceId} />
+              <KeptEntries
+                unsent={unsentFor(workspaceId)}
+                isListed={(id) => items.some((item) => item.id === id)}
+                onShow={reveal}
+              />
+            </>
+          )}
           <div className="flex flex-wrap items-center gap-x-0.5 gap-y-1 py-2.5 md:gap-x-0 md:[&>button]:px-2!">
             <DiaryDateFilterBar
               preset={preset}
