@@ -218,6 +218,32 @@ it.each(['markdown', 'tiptap-json'])(
   },
 )
 
+it('a deleted task can be had back, and is gone for good a moment later, even on a closed page', async () => {
+  const { id } = await world.request<Task>('/tasks', { method: 'POST', body: { title: 'Long plans' } })
+  const page = await openTasks()
+  const remove = async () => {
+    await openRow(page, 'Long plans')
+    await page.getByLabel('Task Details').getByRole('button', { name: 'Delete Task' }).click()
+    await row(page, 'Long plans').waitFor({ state: 'detached' })
+  }
+  await remove()
+  await page.reload()
+  await page.getByRole('button', { name: 'Tasks', exact: true }).click()
+  await row(page, 'Speech').or(page.getByLabel('Add a new task')).first().waitFor()
+  expect(await row(page, 'Long plans').count()).toBe(0)
+  await expect.poll(titles, { timeout: 40_000 }).not.toContain('Long plans')
+
+  await world.request('/tasks', { method: 'POST', body: { title: 'Long plans' } })
+  await row(page, 'Long plans').waitFor()
+  await remove()
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await row(page, 'Long plans').waitFor()
+  await page.waitForTimeout(9000)
+  const left = (await allTasks()).filter(({ title }) => title === 'Long plans')
+  expect([left.length, left[0]?.id === id]).toEqual([1, false])
+  await page.close()
+}, 90_000)
+
 it('deletes nothing that was neither on screen nor counted in the question', async () => {
   const page = await openTasks()
   await add(page, 'Parent')

@@ -22,7 +22,7 @@ export function ToastStack() {
       aria-live="polite"
       className="pointer-events-none fixed inset-x-4 top-[calc(16px+var(--safe-area-top,0px))] z-toast flex flex-col items-center gap-2"
     >
-      {toasts.map(({ id, type, message }) => {
+      {toasts.map(({ id, type, message, action }) => {
         const { Icon, icon, border } = looks[type]
         return (
           <div
@@ -36,6 +36,18 @@ export function ToastStack() {
           >
             <Icon aria-hidden className={clsx('mt-0.5 size-4', icon)} />
             <span className="min-w-0 whitespace-pre-line break-words py-px">{message}</span>
+            {action && (
+              <button
+                type="button"
+                className="shrink-0 rounded-button px-1.5 py-px font-medium text-accent-strong hover:bg-hover"
+                onClick={() => {
+                  toast.dismiss(id)
+                  action.run()
+                }}
+              >
+                {action.label}
+              </button>
+            )}
             <button
               type="button"
               aria-label="dismiss"

@@ -10,4 +10,4 @@ export {
 } from './dialogs'
 export { loadCode } from './loadCode'
 export { ToastStack } from './ToastStack'
-export { subscribeToasts, type Toast, type ToastType, toast } from './toasts'
+export { subscribeToasts, type Toast, type ToastAction, type ToastType, toast } from './toasts'

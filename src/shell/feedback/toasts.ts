@@ -6,6 +6,13 @@ export interface Toast {
   message: string
   /** Milliseconds; 0 or less keeps the toast until it is dismissed. */
   duration: number
+  /** A way back, beside the message. The toast goes with it. */
+  action?: ToastAction
+}
+
+export interface ToastAction {
+  label: string
+  run(): void
 }
 
 export type ToastListener = (toasts: Toast[]) => void
@@ -18,7 +25,7 @@ const listeners = new Set<ToastListener>()
 
 /** Short messages at the top of the page, from anywhere in the code. Each call gives the new toast's id. */
 export const toast = {
-  success: (message: string, duration?: number) => add('success', message, duration),
+  success: (message: string, duration?: number, action?: ToastAction) => add('success', message, duration, action),
   error: (message: string, duration?: number) => add('error', message, duration),
   info: (message: string, duration?: number) => add('info', message, duration),
   warning: (message: string, duration?: number) => add('warning', message, duration),
@@ -36,9 +43,9 @@ export function subscribeToasts(listener: ToastListener): () => void {
   }
 }
 
-function add(type: ToastType, message: string, duration = defaultDuration): number {
+function add(type: ToastType, message: string, duration = defaultDuration, action?: ToastAction): number {
   const id = ++lastId
-  change([...toasts, { id, type, message, duration }])
+  change([...toasts, { id, type, message, duration, ...(action && { action }) }])
   if (duration > 0) window.setTimeout(() => toast.dismiss(id), duration)
   return id
 }

@@ -388,6 +388,54 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     return { success: true }
   }
 
+  /**
+   * Deletes tasks after a while, in which they are gone for every list and can be had back. Should the page end before,
+   * the next one deletes them.
+   */
+  function deleteLater(ids: readonly string[], delay: number): { undo(): void; isOver: Promise<void> } {
+    const scope = scopeNow()
+    const before = loadTaskOfflineState(scope)
+    const heldUntil = Date.now() + delay
+    const held: TaskOfflineOp[] = []
+    change(
+      scope,
+      (state) =>
+        ids.reduce((left, id) => {
+          const { state: next, isUnsent } = afterDeletion(left, 'task.delete', id)
+          const op = { ...newOp('task.delete', resolveMappedId(left.idMap, id)), heldUntil }
+          if (!isUnsent) held.push(op)
+          return isUnsent ? next : { ...next, queue: [...next.queue, op] }
+        }, state),
+      true,
+    )
+    const isHeld = ({ id }: TaskOfflineOp) => held.some((op) => op.id === id)
+    const withoutHeld = (state: TaskOfflineState) => ({ ...state, queue: state.queue.filter((op) => !isHeld(op)) })
+    let undo = () => {}
+    const isOver = new Promise<void>((resolve, reject) => {
+      const timer = setTimeout(async () => {
+        try {
+          for (const { entityId } of held) await remove('task.delete', entityId, server.deleteTask)
+          resolve()
+        } catch (error) {
+          change(scope, withoutHeld)
+          reject(error)
+        }
+      }, delay)
+      undo = () => {
+        clearTimeout(timer)
+        const isGone = new Set(ids)
+        const dropped = before.queue.filter(({ id }) => !loadTaskOfflineState(scope).queue.some((op) => op.id === id))
+        change(scope, (state) => ({
+          ...withoutHeld(state),
+          tasks: [...state.tasks, ...before.tasks.filter(({ id }) => isGone.has(id))],
+          queue: [...withoutHeld(state).queue, ...dropped.filter((op) => isGone.has(op.entityId))],
+        }))
+        resolve()
+      }
+    })
+    return { undo, isOver }
+  }
+
   const isCreationOf = (taskId: string) => (op: TaskOfflineOp) => op.kind === 'task.create' && op.entityId === taskId
 
   /** Reminders and pictures of a task that the server doesn't know yet wait with it. */
@@ -489,7 +537,9 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
 
   /** In all spaces. */
   const pending = () =>
-    waitingScopes(scopeNow()).reduce((sum, space) => sum + loadTaskOfflineState(space).queue.length, 0)
+    waitingScopes(scopeNow())
+      .flatMap((space) => loadTaskOfflineState(space).queue)
+      .filter(({ heldUntil = 0 }) => heldUntil < Date.now()).length
   /** On a device that knows nothing of the space yet, so that there is something to work with without the server. */
   async function readAhead(): Promise<void> {
     if (loadTaskOfflineState(scopeNow()).updatedAt > 0) return
@@ -500,6 +550,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
   return {
     members,
     extras,
+    deleteLater,
     flush,
     readAhead,
     isWaiting,

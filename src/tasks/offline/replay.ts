@@ -110,6 +110,7 @@ async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: (
 /** What builds on something that the server doesn't know yet waits for it. */
 function canBeSent(op: TaskOfflineOp, { idMap }: TaskOfflineState): boolean {
   const isKnown = (id: unknown) => typeof id !== 'string' || !isLocalEntityId(resolveMappedId(idMap, id))
+  if ((op.heldUntil ?? 0) > Date.now()) return false
   return (op.kind.endsWith('.create') || isKnown(op.entityId)) && isKnown(op.data?.parentId)
 }
 

@@ -36,6 +36,8 @@ export interface TaskOfflineOp {
   sending?: boolean
   /** The page that sends it now. When that page has gone, whoever comes next sends it again. */
   sender?: string
+  /** Milliseconds since the epoch: until then somebody may think better of it. */
+  heldUntil?: number
   /** A creation that the server may have stored though no answer came. It stays as it was, and later changes follow. */
   sent?: boolean
 }

@@ -167,6 +167,38 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
       return isDone
     }
 
+    /** One click never ends what took an hour. */
+    async function removeWithWayBack(ids: readonly string[]) {
+      const offline = await taskOffline()
+      if (!offline) return
+      counts.current.changes += 1
+      const chosen = new Set(ids)
+      const places = current.current
+      const { undo, isOver } = offline.deleteLater(ids, wayBackOpen)
+      put((known) => known.filter(({ id }) => !chosen.has(id)))
+      latest.current.onChanged()
+      const message = ids.length === 1 ? t('tasks.toast.deleted') : t('tasks.toast.deletedMany', { count: ids.length })
+      const restore = () => {
+        undo()
+        counts.current.changes += 1
+        put((known) => {
+          const now = new Map(known.map((task) => [task.id, task]))
+          const order = new Set(places.map(({ id }) => id))
+          const back = places.flatMap((task) => now.get(task.id) ?? (chosen.has(task.id) ? task : []))
+          return [...known.filter(({ id }) => !order.has(id)), ...back]
+        })
+        latest.current.onChanged()
+      }
+      toast.success(message, wayBackOpen, { label: t('tasks.toast.undo'), run: restore })
+      isOver.then(
+        () => latest.current.onChanged(),
+        (error) => {
+          toast.error(withReason('bulkDeleteFailed', error))
+          void reload()
+        },
+      )
+    }
+
     const patched = (id: string, fields: TaskChange) => (known: Task[]) =>
       known.map((task) => (task.id === id ? { ...task, ...fields } : task))
 
@@ -230,6 +262,9 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
             danger: true,
           })
           if (!isSure) return null
+        } else {
+          await removeWithWayBack(ids)
+          return gone
         }
         const isSingle = ids.length === 1
         void change(
@@ -293,6 +328,8 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
   return { tasks, dependencies, state, reload: reloadAll, ...actions }
 }
 
+/** Milliseconds for a second thought. */
+const wayBackOpen = 8000
 /** Of more, the whole list is asked for. */
 const mostAskedFor = 20
 
