@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { rmSync, statfsSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { finished } from 'node:stream'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 import type { Database } from './db'
 
@@ -32,7 +33,6 @@ export function keepDiskReserve(app: FastifyInstance, db: Database, folder: stri
   /** What has to be there again once it comes back. */
   let wanted = before.size
   let kept = sizeOf(path)
-  const borrowers = new WeakSet<FastifyRequest>()
   let borrowed = 0
 
   function lend() {
@@ -69,24 +69,25 @@ export function keepDiskReserve(app: FastifyInstance, db: Database, folder: stri
     }
   }
 
-  giveBack()
+  if (kept < before.size) giveBack()
   fill()
-  app.addHook('preHandler', async (request) => {
-    if (makesRoom(request)) {
-      if (freeBytes(folder) >= mostKept) return
-      lend()
-      borrowers.add(request)
-      borrowed += 1
-    } else if (borrowed > 0 && request.method !== 'GET' && freeBytes(folder) < wanted) {
+  app.addHook('preHandler', async (request, reply) => {
+    if (!makesRoom(request)) {
+      if (borrowed === 0 || request.method === 'GET' || freeBytes(folder) >= wanted) return
       // What everybody else has been waiting to save would use it up in this moment.
       throw Object.assign(new Error('The disk is full.'), { code: 'ENOSPC' })
     }
-  })
-  app.addHook('onResponse', async (request) => {
-    if (borrowers.delete(request)) borrowed -= 1
-    if (borrowed > 0 || kept === mostKept || !makesRoom(request)) return
-    giveBack()
-    fill()
+    const isFull = freeBytes(folder) < mostKept
+    if (!isFull && kept === mostKept) return
+    if (isFull) lend()
+    borrowed += 1
+    // Also when whoever asked has left in the middle.
+    finished(reply.raw, () => {
+      borrowed -= 1
+      if (borrowed > 0 || !db.open) return
+      giveBack()
+      fill()
+    })
   })
 }
 

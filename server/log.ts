@@ -1,3 +1,4 @@
+import { finished } from 'node:stream'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 
 /** Whatever the server says of itself says when. */
@@ -32,11 +33,9 @@ export function logStandstills(app: FastifyInstance) {
     for (const [request, end] of underWay) if (end < now) underWay.delete(request)
   }, interval)
   timer.unref()
-  app.addHook('onRequest', async (request) => {
+  app.addHook('onRequest', async (request, reply) => {
     underWay.set(request, Number.POSITIVE_INFINITY)
-  })
-  app.addHook('onResponse', async (request) => {
-    underWay.set(request, performance.now())
+    finished(reply.raw, () => underWay.set(request, performance.now()))
   })
   app.addHook('onClose', async () => clearInterval(timer))
 }
