@@ -44,7 +44,14 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
         'SELECT id, name, filters FROM task_views WHERE userId = ? AND workspaceId IS ? ORDER BY createdAt, rowid',
       )
       .all(user.id, space.workspaceId) as StoredView[]
-    return { workspaceId: space.workspaceId ?? 'personal', labels, assignments, views: views.map(shownView) }
+    const projects = store.list<{ id: string }>(user, space, 'task_projects', 'id', 'id')
+    const known = new Set([...labels, ...projects].map(({ id }) => id))
+    return {
+      workspaceId: space.workspaceId ?? 'personal',
+      labels,
+      assignments,
+      views: views.map((stored) => withoutGone(shownView(stored), known)),
+    }
   })
 
   function label(user: Asker, id: string, right: Right): Space & { id: string; name: string; color: string } {
@@ -134,6 +141,19 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
 
 function shownView({ filters, ...view }: StoredView) {
   return { ...view, filters: JSON.parse(filters) }
+}
+
+/** A view that asked for a deleted label or project would find nothing for ever. */
+function withoutGone(view: ReturnType<typeof shownView>, known: ReadonlySet<string>) {
+  const { labelIds, projectId, ...filters } = view.filters as { labelIds?: unknown; projectId?: unknown }
+  return {
+    ...view,
+    filters: {
+      ...filters,
+      ...(Array.isArray(labelIds) && { labelIds: labelIds.filter((id) => known.has(id)) }),
+      ...((projectId === null || known.has(projectId as string)) && { projectId }),
+    },
+  }
 }
 
 /** As it was typed. */

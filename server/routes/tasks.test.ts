@@ -174,3 +174,12 @@ it('steps stand in the order in which they were written, new tasks first', async
   const tasks = await ask<Task[]>('GET', '/tasks')
   expect(tasks.flatMap(({ title, parentId }) => (parentId === parent.id ? title : []))).toEqual(['1', '2', '3', '4'])
 })
+
+it('a saved view forgets a label that is deleted', async () => {
+  const at = '/user-preferences/task-metadata'
+  const { label } = await ask<{ label: { id: string } }>('POST', `${at}/labels`, { name: 'Soon' })
+  await ask('POST', `${at}/views`, { name: 'Urgent', filters: { labelIds: [label.id], priorities: [3] } })
+  await ask('DELETE', `${at}/labels/${label.id}`)
+  const { views } = await ask<{ views: { filters: object }[] }>('GET', at)
+  expect(views.map(({ filters }) => filters)).toEqual([{ labelIds: [], priorities: [3] }])
+})

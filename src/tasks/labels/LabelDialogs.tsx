@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { Check, Pencil, Trash2 } from 'lucide-react'
-import { type RefObject, useRef, useState } from 'react'
+import { type RefObject, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
 import { showConfirmDialog } from '@/shell/feedback'
@@ -99,6 +99,12 @@ function LabelForm({ label, field, action, onSave, onCancel }: LabelFormProps) {
   const [name, setName] = useState(label?.name ?? '')
   const [color, setColor] = useState<string>(label?.color ?? projectColors[0])
   const isSaving = useRef(false)
+  const own = useRef<HTMLInputElement>(null)
+  // Whoever presses the pencil wants to write.
+  const isOld = label !== undefined
+  useEffect(() => {
+    if (isOld) own.current?.select()
+  }, [isOld])
   const save = async () => {
     // A second Enter makes no second label.
     if (!name.trim() || isSaving.current) return
@@ -110,7 +116,7 @@ function LabelForm({ label, field, action, onSave, onCancel }: LabelFormProps) {
     <div className="space-y-3">
       <div className="flex gap-2">
         <Input
-          ref={field}
+          ref={field ?? own}
           value={name}
           placeholder={t('tasks.smart.labelName')}
           aria-label={t('tasks.smart.labelName')}
