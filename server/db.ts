@@ -8,6 +8,9 @@ export type { Database }
 /** Runs work that belongs together: all of it is kept, or none. Calls may nest; the work itself never waits. */
 export type Transaction = <T>(work: () => T) => T
 
+/** Milliseconds that everybody waits for another connection. */
+const patience = 5000
+
 export function openDatabase(folder: string): Database {
   const path = join(folder, 'sorna-note.db')
   // Other accounts of this machine read nothing, also where the folder was there before. New files follow the first.
@@ -20,9 +23,19 @@ export function openDatabase(folder: string): Database {
   // An answered write also outlives a power cut.
   db.pragma('synchronous = FULL')
   db.pragma('foreign_keys = ON')
-  db.pragma('busy_timeout = 5000')
+  db.pragma(`busy_timeout = ${patience}`)
   migrate(db, migrations)
   return db
+}
+
+/** What the last writes left beside the database goes into it. A copy may be made just now: nobody waits for its end. */
+export function clearLog(db: Database) {
+  db.pragma('busy_timeout = 0')
+  try {
+    db.pragma('wal_checkpoint(TRUNCATE)')
+  } finally {
+    db.pragma(`busy_timeout = ${patience}`)
+  }
 }
 
 export function transactionOf(db: Database): Transaction {

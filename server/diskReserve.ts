@@ -3,7 +3,7 @@ import { rmSync, statfsSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { finished } from 'node:stream'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
-import type { Database } from './db'
+import { clearLog, type Database } from './db'
 
 const mostKept = 8 * 2 ** 20
 /** Files take a little more than their content. */
@@ -56,16 +56,13 @@ export function keepDiskReserve(app: FastifyInstance, db: Database, folder: stri
     }
   }
 
-  /** What was deleted goes back to the disk. Somebody else may be reading the database: nobody waits for them. */
+  /** What was deleted goes back to the disk. */
   function giveBack() {
-    db.pragma('busy_timeout = 0')
     try {
       db.pragma(`incremental_vacuum(${pagesAtOnce})`)
-      db.pragma('wal_checkpoint(TRUNCATE)')
+      clearLog(db)
     } catch (error) {
       console.warn('The disk is full, and the database could not get smaller:', error)
-    } finally {
-      db.pragma('busy_timeout = 5000')
     }
   }
 

@@ -9,6 +9,7 @@ import { contentDisposition } from '../attachments'
 import { createBackups } from '../backups/backups'
 import { copyDatabase } from '../backups/copyDatabase'
 import { filesBelow } from '../dataFolder'
+import { clearLog } from '../db'
 import { createFileHealth } from '../fileHealth'
 import { orphans, usualGrace } from '../fileLibrary'
 import { type Input, inputOf } from '../input'
@@ -134,7 +135,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
         db.pragma('auto_vacuum = INCREMENTAL')
         db.exec('VACUUM')
       }
-      db.pragma('wal_checkpoint(TRUNCATE)')
+      clearLog(db)
       const after = filesOnDisk()
       return { before, after, freed: Math.max(0, before.total - after.total) }
     })
