@@ -40,8 +40,11 @@ export function SearchPlace() {
     const pressed = (event: globalThis.KeyboardEvent) => {
       if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey || event.key.toLowerCase() !== 'f') return
       if (event.defaultPrevented) return
-      const isInside = editor.view.dom.closest('[data-note-editor]')?.contains(document.activeElement)
-      if (!isInside && !(isSearching.get() && isEditorAddressed(editor))) return
+      const { activeElement, body } = document
+      const isInside = editor.view.dom.closest('[data-note-editor]')?.contains(activeElement)
+      // A locked text takes no focus: whoever clicks in it has none.
+      const isReading = !editor.isEditable && activeElement === body && isEditorAsked(editor)
+      if (!isInside && !isReading && !(isSearching.get() && isEditorAddressed(editor))) return
       event.preventDefault()
       open()
     }

@@ -66,13 +66,13 @@ describe('while it is searched', () => {
     }
   })
 
-  it('a long note has 500 at a time, the active one marked, and matches that only move along', () => {
+  it('a long note has all matches, of which the active one is marked, and replaces all', () => {
     escalateEditorRuntime('lightweight-edit')
     const { editor } = openEditor(doc(...Array.from({ length: 80 }, () => p('no no no no no no no no no no'))))
-    expect(search(editor, 'no')).toHaveLength(500)
+    expect(search(editor, 'no')).toHaveLength(800)
     expect(marked(editor)).toEqual(['no!'])
-    expect(replaceAllMatches(editor, 'yes')).toBe(500)
-    expect(found(editor)).toHaveLength(300)
+    expect(replaceAllMatches(editor, 'yes')).toBe(800)
+    expect([found(editor), marked(editor)]).toEqual([[], []])
   })
 })
 
@@ -105,8 +105,6 @@ describe('replacing', () => {
     search(editor, 'word')
     editor.view.dispatch(editor.state.tr.insertText('l', 4))
     replaceMatch(editor, 'X')
-    expect(outline(editor)).toBe('paragraph("world one"), paragraph("word two")')
-    replaceMatch(editor, 'X')
-    expect(outline(editor)).toContain('paragraph("X two")')
+    expect(outline(editor)).toBe('paragraph("world one"), paragraph("X two")')
   })
 })

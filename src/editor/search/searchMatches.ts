@@ -15,9 +15,6 @@ export interface SearchOptions {
   useRegex: boolean
 }
 
-/** The most that one search collects where highlights don't follow every key. */
-export const SEARCH_MATCH_CAP = 500
-
 export const escapeForExpression = (text: string) => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
 
 /** null without a query, and for a pattern that is none. */
@@ -35,19 +32,16 @@ export function buildSearchExpression(options: SearchOptions): RegExp | null {
 export function findSearchMatches(
   document: Node,
   expression: RegExp,
-  cap = Number.POSITIVE_INFINITY,
   range: SearchMatch = { from: 0, to: document.content.size },
 ): SearchMatch[] {
   const matches: SearchMatch[] = []
   document.nodesBetween(range.from, range.to, (node, position) => {
-    if (matches.length >= cap) return false
     if (!node.text) return
     expression.lastIndex = 0
     for (let found = expression.exec(node.text); found; found = expression.exec(node.text)) {
       const [{ length }] = found
       if (length === 0) expression.lastIndex += 1
       else matches.push({ from: position + found.index, to: position + found.index + length })
-      if (matches.length >= cap) return false
     }
   })
   return matches

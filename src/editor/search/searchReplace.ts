@@ -1,4 +1,5 @@
 import { Extension } from '@tiptap/core'
+import { isHistoryTransaction } from '@tiptap/pm/history'
 import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
@@ -7,7 +8,6 @@ import {
   buildSearchExpression,
   changedBlocks,
   findSearchMatches,
-  SEARCH_MATCH_CAP,
   type SearchMatch,
   type SearchOptions,
 } from './searchMatches'
@@ -41,7 +41,7 @@ const nothingSearched: SearchReplaceState = {
 
 export const readSearch = (state: EditorState) => searchReplaceKey.getState(state) ?? nothingSearched
 
-/** Long notes mark the active match alone, and follow edits without searching again. */
+/** Long notes mark the active match alone. */
 const marksAll = () => getEditorRuntimeDecision().capabilities.realtimeDecorations
 
 export function createSearchReplaceExtension() {
@@ -54,6 +54,11 @@ export function createSearchReplaceExtension() {
           key: searchReplaceKey,
           state: { init: () => nothingSearched, apply: follow },
           props: { decorations: (state) => readSearch(state).decorations },
+          // Undone, thousands of replacements would be looked through for new links, which takes seconds.
+          filterTransaction(transaction) {
+            if (isHistoryTransaction(transaction)) transaction.setMeta('preventAutolink', true)
+            return true
+          },
           view: (view) => {
             const refresh: SearchMeta = { runtimeRefresh: true }
             const destroy = subscribeEditorRuntime(() => {
@@ -79,7 +84,7 @@ function follow(transaction: Transaction, state: SearchReplaceState, before: Edi
     return activeIndex === found.activeIndex ? found : redecorate(doc, { ...found, activeIndex })
   }
   if (!docChanged || !state.query) return state
-  return marksAll() ? searchChanges(transaction, state, before.doc) : moveMatches(transaction, state)
+  return searchChanges(transaction, state, before.doc)
 }
 
 const clampIndex = (index: number, count: number) => Math.max(-1, Math.min(index, count - 1))
@@ -89,7 +94,7 @@ const activeAfterSearch = (index: number, count: number) => Math.min(Math.max(0,
 /** Searches the whole document. */
 export function computeSearchState(document: Node, state: SearchReplaceState): SearchReplaceState {
   const expression = buildSearchExpression(state)
-  const matches = expression ? findSearchMatches(document, expression, marksAll() ? undefined : SEARCH_MATCH_CAP) : []
+  const matches = expression ? findSearchMatches(document, expression) : []
   return redecorate(document, { ...state, matches, activeIndex: activeAfterSearch(state.activeIndex, matches.length) })
 }
 
@@ -100,14 +105,15 @@ function searchChanges({ doc, mapping }: Transaction, state: SearchReplaceState,
   if (!expression || !changed) return state
   const { old, now } = changed
   const shift = now.to - old.to
-  const found = findSearchMatches(doc, expression, undefined, now)
+  const found = findSearchMatches(doc, expression, now)
   const kept = state.matches.filter(({ to }) => to <= old.from)
   const matches = [...kept, ...found]
   for (const { from, to } of state.matches) if (from >= old.to) matches.push({ from: from + shift, to: to + shift })
 
+  const activeIndex = activeAfterSearch(state.activeIndex, matches.length)
+  if (!marksAll()) return redecorate(doc, { ...state, matches, activeIndex })
   const marked = state.decorations.map(mapping, doc)
   const decorations = marked.remove(marked.find(now.from, now.to)).add(doc, found.map(mark))
-  const activeIndex = activeAfterSearch(state.activeIndex, matches.length)
   // The match that was active still looks like it, unless it was found anew.
   const last = state.matches[state.activeIndex]
   const moved = last && (last.to <= old.from ? last : last.from >= old.to ? shifted(last, shift) : undefined)
@@ -115,15 +121,6 @@ function searchChanges({ doc, mapping }: Transaction, state: SearchReplaceState,
 }
 
 const shifted = ({ from, to }: SearchMatch, by: number): SearchMatch => ({ from: from + by, to: to + by })
-
-function moveMatches({ doc, mapping }: Transaction, state: SearchReplaceState): SearchReplaceState {
-  const matches = state.matches.flatMap((match) => {
-    const from = mapping.mapResult(match.from, 1)
-    const to = mapping.mapResult(match.to, -1)
-    return from.deletedAcross || to.deletedAcross || from.pos >= to.pos ? [] : [{ from: from.pos, to: to.pos }]
-  })
-  return redecorate(doc, { ...state, matches, activeIndex: activeAfterSearch(state.activeIndex, matches.length) })
-}
 
 // Marks
 

@@ -1,0 +1,75 @@
+import { Fragment, type Node } from '@tiptap/pm/model'
+import { type Mappable, Step, StepMap, StepResult } from '@tiptap/pm/transform'
+
+/** Words of one text node, and what stands there instead. */
+export interface TextReplacement {
+  from: number
+  to: number
+  content: Fragment
+}
+
+/**
+ * Replaces many words at once: a step for each would copy the document's list of blocks every time, and thousands of them
+ * take seconds. Carets and other places between the words stay where they are.
+ */
+export class ReplaceTextsStep extends Step {
+  /** In the document's order. */
+  constructor(private readonly replacements: readonly TextReplacement[]) {
+    super()
+  }
+
+  apply(document: Node): StepResult {
+    let next = 0
+    const rebuild = (parent: Node, start: number): Node => {
+      if (parent.isTextblock) {
+        let content = Fragment.empty
+        let at = 0
+        for (; (this.replacements[next]?.from ?? Number.POSITIVE_INFINITY) < start + parent.content.size; next++) {
+          const { from, to, content: replacement } = this.replacements[next] as TextReplacement
+          content = content.append(parent.content.cut(at, from - start)).append(replacement)
+          at = to - start
+        }
+        return parent.copy(content.append(parent.content.cut(at)))
+      }
+      const children = [...parent.children]
+      let position = start
+      for (const [index, child] of children.entries()) {
+        const following = this.replacements[next]
+        if (!following) break
+        if (following.from < position + child.nodeSize) children[index] = rebuild(child, position + 1)
+        position += child.nodeSize
+      }
+      return parent.copy(Fragment.from(children))
+    }
+    return StepResult.ok(rebuild(document, 0))
+  }
+
+  invert(document: Node): Step {
+    let shift = 0
+    return new ReplaceTextsStep(
+      this.replacements.map(({ from, to, content }) => {
+        const start = from + shift
+        shift += content.size - (to - from)
+        return { from: start, to: start + content.size, content: document.slice(from, to).content }
+      }),
+    )
+  }
+
+  override getMap(): StepMap {
+    return new StepMap(this.replacements.flatMap(({ from, to, content }) => [from, to - from, content.size]))
+  }
+
+  map(mapping: Mappable): Step | null {
+    const moved = this.replacements.flatMap(({ from, to, content }) => {
+      const [start, end] = [mapping.mapResult(from, 1), mapping.mapResult(to, -1)]
+      return start.deletedAcross || end.deletedAcross || start.pos > end.pos
+        ? []
+        : [{ from: start.pos, to: end.pos, content }]
+    })
+    return moved.length > 0 ? new ReplaceTextsStep(moved) : null
+  }
+
+  toJSON() {
+    return { stepType: 'sornaReplaceTexts', replacements: this.replacements }
+  }
+}
