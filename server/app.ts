@@ -56,7 +56,7 @@ import { forgetOldDeletions } from './notes/spaceCopy'
 import { createRealtime } from './realtime'
 import { answerErrors, unknownRoute } from './refusal'
 import { createReleases } from './releases'
-import { accountRoutes, ensureAdministrator } from './routes/accounts'
+import { accountRoutes, ensureAdministrator, noForeignAccounts } from './routes/accounts'
 import { aiRoutes } from './routes/ai'
 import { aiChatRoutes } from './routes/aiChats'
 import { aiSettingsRoutes } from './routes/aiSettings'
@@ -114,7 +114,7 @@ import { createSecrets } from './secrets'
 import { defaultAdminPassword, type RouteFamily, type Services, type Settings } from './services'
 import { writeSetting } from './siteSettings'
 import { createTurns } from './turns'
-import { networkOf, warnOfUnnamedProxy } from './visitors'
+import { closeToForeignPages, networkOf, warnOfUnnamedProxy } from './visitors'
 
 const families: readonly RouteFamily[] = [
   siteRoutes,
@@ -224,6 +224,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
     `${networkOf(request.ip)} ${request.routeOptions.url?.startsWith('/api/auth/') ? 'signs in' : 'reads'}`
   acceptEmptyJson(app, (request, parse) => services.turns.take(askerOf(request), parse))
   answerErrors(app)
+  closeToForeignPages(app, '/api/auth/register', noForeignAccounts)
   await app.register(cors, {
     // Shells load their pages from origins of their own, "null" among them. The one cookie counts only on our own pages.
     origin: true,

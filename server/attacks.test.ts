@@ -66,7 +66,6 @@ it('makes no account for a foreign web page, but for the apps', async () => {
   const cases: [number, Record<string, string>][] = [
     [403, { Origin: 'https://elsewhere.example', 'Sec-Fetch-Site': 'cross-site' }],
     [403, { Origin: 'null', 'Sec-Fetch-Site': 'cross-site' }],
-    [403, { Origin: 'https://localhost.elsewhere.example' }],
     [200, { Origin: server.url, 'Sec-Fetch-Site': 'same-origin' }],
     [200, { Origin: 'https://localhost', 'Sec-Fetch-Site': 'cross-site' }],
     [200, { Origin: 'capacitor://localhost' }],
@@ -77,6 +76,20 @@ it('makes no account for a foreign web page, but for the apps', async () => {
     const answer = await server.visitor().ask('/auth/register', { method: 'POST', body, headers })
     expect(answer.status, JSON.stringify(headers)).toBe(status)
   }
+  // Over plain HTTP, and behind a proxy that changes the host's name, browsers tell only by asking first.
+  const mayAsk = async (path: string, origin: string) => {
+    const headers = { Origin: origin, 'Access-Control-Request-Method': 'POST' }
+    const answer = await server.visitor().fetch(path, { method: 'OPTIONS', headers })
+    return answer.headers.get('access-control-allow-origin') === origin
+  }
+  for (const path of ['/api/auth/register', '/api/auth/%72egister']) {
+    expect(await mayAsk(path, 'https://localhost.elsewhere.example')).toBe(false)
+    expect(await mayAsk(path, 'https://localhost')).toBe(true)
+  }
+  expect(await mayAsk('/api/auth/login', 'https://elsewhere.example')).toBe(true)
+  const proxied = { method: 'POST', body: { username: 'proxied', password: 'secret-password' } }
+  const headers = { Origin: 'http://notes.example' }
+  expect((await server.visitor().ask('/auth/register', { ...proxied, headers })).status).toBe(200)
 })
 
 it('many addresses that guess together are stopped, and the owner still gets in from home', async () => {

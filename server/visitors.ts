@@ -40,6 +40,25 @@ export function isForeignWebPage(request: FastifyRequest): boolean {
   return /^https?:$/.test(protocol) && !isOfThisDevice
 }
 
+/**
+ * A proxy may change the name of the host, and over plain HTTP browsers say nothing else of where a page is from. But they
+ * ask before a foreign page sends JSON, and never for our own.
+ */
+export function closeToForeignPages(app: FastifyInstance, path: string, refusal: () => Error) {
+  app.addHook('onRequest', async (request) => {
+    if (request.method === 'OPTIONS' && pathOf(request.url) === path && isForeignWebPage(request)) throw refusal()
+  })
+}
+
+function pathOf(url: string): string {
+  const [path = ''] = url.split('?')
+  try {
+    return decodeURIComponent(path)
+  } catch {
+    return path // no route has such an address
+  }
+}
+
 /** Whether a text names a proxy: an address, or a network such as 172.16.0.0/12. */
 export function isNetwork(text: string): boolean {
   const [address = '', bits, ...rest] = text.split('/')

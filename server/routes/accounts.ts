@@ -132,12 +132,7 @@ export const accountRoutes: RouteFamily = (app, services) => {
       const said = { en: 'Public registration is disabled by the admin.', zh: '管理员已关闭公开注册' }
       throw new Refusal(403, 'REGISTRATION_CLOSED', said)
     }
-    if (isForeignWebPage(request)) {
-      throw new Refusal(403, 'FOREIGN_PAGE', {
-        en: "Accounts are made on the server's own page, or in the app.",
-        zh: '请在服务器自己的网页或客户端中注册账号',
-      })
-    }
+    if (request.headers['sec-fetch-site'] && isForeignWebPage(request)) throw noForeignAccounts()
     const input = inputOf(request.body)
     const username = checkedName(typedText(input, 'username'))
     const password = checkedPassword(typedText(input, 'password'))
@@ -232,6 +227,14 @@ export const accountRoutes: RouteFamily = (app, services) => {
     db.prepare('DELETE FROM sessions WHERE userId = ? AND id <> ?').run(user.id, kept)
     realtime.dropEndedSessions()
     return { success: true }
+  })
+}
+
+/** Visitors' browsers may reach this server where a foreign page itself can't. */
+export function noForeignAccounts(): Refusal {
+  return new Refusal(403, 'FOREIGN_PAGE', {
+    en: "Accounts are made on the server's own page, or in the app.",
+    zh: '请在服务器自己的网页或客户端中注册账号',
   })
 }
 
