@@ -1,7 +1,10 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { MindMap } from '@/api/records'
-import { createWorld, signIn, type World } from './world'
+import { createWorld, signIn, startBrowser, type World } from './world'
 
 let world: World
 beforeAll(async () => {
@@ -80,7 +83,7 @@ it('grows a map by keys alone, and keeps what is written while the server is awa
   await context.close()
 })
 
-it('keeps both versions when two windows edit one map', async () => {
+it('joins what two windows write in one map, and makes a copy where both are at the same node', async () => {
   const map = await world.request<MindMap>('/mindmaps', { method: 'POST', body: { title: 'Garden' } })
   const page = await world.open()
   const other = await world.open({ signedIn: false })
@@ -95,13 +98,90 @@ it('keeps both versions when two windows edit one map', async () => {
     await window.keyboard.type(text)
     await window.keyboard.press('Enter')
   }
+  const stored = async () => (await world.request<MindMap>(`/mindmaps/${map.id}`)).data
   await add(page, 'Beans')
-  await expect.poll(async () => (await world.request<MindMap>(`/mindmaps/${map.id}`)).data, patient).toContain('Beans')
+  await expect.poll(stored, patient).toContain('Beans')
   await add(other, 'Peas')
-  await other.getByText('Your version is kept as').waitFor(patient)
+  await nodes(other).filter({ hasText: 'Beans' }).waitFor()
+  await expect.poll(stored, patient).toContain('Peas')
+  // What can be undone is one's own.
+  for (let steps = 0; steps < 2; steps += 1) await other.keyboard.press('Control+z')
+  await nodes(other).filter({ hasText: 'Peas' }).waitFor({ state: 'detached' })
+  await expect.poll(stored, patient).not.toContain('Peas')
+  expect(await stored()).toContain('Beans')
+
+  await other.close()
+  const rename = async (text: string) => {
+    await nodes(page).filter({ hasText: 'Beans' }).dblclick()
+    await page.keyboard.type(text)
+    await page.keyboard.press('Enter')
+  }
+  const theirs = (await stored()).replace('Beans', 'Broad beans')
+  await world.request(`/mindmaps/${map.id}`, { method: 'PUT', body: { data: theirs } })
+  await rename('Runner beans')
+  await page.getByText('Your version is kept as').waitFor(patient)
   const titles = async () => (await world.request<MindMap[]>('/mindmaps')).map(({ title }) => title)
   expect(await titles()).toEqual(expect.arrayContaining(['Garden', expect.stringMatching(/^Garden \(/)]))
-  expect((await world.request<MindMap>(`/mindmaps/${map.id}`)).data).not.toContain('Peas')
+  expect(await stored()).toContain('Broad beans')
+})
+
+it('what two windows write without the server is in the map after the browser was killed', async () => {
+  const map = await world.request<MindMap>('/mindmaps', { method: 'POST', body: { title: 'Cellar' } })
+  const profile = await mkdtemp(join(tmpdir(), 'sorna-profile-'))
+  const before = await startBrowser(profile)
+  await before.page.goto(world.url)
+  await signIn(before.page)
+  const beside = await world.openBeside(before.page)
+  const windows = [before.page, beside]
+  for (const window of windows) {
+    await openMaps(window)
+    await openMap(window, 'Cellar')
+    await nodes(window).first().waitFor()
+  }
+  await world.stopServer()
+  for (const [index, window] of windows.entries()) {
+    await window.bringToFront()
+    await nodes(window).first().click()
+    await window.keyboard.press('Tab')
+    // The second one is still being typed.
+    await window.keyboard.type(index === 0 ? 'Apples' : 'Potatoes')
+    if (index === 0) await window.keyboard.press('Enter')
+  }
+  await beside.waitForTimeout(1000)
+  await before.kill()
+
+  await world.startServer()
+  const after = await startBrowser(profile)
+  await after.page.goto(world.url)
+  const login = after.page.locator('input[autocomplete="username"]')
+  await login
+    .or(after.page.getByRole('button', { name: 'Mind Maps', exact: true }).first())
+    .first()
+    .waitFor()
+  if (await login.isVisible()) await signIn(after.page)
+  const stored = async () => (await world.request<MindMap>(`/mindmaps/${map.id}`)).data
+  await expect.poll(stored, patient).toContain('Apples')
+  await expect.poll(stored, patient).toContain('Potatoes')
+  await after.kill()
+  await rm(profile, { recursive: true, force: true })
+})
+
+it('asks before a map goes, which then stays away, whatever was just written in it', async () => {
+  await world.request<MindMap>('/mindmaps', { method: 'POST', body: { title: 'Passing' } })
+  const page = await world.open()
+  await openMaps(page)
+  await openMap(page, 'Passing')
+  await nodes(page).first().click()
+  await page.keyboard.press('Tab')
+  await page.keyboard.type('Quick')
+  const row = page.getByRole('listitem').filter({ hasText: 'Passing' })
+  await row.hover()
+  await row.getByRole('button', { name: 'Delete mind map' }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click()
+  await row.waitFor({ state: 'detached' })
+  await page.waitForTimeout(1500)
+  expect((await world.request<MindMap[]>('/mindmaps')).filter(({ title }) => title.startsWith('Passing'))).toEqual([])
+  await page.close()
 })
 
 it('keeps the node that is being written on a phone’s screen, however far the map has grown', async () => {

@@ -94,7 +94,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     })
   })
 
-  /** Nobody is asked before a map goes. Whoever looks after the server can bring it back for a month. */
+  /** There is no bin for maps. Whoever looks after the server can bring it back for a month. */
   function forgetDeleted() {
     const longAgo = serverTimestamp(new Date(Date.now() - keptAfterDeletion))
     db.prepare("UPDATE mindmaps SET data = '' WHERE isDeleted = 1 AND updatedAt < ? AND data <> ''").run(longAgo)

@@ -3,16 +3,18 @@ import type { MindMap } from '@/api/records'
 import { PERSONAL_WORKSPACE } from '@/api/session'
 import { t } from '@/i18n'
 import { crc32 } from '@/lib/crc32'
-import { conflictCopyTitle, getOfflineScope, pageId } from '@/offline'
+import { conflictCopyTitle, getOfflineScope } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { failureText } from '@/shell/feedback/useSending'
+import './texts'
 import { type MindMapDocument, parseMindMapData } from './document'
-import { dropWaitingMap, keepWaitingMap, takeWaitingMaps } from './waiting'
+import { joinMindMaps } from './joinMaps'
+import { waitingMaps } from './waiting'
 
 /*
  * A map is sent whole, one request at a time and always the newest document, until the server has it: also when the
- * page shows something else by then, or was closed: there is one for the page's whole life. A document that grew from an older one never overwrites what others
- * have done since: it becomes a map of its own.
+ * page shows something else by then, or was closed: there is one for the page's whole life. What others have done since
+ * is joined with it; where both changed the same node, the document becomes a map of its own.
  */
 
 export type SaveState = 'saved' | 'saving' | 'unsaved'
@@ -20,8 +22,8 @@ export type SaveState = 'saved' | 'saving' | 'unsaved'
 export interface SavingListener {
   onState(): void
   onSaved(map: MindMap): void
-  /** Only the view had changed here: the server's map holds. */
-  onTaken(map: MindMap): void
+  /** The map is also what others have made of it. */
+  onJoined(id: string, document: MindMapDocument): void
   /** The document goes on in another map. */
   onMoved(oldId: string, copy: MindMap): void
 }
@@ -31,9 +33,12 @@ interface Entry {
   document: MindMapDocument
   title?: string
   version: number
-  /** The content that the document grew from, without its view. */
+  /** The document that this one grew from, as the server has it. */
   base: string
+  /** Marks of what was sent since, and may have arrived without an answer. */
+  sent: readonly string[]
   timer: number
+  keepTimer: number
   isSending: boolean
   isKept: boolean
   failures: number
@@ -42,6 +47,8 @@ interface Entry {
 }
 
 const pause = 600
+/** Large maps take a moment to be written down. */
+const keepPause = 150
 const retries = [2000, 5000, 15_000, 30_000]
 
 function createMindMapSaving() {
@@ -50,29 +57,20 @@ function createMindMapSaving() {
   const entries = new Map<string, Entry>()
   /** What the server is known to hold. */
   const confirmed = new Map<string, { version: number; base: string }>()
-  const sent = new Set<string>()
 
-  function confirm({ id, version, data }: MindMap) {
-    const document = parseMindMapData(data)
-    confirmed.set(id, { version, base: document ? contentMark(document) : '' })
+  const confirm = ({ id, version, data }: MindMap) => void confirmed.set(id, { version, base: data })
+
+  function entryOf(fields: Pick<Entry, 'map' | 'document' | 'version' | 'base'> & Partial<Entry>): Entry {
+    const waits = { timer: 0, keepTimer: 0, isSending: false, isKept: true, failures: 0 }
+    return { sent: [], ...waits, scope: getOfflineScope(), ...fields }
   }
 
   function schedule(map: Entry['map'], document: MindMapDocument, title?: string) {
     const known = entries.get(map.id)
-    const { version, base } = known ?? confirmed.get(map.id) ?? { version: 0, base: '' }
-    const entry = known ?? {
-      map,
-      document,
-      version,
-      base,
-      timer: 0,
-      isSending: false,
-      isKept: true,
-      failures: 0,
-      scope: getOfflineScope(),
-    }
+    const entry = known ?? entryOf({ map, document, ...(confirmed.get(map.id) ?? { version: 0, base: '' }) })
     Object.assign(entry, { map, document, title: title ?? entry.title })
     entries.set(map.id, entry)
+    entry.keepTimer ||= window.setTimeout(() => keep(entry), keepPause)
     start(entry, pause)
     if (!known) listener.onState?.()
   }
@@ -82,20 +80,26 @@ function createMindMapSaving() {
     entry.timer = window.setTimeout(() => void send(entry), delay)
   }
 
-  function keep({ map, document, title, version, base }: Entry): boolean {
-    const stored = { ...map, title: title ?? map.title, data: JSON.stringify(document), version, base, page: pageId }
-    return keepWaitingMap(stored)
+  const isCurrent = (entry: Entry) => entries.get(entry.map.id) === entry
+
+  function keep(entry: Entry): void {
+    clearTimeout(entry.keepTimer)
+    entry.keepTimer = 0
+    if (!isCurrent(entry) || entry.scope !== getOfflineScope()) return
+    const { map, document, title = map.title, version, base, sent } = entry
+    const words = { title, workspaceId: map.workspaceId, data: JSON.stringify(document), version, base, sent }
+    entry.isKept = waitingMaps.keep(map.id, words)
   }
 
   async function send(entry: Entry): Promise<void> {
     clearTimeout(entry.timer)
-    if (entry.isSending || entries.get(entry.map.id) !== entry || entry.scope !== getOfflineScope()) return
-    entry.isKept = keep(entry)
-    entry.isSending = true
-    listener.onState?.()
+    if (entry.isSending || !isCurrent(entry) || entry.scope !== getOfflineScope()) return
     const { document, title, version } = entry
     const data = JSON.stringify(document)
-    sent.add(textMark(data))
+    entry.sent = [...entry.sent.filter((mark) => mark !== markOf(data)), markOf(data)].slice(-20)
+    keep(entry)
+    entry.isSending = true
+    listener.onState?.()
     try {
       const answer = await api.updateMindMap(entry.map.id, {
         data,
@@ -103,32 +107,39 @@ function createMindMapSaving() {
         ...(title && { title }),
       })
       entry.failures = 0
-      take(entry, answer, document)
+      if (isCurrent(entry)) take(entry, answer, document)
     } catch (error) {
-      await fail(entry, error, document)
+      if (isCurrent(entry)) await fail(entry, error)
     }
     entry.isSending = false
     listener.onState?.()
   }
 
   function take(entry: Entry, answer: MindMap, document: MindMapDocument) {
-    confirm(answer)
-    Object.assign(entry, confirmed.get(answer.id))
+    growFrom(entry, answer)
     if (entry.document === document) end(entry)
     else start(entry, 0)
     listener.onSaved?.(answer)
   }
 
-  function end(entry: Entry) {
-    clearTimeout(entry.timer)
-    entries.delete(entry.map.id)
-    dropWaitingMap(entry.map.id)
+  function growFrom(entry: Entry, map: MindMap) {
+    confirm(map)
+    Object.assign(entry, { version: map.version, base: map.data, sent: [] })
   }
 
-  async function fail(entry: Entry, error: unknown, document: MindMapDocument) {
+  function end(entry: Entry) {
+    clearTimeout(entry.timer)
+    clearTimeout(entry.keepTimer)
+    entries.delete(entry.map.id)
+    waitingMaps.drop(entry.map.id)
+    // Several closed windows may have written in this map.
+    if (waitingMaps.listLeft(entry.map.id).length > 0) resume()
+  }
+
+  async function fail(entry: Entry, error: unknown) {
     const { status = 0, code } = (error ?? {}) as { status?: number; code?: string }
     try {
-      if (status === 409) return await meet(entry, document)
+      if (status === 409) return await meet(entry)
       if (status === 404 || (status === 403 && code === 'FORBIDDEN')) return await moveOut(entry, true, status === 403)
     } catch {
       // Away in the middle of it: the next try begins anew.
@@ -139,24 +150,23 @@ function createMindMapSaving() {
     entry.failures += 1
   }
 
-  /** Somebody else has saved since. */
-  async function meet(entry: Entry, document: MindMapDocument) {
+  /** Somebody else has saved since, or an answer was lost. */
+  async function meet(entry: Entry) {
     const server = await api.getMindMap(entry.map.id)
+    if (!isCurrent(entry)) return
     const theirs = parseMindMapData(server.data)
-    if (contentMark(document) === entry.base) {
-      // Typed on since: the next try has something to say.
-      if (entry.document !== document) return start(entry, 0)
-      confirm(server)
-      end(entry)
-      listener.onTaken?.(server)
-      return
+    const base = parseMindMapData(entry.base)
+    // Earlier versions kept only a mark of what the document grew from.
+    const isOwn = entry.sent.includes(markOf(server.data)) || (theirs && contentMark(theirs) === entry.base)
+    if (!isOwn) {
+      const joined = base && theirs && joinMindMaps(base, entry.document, theirs)
+      if (!joined) return await moveOut(entry, false, false)
+      entry.document = joined
+      listener.onJoined?.(entry.map.id, joined)
     }
-    if (sent.has(textMark(server.data)) || (theirs && contentMark(theirs) === entry.base)) {
-      entry.version = server.version
-      start(entry, 0)
-      return
-    }
-    await moveOut(entry, false, false)
+    growFrom(entry, server)
+    keep(entry)
+    start(entry, 0)
   }
 
   /** Beside the old one, or in the writer's own space where they may write no more. */
@@ -178,6 +188,18 @@ function createMindMapSaving() {
     listener.onMoved?.(map.id, copy)
     toast.info(t(isGone ? 'mindMap.goneCopy' : 'mindMap.conflictCopy', { title: copy.title }), 8000)
     if (isNewer) schedule(copy, entry.document)
+  }
+
+  /** What closed windows have left, one after the other. */
+  function resume() {
+    for (const left of waitingMaps.listLeft()) {
+      const { title, workspaceId, data, version, base, sent = [] } = left.words
+      const document = parseMindMapData(data)
+      if (!document || entries.has(left.id) || !waitingMaps.takeOver(left)) continue
+      const map = { id: left.id, title, workspaceId }
+      entries.set(left.id, entryOf({ map, document, title, version, base, sent }))
+    }
+    for (const entry of entries.values()) void send(entry)
   }
 
   return {
@@ -203,19 +225,16 @@ function createMindMapSaving() {
       for (const entry of entries.values()) void send(entry)
     },
     keepAll() {
-      for (const entry of entries.values()) entry.isKept = keep(entry)
+      for (const entry of entries.values()) keep(entry)
     },
     /** Storage refused some of it: only this page holds it. */
     hasUnkept: () => [...entries.values()].some((entry) => !entry.isKept),
-    /** What a closed window left behind. */
-    resume() {
-      for (const { data, version, base, ...map } of takeWaitingMaps()) {
-        const document = parseMindMapData(data)
-        if (!document || entries.has(map.id)) continue
-        const entry = { map, document, title: map.title, version, base, timer: 0, isSending: false }
-        entries.set(map.id, { ...entry, isKept: true, failures: 0, scope: getOfflineScope() })
-      }
-      for (const entry of entries.values()) void send(entry)
+    resume,
+    /** The map was deleted, with all that waits for it here. */
+    forget(id: string) {
+      for (const left of waitingMaps.listLeft(id)) waitingMaps.drop(id, left)
+      const entry = entries.get(id)
+      if (entry) end(entry)
     },
   }
 }
@@ -224,9 +243,9 @@ export const mindMapSaving = createMindMapSaving()
 
 /** Without the view, which is nobody's work. */
 function contentMark({ viewport: _, ...content }: MindMapDocument): string {
-  return textMark(JSON.stringify(content))
+  return markOf(JSON.stringify(content))
 }
 
-function textMark(text: string): string {
+function markOf(text: string): string {
   return `${text.length}:${crc32(new TextEncoder().encode(text))}`
 }

@@ -8,6 +8,7 @@ import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
 import { failureText } from '@/shell/feedback/useSending'
 import { createCanvasView } from './canvas/view'
+import { parseMindMapData } from './document'
 import { createMindMapEditor, type MindMapEditor } from './editor/createEditor'
 import { isValidViewport } from './layout/layout'
 import type { MindMapList } from './list/useMindMapList'
@@ -71,8 +72,8 @@ export function useOpenMap(list: MindMapList) {
         now.current.list.change(id, { title, updatedAt, version })
         follow(id, map)
       },
-      onTaken(map) {
-        if (now.current.open?.map.id === map.id) now.current.open.editor.replace(map)
+      onJoined(id, document) {
+        if (now.current.open?.map.id === id) now.current.open.editor.join(document)
       },
       // The window goes on in the copy; the editor keeps all that it knows.
       onMoved(oldId, copy) {
@@ -113,8 +114,10 @@ export function useOpenMap(list: MindMapList) {
       const map = await api.getMindMap(shown.map.id).catch(() => null)
       const isStill = now.current.open?.editor === shown.editor && !saving.hasUnsaved(shown.map.id)
       if (!map || !isStill || map.version <= shown.map.version) return
+      const newer = parseMindMapData(map.data)
+      if (!newer) return
       saving.opened(map)
-      shown.editor.replace(map)
+      shown.editor.join(newer)
       setOpen((last) => last && { ...last, map })
     }
     const flush = () => {

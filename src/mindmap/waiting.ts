@@ -1,63 +1,35 @@
-import { getOfflineScope, isOtherPageOpen, pageId } from '@/offline'
+import { getOfflineScope, isOtherPageOpen, openShelf } from '@/offline'
 
-/** A document that the server hasn't confirmed, as it stands in local storage. */
+/** A document that the server hasn't confirmed. */
 export interface WaitingMap {
-  id: string
   title: string
   workspaceId: string | null
-  /** The document as JSON text, and the version and content that it grew from. */
+  /** The document as JSON text, and the version and the document that it grew from. */
   data: string
   version: number
   base: string
-  /** The window that still works on it. */
-  page: string
+  /** Marks of what was sent since, and may have arrived without an answer. */
+  sent?: readonly string[]
 }
 
-const prefix = () => `sorna-mindmap-unsaved:${getOfflineScope()}:`
+export const waitingMaps = openShelf<WaitingMap>('mindmaps')
 
-/** `false`: storage refuses it. */
-export function keepWaitingMap(map: WaitingMap): boolean {
-  try {
-    localStorage.setItem(prefix() + map.id, JSON.stringify(map))
-    return true
-  } catch {
-    return false
-  }
-}
-
-export function dropWaitingMap(id: string): void {
-  try {
-    if (readWaitingMap(prefix() + id)?.page === pageId) localStorage.removeItem(prefix() + id)
-  } catch {
-    // Sent once more at the next visit, which changes nothing.
-  }
-}
-
-/** Those that no other open window looks after. */
-export function takeWaitingMaps(): WaitingMap[] {
-  return waitingKeys()
-    .flatMap((key) => readWaitingMap(key) ?? [])
-    .filter(({ page }) => page !== pageId && !isOtherPageOpen(page))
-}
-
-/** For whoever leaves the account. */
+/** For whoever leaves the account, and for those who send what is left. */
 export function countWaitingMindMaps(): number {
-  return waitingKeys().length
+  takeOverFormer()
+  return waitingMaps.list().length
 }
 
-function waitingKeys(): string[] {
+/** Earlier versions had one place for each map, whichever window wrote it; of `base`, only a mark. */
+function takeOverFormer(): void {
+  const prefix = `sorna-mindmap-unsaved:${getOfflineScope()}:`
   try {
-    return Object.keys(localStorage).filter((key) => key.startsWith(prefix()))
+    for (const key of Object.keys(localStorage).filter((name) => name.startsWith(prefix))) {
+      const { id, page, ...map } = JSON.parse(localStorage.getItem(key) ?? '{}') as WaitingMap & Record<string, string>
+      if (!id || typeof map.data !== 'string' || isOtherPageOpen(page) || waitingMaps.read(id)) continue
+      if (waitingMaps.keep(id, map)) localStorage.removeItem(key)
+    }
   } catch {
-    return []
-  }
-}
-
-function readWaitingMap(key: string): WaitingMap | null {
-  try {
-    const map = JSON.parse(localStorage.getItem(key) ?? 'null') as WaitingMap | null
-    return map && typeof map.data === 'string' ? map : null
-  } catch {
-    return null
+    // Written by something else, or there is no storage.
   }
 }

@@ -4,6 +4,7 @@ import { startEditorRuntime } from '@/content/runtime'
 import { startMoments } from '@/diary/moments/start'
 import { startI18n } from '@/i18n'
 import { forgetMiCloudCookieOfOthers } from '@/import/xiaomi/cookie'
+import { startMindMaps } from '@/mindmap/start'
 import { offlineServices, startOffline } from '@/offline'
 import { getNativePlatform, isAndroidApp, isHarmonyOS } from '@/platform/nativeApp'
 import { toast } from '@/shell/feedback'
@@ -25,6 +26,7 @@ export const startupSteps: readonly (() => void)[] = [
   startEditorRuntime,
   lendMindMaps,
   startMoments,
+  startMindMaps,
   forgetMiCloudCookieOfOthers,
 ]
 

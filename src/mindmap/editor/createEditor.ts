@@ -3,8 +3,10 @@ import type { MindMap } from '@/api/records'
 import { t } from '@/i18n'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { documentNamed, type MindMapDocument, parseMindMapData } from '../document'
+import { joinMindMaps } from '../joinMaps'
 import { commitNodeEdit } from './operations'
 import { applyChange, type Change, type EditorState, type Operation, openState, travelled } from './state'
+import { updateNodeById } from './tree'
 
 export type MindMapEditor = ReturnType<typeof createMindMapEditor>
 
@@ -16,7 +18,7 @@ export function createMindMapEditor(map: MindMap, save: Save) {
   let state = openState(stored ?? documentNamed(map.title))
   /** Nothing may replace data that can't be read, unless the user says so. */
   let isUnreadable = stored === null && Boolean(map.data)
-  let typed: { id: string; text: string } | null = null
+  let typed: { id: string; text: string; isSaved: boolean } | null = null
   const listeners = new Set<() => void>()
   const canWrite = map.permission === undefined || !['read', 'comment'].includes(map.permission)
 
@@ -69,9 +71,12 @@ export function createMindMapEditor(map: MindMap, save: Save) {
   /** The node being written keeps its text, whatever comes next. */
   function commit() {
     if (!typed) return
-    const { id, text } = typed
+    const { id, text, isSaved } = typed
     typed = null
+    const before = state.document
     run(commitNodeEdit(id, text, t('mindMap.newNode')))
+    // Typed, and taken back.
+    if (isSaved && state.document === before) save(before, id === before.root.id ? before.root.text : undefined)
   }
 
   return {
@@ -86,7 +91,13 @@ export function createMindMapEditor(map: MindMap, save: Save) {
     redo: () => travel('future'),
     /** Not part of the state, so that a key redraws its own field alone. */
     type(id: string, text: string) {
-      typed = { id, text }
+      const isOpening = typed?.id !== id
+      typed = { id, text, isSaved: !isOpening }
+      if (isOpening || !canWrite || isUnreadable || !text.trim()) return
+      // On its way already: a browser may die in the middle of a word.
+      const { document } = state
+      const root = updateNodeById(document.root, id, (node) => ({ ...node, text: text.trim() }))
+      save({ ...document, root }, id === root.id ? root.text : undefined)
     },
     commit,
     /** Folding is for everybody; who may only read keeps it to the screen. */
@@ -105,10 +116,20 @@ export function createMindMapEditor(map: MindMap, save: Save) {
       set({ ...applyChange({ ...state, document: before }, { document }) })
       saveAfter(before)
     },
-    /** The server has a newer map, and nothing here waits. */
-    replace(next: MindMap) {
-      const document = parseMindMapData(next.data)
-      if (document) set({ ...applyChange(state, { document, kind: 'shown' }), past: [], future: [] })
+    /** Others have written, too. What can be undone leaves their work alone. */
+    join(document: MindMapDocument) {
+      const now = state.document
+      const carry = (steps: readonly MindMapDocument[]) => {
+        const carried: MindMapDocument[] = []
+        for (const step of steps.toReversed()) {
+          const over = joinMindMaps(now, step, document)
+          if (!over) break
+          carried.unshift(over)
+        }
+        return carried
+      }
+      const [past, future] = [carry(state.past), carry(state.future)]
+      set({ ...applyChange(state, { document, kind: 'shown' }), past, future })
     },
   }
 }

@@ -82,6 +82,13 @@ export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: 
       isActive={map.id === openId}
       onSelect={() => does.onOpen(map.id)}
       onDelete={async () => {
+        const question = {
+          title: t('fixed.notes.deleteForGoodTitle', { title: map.title || t('mindMap.untitled') }),
+          description: t('mindMap.deletedForGood'),
+          confirmText: t('fixed.notes.deleteForGoodConfirm'),
+          danger: true,
+        }
+        if (!(await showConfirmDialog(question))) return
         if ((await list.remove(map.id)) && map.id === openId) does.onClose()
       }}
       onToggleStar={() => list.toggleStar(map.id)}

@@ -8,6 +8,7 @@ import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
 import { failureText } from '@/shell/feedback/useSending'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
+import { mindMapSaving } from '../saving'
 
 export type ListedMap = Omit<MindMap, 'data'>
 
@@ -75,6 +76,8 @@ export function useMindMapList() {
     remove: (id: string) =>
       attempt(async () => {
         await api.deleteMindMap(id)
+        // Or what waits for it would come back as a map of its own.
+        mindMapSaving.forget(id)
         setMaps((now) => now?.filter((map) => map.id !== id))
       }, 'deleteFailed'),
     move: (id: string, folderId: string | null) => withReload(() => api.moveMindMap(id, folderId), 'moveFailed'),

@@ -1,0 +1,136 @@
+import type { MindMapDocument, MindMapNode } from './document'
+
+/*
+ * One map that two windows or two people have changed, over the map that both began with. Nodes are known by their ids.
+ */
+
+interface Place {
+  node: MindMapNode
+  parent: string | null
+}
+
+type Fields = Record<string, unknown>
+
+/** How a node is looked at is nobody's work: nothing is lost when one of them wins. */
+const ofTheView = new Set(['collapsed', 'width'])
+
+/** null: both changed the same node, or one deleted what the other was at. */
+export function joinMindMaps(
+  base: MindMapDocument,
+  mine: MindMapDocument,
+  theirs: MindMapDocument,
+): MindMapDocument | null {
+  const [before, here, there] = [placesOf(base.root), placesOf(mine.root), placesOf(theirs.root)]
+  const joined = new Map<string, { fields: Fields; parent: string | null }>()
+  for (const id of new Set([...there.keys(), ...here.keys()])) {
+    const [old, own, other] = [before.get(id), here.get(id), there.get(id)]
+    if (old && (!own || !other)) {
+      const left = own ?? other
+      if (left && !isSame(left, old)) return null
+      continue
+    }
+    const [a, b] = [own ?? other, other ?? own] as [Place, Place]
+    const parent = pick(old?.parent, a.parent, b.parent)
+    const fields = joinFields(fieldsOf(old?.node), fieldsOf(a.node), fieldsOf(b.node), (name) => ofTheView.has(name))
+    if (parent === undefined || !fields) return null
+    joined.set(id, { fields, parent })
+  }
+
+  const children = new Map<string, Set<string>>()
+  for (const [id, { parent }] of joined) {
+    if (parent !== null) children.set(parent, (children.get(parent) ?? new Set()).add(id))
+  }
+  let built = 0
+  const build = (id: string): MindMapNode => {
+    built += 1
+    const [old, own, other] = [before, here, there].map((places) => places.get(id)?.node.children.map((one) => one.id))
+    const order = joinOrder(children.get(id) ?? new Set(), old ?? [], own ?? [], other ?? [])
+    return { ...(joined.get(id)?.fields as unknown as MindMapNode), children: order.map(build) }
+  }
+  if (!joined.has(mine.root.id) || mine.root.id !== theirs.root.id) return null
+  const root = build(mine.root.id)
+  // The rest hangs on something deleted, or two branches were moved below one another.
+  if (built !== joined.size) return null
+  const { root: _b, relations: oldRelations, boundaries: oldBoundaries, ...old } = base
+  const { root: _m, relations: ownRelations, boundaries: ownBoundaries, ...own } = mine
+  const { root: _t, relations: otherRelations, boundaries: otherBoundaries, ...other } = theirs
+  const relations = joinLists(oldRelations, ownRelations, otherRelations)
+  const boundaries = joinLists(oldBoundaries, ownBoundaries, otherBoundaries)
+  return {
+    ...joinFields({ ...old }, { ...own }, { ...other }, () => true),
+    root,
+    ...(relations && { relations }),
+    ...(boundaries && { boundaries }),
+  }
+}
+
+function placesOf(root: MindMapNode): Map<string, Place> {
+  const places = new Map<string, Place>()
+  const add = (node: MindMapNode, parent: string | null) => {
+    places.set(node.id, { node, parent })
+    for (const child of node.children) add(child, node.id)
+  }
+  add(root, null)
+  return places
+}
+
+function fieldsOf(node: MindMapNode | undefined): Fields {
+  const { children: _, ...fields } = node ?? { children: [] }
+  return fields
+}
+
+const isEqual = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b)
+const isSame = (a: Place, b: Place) => a.parent === b.parent && isEqual(fieldsOf(a.node), fieldsOf(b.node))
+
+/** undefined: changed by both, and not to the same. */
+function pick<T>(old: T | undefined, own: T, other: T): T | undefined {
+  if (isEqual(own, other) || isEqual(other, old)) return own
+  return isEqual(own, old) ? other : undefined
+}
+
+function joinFields(old: Fields, own: Fields, other: Fields, mayWin: (name: string) => boolean): Fields | null {
+  const joined: Fields = {}
+  for (const name of new Set([...Object.keys(other), ...Object.keys(own)])) {
+    const isClash =
+      ![own[name], old[name]].some((value) => isEqual(value, other[name])) && !isEqual(own[name], old[name])
+    if (isClash && !mayWin(name)) return null
+    const value = isClash ? own[name] : pick(old[name], own[name], other[name])
+    if (value !== undefined) joined[name] = value
+  }
+  return joined
+}
+
+/** New ones stand behind the neighbour that they were put behind. */
+function joinOrder(members: ReadonlySet<string>, old: string[], own: string[], other: string[]): string[] {
+  const known = new Set(old)
+  const isRearranged = !isEqual(
+    other.filter((id) => known.has(id)),
+    old.filter((id) => other.includes(id)),
+  )
+  const [first, second] = isRearranged ? [other, own] : [own, other]
+  const order = first.filter((id) => members.has(id))
+  let behind = -1
+  for (const id of second) {
+    if (!members.has(id)) continue
+    const at = order.indexOf(id)
+    if (at === -1) order.splice(behind + 1, 0, id)
+    behind = at === -1 ? behind + 1 : at
+  }
+  return order
+}
+
+function joinLists<T extends { id: string }>(
+  old: readonly T[] = [],
+  own: readonly T[] | undefined,
+  other: readonly T[] | undefined,
+): T[] | undefined {
+  if (!own && !other) return undefined
+  const find = (list: readonly T[] | undefined, id: string) => list?.find((one) => one.id === id)
+  const kept = (other ?? []).flatMap((one) => {
+    const before = find(old, one.id)
+    const mine = find(own, one.id)
+    if (before && !mine) return []
+    return mine && !isEqual(mine, before) ? mine : one
+  })
+  return [...kept, ...(own ?? []).filter(({ id }) => !find(old, id) && !find(other, id))]
+}
