@@ -93,6 +93,7 @@ export interface Archive {
 /** Whoever sends an archive may have wanted to harm: all are opened within these. */
 const mostFiles = 1_000_000
 const largestInMemory = 64 * 2 ** 20
+const alwaysRead = 2 ** 20
 
 /** The archive is damaged, or breaks a limit. */
 export class ArchiveError extends Error {}
@@ -198,12 +199,18 @@ class ZippedFile implements ArchiveEntry {
   }
 
   async open() {
-    if (this.whole.unpacked > this.whole.room) throw noRoom()
+    this.refuseFlood()
     return this.read()
+  }
+
+  private refuseFlood() {
+    if (this.whole.unpacked > this.whole.room) throw noRoom()
   }
 
   async bytes(most = largestInMemory) {
     if (this.size > most) throw new ArchiveError(`too large: ${this.name}`)
+    // What an archive says of itself can be read on a full disk, too.
+    if (this.size > alwaysRead) this.refuseFlood()
     return collect(await this.read())
   }
 

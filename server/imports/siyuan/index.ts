@@ -237,7 +237,13 @@ async function convert(html: string, root: SiyuanNode, to: SiyuanOrder['contentF
     console.warn('A SiYuan document could not be converted:', error)
   }
   isPlain()
-  return convertText({ text: paragraphs(readableText(root)), from: 'html', to })
+  const plain = readableText(root)
+  try {
+    return await convertText({ text: paragraphs(plain), from: 'html', to })
+  } catch {
+    // Too long even for that: as Markdown it stands as it is.
+    return { content: plain, contentText: plain, contentFormat: 'markdown' as const }
+  }
 }
 
 async function bringShown(
