@@ -119,8 +119,8 @@ function keepText(kind: 'base' | 'sent', noteId: string, content: string): void 
 }
 
 export async function prepareJoin(noteId: string, ancestry: Ancestry): Promise<Join> {
-  const [grownFrom, { joinOver, joinTexts }] = await Promise.all([recallTexts(noteId, ancestry), import('./joinOver')])
-  return { texts: (mine, server) => joinOver(mine, server, grownFrom), titles: joinTexts }
+  const [grownFrom, { joinOver, joinTitles }] = await Promise.all([recallTexts(noteId, ancestry), import('./joinOver')])
+  return { texts: (mine, server) => joinOver(mine, server, grownFrom), titles: joinTitles }
 }
 
 /** What the server held when an edit on this version of the note began. */

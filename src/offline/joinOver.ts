@@ -10,8 +10,6 @@ import { joinTexts } from '@/lib/joinTexts'
 import type { NotePayload } from './ancestry'
 import type { GrownFrom, JoinedText } from './grownFrom'
 
-export { joinTexts }
-
 const isRichText = (format: string | undefined) => !format || format === 'tiptap-json'
 
 /**
@@ -37,6 +35,10 @@ export function joinOver(mine: NotePayload, server: Note, { base, sent }: GrownF
     : { content: JSON.stringify(doc), contentText: richTextToPlainText(doc), isDelivered }
 }
 
+/**
+ * Others may have gone on from this very text, since another window has taken it over, or an answer got lost. Then one
+ * side's block holds all that the other's says, and counts for both.
+ */
 function join(
   base: RichTextDocument,
   own: RichTextDocument,
@@ -45,47 +47,64 @@ function join(
 ): RichTextDocument | null {
   const joined = joinRichText(base, own, other, sent)
   if (!joined.clashes) return joined.doc
-  // Others may have gone on from this very text: another window has taken it over, or an answer got lost.
-  for (const earlier of [own, ...sent.toReversed()]) {
-    if (!hasGrownFrom(base, earlier, other)) continue
-    const further = joinRichText(earlier, own, other, sent)
-    if (!further.clashes) return further.doc
+  const [old, mine, theirs] = [base, own, other].map(readLines) as [Lines, Lines, Lines]
+  const fuller = new Map<string, RichTextNode>()
+  for (const [id, line] of mine) {
+    const twin = theirs.get(id)
+    if (!twin) continue
+    const before = old.get(id)
+    const later = laterOf(before ? wordsOf(before) : [], wordsOf(line), wordsOf(twin))
+    if (later) fuller.set(id, later === 'own' ? line : twin)
   }
-  return null
+  const further = joinRichText(base, withLines(own, fuller), withLines(other, fuller), sent)
+  return further.clashes ? null : further.doc
 }
 
-/** Does every block hold the words by now that `earlier` has added to it? */
-function hasGrownFrom(base: RichTextDocument, earlier: RichTextDocument, text: RichTextDocument): boolean {
-  const [before, after, later] = [base, earlier, text].map(readWords) as [Words, Words, Words]
-  const gained = (by: Words, id: string) => {
-    const words = new Map<string, number>()
-    for (const word of by.get(id) ?? []) words.set(word, (words.get(word) ?? 0) + 1)
-    for (const word of before.get(id) ?? []) words.set(word, (words.get(word) ?? 0) - 1)
-    return words
-  }
-  let hasAdded = false
-  for (const id of after.keys()) {
-    const there = gained(later, id)
-    for (const [word, count] of gained(after, id)) {
-      if (count <= 0) continue
-      if ((there.get(word) ?? 0) < count) return false
-      hasAdded = true
-    }
-  }
-  return hasAdded
+type Words = readonly string[]
+type Lines = ReadonlyMap<string, RichTextNode>
+
+/** Has one of two texts gone on from the other? */
+function laterOf(base: Words, own: Words, other: Words): 'own' | 'other' | null {
+  if (goesOn(base, own) && goesOn(own, other)) return 'other'
+  return goesOn(base, other) && goesOn(other, own) ? 'own' : null
 }
 
-type Words = Map<string, string[]>
+/** All words of the first text stand in the second, in their order. The last one may still have been typed. */
+function goesOn(text: Words, later: Words): boolean {
+  let at = 0
+  return text.every((word, index) => {
+    const isLast = index === text.length - 1
+    while (at < later.length && later[at] !== word && !(isLast && later[at]?.startsWith(word))) at += 1
+    at += 1
+    return at <= later.length
+  })
+}
 
-function readWords(document: RichTextDocument): Words {
-  const words: Words = new Map()
+const isLine = ({ content }: RichTextNode) => content?.some(({ type }) => type === 'text') === true
+
+function readLines(document: RichTextDocument): Lines {
+  const lines = new Map<string, RichTextNode>()
   const visit = (node: RichTextNode) => {
-    const isText = node.content?.some(({ type }) => type === 'text')
-    if (isText) words.set(String(node.attrs?.blockId), wordsOf(node))
+    if (isLine(node)) lines.set(String(node.attrs?.blockId), node)
     else node.content?.forEach(visit)
   }
   visit(document)
-  return words
+  return lines
+}
+
+function withLines<Written extends RichTextNode>(node: Written, lines: Lines): Written {
+  const line = isLine(node) ? lines.get(String(node.attrs?.blockId)) : undefined
+  if (line) return { ...node, content: line.content }
+  return node.content ? { ...node, content: node.content.map((child) => withLines(child, lines)) } : node
+}
+
+const titleWords = (title: string) => title.split(/\s+/)
+
+/** Both have given the note another name. */
+export function joinTitles(base: string, own: string, other: string): string {
+  const later = laterOf(titleWords(base), titleWords(own), titleWords(other))
+  if (later) return later === 'own' ? own : other
+  return joinTexts(base, own, other)
 }
 
 function read(noteId: string, text: string): RichTextDocument | null {

@@ -2,7 +2,7 @@ import { exposeOfflineAttachments } from '@/api/attachmentAccess'
 import type { Note } from '@/api/records'
 import type { LocalNote, OfflineReadHooks } from '@/api/services'
 import { t } from '@/i18n'
-import { hasContentFields, learnServerText } from './ancestry'
+import { adoptAncestry, hasContentFields, learnServerText, withPassed } from './ancestry'
 import { confirmDrafts, loadDraft } from './drafts'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem } from './queue/items'
 import { clearOfflineSnapshot, recordOfflineNoteSnapshot } from './snapshots'
@@ -96,8 +96,10 @@ export async function getNoteOfflineFirst(noteId: string, network: () => Promise
     },
     onFallback: (note) => {
       recordOfflineNoteSnapshot(note)
-      // With words that wait for the server, the copy holds those.
-      if (!isTextWaiting(noteId)) learnServerText(note)
+      // With words that wait for the server, the copy holds those, whichever window wrote them.
+      const waiting = loadOfflineQueue().find((item) => item.noteId === noteId && item.body?.content === note.content)
+      if (waiting?.ancestry) adoptAncestry(noteId, note.version, withPassed(waiting.ancestry, note))
+      else if (!isTextWaiting(noteId)) learnServerText(note)
     },
   })
   try {

@@ -11,7 +11,7 @@ import {
   takeOverDraft,
   takeOverQueuedText,
 } from '@/offline'
-import { descendsFrom, rebaseOrJoin } from '@/offline/ancestry'
+import { ancestryOf, descendsFrom, rebaseOrJoin } from '@/offline/ancestry'
 import { pageId } from '@/offline/page'
 import { showConfirmDialog } from '@/shell/feedback'
 import { getEditorKind, getEditorModeForKind } from '../editorMode'
@@ -47,6 +47,30 @@ export function showWaitingText(session: NoteSession, { evenShown = false } = {}
     const baseVersion = waiting.baseVersion ?? note.version
     const contentFormat = (!isTitleAlone && waiting.contentFormat) || note.contentFormat
     adopt(session, { ...text, baseVersion, contentFormat, isTitleAlone })
+    const isOlder = baseVersion < note.version && contentFormat === note.contentFormat
+    if (isOlder && !isTitleAlone && contentFormat !== 'markdown') {
+      void showJoined(session, note)
+      return
+    }
+  }
+  showUnsaved(session)
+}
+
+/** The note has moved on since the text was written: nobody is to write in a text that lacks the rest. */
+async function showJoined(session: NoteSession, note: Note): Promise<void> {
+  const { unsaved } = session
+  if (!unsaved) return
+  session.setFlags({ isCheckingDraft: true })
+  const { title, content, contentText, baseVersion } = unsaved
+  const text: Partial<NoteText> = { title, content, contentText }
+  const ancestry = ancestryOf(note.id, baseVersion)
+  const rebased = await rebaseOrJoin(text, ancestry, note, { unattended: true }).catch(() => null)
+  session.setFlags({ isCheckingDraft: false })
+  if (session.unsaved !== unsaved) return
+  if (rebased?.kind === 'delivered') session.unsaved = null
+  if (rebased?.kind === 'send') {
+    const { title = note.title, content = note.content, contentText = note.contentText } = rebased.payload
+    session.unsaved = { ...unsaved, title, content, contentText, baseVersion: note.version }
   }
   showUnsaved(session)
 }
