@@ -49,7 +49,7 @@ export const blockIds = blockId.extend({
  * method that is at work in it loses its place. Every window gives the same ids, or it would take the first save from
  * another for a new text.
  */
-export function withBlockIds(document: Node, noteId = ''): Node {
+export function withBlockIds(document: Node, noteId: string): Node {
   const ids = deriveMissingIds(noteId, document)
   if (ids.length === 0) return document
   const missing = new Map<number, string>()
