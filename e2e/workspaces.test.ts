@@ -50,8 +50,18 @@ it('gathers a team, and lets one of them go without losing a word', async () => 
   // A module that the owner turns off is gone for everybody, at once.
   const tasks = guest.getByRole('navigation', { name: /navigation/i }).getByRole('button', { name: 'Tasks' })
   await tasks.waitFor()
-  await world.request(`/workspaces/${team!.id}/features`, { method: 'PUT', body: { tasks: false } })
+  const beside = await world.openBeside(guest)
+  await beside.getByRole('button', { name: 'Tasks', exact: true }).click()
+  await beside.getByLabel('Add a new task').fill('Sharpen the')
+  const offer = (isOn: boolean) =>
+    world.request(`/workspaces/${team!.id}/features`, { method: 'PUT', body: { tasks: isOn } })
+  await offer(false)
   await tasks.waitFor({ state: 'detached' })
+  await beside.getByText('This is switched off in this workspace.').waitFor()
+  await offer(true)
+  await beside.getByLabel('Add a new task').waitFor()
+  expect(await beside.getByLabel('Add a new task').inputValue()).toBe('Sharpen the')
+  await beside.close()
 
   // Whoever only reads is offered nothing that would be refused.
   const [, { userId }] = await world.request<[WorkspaceMember, WorkspaceMember]>(`/workspaces/${team!.id}/members`)

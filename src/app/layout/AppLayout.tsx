@@ -11,6 +11,7 @@ import { NamedSection } from '@/ui/NamedSection'
 import { NavRail } from '../rail/NavRail'
 import { NoteListResizer, SidebarResizer } from './ColumnResizer'
 import { MobileViewHeader } from './MobileViewHeader'
+import { ModulePage } from './ModulePage'
 import { PhoneDrawer } from './PhoneDrawer'
 import { isNoteListFolded, resolvePanelVisibility } from './panels'
 import { columns, companions, getPage, loadedAhead } from './screens'
@@ -77,7 +78,7 @@ export function AppLayout() {
             {/* The chat has the way to the drawer in its own title line. */}
             {view.viewMode !== 'ai-chat' && <MobileViewHeader />}
             <ErrorBoundary resetKey={view.viewMode}>
-              <Page />
+              <ModulePage key={view.viewMode} mode={view.viewMode} Page={Page} />
             </ErrorBoundary>
           </div>
         ) : (

@@ -58,6 +58,7 @@ export const en = {
     members_one: '{{count}} member',
     removed: 'You no longer belong to this workspace, so your personal space is open.',
     notesOff: 'Notes are switched off in this workspace.',
+    moduleOff: 'This is switched off in this workspace.',
   },
   sidebar: {
     newNote: 'New Note',

@@ -54,6 +54,7 @@ export const zhCN = {
     members: '{{count}} 位成员',
     removed: '您已不在该工作区中，已返回个人空间。',
     notesOff: '该工作区已关闭笔记功能。',
+    moduleOff: '该工作区已关闭此功能。',
   },
   sidebar: {
     newNote: '新建笔记',

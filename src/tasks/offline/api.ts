@@ -20,7 +20,7 @@ import {
   withWaiting,
 } from './changes'
 import { listWaitingPlans, sendWaitingPlans } from './planning'
-import { replayTaskQueues, type ServerMembers, unlessGone } from './replay'
+import { isNotAboutTheChange, replayTaskQueues, type ServerMembers, unlessGone } from './replay'
 import {
   getTaskOfflineUserId,
   isLocalEntityId,
@@ -144,7 +144,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
         return answer
       } catch (error) {
         change(scope, without)
-        if (!isServerAway(error)) throw error
+        if (!isServerAway(error) && !isNotAboutTheChange(error)) throw error
         // It may be stored all the same: the next attempt brings the same key.
         if (isCreation) waiting = { ...waiting, sent: true }
       }

@@ -48,7 +48,7 @@ const mostAttempts = 10
 type Failure = { status?: number; name?: string; code?: string; message?: string } | undefined
 
 /** Not the change is refused, but the session or the whole module: it waits for a better moment. */
-function isNotAboutTheChange(error: unknown): boolean {
+export function isNotAboutTheChange(error: unknown): boolean {
   const { status, code = '' } = (error as Failure) ?? {}
   return status === 401 || (status === 403 && (isSessionOver({ status, code }) || code === 'FEATURE_DISABLED'))
 }

@@ -1,0 +1,30 @@
+import { ToggleLeft } from 'lucide-react'
+import { Activity, type ComponentType, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { ViewMode } from '@/shell/store'
+import { EmptyState } from '@/ui/EmptyState'
+import { useWorkspaceFeatures } from '@/workspace/useWorkspaceFeatures'
+import { RAIL_ITEMS } from '../rail/railItems'
+
+/**
+ * The page of a module, or the news that the workspace's owner has switched it off. Whoever was writing there finds it
+ * as it was when the module is back.
+ */
+export function ModulePage({ mode, Page }: { mode: ViewMode; Page: ComponentType }) {
+  const { t } = useTranslation()
+  const feature = RAIL_ITEMS.find((item) => item.mode === mode)?.feature
+  const features = useWorkspaceFeatures()
+  const isOff = feature !== undefined && features?.[feature] === false
+  const wasShown = useRef(false)
+  wasShown.current ||= !isOff
+  return (
+    <>
+      {isOff && <EmptyState icon={<ToggleLeft />} title={t('workspaceSwitcher.moduleOff')} className="flex-1" />}
+      {wasShown.current && (
+        <Activity mode={isOff ? 'hidden' : 'visible'}>
+          <Page />
+        </Activity>
+      )}
+    </>
+  )
+}
