@@ -1,3 +1,4 @@
+import '@/tasks/texts'
 import type { Habit, HabitCheckin, HabitStats } from '@/api/routes/habits'
 import type { Task, TaskStats } from '@/api/routes/tasks'
 import { decodeTokenPayload, getAuthToken } from '@/api/session'
