@@ -79,14 +79,15 @@ export function createFileLibrary(
   /** Those of readable notes, one's own, and what was uploaded for all. Nothing shows from behind a closed folder. */
   function shownIn(user: Asker, space: Thing, locked: ReadonlySet<string>): Condition {
     const notes = access.listed(user, space, 'read', { locked })
-    const readable = `SELECT notes.id FROM notes WHERE ${notes.where}`
+    // Asked for each file that is looked at, and not for all notes first.
+    const readable = `SELECT 1 FROM notes WHERE ${notes.where} AND notes.id`
     const isClosed = `AND id NOT IN (SELECT attachmentId FROM (${allUses}) WHERE noteId IN (
       SELECT id FROM notes WHERE notebookId IN (SELECT value FROM json_each(?))))`
     // One's own come first: most files are, and then nobody looks for notes.
     const parts = [
       `(userId = ? AND workspaceId IS ? ${locked.size > 0 ? isClosed : ''})`,
-      `id IN (SELECT attachmentId FROM file_uses WHERE noteId IN (${readable}))`,
-      `(isNamed = 0 AND noteId IN (${readable}))`,
+      `EXISTS (SELECT 1 FROM file_uses WHERE attachmentId = attachments.id AND EXISTS (${readable} = file_uses.noteId))`,
+      `(isNamed = 0 AND EXISTS (${readable} = attachments.noteId))`,
     ]
     const values: unknown[] = [user.id, space.workspaceId]
     if (locked.size > 0) values.push(JSON.stringify([...locked]))
@@ -145,11 +146,23 @@ export function createFileLibrary(
          ORDER BY ${orders[query.sort ?? ''] ?? orders.created_desc} LIMIT ? OFFSET ?`,
       )
       .all(...values, pageSize, (page - 1) * pageSize) as StoredFile[]
-    const total = db
-      .prepare(`SELECT COUNT(*) FROM attachments WHERE ${where}`)
-      .pluck()
-      .get(...values) as number
-    return { rows, total }
+    return { rows, total: count(where, values) }
+  }
+
+  const changes = db.prepare('SELECT total_changes()').pluck()
+  let counted = { question: '', total: 0 }
+
+  /** Whoever turns pages asks for the same number again. */
+  function count(where: string, values: readonly unknown[]): number {
+    const question = JSON.stringify([changes.get(), where, values])
+    if (counted.question !== question) {
+      const total = db
+        .prepare(`SELECT COUNT(*) FROM attachments WHERE ${where}`)
+        .pluck()
+        .get(...values)
+      counted = { question, total: total as number }
+    }
+    return counted.total
   }
 
   function stats(user: Asker, shown: Condition): Omit<FileStats, 'storage'> {

@@ -1124,4 +1124,5 @@ export const migrations: readonly Migration[] = [
   { name: 'refused files', up: refusedFiles },
   { name: 'task text writers', up: taskTextWriters },
   { name: 'listed spaces', up: listedSpaces },
+  { name: 'files by time', up: 'CREATE INDEX attachments_by_time ON attachments(createdAt)' },
 ]

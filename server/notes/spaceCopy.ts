@@ -99,9 +99,13 @@ export function createSpaceCopy(services: Services) {
   ): OfflineSyncSnapshotPage {
     const { where, values } = visible(copyist)
     const ids = db
-      .prepare(`SELECT id FROM notes WHERE ${where} AND id > ? ORDER BY id LIMIT ?`)
+      // Any other index would sort the whole space for each page.
+      .prepare(
+        `SELECT id FROM notes INDEXED BY notes_listed
+         WHERE COALESCE(workspaceId, userId) = ? AND id > ? AND ${where} ORDER BY id LIMIT ?`,
+      )
       .pluck()
-      .all(...values, cursor, limit + 1) as string[]
+      .all(spaceValue(copyist.space), cursor, ...values, limit + 1) as string[]
     const items = fill(ids.slice(0, limit), (id) => item(copyist.user, id))
     const hasMore = items.length < ids.length
     return {

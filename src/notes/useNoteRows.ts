@@ -12,7 +12,7 @@ import { orderNoteListRows } from './noteSort'
 import { REFRESH_SOURCE } from './refreshSpace'
 
 /** Other people's saves arrive one by one; the list loads once for all of them. */
-const reloadPause = 600
+const reloadPause = 300
 
 export interface NoteRows {
   /** What the list shows, in its order. */
