@@ -39,8 +39,11 @@ test('a small archive never grows into more than the disk or the memory can take
     { name: 'zeros.json', bytes: Buffer.alloc(2 ** 20) },
     { name: 'many.json', bytes: `[${'{},'.repeat(2 ** 21)}0]` },
   ])
-  const { entries, close } = await openZip(path, { room: 2 ** 20 })
-  await expect(entries.get('zeros.json')!.open()).rejects.toThrow('more room')
+  const crammed = await openZip(path, { room: 2 ** 20 })
+  await expect(crammed.entries.get('zeros.json')!.open()).rejects.toThrow('more room')
+  await expect(crammed.entries.get('many.json')!.json()).rejects.toThrow('more room')
+  crammed.close()
+  const { entries, close } = await openZip(path)
   await expect(entries.get('zeros.json')!.bytes(1000)).rejects.toThrow('too large')
   expect(await entries.get('many.json')!.json()).toBeUndefined()
   close()
