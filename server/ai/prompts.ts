@@ -27,7 +27,7 @@ const instructions: Readonly<Record<string, string>> = {
     'Find a title for this note, in its language: concrete, at most 20 characters in Chinese or 8 words otherwise, without quotation marks and without a full stop.',
   tags: 'Find 3 to 5 tags for this note, in its language, each one short word or term. Answer with a JSON list of texts, such as ["one", "two"].',
   mermaid_mindmap:
-    'Draw the text as a Mermaid mind map. Answer only with its source, which begins with the line "mindmap"; indent by two spaces, one root, at most four levels, short words without brackets, quotation marks or colons.',
+    'Draw the text as a Mermaid mind map. Answer only with its source, which begins with the line "mindmap"; indent by two spaces, one root, at most four levels, short names. A name with brackets or colons stands as ["9:00 (draft)"].',
 }
 
 /** The diagrams that a folder can be drawn as. */

@@ -78,10 +78,11 @@ export function MindMapPage() {
     }
   }
   const importOutline = async (text: string) => {
-    const document = parseMarkdownMindmap(text)
+    const { document, leftOut } = parseMarkdownMindmap(text)
     await create(document.root.text.slice(0, 50) || t('mindMap.untitled'), document)
     setDialog(null)
-    toast.success(t('mindMap.importSuccess'))
+    if (leftOut === 0) toast.success(t('mindMap.importSuccess'))
+    else toast.warning(t('mindMap.importedInPart', { count: leftOut }), 8000)
   }
   const download = (format: MindMapFormat, { id, title }: Pick<ListedMap, 'id' | 'title'>) => {
     closeMenu()

@@ -21,7 +21,7 @@ it.each([
   ['ignored\n## A\n# B\n## C', { A: [{ B: ['C'] }] }],
   ['- one\n  - two\n    - three\n- four\r\n1. five', { one: [{ two: ['three'] }, { four: ['1. five'] }] }],
 ])('makes a tree of the outline %j', (text, tree) => {
-  expect(outline(parseMarkdownMindmap(text).root)).toEqual(tree)
+  expect(outline(parseMarkdownMindmap(text).document.root)).toEqual(tree)
 })
 
 it('makes a tree of a diagram, and says what is none', () => {
@@ -29,8 +29,10 @@ it('makes a tree of a diagram, and says what is none', () => {
   expect(outline(parseMermaidMindmap(text).root)).toEqual({ Central: [{ A: ['a1'] }, 'B'] })
   expect(() => parseMermaidMindmap('flowchart\nroot')).toThrow()
   expect(() => parseMarkdownMindmap('no heading')).toThrow()
-  const long = Array.from({ length: 100 }, (_, index) => `- ${index}`).join('\n')
-  expect(parseMarkdownMindmap(`# root\n${long}`).root.children).toHaveLength(79)
+  const long = Array.from({ length: 100 }, (_, index) => `    ${index}`).join('\n')
+  expect(parseMermaidMindmap(`mindmap\n  root\n${long}`).root.children).toHaveLength(79)
+  const signs = 'mindmap\n  root(("Day: 1"))\n    ["9:00 (draft)"]\n    Plan (draft)\n    a[Text]'
+  expect(outline(parseMermaidMindmap(signs).root)).toEqual({ 'Day: 1': ['9:00 (draft)', 'Plan (draft)', 'Text'] })
   expect(() => sanitizeMindMapTree({ root: node(' ') })).toThrow()
 })
 
@@ -51,4 +53,19 @@ it('writes files that others read', () => {
   const [sheet] = JSON.parse(new TextDecoder().decode(files['content.json']))
   expect(sheet).toMatchObject({ title: 'Plans', rootTopic: { children: { attached: [{ title: '中文' }] } } })
   expect(mindMapToMarkdown({ root })).toBe('# root\n## 中文\n  > why\n### leaf')
+})
+
+it('takes its own outline back whole, and counts what has no room', () => {
+  let made = 0
+  const grow = (depth: number): MindMapNode => {
+    made += 1
+    const text = `${made} ${'long '.repeat(60)}end`
+    const children = depth > 0 ? [grow(depth - 1), grow(depth - 1)] : []
+    return { ...node(text, ...children), ...(depth === 2 && { note: 'why\n  and how' }) }
+  }
+  const root = grow(8)
+  const simple = ({ text, note, children }: MindMapNode): unknown => [text, note, children.map(simple)]
+  const { document, leftOut } = parseMarkdownMindmap(mindMapToMarkdown({ root }))
+  expect([made, leftOut, simple(document.root)]).toEqual([511, 0, simple(root)])
+  expect(parseMarkdownMindmap(`# Long\n${'- x\n'.repeat(5010)}`).leftOut).toBe(11)
 })

@@ -8,8 +8,9 @@ export function mindMapToMarkdown({ root }: MindMapDocument): string {
   const write = (node: MindMapNode, depth: number) => {
     const isHeading = depth <= deepestHeading
     const start = isHeading ? '#'.repeat(depth + 1) : `${'  '.repeat(depth - deepestHeading - 1)}-`
-    lines.push(`${start} ${node.text}`)
-    if (node.note) lines.push(`${'  '.repeat(Math.min(depth, 4))}> ${node.note}`)
+    lines.push(`${start} ${node.text.replace(/\s*\n\s*/g, ' ')}`)
+    const quote = `${'  '.repeat(Math.min(depth, 4))}> `
+    if (node.note) lines.push(...node.note.split('\n').map((line) => quote + line))
     for (const child of node.children) write(child, depth + 1)
   }
   write(root, 0)

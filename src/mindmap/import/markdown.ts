@@ -1,37 +1,56 @@
 import { t } from '@/i18n'
 import type { MindMapDocument } from '../document'
-import { type ImportedNode, longestImportedText, nodeCounter } from './sanitize'
+import { type ImportedNode, nodeCounter } from './sanitize'
 
-const mostPlainLines = 20
+/** Of an outline that people bring. */
+const mostNodes = 5000
 /** List items lie below all headings. */
 const firstListLevel = 9
 
-/** An outline of headings and list items; plain lines hang on what stands above them. */
-export function parseMarkdownMindmap(text: string): MindMapDocument {
-  const nodes = nodeCounter()
+export interface ImportedOutline {
+  document: MindMapDocument
+  /** Lines for which the map had no room. */
+  leftOut: number
+}
+
+/** An outline of headings and list items. Plain lines hang on what stands above them; quotes right below it are its note. */
+export function parseMarkdownMindmap(text: string): ImportedOutline {
+  const nodes = nodeCounter(mostNodes)
   let root: ImportedNode | undefined
   let open: { node: ImportedNode; level: number }[] = []
+  let noted: ImportedNode | undefined
+  let leftOut = 0
   for (const line of text.split('\n')) {
     if (!line.trim()) continue
     const entry = readEntry(line)
-    if (nodes.isFull()) break
-    if (!entry) {
-      const plain = line.replace(/^>\s*/, '').trim()
-      const host = open.at(-1)?.node
-      if (plain && host && host.children.length < mostPlainLines) host.children.push(nodes.make(shortened(plain)))
+    const [, quote] = /^\s*>\s?(.*)/.exec(line) ?? []
+    if (quote !== undefined && noted) {
+      noted.note = noted.note === undefined ? quote.trim() : `${noted.note}\n${quote.trimEnd()}`
       continue
     }
-    if (!entry.text) continue
-    const node = nodes.make(shortened(entry.text))
+    const plain = (quote ?? line).trim()
+    const host = open.at(-1)?.node
+    if (entry ? !entry.text : !plain || !host) continue
+    if (nodes.isFull()) {
+      leftOut += 1
+      continue
+    }
+    if (!entry) {
+      host?.children.push(nodes.make(plain))
+      noted = undefined
+      continue
+    }
+    const node = nodes.make(entry.text)
     if (root) {
       open = open.filter(({ level }) => level < entry.level)
       ;(open.at(-1)?.node ?? root).children.push(node)
     }
     root ??= node
+    noted = node
     open.push({ node, level: entry.level })
   }
   if (!root) throw new Error(t('mindMap.notMarkdown'))
-  return { root }
+  return { document: { root }, leftOut }
 }
 
 function readEntry(line: string): { level: number; text: string } | null {
@@ -41,5 +60,3 @@ function readEntry(line: string): { level: number; text: string } | null {
   if (!item) return null
   return { level: firstListLevel + Math.floor((item[1]?.length ?? 0) / 2), text: (item[2] ?? '').trim() }
 }
-
-const shortened = (text: string) => text.slice(0, longestImportedText)

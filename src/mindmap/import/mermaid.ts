@@ -1,13 +1,18 @@
 import { t } from '@/i18n'
 import type { MindMapDocument } from '../document'
-import { type ImportedNode, mindMapImportMaxDepth, nodeCounter } from './sanitize'
+import { type ImportedNode, mindMapImportMaxDepth, mindMapImportMaxNodes, nodeCounter } from './sanitize'
 
-const brackets: readonly (readonly [start: string, end: string])[] = [
-  ['((', '))'],
-  ['(', ')'],
-  ['[', ']'],
-  ['{{', '}}'],
-]
+const shaped = /^[\w-]*(?:\(\((.*)\)\)|\((.*)\)|\[(.*)\]|\{\{(.*)\}\})$/
+
+/** What a node says: an id and the shape around it aren't part of it. Quotation marks hold any sign. */
+function nameOf(line: string): string {
+  const [, ...names] = shaped.exec(line) ?? []
+  const name = names.find((one) => one !== undefined) ?? line
+  return name
+    .trim()
+    .replace(/^"(.*)"$/, '$1')
+    .trim()
+}
 
 /** A "mindmap" diagram: the indentation says what lies below what. */
 export function parseMermaidMindmap(text: string): MindMapDocument {
@@ -18,13 +23,13 @@ export function parseMermaidMindmap(text: string): MindMapDocument {
   const rootAt = lines.findIndex((line) => line.trim().startsWith('root'))
   if (rootAt === -1) throw new Error(t('mindMap.noRoot'))
 
-  const nodes = nodeCounter()
-  const rootText = without(without(lines[rootAt]?.trim() ?? '', 'root((', '))'), 'root(', ')').trim()
+  const nodes = nodeCounter(mindMapImportMaxNodes)
+  const rootText = nameOf(lines[rootAt]?.trim() ?? '')
   const root = nodes.make(rootText || t('mindMap.centralTopic'))
   const open: { node: ImportedNode; indent: number }[] = [{ node: root, indent: -1 }]
   for (const line of lines.slice(rootAt + 1)) {
     const indent = line.length - line.trimStart().length
-    const name = brackets.reduce((shorter, [start, end]) => without(shorter, start, end), line.trim()).trim()
+    const name = nameOf(line.trim())
     if (!name) continue
     while (open.length > 1 && (open.at(-1)?.indent ?? 0) >= indent) open.pop()
     if (open.length > mindMapImportMaxDepth) continue
@@ -43,9 +48,4 @@ export function stripMermaidFence(text: string): string {
     .trimEnd()
     .replace(/```$/, '')
     .trim()
-}
-
-function without(text: string, start: string, end: string): string {
-  const rest = text.startsWith(start) ? text.slice(start.length) : text
-  return rest.endsWith(end) ? rest.slice(0, -end.length) : rest
 }

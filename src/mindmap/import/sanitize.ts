@@ -1,15 +1,16 @@
 import { t } from '@/i18n'
 import type { MindMapNode } from '../document'
 
+/** Of what a model draws. */
 export const mindMapImportMaxNodes = 80
 export const mindMapImportMaxDepth = 4
-export const longestImportedText = 200
+const longestImportedText = 200
 
 /** Ids count up from 1; the root is made first. */
-export function nodeCounter() {
+export function nodeCounter(most: number) {
   let made = 0
   return {
-    isFull: () => made >= mindMapImportMaxNodes,
+    isFull: () => made >= most,
     make: (text: string): ImportedNode => ({ id: `node-${++made}`, text, children: [] }),
   }
 }

@@ -6,21 +6,29 @@ export function cleanMermaid(answer: string): string {
   const map = /^[ \t]*mindmap\b[\s\S]*/m.exec(text)?.[0]
   const source = map ?? /^[ \t]*flowchart\s+TD[\s\S]*/m.exec(text)?.[0] ?? ''
   const [bare = ''] = source.split(/^\s*```/m)
-  return map ? bare.trim().split('\n').map(cleanNode).join('\n') : bare.trim()
+  if (!map) return bare.trim()
+  // Icons and classes are no names.
+  const lines = bare.trim().split('\n')
+  return lines
+    .filter((line) => !/^\s*::/.test(line))
+    .map(cleanNode)
+    .join('\n')
 }
 
-const shaped = /^(\s*[^\s()[\]{}]*)(\(\(|\(|\[|\{\{)(.+?)(\)\)|\)|\]|\}\})\s*$/
+/** An id is a word of plain letters: "会议(草稿)" is a name. */
+const shaped = /^(\s*[\w-]*)(\(\(|\(|\[|\{\{)(.+?)(\)\)|\)|\]|\}\})\s*$/
 
-/** Marks inside a name would end it, or begin another shape. */
-function cleanNode(line: string): string {
+/** Marks inside a name would end it, or begin another shape: quotation marks hold them. */
+function cleanNode(line: string, index: number): string {
   const [, start, open, name, close] = shaped.exec(line) ?? []
-  if (name !== undefined) return `${start}${open}${withoutMarks(name)}${close}`
+  if (name !== undefined) return `${start}${open}${quoted(name)}${close}`
   const [indentation = ''] = /^\s*/.exec(line) ?? []
-  return indentation + withoutMarks(line.slice(indentation.length))
+  const bare = line.slice(indentation.length).trim()
+  const text = index === 0 ? bare : quoted(bare)
+  return indentation + (text === bare ? text : `[${text}]`)
 }
 
-const withoutMarks = (name: string) =>
-  name
-    .replace(/[()[\]{}:|"]/g, ' ')
-    .replace(/ {2,}/g, ' ')
-    .trim()
+function quoted(name: string): string {
+  const text = name.trim().replace(/^"(.*)"$/, '$1')
+  return /[()[\]{}:|"]/.test(text) ? `"${text.replaceAll('"', "'")}"` : text
+}
