@@ -116,7 +116,7 @@ export function unmarkLeftAccount(account: Account): void {
 }
 
 /** Copies of what the server has, in local storage: server, user and workspace follow. */
-const MIRRORS = /^sorna-task-offline:v\d+:[^:]*:([^:]*):([^:]*)$/
+const MIRRORS = /^sorna-task-(?:offline|plans):v\d+:[^:]*:([^:]*):([^:]*)$/
 
 export function dropMirrors(userId: string, isLeft: (workspaceId: string) => boolean): void {
   const owner = encodeURIComponent(userId.toLowerCase())
