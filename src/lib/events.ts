@@ -29,6 +29,7 @@ export interface SornaEvents {
     isPinned?: 0 | 1
     isFavorite?: 0 | 1
     isLocked?: 0 | 1
+    isTrashed?: 0 | 1
     tags?: { id: string; name: string; color: string }[]
   }
   'sorna:open-note': { noteId: string }
@@ -65,6 +66,8 @@ export interface SornaEvents {
   'sorna:open-roundtrip-import-history': { batchId?: string | undefined }
   'sorna:storage-changed': { reason: string }
   /** The note as the server has it, and what this page had written: records of the room that announces them. */
+  /** What a conflict copy says beyond its note is wanted there, too. */
+  'sorna:add-copy-to-note': { noteId: string; copy: { content: string; contentFormat?: string } }
   'sorna:note-conflict-auto-resolved': { noteId: string; note: object | null; resolvedLocal: object; copy?: object }
 
   // The knowledge tree

@@ -4,7 +4,7 @@ import { t } from '@/i18n'
 import { announce } from '@/lib/events'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import type { AppActions, AppState } from '@/shell/store'
-import { noteChanged } from './commands/noteChanged'
+import { changeNotes } from './commands/changeNotes'
 import { closeNote } from './commands/openNote'
 import { codeOf, messageOf, type WriteOutcome, writeNotes } from './commands/writeNotes'
 import { listOpenNotebooks } from './lockedNotebooks'
@@ -126,13 +126,11 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
     },
 
     async move({ noteIds }: Pick<MoveNotesRequest, 'noteIds'>, notebookId: string): Promise<void> {
-      const { errors, waits } = await writeNotes(noteIds, { notebookId })
-      const moved = noteIds.length - errors.length
-      const failed = new Set(errors.map(noteOf))
-      for (const id of noteIds) if (!failed.has(id)) noteChanged({ app: actions, getState }, { id, notebookId })
+      const { errors, waits, changedIds } = await changeNotes({ app: actions, getState }, noteIds, { notebookId })
+      const moved = changedIds.length
       if (!waits) await reload()
       else if (getState().viewMode === 'notebook' && getState().selectedNotebookId !== notebookId) {
-        for (const id of noteIds) if (!failed.has(id)) actions.removeNoteFromList(id)
+        for (const id of changedIds) actions.removeNoteFromList(id)
       }
       void actions.refreshNotebooks()
       if (errors.length === 0) {
@@ -180,8 +178,4 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
       }
     },
   }
-}
-
-function noteOf(error: unknown): string | undefined {
-  return (error as { noteId?: string }).noteId
 }

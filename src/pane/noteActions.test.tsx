@@ -5,7 +5,9 @@ import { api } from '@/api'
 import type { Note, Notebook, NoteListItem } from '@/api/records'
 import * as preferences from '@/auth/UserPreferencesProvider'
 import { t } from '@/i18n'
+import { on } from '@/lib/events'
 import { subscribeToasts, type Toast } from '@/shell/feedback'
+import { openNotes, provideOpenNotes } from '@/shell/openNotes'
 import { AppProvider, useApp, useAppActions } from '@/shell/store'
 import type { NoteController } from './controller'
 import { useNoteActions } from './noteActions'
@@ -81,7 +83,7 @@ it('trashes a note after its running save, and opens the next tab', async () => 
     await settled()
   })
   expect(steps).toEqual(['saved', 'b {"isTrashed":1}'])
-  expect(toasts).toEqual([])
+  expect(toasts.map(({ message }) => message)).toEqual(['waits'])
   expect(pane.current.state).toMatchObject({ activeNote: { id: 'c' }, openNoteTabs: [{ id: 'a' }, { id: 'c' }] })
 })
 
@@ -102,8 +104,11 @@ it('says when the server refuses to trash a note, and loads the list again', asy
   expect(pane.current.state.notesRefreshToken).toBeGreaterThan(before)
 })
 
-it('takes only the changed field from an answer, and saves before it locks', async () => {
+it('takes only the changed field from an answer, tells every place, and hands over what is typed first', async () => {
   const pane = openPane()
+  const before = openNotes
+  provideOpenNotes({ ...before, settle: async () => void steps.push('handed over') as never })
+  const stop = on('sorna:note-changed', (change) => steps.push(`told ${Object.keys(change ?? {}).join()}`))
   vi.spyOn(api, 'updateNote').mockImplementation(async (id, change) => {
     steps.push(Object.keys(change).join())
     act(() => pane.current.app.setActiveNote(note(id, { content: 'typed meanwhile' })))
@@ -113,7 +118,11 @@ it('takes only the changed field from an answer, and saves before it locks', asy
   expect(pane.current.state.activeNote).toMatchObject({ isPinned: 1, content: 'typed meanwhile' })
   await act(() => pane.current.actions.toggleLock())
   expect(pane.current.state.activeNote).toMatchObject({ isLocked: 1, content: 'typed meanwhile' })
-  expect(steps).toEqual(['isPinned', 'saved', 'isLocked'])
+  expect(pane.current.state.notes.find(({ id }) => id === 'b')).toMatchObject({ isPinned: 1, isLocked: 1 })
+  const each = (flag: string) => ['handed over', flag, `told id,${flag}`]
+  expect(steps).toEqual([...each('isPinned'), ...each('isLocked')])
+  provideOpenNotes(before)
+  stop()
 })
 
 it('lets the editor hand over its text whenever a tab closes or opens', async () => {

@@ -1,10 +1,10 @@
 import { useEffect, useMemo, useRef } from 'react'
-import { api } from '@/api'
-import type { Flag, Note } from '@/api/records'
-import type { NoteChange } from '@/api/routes/notes'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { t } from '@/i18n'
-import { isQueuedWrite, messageOf } from '@/notes/commands/writeNotes'
+import { type NoteCommand, useNoteContext } from '@/notes/commands'
+import { changeNotes } from '@/notes/commands/changeNotes'
+import { favorite, lock, pin } from '@/notes/commands/flags'
+import { messageOf } from '@/notes/commands/writeNotes'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { findShownNote, useAppActions, useAppSnapshot } from '@/shell/store'
 import type { NoteController } from './controller'
@@ -23,42 +23,22 @@ export interface NoteActions {
   restore(): Promise<void>
 }
 
-type NoteFields = Parameters<NoteController['applyFields']>[0]
-
 /** What the controls around an open note do with it. Always the same functions. */
 export function useNoteActions(currentController: NoteController): NoteActions {
   const app = useAppActions()
   const getState = useAppSnapshot()
   const { prefs } = useUserPreferences()
   const openTab = useOpenTab()
+  const context = useNoteContext()
   const latest = useRef({ controller: currentController, prefs })
   useEffect(() => {
     latest.current = { controller: currentController, prefs }
   })
 
   return useMemo(() => {
-    /** Only the changed fields reach the open note: by the time of the answer its text may be another. */
-    async function change(note: Note, fields: NoteChange & NoteFields): Promise<void> {
-      const saved = await sendChange(note.id, fields)
-      if (findShownNote(getState(), note.id)) latest.current.controller.applyFields(fields)
-      app.updateNoteInList({ id: note.id, ...fields })
-      const { isLocked, notebookId } = fields
-      const inTab = { ...(isLocked !== undefined && { isLocked }), ...(notebookId !== undefined && { notebookId }) }
-      app.updateNoteTab({ id: note.id, ...inTab, ...(saved?.updatedAt && { updatedAt: saved.updatedAt }) })
-    }
-
-    async function toggle(flag: 'isFavorite' | 'isPinned' | 'isLocked'): Promise<void> {
-      const { note, settle } = latest.current.controller
-      if (!note || note.isTrashed) return
-      const value: Flag = note[flag] ? 0 : 1
-      try {
-        // A locked note takes no more text, so what was typed goes first.
-        if (flag === 'isLocked' && value) await settle()
-        await change(note, { [flag]: value })
-      } catch (error) {
-        console.warn(`[EditorPane] ${flag} not changed:`, error)
-        toast.error(t('fixed.notes.actionFailed'))
-      }
+    async function toggle(flag: NoteCommand): Promise<void> {
+      const { note } = latest.current.controller
+      if (note && flag.isOffered([note]) === true) await flag.run(context, [note])
     }
 
     async function moveToTrash(): Promise<void> {
@@ -75,7 +55,9 @@ export function useNoteActions(currentController: NoteController): NoteActions {
       try {
         await saved
         // This device's lists still hold the note until the server has the change.
-        if (!(await sendChange(note.id, { isTrashed: 1 }))) return
+        const { errors, waits } = await changeNotes(context, [note.id], { isTrashed: 1 })
+        if (waits) return
+        if (errors[0]) throw errors[0]
       } catch (error) {
         console.error('[EditorPane] move to trash failed:', error)
         toast.error(t('fixed.pane.trashFailed'))
@@ -85,37 +67,32 @@ export function useNoteActions(currentController: NoteController): NoteActions {
     }
 
     return {
-      toggleFavorite: () => toggle('isFavorite'),
-      togglePinned: () => toggle('isPinned'),
+      toggleFavorite: () => toggle(favorite),
+      togglePinned: () => toggle(pin),
       async toggleLock() {
         const { note, isOpenLocked, unlockHere } = latest.current.controller
         if (isOpenLocked && !note?.isLocked) return unlockHere()
-        await toggle('isLocked')
+        await toggle(lock)
         if (note?.isLocked && !findShownNote(getState(), note.id)?.isLocked) unlockHere()
       },
       async moveTo(notebookId) {
         const { note } = latest.current.controller
         if (!note || note.isTrashed || note.notebookId === notebookId) return
-        try {
-          await change(note, { notebookId })
-          void app.refreshNotebooks()
-        } catch (error) {
-          const message = messageOf(error)
-          const isOtherSpace = message.includes('CROSS_WORKSPACE_MOVE_FORBIDDEN')
-          toast.error(isOtherSpace ? t('fixed.pane.moveAcrossSpaces') : message || t('fixed.pane.moveFailed'))
-        }
+        const { errors } = await changeNotes(context, [note.id], { notebookId })
+        void app.refreshNotebooks()
+        if (errors.length === 0) return
+        const message = messageOf(errors[0])
+        const isOtherSpace = message.includes('CROSS_WORKSPACE_MOVE_FORBIDDEN')
+        toast.error(isOtherSpace ? t('fixed.pane.moveAcrossSpaces') : message || t('fixed.pane.moveFailed'))
       },
       moveToTrash,
       async restore() {
         const { note } = latest.current.controller
         if (!note?.isTrashed) return
-        try {
-          await change(note, { isTrashed: 0 })
-          void app.refreshNotebooks()
-          app.refreshNotes()
-        } catch (error) {
-          toast.error(messageOf(error) || t('fixed.pane.restoreFailed'))
-        }
+        const { errors } = await changeNotes(context, [note.id], { isTrashed: 0 })
+        if (errors.length > 0) toast.error(messageOf(errors[0]) || t('fixed.pane.restoreFailed'))
+        void app.refreshNotebooks()
+        app.refreshNotes()
       },
       async askToTrash() {
         const agreed = await showConfirmDialog({
@@ -128,17 +105,7 @@ export function useNoteActions(currentController: NoteController): NoteActions {
         if (agreed) await moveToTrash()
       },
     }
-  }, [app, getState, openTab])
-}
-
-/** null: the change waits on this device for the server, which counts as done. */
-async function sendChange(noteId: string, change: NoteChange): Promise<Note | null> {
-  try {
-    return await api.updateNote(noteId, change)
-  } catch (error) {
-    if (isQueuedWrite(error)) return null
-    throw error
-  }
+  }, [app, getState, openTab, context])
 }
 
 const ownKeys =

@@ -2,9 +2,10 @@ import { Lock, LockOpen, type LucideIcon, Pin, PinOff, Star, StarOff } from 'luc
 import { type Flag, isWritableNote } from '@/api/records'
 import { type TextKey, t } from '@/i18n'
 import { toast } from '@/shell/feedback'
+import { changeNotes } from './changeNotes'
 import type { CommandNote, NoteCommand } from './command'
-import { type NoteFlag, noteChanged } from './noteChanged'
-import { messageOf, writeNotes } from './writeNotes'
+import type { NoteFlag } from './noteChanged'
+import { messageOf } from './writeNotes'
 
 type State = readonly [labelKey: TextKey, icon: LucideIcon]
 
@@ -25,12 +26,11 @@ function flagCommand(id: string, flag: NoteFlag, off: State, on: State): NoteCom
       (notes.every(isWritableNote) || 'disabled'),
     async run(context, notes) {
       const value: Flag = isOn(notes) ? 0 : 1
-      const { errors } = await writeNotes(
+      const { errors } = await changeNotes(
+        context,
         notes.map((note) => note.id),
         { [flag]: value },
       )
-      const failed = new Set(errors.map((error) => (error as { noteId?: string }).noteId))
-      for (const note of notes) if (!failed.has(note.id)) noteChanged(context, { id: note.id, [flag]: value })
       if (errors.length === 0) return
       console.error(`[notes] ${flag} not changed:`, errors)
       toast.error(messageOf(errors[0]) || t('fixed.notes.actionFailed'))

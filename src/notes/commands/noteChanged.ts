@@ -8,10 +8,21 @@ export type NoteFlag = 'isPinned' | 'isFavorite' | 'isLocked'
 /** Everything that other places show of a note, but its text. */
 export type NotePatch = Pick<Note, 'id'> &
   Partial<
-    Pick<Note, NoteFlag | 'title' | 'notebookId' | 'contentFormat' | 'contentText' | 'updatedAt' | 'version' | 'tags'>
+    Pick<
+      Note,
+      | NoteFlag
+      | 'isTrashed'
+      | 'title'
+      | 'notebookId'
+      | 'contentFormat'
+      | 'contentText'
+      | 'updatedAt'
+      | 'version'
+      | 'tags'
+    >
   >
 
-const ofTabs = ['title', 'notebookId', 'contentFormat', 'isLocked', 'updatedAt'] as const
+const ofTabs = ['title', 'notebookId', 'contentFormat', 'isLocked', 'isTrashed', 'updatedAt'] as const
 
 /** Reaches every copy of the note on this page: the list's row, its tab, the tree, and the open editor. */
 export function noteChanged({ app, getState }: Pick<NoteContext, 'app' | 'getState'>, patch: NotePatch): void {
