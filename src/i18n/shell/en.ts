@@ -490,6 +490,10 @@ export const en = {
         copyTitle: '{{title}} (conflict copy {{time}})',
         movedOut:
           'You can no longer write in “{{title}}”. What you wrote is kept in your personal space, in a note of your own.',
+        keptElsewhere:
+          '“{{title}}” was changed elsewhere, too. What you wrote is kept in your personal space, where only you can see it.',
+        addToNote: 'Add it to the note',
+        added: 'Added at the end of the note',
         untitled: 'Untitled note',
         notAConflict: 'This item is not a version conflict and cannot be resolved as one.',
         changedMeanwhile: 'Your local text changed meanwhile. The next background sync takes care of it.',

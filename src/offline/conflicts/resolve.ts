@@ -1,6 +1,7 @@
 import { api } from '@/api/client'
 import { type ContentFormat, isWritableNote, type Note } from '@/api/records'
 import { t } from '@/i18n'
+import { announce } from '@/lib/events'
 import { toast } from '@/shell/feedback'
 import { markOf } from '../ancestry'
 import { confirmDrafts, forceClearDraft, readDraft } from '../drafts'
@@ -43,6 +44,8 @@ export interface ConflictResolvedDetail {
   resolvedLocal: LocalSide
   /** Holds the local side. */
   copy?: ConflictCopy
+  /** The copy lies in the writer's own space: they can't make notes where this one is. */
+  isElsewhere?: boolean
 }
 
 export interface ConflictResolutionResult {
@@ -174,11 +177,24 @@ export async function resolveConflictItem(
   confirmDrafts(item.noteId, resolvedLocal, item.ancestry)
   removeConflictRecord(item.noteId, item.page)
   if (item.page === pageId) clearOfflineSnapshot(item.noteId)
-  // Nobody looks for it there.
-  if (conflictCopy && !item.copy && conflictCopy.notebookId !== note?.notebookId) {
-    toast.info(t('fixed.offline.conflict.movedOut', { title: resolvedLocal.title }), 8000)
+  const isElsewhere = !!conflictCopy && conflictCopy.notebookId !== note?.notebookId
+  if (isElsewhere && !item.copy) tellOfPlace(item.noteId, note, resolvedLocal)
+  return { noteId: item.noteId, note, conflictCopy, resolvedLocal, copy, isElsewhere }
+}
+
+const LONG_ENOUGH_TO_CHOOSE = 20_000
+
+/** Nobody looks for it there; and where the note can be written in, its owner should see the words. */
+function tellOfPlace(noteId: string, note: Note | null, local: LocalSide): void {
+  const title = local.title || t('fixed.offline.conflict.untitled')
+  if (!note || !isWritableNote(note)) {
+    toast.info(t('fixed.offline.conflict.movedOut', { title }), 8000)
+    return
   }
-  return { noteId: item.noteId, note, conflictCopy, resolvedLocal, copy }
+  toast.info(t('fixed.offline.conflict.keptElsewhere', { title }), LONG_ENOUGH_TO_CHOOSE, {
+    label: t('fixed.offline.conflict.addToNote'),
+    run: () => announce('sorna:add-copy-to-note', { noteId, copy: local }),
+  })
 }
 
 /** Resolves every conflicted text, oldest first, each with a copy of its own. */

@@ -186,7 +186,8 @@ export function takeResolvedConflict(session: NoteSession, detail: ConflictResol
   }
   showServerNote(session, server)
   // The writer's words have just left the screen.
-  if (detail.resolvedLocal.content !== server.content && isWritableNote(server)) toast.info(t('fixed.pane.keptAsCopy'))
+  const isBeside = detail.resolvedLocal.content !== server.content && !detail.isElsewhere
+  if (isBeside && isWritableNote(server)) toast.info(t('fixed.pane.keptAsCopy'))
   endStatus(session, 'saved')
 }
 

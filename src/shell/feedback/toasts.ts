@@ -27,7 +27,7 @@ const listeners = new Set<ToastListener>()
 export const toast = {
   success: (message: string, duration?: number, action?: ToastAction) => add('success', message, duration, action),
   error: (message: string, duration?: number) => add('error', message, duration),
-  info: (message: string, duration?: number) => add('info', message, duration),
+  info: (message: string, duration?: number, action?: ToastAction) => add('info', message, duration, action),
   warning: (message: string, duration?: number) => add('warning', message, duration),
   dismiss(id: number): void {
     change(toasts.filter((entry) => entry.id !== id))

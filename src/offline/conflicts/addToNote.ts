@@ -1,0 +1,42 @@
+import type { Note } from '@/api/records'
+import { appendNodes } from '@/content/appendNodes'
+import type { RichTextDocument } from '@/content/formats'
+import { markdownToPlainText } from '@/content/markdownToPlainText'
+import { richTextToPlainText } from '@/content/noteBlocks'
+import { t } from '@/i18n'
+import type { SornaEvents } from '@/lib/events'
+import { toast } from '@/shell/feedback'
+import { changeNoteText } from '../changeNoteText'
+
+type Copy = SornaEvents['sorna:add-copy-to-note']['copy']
+
+/** What a copy says beyond its note goes to the note's end, where everybody who reads the note finds it. */
+export async function addToNote(noteId: string, copy: Copy): Promise<void> {
+  try {
+    await changeNoteText(noteId, (note) => withRest(note, copy))
+    toast.success(t('fixed.offline.conflict.added'))
+  } catch (error) {
+    toast.error(error instanceof Error ? error.message : t('fixed.offline.conflict.failed'))
+  }
+}
+
+function withRest(note: Note, copy: Copy): Pick<Note, 'content' | 'contentText'> | null {
+  if ((copy.contentFormat ?? 'tiptap-json') !== (note.contentFormat ?? 'tiptap-json')) return null
+  if (note.contentFormat === 'markdown') {
+    const rest = copy.content.split(/\n{2,}/).filter((block) => block.trim() && !note.content.includes(block.trim()))
+    if (rest.length === 0) return null
+    const content = [note.content.trimEnd(), ...rest].join('\n\n')
+    return { content, contentText: markdownToPlainText(content, t('fixed.links.defaultLabel')) }
+  }
+  const blocksOf = (content: string) => (JSON.parse(content) as RichTextDocument).content ?? []
+  const known = new Set(blocksOf(note.content).map(richTextToPlainText))
+  const rest = blocksOf(copy.content).filter((block) => !known.has(richTextToPlainText(block)))
+  // What stands in the note in another form has its id there already.
+  const content = appendNodes(
+    note.content,
+    rest.map((block) => ({ ...block, attrs: { ...block.attrs, blockId: null } })),
+  )
+  return rest.length > 0 && content
+    ? { content, contentText: richTextToPlainText(JSON.parse(content) as RichTextDocument) }
+    : null
+}
