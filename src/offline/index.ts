@@ -66,6 +66,9 @@ export function startOffline(): void {
   on('sorna:token-changed', getOfflineScope)
   getOfflineScope()
   notifyOnForeignChanges()
+  on('sorna:add-copy-to-note', async (detail) => {
+    if (detail) await (await import('./conflicts/addToNote')).addToNote(detail.noteId, detail.copy)
+  })
   void forgetLeft()
   void joinOtherPages()
 }
