@@ -21,9 +21,9 @@ export function joinOrder(
     const order = arrange(base, places, writers, pinned, belongs)
     const placed = new Set(order)
     const lost = [...new Set([...base, ...own, ...other])].filter((name) => !placed.has(name) && belongs(name)).sort()
-    const next = lost.find((name) => places.has(name))
-    if (next === undefined) return [...order, ...lost]
-    pinned.add(next)
+    const known = lost.filter((name) => places.has(name))
+    if (known.length === 0) return [...order, ...lost]
+    for (const name of known) pinned.add(name)
   }
 }
 
