@@ -61,7 +61,6 @@ it('gathers a team, and lets one of them go without losing a word', async () => 
   await offer(true)
   await beside.getByLabel('Add a new task').waitFor()
   expect(await beside.getByLabel('Add a new task').inputValue()).toBe('Sharpen the')
-  await beside.close()
 
   // Whoever only reads is offered nothing that would be refused.
   const [, { userId }] = await world.request<[WorkspaceMember, WorkspaceMember]>(`/workspaces/${team!.id}/members`)
@@ -72,7 +71,11 @@ it('gathers a team, and lets one of them go without losing a word', async () => 
   await give('viewer')
   await newNote.waitFor({ state: 'detached' })
   await pin(true).waitFor()
+  const newTask = beside.getByLabel('Add a new task')
+  await newTask.waitFor({ state: 'detached' })
   await give('editor')
+  await newTask.waitFor()
+  await beside.close()
   await newNote.waitFor()
   await pin(false).waitFor()
 

@@ -1,6 +1,7 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
 import { api } from '@/api'
 import { realtimeClient } from '@/api/realtime'
+import { ApiError } from '@/api/request'
 import type { Workspace } from '@/api/routes/accounts'
 import { getCurrentWorkspace, PERSONAL_WORKSPACE, setCurrentWorkspace, WORKSPACE_CHANGED_EVENT } from '@/api/session'
 import { t } from '@/i18n'
@@ -58,6 +59,11 @@ export function useMayWriteInSpace(): boolean {
   useWorkspaces()
   useCurrentWorkspace()
   return mayWriteInSpace()
+}
+
+/** Why the server refused, in its own words; `otherwise` where it gave no verdict. */
+export function refusalText(error: unknown, otherwise: string): string {
+  return error instanceof ApiError && error.message ? error.message : otherwise
 }
 
 /** In the device's store: what is kept of workspaces can be read there at a start without the server, too. */

@@ -30,6 +30,7 @@ import { useFieldLayer, useLayer } from '@/ui/layers'
 import { Menu, MenuRadioGroup, MenuRadioItem } from '@/ui/Menu'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { AttachmentDetailDrawer } from '../AttachmentDetailDrawer'
 import { formatFileSize } from '../formats'
 import { FileGrid } from './FileGrid'
@@ -57,8 +58,10 @@ export function FileManager({ onOpenNote }: FileManagerProps) {
   const { t } = useTranslation()
   const state = useFileManager()
   const [isUploadOpen, setUploadOpen] = useState(false)
-  const drop = useFileDrop(state.uploadFiles)
-  usePastedFiles(state.uploadFiles)
+  const mayWrite = useMayWriteInSpace()
+  const upload = (files: readonly File[]) => mayWrite && state.uploadFiles(files)
+  const drop = useFileDrop(upload)
+  usePastedFiles(upload)
   useLayer(state.isSelecting, state.toggleSelecting, 'page')
   return (
     <section
@@ -74,7 +77,7 @@ export function FileManager({ onOpenNote }: FileManagerProps) {
         <Content state={state} onOpenNote={onOpenNote} />
       </div>
       <Pager state={state} />
-      {drop.isOver && (
+      {drop.isOver && mayWrite && (
         <div className="pointer-events-none absolute inset-3 z-10 grid place-items-center rounded-window border-2 border-accent border-dashed bg-[color-mix(in_srgb,var(--color-bg)_82%,transparent)] font-medium text-accent-strong text-lg">
           {t('fixed.files.dropHere')}
         </div>
@@ -99,6 +102,7 @@ export function FileManager({ onOpenNote }: FileManagerProps) {
 
 function Header({ state, onUpload }: { state: FileManagerState; onUpload(): void }) {
   const { t } = useTranslation()
+  const mayWrite = useMayWriteInSpace()
   const { stats, isHost, isSelecting, reclaimable, busy, view, grouping } = state
   const found = reclaimable && reclaimable.items > 0 ? reclaimable : undefined
   const foundSize = formatFileSize(found?.bytes)
@@ -175,15 +179,17 @@ function Header({ state, onUpload }: { state: FileManagerState; onUpload(): void
           </small>
         )}
       </HeaderButton>
-      <Button
-        icon={<Upload />}
-        busy={busy === 'uploading'}
-        aria-label={t('fixed.files.upload')}
-        className="max-md:ml-auto"
-        onClick={onUpload}
-      >
-        {t(busy === 'uploading' ? 'fixed.files.uploadShort' : 'fixed.files.upload')}
-      </Button>
+      {mayWrite && (
+        <Button
+          icon={<Upload />}
+          busy={busy === 'uploading'}
+          aria-label={t('fixed.files.upload')}
+          className="max-md:ml-auto"
+          onClick={onUpload}
+        >
+          {t(busy === 'uploading' ? 'fixed.files.uploadShort' : 'fixed.files.upload')}
+        </Button>
+      )}
     </header>
   )
 }
@@ -435,6 +441,7 @@ function Content({ state, onOpenNote }: { state: FileManagerState; onOpenNote(no
 
 function FileListEmptyState({ hasFilter, onUpload }: { hasFilter: boolean; onUpload(): void }) {
   const { t } = useTranslation()
+  const mayWrite = useMayWriteInSpace()
   return hasFilter ? (
     <EmptyState
       icon={<Search />}
@@ -448,9 +455,11 @@ function FileListEmptyState({ hasFilter, onUpload }: { hasFilter: boolean; onUpl
       title={t('fixed.files.empty')}
       description={t('fixed.files.emptyHint')}
       action={
-        <Button icon={<Upload />} onClick={onUpload}>
-          {t('fixed.files.upload')}
-        </Button>
+        mayWrite && (
+          <Button icon={<Upload />} onClick={onUpload}>
+            {t('fixed.files.upload')}
+          </Button>
+        )
       }
       className="h-full"
     />

@@ -9,6 +9,7 @@ import { Checkbox } from '@/ui/Checkbox'
 import { IconButton } from '@/ui/IconButton'
 import { IconText } from '@/ui/IconText'
 import { Spinner } from '@/ui/Spinner'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { FileTypeIcon } from '../FileTypeIcon'
 import { formatFileSize, formatServerDateTime } from '../formats'
 import type { FileViewProps } from './FileGrid'
@@ -68,6 +69,7 @@ interface FileRowProps {
 const FileRow = memo(function FileRow(props: FileRowProps) {
   const { item, onFile, onJumpToNote, isOpen, isCopied, isDownloading, selectionMode, selected } = props
   const { t } = useTranslation()
+  const mayWrite = useMayWriteInSpace()
   const { id, filename, mimeType, size, createdAt, category, thumbnailUrl, url, primaryNote } = item
   const act = () => (selectionMode ? onFile.toggle : onFile.open)(id)
   return (
@@ -150,9 +152,11 @@ const FileRow = memo(function FileRow(props: FileRowProps) {
           <IconButton label={t('fixed.files.copyLink')} onClick={() => onFile.copy(item)}>
             {isCopied ? <Check className="text-success" /> : <Link />}
           </IconButton>
-          <IconButton label={t('fixed.files.delete')} danger onClick={() => onFile.remove(id)}>
-            <Trash2 />
-          </IconButton>
+          {mayWrite && (
+            <IconButton label={t('fixed.files.delete')} danger onClick={() => onFile.remove(id)}>
+              <Trash2 />
+            </IconButton>
+          )}
         </Own>
       </td>
     </tr>

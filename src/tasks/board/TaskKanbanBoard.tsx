@@ -6,6 +6,7 @@ import { useTranslation } from 'react-i18next'
 import type { Task, TaskStatus } from '@/api/routes/tasks'
 import { isMobileAgent } from '@/platform/isMobileAgent'
 import { firstClick } from '@/ui/firstClick'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { taskDueDay } from '../model/fields'
 import { isTaskOverdue } from '../model/filter'
 import { isDone } from '../model/tree'
@@ -136,12 +137,13 @@ interface CardProps {
 
 function Card({ task, counts, isDragged, onSelect, onStatus, onDragStart, onDragEnd }: CardProps) {
   const { t } = useTranslation()
+  const mayWrite = useMayWriteInSpace()
   const isCompleted = isDone(task)
   const due = taskDueDay(task)
   const description = task.description?.trim()
   return (
     <article
-      draggable={!isMobileAgent()}
+      draggable={mayWrite && !isMobileAgent()}
       className={clsx(
         'group/card relative rounded-card border bg-elevated px-3 py-2.5 transition-shadow hover:border-line-strong',
         isTaskOverdue(task) ? 'border-danger/50' : 'border-line',

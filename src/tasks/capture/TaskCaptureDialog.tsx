@@ -14,6 +14,7 @@ import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
 import { Input } from '@/ui/Input'
 import { Textarea } from '@/ui/Textarea'
+import { refusalText } from '@/workspace/workspaces'
 import { PriorityFlag, taskPriorities } from '../rows/marks'
 import { captureToTaskInbox } from './inbox'
 import { parseQuickCapture } from './parser'
@@ -93,7 +94,7 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
       field.current?.focus()
     } catch (error) {
       console.error('[TaskQuickCapture] capture failed', error)
-      toast.error(t('tasks.capture.failed'))
+      toast.error(refusalText(error, t('tasks.capture.failed')))
     }
     setSaving(false)
   }

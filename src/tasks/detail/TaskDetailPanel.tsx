@@ -14,6 +14,7 @@ import { IconButton } from '@/ui/IconButton'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { Spinner } from '@/ui/Spinner'
 import { Switch } from '@/ui/Switch'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { DependencyArea } from '../dependencies/DependencyArea'
 import { pictureMarkup, uploadTaskPictures } from '../input/pictures'
 import { taskDueDay } from '../model/fields'
@@ -55,6 +56,7 @@ interface TaskDetailPanelProps {
 export function TaskDetailPanel(props: TaskDetailPanelProps) {
   const { task, allTasks, dependencies, onClose, onUpdate } = props
   const { t } = useTranslation()
+  const mayWrite = useMayWriteInSpace()
   const save = (change: TaskChange) => void onUpdate(task.id, change)
   const subtasks = allTasks.filter(({ parentId }) => parentId === task.id)
   return (
@@ -73,37 +75,46 @@ export function TaskDetailPanel(props: TaskDetailPanelProps) {
           <TitleField task={task} onUpdate={onUpdate} />
           <DescriptionField task={task} onUpdate={onUpdate} />
         </section>
-        <Facts task={task} save={save} />
+        <fieldset disabled={!mayWrite} className="min-w-0">
+          <Facts task={task} save={save} />
+        </fieldset>
         <ProgressPart task={task} allTasks={allTasks} />
         {subtasks.length > 0 && <Subtasks {...props} subtasks={subtasks} />}
-        <section>
-          <TaskAiBreakdown task={task} onCreated={props.onTasksCreated} />
-        </section>
-        <section>
-          <SaveTaskTemplateForm task={task} allTasks={allTasks} />
-        </section>
-        <section>
-          <DependencyArea
-            task={task}
-            allTasks={allTasks}
-            dependencies={dependencies}
-            onApply={save}
-            onCreate={props.onCreateDependency}
-            onDelete={props.onDeleteDependency}
-          />
-        </section>
-        <section>
-          <RepeatEditor task={task} save={save} />
-        </section>
-        <section>
-          <ReminderBox task={task} onCountChange={props.onReminderCountChange} />
-        </section>
+        <fieldset
+          disabled={!mayWrite}
+          className="min-w-0 space-y-4 [&>section+section]:border-line [&>section+section]:border-t [&>section+section]:pt-4"
+        >
+          <section>
+            <TaskAiBreakdown task={task} onCreated={props.onTasksCreated} />
+          </section>
+          <section>
+            <SaveTaskTemplateForm task={task} allTasks={allTasks} />
+          </section>
+          <section>
+            <DependencyArea
+              task={task}
+              allTasks={allTasks}
+              dependencies={dependencies}
+              onApply={save}
+              onCreate={props.onCreateDependency}
+              onDelete={props.onDeleteDependency}
+            />
+          </section>
+          <section>
+            <RepeatEditor task={task} save={save} />
+          </section>
+          <section>
+            <ReminderBox task={task} onCountChange={props.onReminderCountChange} />
+          </section>
+        </fieldset>
       </div>
-      <footer className="flex shrink-0 border-line border-t px-3 py-2 pb-[calc(8px+var(--safe-area-bottom,0px))]">
-        <Button variant="ghost" icon={<Trash2 />} className="text-danger" onClick={() => props.onDelete(task.id)}>
-          {t('tasks.deleteTask')}
-        </Button>
-      </footer>
+      {mayWrite && (
+        <footer className="flex shrink-0 border-line border-t px-3 py-2 pb-[calc(8px+var(--safe-area-bottom,0px))]">
+          <Button variant="ghost" icon={<Trash2 />} className="text-danger" onClick={() => props.onDelete(task.id)}>
+            {t('tasks.deleteTask')}
+          </Button>
+        </footer>
+      )}
     </aside>
   )
 }
@@ -112,6 +123,7 @@ type FieldProps = Pick<TaskDetailPanelProps, 'task' | 'onUpdate'>
 
 function TitleField({ task, onUpdate }: FieldProps) {
   const { t } = useTranslation()
+  const mayWrite = useMayWriteInSpace()
   const [isUploading, setUploading] = useState(false)
   const { text, area, change, commit, onCompositionStart, onCompositionEnd } = useTypedText({
     taskId: task.id,
@@ -152,6 +164,7 @@ function TitleField({ task, onUpdate }: FieldProps) {
       <textarea
         ref={area}
         value={text}
+        readOnly={!mayWrite}
         rows={1}
         aria-label={t('tasks.taskTitle')}
         className="field-sizing-content -mx-1.5 block max-h-40 w-[calc(100%+12px)] resize-none rounded-input bg-transparent px-1.5 py-0.5 font-semibold text-xl tracking-tight outline-none hover:bg-hover focus:bg-input focus:ring-1 focus:ring-accent"
@@ -177,6 +190,7 @@ function TitleField({ task, onUpdate }: FieldProps) {
 
 function DescriptionField({ task, onUpdate }: FieldProps) {
   const { t } = useTranslation()
+  const mayWrite = useMayWriteInSpace()
   const [mode, setMode] = useState<'edit' | 'preview'>('edit')
   const { text, area, change, leave, onCompositionStart, onCompositionEnd } = useTypedText({
     taskId: task.id,
@@ -209,6 +223,7 @@ function DescriptionField({ task, onUpdate }: FieldProps) {
         <textarea
           ref={area}
           value={text}
+          readOnly={!mayWrite}
           rows={3}
           aria-label={t('tasks.fields.description')}
           placeholder={t('tasks.fields.descriptionPlaceholder')}

@@ -24,6 +24,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { firstClick } from '@/ui/firstClick'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
+import { refusalText } from '@/workspace/workspaces'
 import { deleteTaskInboxItem, isOnItsWay, listTaskInbox, type TaskInboxItem } from '../capture/inbox'
 import { PlanningPanel, type PlanningPanelProps, useExpanded } from '../panels/PlanningPanel'
 import { useFreshLoad } from '../panels/useFreshLoad'
@@ -98,7 +99,7 @@ export function TaskInbox(props: PlanningPanelProps) {
       changed()
       console.error(failure[0], error)
       setItems((known) => (known.some(({ id }) => id === item.id) ? known : known.toSpliced(place, 0, item)))
-      toast.error(text(failure[1]))
+      toast.error(refusalText(error, text(failure[1])))
     }
     setBusyId(null)
   }

@@ -18,7 +18,8 @@ interface FilterPanelProps {
   labels: readonly TaskLabel[]
   projects: readonly TaskProject[]
   onChange(change: Partial<TaskSmartFilter>): void
-  onManageLabels(): void
+  /** Missing for those who may only read. */
+  onManageLabels?: (() => void) | undefined
   /** On phones, what the bar has no room for. */
   children?: ReactNode
 }
@@ -47,7 +48,7 @@ export function FilterPanel({ filter, labels, projects, onChange, onManageLabels
             onPress={() => onChange({ labelIds: flip(labelIds, id) })}
           />
         ))}
-        {labels.length === 0 && (
+        {labels.length === 0 && onManageLabels && (
           <Button size="sm" variant="outline" onClick={onManageLabels}>
             {t('tasks.smart.newLabel')}
           </Button>

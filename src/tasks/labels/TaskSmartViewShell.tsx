@@ -10,6 +10,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { VirtualRows } from '@/ui/VirtualRows'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { useNow } from '../clock'
 import { isDone } from '../model/tree'
 import { PriorityFlag, TaskCheck } from '../rows/marks'
@@ -33,6 +34,7 @@ import { type TaskLabels, useTaskMetadata } from './useTaskMetadata'
 export function TaskSmartViewShell({ children }: { children: ReactNode }) {
   const { t } = useTranslation()
   const store = useTaskMetadata()
+  const mayWrite = useMayWriteInSpace()
   const { metadata, projects, loadTasks, attempt } = store
   const [filter, setFilter] = useState<TaskSmartFilter>(emptyTaskSmartFilter)
   const [activeViewId, setActiveViewId] = useState<string | null>(null)
@@ -132,16 +134,20 @@ export function TaskSmartViewShell({ children }: { children: ReactNode }) {
           {isActive && <Badge>{countActiveFilterGroups(filter)}</Badge>}
           <ChevronDown aria-hidden className={clsx('size-3.5 transition-transform', isPanelOpen && 'rotate-180')} />
         </Button>
-        <IconButton label={t('tasks.smart.manageLabels')} onClick={() => setDialog('labels')}>
-          <Tags />
-        </IconButton>
-        <IconButton
-          label={t('tasks.smart.assignLabels')}
-          className="max-md:hidden"
-          onClick={() => setDialog({ assign: '' })}
-        >
-          <ListPlus />
-        </IconButton>
+        {mayWrite && (
+          <>
+            <IconButton label={t('tasks.smart.manageLabels')} onClick={() => setDialog('labels')}>
+              <Tags />
+            </IconButton>
+            <IconButton
+              label={t('tasks.smart.assignLabels')}
+              className="max-md:hidden"
+              onClick={() => setDialog({ assign: '' })}
+            >
+              <ListPlus />
+            </IconButton>
+          </>
+        )}
         {isActive && (
           <>
             <span className="contents max-md:hidden">{saving}</span>
@@ -157,13 +163,15 @@ export function TaskSmartViewShell({ children }: { children: ReactNode }) {
           labels={metadata.labels}
           projects={projects}
           onChange={(change) => setFilter((known) => ({ ...known, ...change }))}
-          onManageLabels={() => setDialog('labels')}
+          onManageLabels={mayWrite ? () => setDialog('labels') : undefined}
         >
           <div className="flex flex-wrap gap-1 md:hidden">
             {saving}
-            <Button size="sm" variant="ghost" onClick={() => setDialog({ assign: '' })}>
-              {t('tasks.smart.assignLabels')}
-            </Button>
+            {mayWrite && (
+              <Button size="sm" variant="ghost" onClick={() => setDialog({ assign: '' })}>
+                {t('tasks.smart.assignLabels')}
+              </Button>
+            )}
           </div>
         </FilterPanel>
       )}

@@ -3,6 +3,7 @@ import { api } from '@/api'
 import type { Task, TaskProject } from '@/api/routes/tasks'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
+import { refusalText } from '@/workspace/workspaces'
 import { emptyTaskMetadata, type TaskMetadata, taskMetadata } from './metadata'
 
 export type TaskLabels = ReturnType<typeof useTaskMetadata>
@@ -46,7 +47,7 @@ export function useTaskMetadata() {
         await reload()
         return true
       } catch (error) {
-        toast.error((error instanceof Error && error.message) || t('tasks.smart.updateFailed'))
+        toast.error(refusalText(error, t('tasks.smart.updateFailed')))
         return false
       }
     }

@@ -10,6 +10,7 @@ import { sliceText } from '@/lib/sliceText'
 import { isMobileAgent } from '@/platform/isMobileAgent'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { useToday } from '../clock'
 import { taskTimePart } from '../model/fields'
 import { isTaskOverdue } from '../model/filter'
@@ -39,6 +40,7 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
   const [selected, setSelected] = useState(today)
   const [dragged, setDragged] = useState<string | null>(null)
   const [target, setTarget] = useState<string | null>(null)
+  const mayWrite = useMayWriteInSpace()
   const byDay = useMemo(() => groupTasksByDay(tasks), [tasks])
   const isChinese = resolvedLanguage() === 'zh-CN'
   const locale = isChinese ? 'zh-CN' : 'en-US'
@@ -52,7 +54,7 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
     .filter((week) => week.some((day) => day.slice(0, 7) === month.slice(0, 7)))
 
   const drag = (task: Task) => ({
-    draggable: !isMobileAgent(),
+    draggable: mayWrite && !isMobileAgent(),
     onDragStart: (event: DragEvent) => {
       event.dataTransfer.setData('text/plain', task.id)
       event.dataTransfer.effectAllowed = 'move'

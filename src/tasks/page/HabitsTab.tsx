@@ -4,6 +4,7 @@ import { isComposing } from '@/lib/isComposing'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
 import { Input } from '@/ui/Input'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { planningScreens } from './planningScreens'
 import type { Habits } from './useHabits'
 
@@ -13,6 +14,7 @@ export function HabitsTab({ store }: { store: Habits }) {
   const { t } = useTranslation()
   const [filter, setFilter] = useState<(typeof filters)[number]>('active')
   const [title, setTitle] = useState('')
+  const mayWrite = useMayWriteInSpace()
   const { HabitRow, HabitStatsStrip } = planningScreens
   const shown = store.habits.filter(
     (habit) => filter === 'all' || Boolean(habit.archivedAt) === (filter === 'archived'),
@@ -32,18 +34,20 @@ export function HabitsTab({ store }: { store: Habits }) {
         <p className="text-tertiary">{t('habits.summary')}</p>
       </header>
       {HabitStatsStrip && <HabitStatsStrip stats={store.stats} />}
-      <div className="flex gap-2">
-        <Input
-          value={title}
-          placeholder={t('habits.createPlaceholder')}
-          aria-label={t('habits.createPlaceholder')}
-          onChange={(event) => setTitle(event.target.value)}
-          onKeyDown={(event) => event.key === 'Enter' && !isComposing(event.nativeEvent) && create()}
-        />
-        <Button disabled={!title.trim()} onClick={create}>
-          {t('habits.add')}
-        </Button>
-      </div>
+      {mayWrite && (
+        <div className="flex gap-2">
+          <Input
+            value={title}
+            placeholder={t('habits.createPlaceholder')}
+            aria-label={t('habits.createPlaceholder')}
+            onChange={(event) => setTitle(event.target.value)}
+            onKeyDown={(event) => event.key === 'Enter' && !isComposing(event.nativeEvent) && create()}
+          />
+          <Button disabled={!title.trim()} onClick={create}>
+            {t('habits.add')}
+          </Button>
+        </div>
+      )}
       <div className="flex gap-1">
         {filters.map((one) => (
           <Button key={one} size="sm" variant="ghost" aria-pressed={filter === one} onClick={() => setFilter(one)}>

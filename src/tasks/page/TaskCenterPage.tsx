@@ -10,6 +10,7 @@ import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
 import { Spinner } from '@/ui/Spinner'
 import { useMediaQuery } from '@/ui/useMediaQuery'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { parseQuickCapture, quickAddViewDefaults, toTaskCreatePatch } from '../capture/parser'
 import { useNow } from '../clock'
 import { TaskDetailPanel } from '../detail/TaskDetailPanel'
@@ -81,6 +82,7 @@ export function TaskCenterPage() {
 
   const { tasks, dependencies } = list
   const now = useNow()
+  const mayWrite = useMayWriteInSpace()
   const touch = useCallback((id: string) => setTouchedIds((known) => new Set([...known, id])), [])
 
   const stats = useMemo(() => computeTaskStats(tasks, now), [tasks, now])
@@ -312,9 +314,11 @@ export function TaskCenterPage() {
                   >
                     <Clock />
                   </IconButton>
-                  <IconButton label={t('tasks.selectMode')} onClick={() => setChosenIds(new Set())}>
-                    <ListChecks />
-                  </IconButton>
+                  {mayWrite && (
+                    <IconButton label={t('tasks.selectMode')} onClick={() => setChosenIds(new Set())}>
+                      <ListChecks />
+                    </IconButton>
+                  )}
                   <IconButton
                     label={t(isFullscreen ? 'tasks.exitFullscreen' : 'tasks.enterFullscreen')}
                     onClick={() => setFullscreen(!isFullscreen)}
@@ -340,7 +344,7 @@ export function TaskCenterPage() {
                     <X />
                   </IconButton>
                 )}
-                {isPhone && !chosenIds && (
+                {isPhone && !chosenIds && mayWrite && (
                   <IconButton label={t('tasks.selectMode')} onClick={() => setChosenIds(new Set())}>
                     <ListChecks />
                   </IconButton>
@@ -348,7 +352,7 @@ export function TaskCenterPage() {
                 {isPhone && moreTools}
               </div>
               <div className="flex flex-wrap items-start gap-2">
-                <TaskInput value={typed} onChange={setTyped} onSubmit={quickAdd} inputRef={input} />
+                {mayWrite && <TaskInput value={typed} onChange={setTyped} onSubmit={quickAdd} inputRef={input} />}
                 {!isPhone && moreTools}
               </div>
             </div>

@@ -3,6 +3,7 @@ import type { Task, TaskDependency } from '@/api/routes/tasks'
 import { getCurrentWorkspace } from '@/api/session'
 import { isMobileAgent } from '@/platform/isMobileAgent'
 import { VirtualRows } from '@/ui/VirtualRows'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { isTaskBlocked } from '../model/dependencies'
 import { computeTaskProgress, isDone, listTaskAncestors, type VisibleTask } from '../model/tree'
 import { ChildTaskInput } from '../rows/ChildTaskInput'
@@ -38,6 +39,7 @@ type Entry = { kind: 'task'; row: VisibleTask } | { kind: 'input'; parentId: str
 export function TaskRows(props: TaskRowsProps) {
   const { rows, isTree, expandedIds, allTasks, dependencies, openId, idOf, chosenIds, isSortedByDue, isPhone } = props
   const scroller = useRef<HTMLDivElement>(null)
+  const mayWrite = useMayWriteInSpace()
   const [parentId, setParentId] = useState<string | null>(null)
   const [dragged, setDragged] = useState<string | null>(null)
   const [target, setTarget] = useState<string | null>(null)
@@ -138,7 +140,7 @@ export function TaskRows(props: TaskRowsProps) {
               isOpen={openId === node.id}
               isChosen={chosenIds ? chosenIds.has(node.id) : undefined}
               isDropTarget={target === node.id && dragged !== node.id}
-              isDraggable={!chosenIds && !isSortedByDue && !isMobileAgent()}
+              isDraggable={mayWrite && !chosenIds && !isSortedByDue && !isMobileAgent()}
               showCreator={showCreator}
               isPhone={isPhone}
               actions={actions}

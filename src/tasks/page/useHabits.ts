@@ -4,6 +4,7 @@ import type { CheckinStatus, Habit, HabitStats } from '@/api/routes/habits'
 import { t } from '@/i18n'
 import { dateKeyFromToday } from '@/lib/dateKeys'
 import { showConfirmDialog, toast } from '@/shell/feedback'
+import { refusalText } from '@/workspace/workspaces'
 import { useToday } from '../clock'
 import { upsertById } from '../model/lists'
 
@@ -53,7 +54,7 @@ export function useHabits(isOffered: boolean) {
           return true
         } catch (error) {
           console.error('Failed to create habit:', error)
-          toast.error(t('habits.toast.createFailed'))
+          toast.error(refusalText(error, t('habits.toast.createFailed')))
           return false
         }
       },

@@ -6,6 +6,7 @@ import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
 import { t } from '@/i18n'
 import { on } from '@/lib/events'
 import { showConfirmDialog, toast } from '@/shell/feedback'
+import { refusalText } from '@/workspace/workspaces'
 import { withoutOrigin } from '../model/fields'
 import { upsertTask } from '../model/lists'
 import { isDone, withDescendants } from '../model/tree'
@@ -217,7 +218,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
         return task
       } catch (error) {
         console.error('Failed to create task:', error)
-        toast.error(t('tasks.toast.createFailed'))
+        toast.error(refusalText(error, t('tasks.toast.createFailed')))
         return null
       } finally {
         endChange()
@@ -236,7 +237,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
         void change(
           patched(id, state),
           () => api.toggleTask(id, isCompleted === 1),
-          () => toast.error(t('tasks.toast.updateFailed')),
+          (error) => toast.error(refusalText(error, t('tasks.toast.updateFailed'))),
         )
       },
       async update(id: string, fields: TaskChange, failure?: string): Promise<boolean> {
@@ -244,9 +245,10 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
         return change(
           patched(id, withoutOrigin(fields)),
           () => api.updateTask(id, fields),
-          () => {
-            if (isDescription) toast.error(t('tasks.toast.descriptionUpdateFailed'))
-            else if (failure) toast.error(failure)
+          (error) => {
+            // Of all other fields, the guard around the request has said it (`saveGuard.ts`).
+            if (isDescription) toast.error(refusalText(error, t('tasks.toast.descriptionUpdateFailed')))
+            else if (failure && isDateAlone(fields)) toast.error(refusalText(error, failure))
           },
         )
       },
@@ -274,7 +276,10 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
             else await api.batchTasks([...ids], 'delete')
             return undefined
           },
-          (error) => toast.error(isSingle ? t('tasks.toast.deleteFailed') : withReason('bulkDeleteFailed', error)),
+          (error) =>
+            toast.error(
+              isSingle ? refusalText(error, t('tasks.toast.deleteFailed')) : withReason('bulkDeleteFailed', error),
+            ),
         )
         return gone
       },
@@ -299,7 +304,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
             await api.reorderTasks(items)
             return undefined
           },
-          () => toast.error(t('tasks.toast.updateFailed')),
+          (error) => toast.error(refusalText(error, t('tasks.toast.updateFailed'))),
         )
       },
       setReminderCount: (id: string, count: number) => put(patched(id, { activeReminderCount: count })),
@@ -309,7 +314,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
           await reloadDependencies()
           toast.success(t('tasks.toast.dependencyCreated'))
         } catch (error) {
-          toast.error(t('tasks.toast.dependencyCreateFailed'))
+          toast.error(refusalText(error, t('tasks.toast.dependencyCreateFailed')))
           throw error
         }
       },
@@ -318,8 +323,8 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
           await api.deleteTaskDependency(id)
           await reloadDependencies()
           toast.success(t('tasks.toast.dependencyDeleted'))
-        } catch {
-          toast.error(t('tasks.toast.dependencyDeleteFailed'))
+        } catch (error) {
+          toast.error(refusalText(error, t('tasks.toast.dependencyDeleteFailed')))
         }
       },
     }
@@ -359,6 +364,9 @@ function putInOrder(tasks: readonly Task[], siblings: readonly Task[]): Task[] {
   const moved = siblings.map((task, sortOrder) => ({ ...task, sortOrder }))
   return [...others.slice(0, first), ...moved, ...others.slice(first)]
 }
+
+const isDateAlone = (fields: TaskChange) =>
+  Object.keys(fields).every((name) => name === 'startDate' || name === 'dueDate')
 
 function withReason(key: 'bulkDeleteFailed' | 'bulkCompleteFailed', error: unknown): string {
   const reason = error instanceof Error ? error.message : ''

@@ -9,6 +9,7 @@ import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { useFieldLayer } from '@/ui/layers'
 import { Menu, MenuItem } from '@/ui/Menu'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { ProjectDialog } from './ProjectDialog'
 import type { TaskProjects } from './useTaskProjects'
 
@@ -20,6 +21,7 @@ interface ProjectListProps {
 
 export function ProjectList({ store, isActive, onSelect }: ProjectListProps) {
   const { t } = useTranslation()
+  const mayWrite = useMayWriteInSpace()
   const [isAdding, setAdding] = useState(false)
   const [edited, setEdited] = useState<TaskProject | null>(null)
 
@@ -37,9 +39,11 @@ export function ProjectList({ store, isActive, onSelect }: ProjectListProps) {
     <section aria-label={t('tasks.projects')}>
       <div className="flex items-center pr-1 pl-2">
         <h3 className="ui-caption flex-1">{t('tasks.projects')}</h3>
-        <IconButton label={t('tasks.newProject')} onClick={() => setAdding(true)}>
-          <Plus />
-        </IconButton>
+        {mayWrite && (
+          <IconButton label={t('tasks.newProject')} onClick={() => setAdding(true)}>
+            <Plus />
+          </IconButton>
+        )}
       </div>
       {isAdding && (
         <NewProjectField
@@ -72,24 +76,26 @@ export function ProjectList({ store, isActive, onSelect }: ProjectListProps) {
               <span className="block h-full bg-field" style={{ width: `${project.progress ?? 0}%` }} />
             </span>
           )}
-          <Menu
-            align="end"
-            trigger={
-              <IconButton
-                label={t('common.more')}
-                className="absolute top-0.5 right-1 opacity-0 focus-visible:opacity-100 group-hover/project:opacity-100 data-[state=open]:opacity-100"
-              >
-                <MoreHorizontal />
-              </IconButton>
-            }
-          >
-            <MenuItem icon={<Pencil />} onSelect={() => setEdited(project)}>
-              {t('tasks.projectName')}
-            </MenuItem>
-            <MenuItem icon={<Trash2 />} danger onSelect={() => remove(project)}>
-              {t('tasks.deleteProject')}
-            </MenuItem>
-          </Menu>
+          {mayWrite && (
+            <Menu
+              align="end"
+              trigger={
+                <IconButton
+                  label={t('common.more')}
+                  className="absolute top-0.5 right-1 opacity-0 focus-visible:opacity-100 group-hover/project:opacity-100 data-[state=open]:opacity-100"
+                >
+                  <MoreHorizontal />
+                </IconButton>
+              }
+            >
+              <MenuItem icon={<Pencil />} onSelect={() => setEdited(project)}>
+                {t('tasks.projectName')}
+              </MenuItem>
+              <MenuItem icon={<Trash2 />} danger onSelect={() => remove(project)}>
+                {t('tasks.deleteProject')}
+              </MenuItem>
+            </Menu>
+          )}
         </div>
       ))}
       {edited && (

@@ -3,6 +3,7 @@ import { api } from '@/api'
 import type { TaskProject, TaskProjectChange } from '@/api/routes/tasks'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
+import { refusalText } from '@/workspace/workspaces'
 
 /** A new project begins with the first one. */
 export const projectColors = [
@@ -30,7 +31,7 @@ export function useTaskProjects() {
         return await work()
       } catch (error) {
         console.error(`Failed to ${what} project:`, error)
-        toast.error(t(`tasks.projectFailed.${what}`))
+        toast.error(refusalText(error, t(`tasks.projectFailed.${what}`)))
         return undefined
       }
     }

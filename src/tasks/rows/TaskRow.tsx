@@ -6,6 +6,7 @@ import type { Task } from '@/api/routes/tasks'
 import { sliceText } from '@/lib/sliceText'
 import { Checkbox } from '@/ui/Checkbox'
 import { IconButton } from '@/ui/IconButton'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { taskDueDay } from '../model/fields'
 import { repeats } from '../model/repeat'
 import { isDone, type TaskProgress } from '../model/tree'
@@ -67,6 +68,7 @@ export function taskRowHeight({
 export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
   const { task, depth, isExpanded, progress, isBlocked, isOpen, isChosen, isPhone, actions } = props
   const { t } = useTranslation()
+  const mayWrite = useMayWriteInSpace()
   const isCompleted = isDone(task)
   const hasChildren = (progress?.totalChildren ?? 0) > 0
   const name = titleText(task.title)
@@ -151,13 +153,15 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
         {!isPhone && creator && <Creator name={creator} />}
       </div>
       <div className="relative z-10 flex shrink-0 items-center gap-2 text-faint">
-        <IconButton
-          label={t('tasks.addChild')}
-          className="max-md:order-last md:opacity-0 md:focus-visible:opacity-100 md:group-hover/row:opacity-100"
-          onClick={() => actions.addChild(task.id)}
-        >
-          <Plus />
-        </IconButton>
+        {mayWrite && (
+          <IconButton
+            label={t('tasks.addChild')}
+            className="max-md:order-last md:opacity-0 md:focus-visible:opacity-100 md:group-hover/row:opacity-100"
+            onClick={() => actions.addChild(task.id)}
+          >
+            <Plus />
+          </IconButton>
+        )}
         {hasChildren && progress && !isPhone && <Progress progress={progress} />}
         {hasChildren && progress && isPhone && (
           <span className="text-sm text-tertiary tabular-nums">
@@ -182,7 +186,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
             isPhone && task.priority < 3 && 'hidden',
           )}
         />
-        {!isPhone && (
+        {!isPhone && mayWrite && (
           <IconButton
             label={t('tasks.deleteTask')}
             danger

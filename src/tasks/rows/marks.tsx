@@ -1,6 +1,7 @@
 import clsx from 'clsx'
 import { Check, Flag } from 'lucide-react'
 import type { Task, TaskPriority } from '@/api/routes/tasks'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { isDone } from '../model/tree'
 
 /** High, medium, low: in this order everywhere. */
@@ -23,6 +24,7 @@ interface TaskCheckProps {
 
 export function TaskCheck({ task, label, onToggle }: TaskCheckProps) {
   const isCompleted = isDone(task)
+  const mayWrite = useMayWriteInSpace()
   return (
     // biome-ignore lint/a11y/useSemanticElements: a round box, which the native one can't be
     <button
@@ -30,10 +32,13 @@ export function TaskCheck({ task, label, onToggle }: TaskCheckProps) {
       role="checkbox"
       aria-checked={isCompleted}
       aria-label={label}
+      disabled={!mayWrite}
       className={clsx(
         'relative z-10 grid size-4 shrink-0 place-items-center rounded-full border-[1.5px] transition-colors',
         "before:absolute before:-inset-2 before:content-['']",
-        isCompleted ? 'border-accent bg-accent text-input' : 'border-field hover:border-accent hover:bg-accent-muted',
+        isCompleted
+          ? 'border-accent bg-accent text-input'
+          : 'border-field enabled:hover:border-accent enabled:hover:bg-accent-muted',
       )}
       onClick={(event) => {
         event.stopPropagation()

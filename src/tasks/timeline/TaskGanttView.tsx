@@ -9,6 +9,7 @@ import { addDaysToDateKey, addMonthsToDateKey, dateKeyFromToday, parseLocalDateK
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { VirtualRows } from '@/ui/VirtualRows'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { useToday } from '../clock'
 import { isTaskBlocked, suggestDependencySchedule } from '../model/dependencies'
 import { isTaskOverdue } from '../model/filter'
@@ -64,6 +65,7 @@ export function TaskGanttView(props: TaskGanttViewProps) {
     () => Array.from({ length: count }, (_, index) => addDaysToDateKey(start, index)),
     [start, count],
   )
+  const mayWrite = useMayWriteInSpace()
   const scheduled = useMemo(() => tasks.filter(hasGanttDates), [tasks])
   const unscheduled = useMemo(() => tasks.filter((task) => !hasGanttDates(task)), [tasks])
   const today = useToday()
@@ -82,7 +84,7 @@ export function TaskGanttView(props: TaskGanttViewProps) {
     setDrag({ taskId: task.id, startX: event.clientX, mode: dragMode, days: 0 })
   }
   function move(event: ReactPointerEvent) {
-    if (!drag || !chart.current) return
+    if (!drag || !chart.current || !mayWrite) return
     const next = Math.round((event.clientX - drag.startX) / (chart.current.clientWidth / count))
     if (next !== drag.days) setDrag({ ...drag, days: next })
   }
@@ -274,6 +276,7 @@ export function TaskGanttView(props: TaskGanttViewProps) {
                 <Button
                   size="sm"
                   variant="ghost"
+                  disabled={!mayWrite}
                   onClick={() => onUpdateTaskDateRange(task.id, { startDate: today, dueDate: today })}
                 >
                   {t('tasks.gantt.scheduleToday')}
