@@ -3,11 +3,13 @@ import type { ImportNote } from '@/api/importBatches'
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { inlineText } from '@/i18n/inlineTexts'
 import { decodeText } from '@/lib/decodeText'
+import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
 import {
   askBeforeLeaving,
   type CreatedNote,
   completeNote,
+  createNoteSender,
   createNoteStore,
   dropUnfinished,
   formatImportFileSize,
@@ -46,9 +48,6 @@ export interface YoudaoImportResult {
 /** The outermost folder, unless people name another. */
 export const defaultYoudaoRoot = () => inlineText(['有道云笔记', 'Youdao Notes'])
 
-/** They wait for one another, so that thousands need no thousand requests. */
-const mostTogether = 20
-
 /** Every selected file becomes a note: texts as such, all others as what the note holds. */
 export function importYoudaoExport(
   scan: YoudaoScan,
@@ -73,35 +72,25 @@ async function run(
   const store = createNoteStore(total)
   const report = (phase: string, current: number, message: string) => onProgress?.({ phase, current, total, message })
 
-  let waiting: (PlacedNote & { entry: YoudaoScanEntry })[] = []
-  const send = async (processed: number) => {
-    const sent = waiting
-    waiting = []
-    if (sent.length === 0) return
-    report('uploading', processed, inlineText([`正在上传 ${sent.length} 篇笔记...`, `Sending notes: ${sent.length}`]))
-    try {
-      await store(sent)
-      result.noteCount += sent.length
-      stored.push(...sent.map(({ entry }) => entry.relPath))
-    } catch (error) {
-      const reason = messageOf(error)
-      const names = sent.map(({ entry }) => entry.fileName).join(inlineText(['、', ', ']))
-      errors.push(inlineText([`批量上传失败: ${reason}（${names}）`, `Could not be sent: ${reason} (${names})`]))
-    }
-  }
+  const sender = createNoteSender<PlacedNote & { entry: YoudaoScanEntry }>(store, {
+    stored({ entry }) {
+      result.noteCount += 1
+      stored.push(entry.relPath)
+    },
+    failed: ({ entry }, error) => errors.push(`${entry.relPath}: ${messageOf(error)}`),
+  })
+  const pause = createPauses()
   if (notes.length > 0) report('reading', 0, inlineText(['正在解析笔记文件...', 'Reading the notes…']))
   for (const [at, { entry, place }] of notes.entries()) {
     try {
-      waiting.push({ entry, place, note: { ...(await convert(entry)), ...folderOf(entry, root) } })
+      await sender.add({ entry, place, note: { ...(await convert(entry)), ...folderOf(entry, root) } })
     } catch (error) {
       errors.push(`${entry.relPath}: ${messageOf(error)}`)
     }
     report('reading', at + 1, `${inlineText(['解析中', 'Reading'])} ${at + 1}/${total}`)
-    // The page stays usable between two notes.
-    await new Promise((resolve) => setTimeout(resolve))
-    if (waiting.length >= mostTogether) await send(at + 1)
+    await pause()
   }
-  await send(notes.length)
+  await sender.end()
 
   for (const [at, { entry, place }] of files.entries()) {
     const saying = `${inlineText(['上传附件', 'Uploading file'])} ${at + 1}/${files.length}: ${entry.fileName}`
