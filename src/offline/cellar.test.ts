@@ -1,3 +1,4 @@
+import { openDB } from 'idb'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { closeAllPages, openPage, signIn } from './testBench'
 
@@ -41,6 +42,25 @@ it('words outlive a browser that dies before its local storage is on the disk', 
     expect(textsOf(shelfOf(await openPage()).list('a'))).toEqual(['typed'])
   })
 })
+
+it('words of a page that was left in the middle of a write outlive the browser after the next start', async () => {
+  const page = await openPage()
+  shelfOf(page).keep('a', { text: 'first' })
+  await vi.waitFor(async () => expect(await readDisk()).toContain('first'))
+  // The page is gone before the browser's database hears of it.
+  const [key = ''] = Object.keys(localStorage).filter((one) => one.startsWith('sorna-kept:v1:'))
+  localStorage.setItem(key, localStorage.getItem(key)!.replace('first', 'last'))
+  localStorage.setItem('sorna-disk-copy-at', String(Date.now() + 1000))
+  await openPage()
+  await vi.waitFor(async () => expect(await readDisk()).toContain('last'))
+})
+
+async function readDisk(): Promise<string> {
+  const db = await openDB('sorna-disk-copy')
+  const texts = await db.getAll('texts')
+  db.close()
+  return texts.join()
+}
 
 it('a file stays as long as its thing has words', async () => {
   const shelf = shelfOf(await openPage())

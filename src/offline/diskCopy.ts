@@ -94,6 +94,7 @@ export async function recoverFromDisk(): Promise<void> {
   })
   const recovery = readNewer().then((newer) => {
     if (!isLate) takeOver(newer)
+    catchUp().catch((error) => console.error('[diskCopy] not caught up:', error))
   })
   try {
     await Promise.race([Promise.all([recovery, joinOtherPages()]), patience])
@@ -101,6 +102,23 @@ export async function recoverFromDisk(): Promise<void> {
     console.error('[diskCopy] recovery failed:', error)
   }
   tellRecovered()
+}
+
+/** What this room and the cellar keep; local storage holds choices, too. */
+const keptKeys = /^sorna-(?:draft-|confirmed-draft-|note-sync-conflicts|offline-queue|offline-id-map|shared-text|kept:)/
+
+/** A page that is left in the middle of a write takes that write along: local storage has the words, and nothing else. */
+async function catchUp(): Promise<void> {
+  const db = await openDisk()
+  const times = await db.getAll('times')
+  if (times.reduce((a, b) => Math.max(a, b), 0) >= newestTime()) return
+  const [keys, texts] = await Promise.all([db.getAllKeys('texts'), db.getAll('texts')])
+  const copied = new Map(keys.map((key, at) => [key, texts[at]]))
+  const held = Object.keys(localStorage).filter((key) => keptKeys.test(key))
+  for (const key of new Set([...held, ...keys])) {
+    const text = localStorage.getItem(key)
+    if (text !== (copied.get(key) ?? null)) copyToDisk(key, text)
+  }
 }
 
 type Copy = [key: string, text: string | undefined, time: number]

@@ -45,6 +45,7 @@ export interface TaskOfflineOptions {
 /** A read doesn't wait longer for what is on its way. */
 const longestWait = 3000
 const retryDelay = 20_000
+const mostReadAhead = 1000
 
 const isOnline = () => typeof navigator === 'undefined' || navigator.onLine !== false
 const wait = (milliseconds: number) => new Promise<void>((resolve) => setTimeout(resolve, milliseconds))
@@ -543,6 +544,9 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
   /** On a device that knows nothing of the space yet, so that there is something to work with without the server. */
   async function readAhead(): Promise<void> {
     if (loadTaskOfflineState(scopeNow()).updatedAt > 0) return
+    const { total } = await server.getTaskStats()
+    // Nobody has asked for them yet, and so many would hold up all else.
+    if (total > mostReadAhead) return
     await members.getTasks()
     await members.getHabits(true, dateKeyFromToday())
   }
