@@ -62,7 +62,7 @@ const mostErrors = 20
 /** No request can bring a longer note. */
 const longestLine = 2 ** 27 + 2 ** 22
 /** What is kept of all records until the end, and what each takes beside its own letters. */
-const mostKept = 2 ** 27
+const mostKept = 2 ** 28
 const recordSize = 2 ** 10
 const deepestTree = 500
 
