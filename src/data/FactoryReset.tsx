@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { withSudo } from '@/api/sudo'
 import { useInlineTexts } from '@/i18n/inlineTexts'
+import { forgetDisk } from '@/offline/diskCopy'
 import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
@@ -53,6 +54,8 @@ function ResetDialog({ onClose }: { onClose(): void }) {
       await serverBack()
       // The server began anew, and so does this page. What is typed elsewhere belongs to a server that is gone.
       localStorage.clear()
+      // What could not be removed belongs to accounts that are no more.
+      await forgetDisk().catch(() => {})
       sessionStorage.clear()
       window.location.reload()
       await new Promise(() => {})

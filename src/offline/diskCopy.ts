@@ -83,6 +83,13 @@ export const recovered = new Promise<void>((resolve) => {
   tellRecovered = resolve
 })
 
+/** For a device that begins anew. Local storage is emptied by whoever calls. */
+export async function forgetDisk(): Promise<void> {
+  waiting.clear()
+  const db = await openDisk()
+  await Promise.all(STORES.map((name) => db.clear(name)))
+}
+
 /** Before anybody reads local storage: brings back what it had lost when the browser died. */
 export async function recoverFromDisk(): Promise<void> {
   let isLate = false

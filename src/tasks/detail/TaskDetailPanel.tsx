@@ -70,7 +70,7 @@ export function TaskDetailPanel(props: TaskDetailPanelProps) {
           <X />
         </IconButton>
       </header>
-      <div className="min-h-0 flex-1 space-y-4 overflow-y-auto px-5 pb-6 [&>section+section]:border-line [&>section+section]:border-t [&>section+section]:pt-4">
+      <div className="min-h-0 flex-1 space-y-4 overflow-y-auto px-5 pb-6 [&>*+*]:border-line [&>*+*]:border-t [&>*+*]:pt-4">
         <section className="space-y-3">
           <TitleField task={task} onUpdate={onUpdate} />
           <DescriptionField task={task} onUpdate={onUpdate} />

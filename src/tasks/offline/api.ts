@@ -5,7 +5,7 @@ import { inWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { dateKeyFromToday, localMoment } from '@/lib/dateKeys'
 import { randomUuid } from '@/lib/randomUuid'
-import { getOfflineScope, inOneWindow, isServerAway } from '@/offline'
+import { getOfflineScope, inOneWindow, isServerAway, lendRoom } from '@/offline'
 import { computeTaskStats, matchesTaskFilter } from '../model/filter'
 import { upsertById, upsertTask } from '../model/lists'
 import { isDone } from '../model/tree'
@@ -19,7 +19,7 @@ import {
   tasksAfter,
   withWaiting,
 } from './changes'
-import { listWaitingPlans, sendWaitingPlans } from './planning'
+import { dropPlanCopies, listWaitingPlans, sendWaitingPlans } from './planning'
 import { isNotAboutTheChange, replayTaskQueues, type ServerMembers, unlessGone } from './replay'
 import {
   getTaskOfflineUserId,
@@ -30,6 +30,7 @@ import {
   type OfflineHabit,
   resolveMappedId,
   saveTaskOfflineState,
+  shrinkTaskCopies,
   type TaskOfflineOp,
   type TaskOfflineState,
   type TaskScope,
@@ -62,6 +63,8 @@ export type TaskOfflineMembers = ReturnType<typeof createTaskOfflineMembers>['me
 
 /** Fourteen members of `api` that also work without the server, made from those that only ask it. */
 export function createTaskOfflineMembers(server: ServerMembers, options: TaskOfflineOptions) {
+  lendRoom(dropPlanCopies)
+  lendRoom(shrinkTaskCopies)
   const scopeNow = (): TaskScope => ({
     server: options.getServerUrl(),
     user: getTaskOfflineUserId(),

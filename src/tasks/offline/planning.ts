@@ -1,6 +1,6 @@
 import { getJson, sendJson } from '@/api/routeHelpers'
 import { getCurrentWorkspace } from '@/api/session'
-import { getOfflineScope, isServerAway, lendRoom, openShelf } from '@/offline'
+import { getOfflineScope, isServerAway, openShelf } from '@/offline'
 import { isLocalEntityId } from './state'
 
 /*
@@ -19,9 +19,10 @@ export interface WaitingPlan {
 const copyPrefix = 'sorna-task-plans:v1:'
 const shelf = () => openShelf<WaitingPlan>('task-plans')
 
-lendRoom(() => {
+/** On a full device, they make room for what waits. */
+export function dropPlanCopies(): void {
   for (const key of Object.keys(localStorage)) if (key.startsWith(copyPrefix)) localStorage.removeItem(key)
-})
+}
 
 /** Days and weeks that nobody looks at any more. */
 const mostCopies = 20

@@ -4,7 +4,7 @@ import type { Task, TaskStats } from '@/api/routes/tasks'
 import { decodeTokenPayload, getAuthToken } from '@/api/session'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
-import { areOthersOpen, isOtherPageOpen, lendRoom, openShelf, pageId, type Shelf } from '@/offline'
+import { areOthersOpen, isOtherPageOpen, openShelf, pageId, type Shelf } from '@/offline'
 import { isDone } from '../model/tree'
 import { emptyRecord, joinRecords, recordAfter, type Waiting, type WindowRecord } from './changesHere'
 
@@ -258,14 +258,14 @@ const sizes: readonly ((copy: Copy) => Copy)[] = [
 ]
 
 /** On a full device, the copies make room for what waits. */
-lendRoom(() => {
+export function shrinkTaskCopies(): void {
   for (const key of Object.keys(localStorage).filter((one) => one.startsWith(prefix))) {
     const copy = JSON.parse(localStorage.getItem(key) ?? '{}') as Copy & Partial<Waiting>
     if (Array.isArray(copy.tasks) && !copy.queue) {
       localStorage.setItem(key, JSON.stringify({ ...withoutDone(copy), checkins: [] }))
     }
   }
-})
+}
 
 function storeCopy(key: string, copy: Copy): void {
   const isAllOpen = !copy.tasks.some(isDone)
