@@ -52,10 +52,10 @@ async function signInWith({ token, serverUrl }: QuickLogin, screen: AbortSignal)
   let answer: { status: number; user: User | null }
   try {
     const call = { token, timeLimit: patience, cache: 'no-store', signal: screen } as const
-    answer = await callServer(`${server}/api/me`, call, async (response) => ({
-      status: response.status,
-      user: response.ok ? await response.json() : null,
-    }))
+    answer = await callServer(`${server}/api/me`, call, async (response) => {
+      const body = await response.json()
+      return { status: response.status, user: response.ok ? body : null }
+    })
   } catch (error) {
     // Something else than the server may have answered: the sign-in page of a hotel's network, for one.
     return failure(isAbort(error) || error instanceof SyntaxError ? 'noAnswer' : 'noNetwork')

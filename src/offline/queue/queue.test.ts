@@ -150,6 +150,12 @@ describe('a replay', () => {
       { sent: 1, result: { success: 0, remaining: 2 }, first: { errorCode: 'NETWORK_ERROR', body: { content: 'T1' } } },
     ],
     [
+      'takes none for a refusal',
+      update(),
+      [{ ok: false, status: 404 }],
+      { sent: 1, result: { remaining: 2 }, first: { errorCode: 'HTTP_404', blocked: false, body: { content: 'T1' } } },
+    ],
+    [
       'gives up after ten broken answers',
       update({ retryCount: 9 }),
       [refusal(500)],

@@ -175,7 +175,9 @@ class Delivery {
       if (answer.status === 403 && fieldsOf(answer).code === 'FEATURE_DISABLED') return 'passed' as const
       // A network that asks for a sign-in of its own answers everything with a web page.
       if (answer.ok && !isFromServer(answer, method)) throw new TypeError(t('fixed.offline.queue.foreignAnswer'))
-      if (answer.ok || (answer.status >= 400 && answer.status < 500)) return answer
+      // It may refuse everything that way, too: the note is neither gone nor out of reach.
+      const isWebPage = answer.data === undefined && [403, 404].includes(answer.status)
+      if (answer.ok || (answer.status >= 400 && answer.status < 500 && !isWebPage)) return answer
       const status = answer.status || 500
       const message = describeHttpFailure({ ...answer, status })
       markAttemptFailed(item, { errorCode: `HTTP_${status}`, message, status, mayBlock: true }, this.scope)
