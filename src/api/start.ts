@@ -14,6 +14,8 @@ let started = false
 export function startApi(): void {
   if (started) return
   started = true
+  // Kept for this window from here on, wherever the others go.
+  getCurrentWorkspace()
   watchRemovedAttachments()
   installNoteTransferRefreshBridge()
   installRealtimeClient()

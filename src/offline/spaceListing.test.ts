@@ -60,3 +60,22 @@ it('all of it comes once; the next page asks for what is new, and the device fol
   expect(await next.getNote('gone')).toBeUndefined()
   expect(await next.getNote('kept')).toMatchObject({ title: 'Title 2', __detailCached: false })
 })
+
+it('what somebody may read no longer goes from the device, wherever it was shared from', async () => {
+  const page = await openPage()
+  server.add({ id: 'plan', userId: 'u2', workspaceId: 'their team', content: 'Salaries' })
+  const [own] = answer(5, []).parts
+  const shared = { ...own, userId: 'u2', workspaceId: 'their team', notes: [row('plan')] }
+  answers = [
+    { ...answer(5, [], { isWhole: true }), parts: [own, shared] },
+    { ...answer(5, []), parts: [own, shared] },
+  ]
+  await page.api.getNotes()
+  await page.api.getNote('plan')
+  answers = [{ ...answer(5, []), parts: [own, { ...shared, notes: [] }] }]
+  await page.syncNow()
+  expect(await page.getNote('plan')).toMatchObject({ content: 'Salaries' })
+  answers = [answer(6, [], { isWhole: true, rights: 'fewer' }), answer(6, [], { rights: 'fewer' })]
+  await page.syncNow()
+  expect(await page.getNote('plan')).toBeUndefined()
+})

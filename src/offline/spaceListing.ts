@@ -151,7 +151,10 @@ export async function storeListing(workspaceId: string, listing: SpaceListing): 
   if (followed) {
     const before = followed.since?.parts
     const waiting = notesWithUnsentChanges()
-    const unlisted = before ? goneSince(before, listing.parts) : await findUnlisted(notes, listing)
+    const unlisted = [
+      ...(before ? [] : await findUnlisted(notes, listing)),
+      ...(stored ? goneSince(stored.parts, listing.parts) : []),
+    ]
     gone = unlisted.filter((id) => !waiting.has(id))
     const [own] = listing.parts
     const changed = [...(own?.notes.values() ?? [])].filter((note) => before?.[0]?.notes.get(note.id) !== note)
