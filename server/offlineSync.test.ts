@@ -7,6 +7,7 @@ import type {
   OfflineSyncSnapshotPage,
 } from '@/api/offlineSync'
 import type { Attachment, Note, Notebook, Tag, User } from '@/api/records'
+import type { ListingAnswer } from '@/api/spaceListing'
 import { type Database, openDatabase, transactionOf } from './db'
 import { forgetOldDeletions } from './notes/spaceCopy'
 import { startTestServer, type Visitor } from './testServer'
@@ -229,4 +230,15 @@ it('forgets old deletions once every copy has heard of them, and lets whoever mi
   db.prepare("INSERT INTO note_changes (space, noteId, changedAt) VALUES ('gone', 'gone', '2020-01-01')").run()
   forgetOldDeletions({ db, transaction: transactionOf(db) })
   expect(db.prepare("SELECT 1 FROM note_changes WHERE space = 'gone'").get()).toBeUndefined()
+})
+
+it('remembers deletions for windows, too, so that a week away begins nothing anew', async () => {
+  const list = async (known = 'since=') =>
+    (await ben.ask<ListingAnswer>(`/knowledge-tree/?workspaceId=${team}&client=window&${known}`)).body
+  const { mark, rights } = await list()
+  await ann.ask(`/notes/${note.id}`, { method: 'DELETE' })
+  db.prepare("UPDATE note_changes SET changedAt = datetime('now', '-8 days')").run()
+  forgetOldDeletions({ db, transaction: transactionOf(db) })
+  const { isWhole, parts } = await list(`since=${mark}&rights=${rights}`)
+  expect([isWhole, parts[0]?.gone]).toEqual([false, [`note:${note.id}`]])
 })

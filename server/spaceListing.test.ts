@@ -124,6 +124,8 @@ it('what a page makes of the changes is what the lists say, whatever happens and
         }),
       trash: (_, node) =>
         ada.ask(`/knowledge-tree/nodes/${node?.id}?mode=${pick(['subtree', 'promote'])}`, { method: 'DELETE' }),
+      lock: (_, node) =>
+        ada.ask(`/knowledge-tree/nodes/${node?.id}/password`, { method: 'PUT', body: { newPassword: 'secret' } }),
       empty: (space) => ada.ask(`/notes/trash/empty?workspaceId=${space}`, { method: 'DELETE' }),
       rights: (space, node) =>
         ada.ask(`/knowledge-tree/nodes/${node?.id}/permissions`, {
