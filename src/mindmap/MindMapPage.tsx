@@ -282,15 +282,18 @@ function OpenMindMap({ open, saveState, isNarrow, isFullscreen, ...does }: OpenM
         {isOutlineOpen && <MindMapOutline editor={editor} />}
         <MindMapCanvas {...{ editor, view, isMinimapShown, isSpaceHeld, fit }} />
       </div>
-      <footer className="flex h-[30px] shrink-0 items-center gap-3.5 overflow-hidden whitespace-nowrap border-line border-t px-5 text-2xs text-quaternary max-md:hidden">
-        {editor.canWrite &&
-          shortcuts.map(([key, label]) => (
-            <span key={key}>
-              <kbd className="mr-1 rounded-[4px] border border-line px-1.5 py-px text-tertiary">{key}</kbd>
-              {t(`mindMap.${label}`)}
-            </span>
-          ))}
-        <span className="ml-auto">{t('mindMap.dragToMove')}</span>
+      <footer className="flex h-[30px] shrink-0 gap-3.5 overflow-hidden whitespace-nowrap border-line border-t px-5 text-2xs text-quaternary leading-[29px] max-md:hidden">
+        {/* What has no room goes to a second line, which isn't seen. */}
+        <span className="flex min-w-0 flex-1 flex-wrap gap-x-3.5">
+          {editor.canWrite &&
+            shortcuts.map(([key, label]) => (
+              <span key={key}>
+                <kbd className="mr-1 rounded-[4px] border border-line px-1.5 py-px text-tertiary">{key}</kbd>
+                {t(`mindMap.${label}`)}
+              </span>
+            ))}
+        </span>
+        <span>{t('mindMap.dragToMove')}</span>
       </footer>
     </main>
   )

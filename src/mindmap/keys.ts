@@ -17,29 +17,54 @@ export function useMindMapKeys(keys: MindMapKeys) {
   const latest = useRef(keys)
   latest.current = keys
   useEffect(() => {
-    const down = (event: KeyboardEvent) => handleMindMapKeyDown(event, latest.current)
+    /** A short press folds; held, or used to pan, the key does nothing else. */
+    let fold: (() => void) | undefined
+    const down = (event: KeyboardEvent) => {
+      const work = handleMindMapKeyDown(event, latest.current)
+      if (event.key === ' ') fold = event.repeat ? undefined : work
+      else work?.()
+    }
     const up = ({ key }: KeyboardEvent) => {
-      if (key === ' ') latest.current.isSpaceHeld.current = false
+      if (key !== ' ') return
+      latest.current.isSpaceHeld.current = false
+      fold?.()
+      fold = undefined
+    }
+    const forget = () => {
+      fold = undefined
+    }
+    const leave = () => {
+      forget()
+      latest.current.isSpaceHeld.current = false
     }
     window.addEventListener('keydown', down)
     window.addEventListener('keyup', up)
+    window.addEventListener('pointerdown', forget, true)
+    window.addEventListener('blur', leave)
     return () => {
       window.removeEventListener('keydown', down)
       window.removeEventListener('keyup', up)
+      window.removeEventListener('pointerdown', forget, true)
+      window.removeEventListener('blur', leave)
     }
   }, [])
 }
 
-export function handleMindMapKeyDown(event: KeyboardEvent, { editor, area, isSpaceHeld, openSearch }: MindMapKeys) {
+/** What the key is there for. */
+export function handleMindMapKeyDown(
+  event: KeyboardEvent,
+  { editor, area, isSpaceHeld, openSearch }: MindMapKeys,
+): (() => void) | undefined {
   const { target, key } = event
   if (!editor || event.defaultPrevented || event.isComposing || !(target instanceof Element)) return
-  if (target !== document.body && !area.current?.contains(target)) return
   const hasCommand = event.ctrlKey || event.metaKey
   const letter = hasCommand && !event.altKey ? key.toLowerCase() : ''
-  if (letter === 'f') {
+  // From the list, too: that is where the keyboard is after a map was opened.
+  if (letter === 'f' && !target.closest('[role="dialog"]')) {
     event.preventDefault()
-    return openSearch()
+    return openSearch
   }
+  if (target !== document.body && !area.current?.contains(target)) return
   if (target.closest('input, textarea, [contenteditable="true"]')) return
   // A button that has the keyboard is pressed by these.
   const isOnButton = target.closest('button, a') !== null && (key === 'Enter' || key === ' ')
@@ -65,7 +90,6 @@ export function handleMindMapKeyDown(event: KeyboardEvent, { editor, area, isSpa
     if (key === 'F2') return run(act.startEditing(id))
     return undefined
   })()
-  if (!work) return
-  event.preventDefault()
-  work()
+  if (work) event.preventDefault()
+  return work
 }

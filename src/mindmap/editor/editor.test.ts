@@ -60,9 +60,17 @@ it('undoes steps, but neither the view nor what was only looked at', () => {
   expect(run(...many).past).toHaveLength(49)
 })
 
+it('leaves the keyboard a node, whatever goes', () => {
+  const selected = (...operations: Operation[]) => run(...operations).selection
+  expect(selected(act.select('b'), act.deleteSelectedNodes)).toEqual(['c'])
+  expect(selected(act.select('b', 'c'), act.deleteSelectedNodes)).toEqual(['a'])
+  expect(selected(act.select('a2'), act.deleteSelectedNodes)).toEqual(['a1'])
+  expect(travelled(run(act.addChildNode('b', 'new')), 'past').selection).toEqual(['b'])
+})
+
 it('forgets what is no longer drawn', () => {
   const state = run(act.focusNode('a1'), act.startEditing('a2'), act.toggleNodeCollapse('a1'))
-  expect(state).toMatchObject({ selection: [], editingId: null, focusId: 'a1' })
+  expect(state).toMatchObject({ selection: ['a1'], editingId: null, focusId: 'a1' })
   expect(run(act.focusNode('a'), act.select('a'), act.deleteSelectedNodes)).toMatchObject({ focusId: null })
 })
 
@@ -89,4 +97,14 @@ it('reads a map without ids the same way each time, so that a mere look at it is
   expect(parseMindMapData(data)).toEqual(document)
   const ids = [...JSON.stringify(document).matchAll(/"id":"([^"]+)"/g)].map(([, id]) => id)
   expect(new Set(ids).size).toBe(5)
+})
+
+it.each([
+  ['example.com/plans', 'https://example.com/plans'],
+  ['localhost:3000', 'https://localhost:3000'],
+  ['http://example.com', 'http://example.com'],
+  ['see page 5', 'see page 5'],
+])('completes the link %s', (typed, link) => {
+  const { root } = run(act.setNodeLink('b', typed)).document
+  expect(nodesOf(root).find(({ id }) => id === 'b')?.link).toBe(link)
 })

@@ -1,5 +1,5 @@
 import { type MindMapColors, type MindMapNode, newBoundaryId, newMindMapNodeId, newRelationId } from '../document'
-import { isLinkTyped } from '../links'
+import { completeLink, isLinkTyped } from '../links'
 import { boundaryColors, mindMapThemes } from '../look'
 import { planNodeMove } from './planNodeMove'
 import { type EditorState, type Operation, primaryOf, searchResults, withPathOpen } from './state'
@@ -72,7 +72,7 @@ export function commitNodeEdit(id: string, typed: string, textOfNew: string): Op
 export const deleteSelectedNodes: Operation = (state) => {
   const { root } = state.document
   const ids = new Set(state.selection.filter((id) => id !== root.id))
-  return ids.size === 0 ? null : { ...withRoot(state, removeNodesByIds(root, ids)), selection: [] }
+  return ids.size === 0 ? null : withRoot(state, removeNodesByIds(root, ids))
 }
 
 export function toggleNodeCollapse(id: string): Operation {
@@ -103,7 +103,7 @@ export function toggleNodeMarker(id: string, key: string): Operation {
 }
 
 export const setNodeLink = (id: string, link: string) =>
-  setField(id, 'link', () => (isLinkTyped(link) ? link.trim() : ''))
+  setField(id, 'link', () => (isLinkTyped(link) ? completeLink(link) : ''))
 export const setNodeNote = (id: string, note: string) => setField(id, 'note', () => note)
 export const setNodeStyle = (id: string, style: MindMapColors | null) => setField(id, 'style', () => style ?? undefined)
 

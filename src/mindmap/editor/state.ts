@@ -53,7 +53,7 @@ export function applyChange(state: EditorState, { kind = 'step', notice: _, ...c
     next.past = [...state.past, state.document].slice(1 - MIND_MAP_UNDO_LIMIT)
     next.future = []
   }
-  return isChanged || next.focusId !== state.focusId ? withoutLostNodes(next) : next
+  return isChanged || next.focusId !== state.focusId ? withoutLostNodes(next, state) : next
 }
 
 export const primaryOf = (state: Pick<EditorState, 'selection'>) => state.selection.at(-1) ?? null
@@ -66,32 +66,46 @@ export function travelled(state: EditorState, way: 'past' | 'future'): EditorSta
   const { viewport, layout, appearance } = state.document
   const { viewport: _v, layout: _l, appearance: _a, ...content } = target
   const document = { ...content, ...defined({ viewport, layout, appearance }) }
-  return withoutLostNodes({
-    ...state,
-    document,
-    editingId: null,
-    [from]: state[from].slice(0, -1),
-    [to]: [...state[to], state.document],
-  })
+  const steps = { [from]: state[from].slice(0, -1), [to]: [...state[to], state.document] }
+  return withoutLostNodes({ ...state, document, editingId: null, ...steps }, state)
 }
 
 function defined<T extends object>(fields: T): Partial<T> {
   return Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as Partial<T>
 }
 
-/** Selection, focus and editing never name what is gone or not drawn, or the keyboard would go dead. */
-function withoutLostNodes(state: EditorState): EditorState {
+/**
+ * Selection, focus and editing never name what is gone or not drawn. Where nothing selected is left, a neighbour is, or
+ * the keyboard would go dead.
+ */
+function withoutLostNodes(state: EditorState, before: EditorState): EditorState {
   const { root } = state.document
   const focusId = state.focusId && findNodeById(root, state.focusId) ? state.focusId : null
   const drawn = drawnIds((focusId && findNodeById(root, focusId)) || root)
-  const selection = state.selection.filter((id) => drawn.has(id))
+  const left = state.selection.filter((id) => drawn.has(id))
+  const lost = left.length === 0 ? primaryOf(state) : null
+  const heir = lost && neighbourOf(before.document.root, lost, drawn)
+  const selection = heir ? [heir] : left
   return {
     ...state,
     focusId,
-    selection: selection.length === state.selection.length ? state.selection : selection,
+    selection: selection.length === state.selection.length && !heir ? state.selection : selection,
     editingId: state.editingId && drawn.has(state.editingId) ? state.editingId : null,
     search: state.search && { ...state.search, ...searchResults(root, state.search) },
   }
+}
+
+/** The next of its siblings, the one before it, or its parent: the first that is still drawn. */
+function neighbourOf(root: MindMapNode, id: string, drawn: ReadonlySet<string>): string | undefined {
+  const path = pathTo(root, id)
+  for (let depth = path.length - 1; depth > 0; depth -= 1) {
+    const siblings = path[depth - 1]?.children.map((child) => child.id) ?? []
+    const at = siblings.indexOf(path[depth]?.id ?? '')
+    const near = [...siblings.slice(at + 1), ...siblings.slice(0, at).toReversed(), path[depth - 1]?.id ?? '']
+    const found = near.find((one) => drawn.has(one))
+    if (found) return found
+  }
+  return undefined
 }
 
 function drawnIds(start: MindMapNode): ReadonlySet<string> {
