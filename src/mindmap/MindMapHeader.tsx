@@ -102,9 +102,9 @@ export function MindMapHeader(props: MindMapHeaderProps) {
           />
         )}
         <Rule />
-        <Tool label={t('mindMap.zoomOut')} onClick={() => view.zoomTo(view.get().zoom - 0.15)} icon={<ZoomOut />} />
+        <Tool label={t('mindMap.zoomOut')} onClick={() => view.zoomBy(-0.15)} icon={<ZoomOut />} />
         <span className="w-10 text-center text-secondary text-sm tabular-nums max-md:hidden">{zoom}%</span>
-        <Tool label={t('mindMap.zoomIn')} onClick={() => view.zoomTo(view.get().zoom + 0.15)} icon={<ZoomIn />} />
+        <Tool label={t('mindMap.zoomIn')} onClick={() => view.zoomBy(0.15)} icon={<ZoomIn />} />
         <Tool label={t('mindMap.fitView')} onClick={props.onFit} icon={<LocateFixed />} />
         <Rule />
         <Tool

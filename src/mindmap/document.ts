@@ -54,6 +54,8 @@ export interface MindMapViewport {
   zoom: number
   /** Whoever opens the map finds it as the user left it, and not fitted. */
   userSet: boolean
+  /** Of the canvas on which the user left it. */
+  width?: number
 }
 
 /** null where the text is no mind map. Whatever a node lacks is filled in, so that nothing else has to ask. */

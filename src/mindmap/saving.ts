@@ -217,7 +217,7 @@ function createMindMapSaving() {
     stateOf(id: string): SaveState {
       const entry = entries.get(id)
       if (!entry) return 'saved'
-      return entry.isSending && entry.failures === 0 ? 'saving' : 'unsaved'
+      return entry.failures === 0 ? 'saving' : 'unsaved'
     },
     hasUnsaved: (id: string) => entries.has(id),
     /** Everything is sent, or kept on this device, now. */

@@ -10,18 +10,18 @@ import {
   useState,
 } from 'react'
 import { useLongPress } from '@/ui/useLongPress'
-import { layoutOf, nodeStyleOf } from '../document'
+import { layoutOf, type MindMapViewport, nodeStyleOf } from '../document'
 import { type MindMapEditor, useEditor } from '../editor/createEditor'
 import * as act from '../editor/operations'
 import { primaryOf } from '../editor/state'
-import type { Box } from '../layout/bounds'
+import type { Box, Size } from '../layout/bounds'
 import { clampMindMapNodeWidth, computeMindMapLayout, fitViewportToNodes, isValidViewport } from '../layout/layout'
 import { MindMapNodeToolbar, SeveralNodesBar } from '../nodes/MindMapNodeToolbar'
 import { MindMapNodeView, type NodeActions } from '../nodes/MindMapNodeView'
 import { MindMapLines } from './MindMapLines'
 import { Minimap } from './Minimap'
 import { useCanvasGestures } from './useCanvasGestures'
-import { type CanvasView, useCanvasView } from './view'
+import { type CanvasView, smallestZoom, useCanvasView } from './view'
 
 interface MindMapCanvasProps {
   editor: MindMapEditor
@@ -62,6 +62,7 @@ export function MindMapCanvas({ editor, view, isMinimapShown, isSpaceHeld, fit }
 
   useTransform(world, view)
   useFitting(canvas, view, layout, isValidViewport(document.viewport) && document.viewport.userSet, fit)
+  useEffect(() => canvas.current?.focus({ preventScroll: true }), [])
   useMatchInSight(view, layout, search)
   useEditedInSight(view, layout, editingId)
 
@@ -80,13 +81,15 @@ export function MindMapCanvas({ editor, view, isMinimapShown, isSpaceHeld, fit }
   return (
     <section
       ref={canvas}
+      // The keyboard stays here, and not with some button that was pressed last.
+      tabIndex={-1}
       {...handlers}
       {...press}
       data-swipe-blocker="mindmap-canvas"
       data-mindmap-style={nodeStyleOf(document)}
       className={clsx(
         // Not `hidden`: the browser would scroll to a field outside, and everything else with it.
-        'mindmap-canvas relative min-w-0 flex-1 overflow-clip',
+        'mindmap-canvas relative min-w-0 flex-1 overflow-clip outline-none',
         isPanning ? 'cursor-grabbing' : isRelating ? 'cursor-crosshair' : 'cursor-default',
       )}
     >
@@ -114,7 +117,7 @@ export function MindMapCanvas({ editor, view, isMinimapShown, isSpaceHeld, fit }
       )}
       {isMinimapShown && <Minimap layout={layout} view={view} />}
       {primary && editor.canWrite && editingId !== primary.id && !marquee && !isRelating && (
-        <Bar key={primary.id + selection.length} editor={editor} view={view} node={primary} />
+        <Bar key={primary.id + selection.length} editor={editor} view={view} node={primary} layout={layout} />
       )}
     </section>
   )
@@ -132,36 +135,77 @@ function useTransform(world: RefObject<HTMLElement | null>, view: CanvasView) {
   }, [world, view])
 }
 
-/** Until the user has moved the view, the map is always in it. */
+/**
+ * Until the user has moved the view, the map is in it: whole, or in a readable size with its root. The header's button
+ * shows it whole in any case.
+ */
 function useFitting(
   canvas: RefObject<HTMLElement | null>,
   view: CanvasView,
-  layout: ReturnType<typeof computeMindMapLayout>,
+  { nodes }: ReturnType<typeof computeMindMapLayout>,
   isStored: boolean,
   fit: RefObject<(persist: boolean) => void>,
 ) {
-  const { nodes } = layout
   useLayoutEffect(() => {
     fit.current = (persist) => {
       const size = view.size()
-      if (size.width === 0 || size.height === 0 || nodes.length === 0) return
-      const options = { padding: Math.min(120, size.width / 8), minZoom: 0.6, maxZoom: 1 }
-      view.set({ ...fitViewportToNodes(nodes, size, options), userSet: persist }, { persist })
+      const [root] = nodes
+      if (size.width === 0 || size.height === 0 || !root) return
+      const options = { padding: Math.min(120, size.width / 8), minZoom: readableZoom, maxZoom: 1 }
+      const readable = fitViewportToNodes(nodes, size, options)
+      const isWhole = readable.zoom > readableZoom
+      const whole = { padding: 24, minZoom: smallestZoom, maxZoom: readableZoom }
+      if (persist)
+        view.set({ ...(isWhole ? readable : fitViewportToNodes(nodes, size, whole)), userSet: true }, { persist })
+      else view.set(isWhole ? readable : withRootInSight(readable, root, size))
     }
     if (!isStored && !view.get().userSet) fit.current(false)
   }, [fit, view, nodes, isStored])
+  const opened = useRef(nodes)
   useLayoutEffect(() => {
     const element = canvas.current
     if (!element) return
     const measure = () => {
+      const isFirst = view.size().width === 0
       view.resize({ width: element.clientWidth, height: element.clientHeight })
-      if (!view.get().userSet) fit.current(false)
+      const isLost = isFirst && isFromOtherScreen(view) && !isRootInSight(view, opened.current)
+      if (!view.get().userSet || isLost) fit.current(false)
     }
     measure()
     const observer = new ResizeObserver(measure)
     observer.observe(element)
     return () => observer.disconnect()
   }, [canvas, view, fit])
+}
+
+const readableZoom = 0.6
+
+/** The view moves no further than it has to. */
+function withRootInSight(viewport: MindMapViewport, root: Box, size: Size): MindMapViewport {
+  const { x, y, zoom } = viewport
+  const room = size.width / 8
+  const moved = (start: number, length: number, whole: number, edge: number) =>
+    Math.max(edge, Math.min(start, whole - edge - length)) - start
+  return {
+    ...viewport,
+    x: x + moved(x + root.x * zoom, root.width * zoom, size.width, room),
+    y: y + moved(y + root.y * zoom, root.height * zoom, size.height, size.height / 4),
+  }
+}
+
+/** Views of earlier versions don't say where they were left: those are taken for a desk's. */
+function isFromOtherScreen(view: CanvasView): boolean {
+  const here = view.size().width
+  const { width } = view.get()
+  return width === undefined ? here < 600 : Math.abs(width - here) > here / 4
+}
+
+function isRootInSight(view: CanvasView, [root]: readonly Box[]): boolean {
+  const { x, y, zoom } = view.get()
+  const { width, height } = view.size()
+  if (!root) return true
+  const [left, top] = [x + root.x * zoom, y + root.y * zoom]
+  return left >= 0 && top >= 0 && left + root.width * zoom <= width && top + root.height * zoom <= height
 }
 
 /** Follows whoever steps through the matches, and nobody who edits meanwhile. */

@@ -3,6 +3,9 @@ import { useTranslation } from 'react-i18next'
 import type { MindMapLayoutResult } from '../layout/layout'
 import { type CanvasView, useCanvasView } from './view'
 
+/** Seen however large the map is. */
+const thin = { strokeWidth: 1, vectorEffect: 'non-scaling-stroke' } as const
+
 export function Minimap({ layout, view }: { layout: MindMapLayoutResult; view: CanvasView }) {
   const { t } = useTranslation()
   const picture = useRef<SVGSVGElement>(null)
@@ -33,7 +36,7 @@ export function Minimap({ layout, view }: { layout: MindMapLayoutResult; view: C
       onClick={goTo}
     >
       <Miniature layout={layout} />
-      <rect {...{ x, y, width: w, height: h, rx: 3 }} fill="#6366f10f" stroke="#6366f199" strokeWidth="2" />
+      <rect {...{ x, y, width: w, height: h, rx: 3 }} fill="#6366f10f" stroke="#6366f199" {...thin} />
     </svg>
   )
 }
@@ -49,7 +52,7 @@ const Miniature = memo(function Miniature({ layout }: { layout: MindMapLayoutRes
           x2={to.x}
           y2={to.y + to.height / 2}
           stroke="var(--mindmap-line)"
-          strokeWidth="2"
+          {...thin}
         />
       ))}
       {layout.nodes.map(({ id, x, y, width, height, depth }) => (
@@ -57,8 +60,8 @@ const Miniature = memo(function Miniature({ layout }: { layout: MindMapLayoutRes
           key={id}
           {...{ x, y, width, height, rx: 4 }}
           fill={depth === 0 ? '#6366f1' : `var(--mindmap-${Math.min(depth, 3)})`}
-          stroke={depth === 0 ? '#6366f1' : `var(--mindmap-${Math.min(depth, 3)}-border)`}
-          strokeWidth="2"
+          stroke={depth === 0 ? '#6366f1' : 'var(--mindmap-line)'}
+          {...thin}
         />
       ))}
     </>

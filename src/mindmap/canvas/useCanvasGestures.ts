@@ -1,6 +1,6 @@
 import { type PointerEvent, type RefObject, useEffect, useRef, useState } from 'react'
 import type { Box } from '../layout/bounds'
-import type { CanvasView } from './view'
+import { type CanvasView, largestZoom, smallestZoom } from './view'
 
 interface Gesture {
   mode: 'pan' | 'select'
@@ -118,7 +118,7 @@ function useWheelAndTouch(canvas: RefObject<HTMLElement | null>, view: CanvasVie
       if (isField(event)) return
       event.preventDefault()
       const step = -Math.sign(event.deltaY) * Math.min(Math.abs(event.deltaY), 100) * 0.003
-      view.zoomTo(view.get().zoom + step, placeOf(event))
+      view.zoomBy(step, placeOf(event))
     }
 
     let start: { distance: number; zoom: number; middle: { x: number; y: number }; x: number; y: number } | undefined
@@ -137,7 +137,7 @@ function useWheelAndTouch(canvas: RefObject<HTMLElement | null>, view: CanvasVie
       if (!now || !start) return
       event.preventDefault()
       const ratio = start.distance > 0 && now.distance > 0 ? now.distance / start.distance : 1
-      const zoomed = Math.min(2.5, Math.max(0.3, start.zoom * ratio))
+      const zoomed = Math.min(largestZoom, Math.max(smallestZoom, start.zoom * ratio))
       const scale = zoomed / start.zoom
       // What lay between the fingers stays there.
       view.set({

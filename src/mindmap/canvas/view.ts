@@ -4,7 +4,7 @@ import type { Box, Size } from '../layout/bounds'
 
 export type CanvasView = ReturnType<typeof createCanvasView>
 
-export const [smallestZoom, largestZoom] = [0.3, 2.5]
+export const [smallestZoom, largestZoom] = [0.05, 2.5]
 
 /** Where the map lies on the canvas. Moving it changes one transform; only what needs the numbers is drawn again. */
 export function createCanvasView(onUserMove: (view: MindMapViewport) => void) {
@@ -18,7 +18,7 @@ export function createCanvasView(onUserMove: (view: MindMapViewport) => void) {
   function set(next: MindMapViewport, { persist = false } = {}) {
     view = next
     tell()
-    if (persist) onUserMove(view)
+    if (persist) onUserMove({ ...view, width: size.width })
   }
 
   /** The point under the pointer stays there. */
@@ -38,6 +38,10 @@ export function createCanvasView(onUserMove: (view: MindMapViewport) => void) {
     },
     set,
     zoomTo,
+    /** Below half size, a step is a part of what is seen. */
+    zoomBy(step: number, at?: { x: number; y: number }) {
+      zoomTo(view.zoom + step * Math.min(1, view.zoom * 2), at)
+    },
     resize(next: Size) {
       if (next.width === size.width && next.height === size.height) return
       size = next

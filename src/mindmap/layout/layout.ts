@@ -156,7 +156,7 @@ function placeTree(start: MindMapLayoutNode, mode: MindMapLayout) {
 export function isValidViewport(value: unknown): value is MindMapViewport {
   if (typeof value !== 'object' || value === null) return false
   const { x, y, zoom } = value as Record<string, unknown>
-  return [x, y, zoom].every(Number.isFinite) && (zoom as number) >= 0.2 && (zoom as number) <= 4
+  return [x, y, zoom].every(Number.isFinite) && (zoom as number) >= 0.05 && (zoom as number) <= 4
 }
 
 export function fitViewportToNodes(

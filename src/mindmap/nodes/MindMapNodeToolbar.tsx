@@ -1,3 +1,4 @@
+import clsx from 'clsx'
 import {
   ClipboardPaste,
   Copy,
@@ -11,6 +12,7 @@ import {
   Spline,
   SquareDashed,
   StickyNote,
+  Trash2,
 } from 'lucide-react'
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -19,25 +21,31 @@ import { IconButton } from '@/ui/IconButton'
 import { Menu, MenuItem, MenuLabel, MenuSeparator } from '@/ui/Menu'
 import { type CanvasView, useCanvasView } from '../canvas/view'
 import type { MindMapNode } from '../document'
-import type { MindMapEditor } from '../editor/createEditor'
+import { type MindMapEditor, useEditor } from '../editor/createEditor'
 import * as act from '../editor/operations'
-import type { MindMapLayoutNode } from '../layout/layout'
+import type { Box } from '../layout/bounds'
+import type { MindMapLayoutNode, MindMapLayoutResult } from '../layout/layout'
 import { mindMapMarkers, mindMapSwatches, mindMapThemes } from '../look'
 import { MindMapMarkerIcons } from './MarkerIcons'
+import { placeToolbar } from './placeToolbar'
+
+const foldWidth = 18
 
 interface MindMapNodeToolbarProps {
   editor: MindMapEditor
   view: CanvasView
   node: MindMapLayoutNode
+  layout: MindMapLayoutResult
 }
 
-/** Below the selected node, and wholly inside the canvas. */
-export function MindMapNodeToolbar({ editor, view, node }: MindMapNodeToolbarProps) {
+/** Below the selected node, or near it: over no other one, and wholly inside the canvas. */
+export function MindMapNodeToolbar({ editor, view, node, layout }: MindMapNodeToolbarProps) {
   const { t } = useTranslation()
   const isTop = node.depth === 0
+  const rootId = useEditor(editor, (state) => state.document.root.id)
   const add = (operation: typeof act.addChildNode) => editor.run(operation(node.id, t('mindMap.newNode')))
   return (
-    <Floating view={view} x={node.x + node.width / 2} y={node.y + node.height + 4}>
+    <Floating {...{ view, node, layout }}>
       <ToolButton label={t('mindMap.addChild')} icon={<Plus />} isFirst onClick={() => add(act.addChildNode)} />
       {!isTop && (
         <ToolButton label={t('mindMap.addSibling')} icon={<ListPlus />} onClick={() => add(act.addSiblingNode)} />
@@ -47,6 +55,7 @@ export function MindMapNodeToolbar({ editor, view, node }: MindMapNodeToolbarPro
         icon={<Pencil />}
         onClick={() => editor.run(act.startEditing(node.id))}
       />
+      {node.data.id !== rootId && <DeleteButton editor={editor} />}
       <span aria-hidden className="mx-1 h-4 border-line border-l" />
       <NodeMenu editor={editor} node={node.data} />
     </Floating>
@@ -54,20 +63,39 @@ export function MindMapNodeToolbar({ editor, view, node }: MindMapNodeToolbarPro
 }
 
 /** Several nodes have one action in common. */
-export function SeveralNodesBar({ editor, view, node }: MindMapNodeToolbarProps) {
+export function SeveralNodesBar({ editor, view, node, layout }: MindMapNodeToolbarProps) {
   const { t } = useTranslation()
   return (
-    <Floating view={view} x={node.x + node.width / 2} y={node.y + node.height + 4}>
+    <Floating {...{ view, node, layout }}>
       <ToolButton
         label={t('mindMap.addBoundary')}
         icon={<SquareDashed />}
         onClick={() => editor.run(act.createBoundary)}
       />
+      <DeleteButton editor={editor} />
     </Floating>
   )
 }
 
-function Floating({ view, x, y, children }: { view: CanvasView; x: number; y: number; children: ReactNode }) {
+/** For fingers: there is no key. */
+function DeleteButton({ editor }: { editor: MindMapEditor }) {
+  const { t } = useTranslation()
+  return (
+    <span className="hidden pointer-coarse:contents">
+      <ToolButton
+        label={t('mindMap.deleteNode')}
+        icon={<Trash2 />}
+        onClick={() => editor.run(act.deleteSelectedNodes)}
+      />
+    </span>
+  )
+}
+
+interface FloatingProps extends Pick<MindMapNodeToolbarProps, 'view' | 'node' | 'layout'> {
+  children: ReactNode
+}
+
+function Floating({ view, node, layout, children }: FloatingProps) {
   const bar = useRef<HTMLDivElement>(null)
   const [size, setSize] = useState({ width: 320, height: 36 })
   useLayoutEffect(() => {
@@ -76,17 +104,29 @@ function Floating({ view, x, y, children }: { view: CanvasView; x: number; y: nu
   }, [])
   const place = useCanvasView(view, (now) => {
     const { x: left, y: top, zoom } = now.get()
-    const { width, height } = now.size()
-    const inside = (value: number, length: number) => Math.round(Math.max(8, Math.min(value, length)))
-    const wantedX = left + x * zoom - size.width / 2
-    return `${inside(wantedX, width - size.width - 8)}px, ${inside(top + y * zoom, height - size.height - 8)}px`
+    const drawn = ({ x, y, width, height, data }: MindMapLayoutNode): Box => {
+      // The button that folds stands out of the box.
+      const out = data.children.length > 0 ? foldWidth : 0
+      return { x: left + (x - out) * zoom, y: top + y * zoom, width: (width + 2 * out) * zoom, height: height * zoom }
+    }
+    const own = drawn(node)
+    const free = placeToolbar(own, layout.nodes.map(drawn), size, now.size())
+    if (free) return `${free.x}px, ${free.y}px`
+    return own.y > size.height + 8 ? 'top' : 'bottom'
   })
+  // In a canvas full of nodes, it is a bar at an edge: the canvas is smaller then, and nothing lies behind a button.
+  const isEdge = place === 'top' || place === 'bottom'
   return (
     <div
       ref={bar}
       data-mindmap-floating-toolbar="true"
-      className="ui-panel absolute top-0 left-0 z-[2] flex h-9 items-center gap-px px-1 pointer-coarse:h-12"
-      style={{ transform: `translate(${place})` }}
+      className={clsx(
+        'absolute left-0 z-[2] flex h-9 items-center gap-px px-1 pointer-coarse:h-12',
+        isEdge ? 'right-0 justify-center border-line bg-elevated-solid' : 'ui-panel top-0',
+        place === 'top' && 'top-0 border-b',
+        place === 'bottom' && 'bottom-0 border-t',
+      )}
+      style={isEdge ? undefined : { transform: `translate(${place})` }}
     >
       {children}
     </div>
