@@ -47,12 +47,15 @@ export function NoteNotice({
       className="flex shrink-0 flex-wrap items-center gap-x-3 gap-y-1 border-line border-b bg-hover px-5 py-1 text-secondary max-md:px-4"
     >
       <span className="min-w-0 flex-1 basis-52">{text}</span>
-      {controller.isWritable &&
-        waysOut.map(([label, take]) => (
-          <Button key={label} size="sm" variant="outline" onClick={take}>
-            {label}
-          </Button>
-        ))}
+      {controller.isWritable && (
+        <span className="flex gap-2">
+          {waysOut.map(([label, take]) => (
+            <Button key={label} size="sm" variant="outline" onClick={take}>
+              {label}
+            </Button>
+          ))}
+        </span>
+      )}
     </div>
   )
 }
