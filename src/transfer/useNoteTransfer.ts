@@ -167,7 +167,8 @@ export function useNoteTransfer() {
         ),
       )
       announce('sorna:note-transfer-complete', answer)
-      if (mode === 'move') await loadNotes(source)
+      // Whoever is done may leave meanwhile.
+      if (mode === 'move') void loadNotes(source)
     } catch (caught) {
       setError(messageOf(caught, 'runFailed'))
       if ((caught as { code?: string }).code === 'SOURCE_VERSION_CONFLICT') setPreview(null)
