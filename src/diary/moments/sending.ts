@@ -22,7 +22,7 @@ const latest = 60_000
 
 const onTheWay = new Set<string>()
 const listeners = new Set<() => void>()
-let arrived: DiaryPost | null = null
+const arrived = new Map<string, DiaryPost>()
 let timer: ReturnType<typeof setTimeout> | undefined
 
 export const isOnTheWay = (id: string) => onTheWay.has(id)
@@ -37,8 +37,8 @@ export function onSending(listener: () => void): () => void {
   return () => listeners.delete(listener)
 }
 
-/** The newest that this window has brought to the server. */
-export const lastSent = () => arrived
+/** The last one that this window has brought to the server. */
+export const lastSent = (workspaceId: string) => arrived.get(workspaceId)
 
 function tell(): void {
   for (const listener of listeners) listener()
@@ -57,7 +57,8 @@ export async function sendMoment(id: string, words: KeptMoment): Promise<Outcome
     const body = bodyOf(complete)
     const stored = await api.postDiary({ ...body, clientKey: id }, words.workspaceId)
     // An earlier attempt had arrived, and the moment was written on since.
-    arrived = saysTheSame(stored, body) ? stored : await api.updateDiary(stored.id, body)
+    const post = saysTheSame(stored, body) ? stored : await api.updateDiary(stored.id, body)
+    arrived.set(words.workspaceId, post)
     newMoments.drop(id)
   } catch (error) {
     console.error('Post failed:', error)

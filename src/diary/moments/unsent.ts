@@ -367,6 +367,16 @@ export function isBeingChanged(id: string): boolean {
   return changes.has(id) || ofThisWindow(changedMoments).some((record) => record.id === id)
 }
 
+/** The moment is gone: what was written for it can still be posted. */
+export function freeChange(id: string): void {
+  for (const record of ofThisWindow(changedMoments).filter((one) => one.id === id)) {
+    const { createdAt: _, ...words } = record.words
+    // Its files went with it.
+    if (newMoments.keep(randomUuid(), { ...words, media: [] })) changedMoments.drop(id, record)
+  }
+  changes.delete(id)
+}
+
 export function endChange(id: string): void {
   changes.get(id)?.end()
   changes.delete(id)

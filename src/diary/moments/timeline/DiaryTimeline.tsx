@@ -18,7 +18,7 @@ import { DiaryComposer } from '../composer/DiaryComposer'
 import { KeptEntries } from '../composer/KeptEntries'
 import { momentDay } from '../momentTime'
 import { lastSent, onSending } from '../sending'
-import { unsentFor } from '../unsent'
+import { freeChange, unsentFor } from '../unsent'
 import { type DatePreset, DiaryDateFilterBar } from './DiaryDateFilterBar'
 import { MomentsStatsSidebar } from './MomentsStatsSidebar'
 import { useMoments } from './useMoments'
@@ -87,31 +87,37 @@ export function DiaryTimeline({ onOpenCalendar, located }: DiaryTimelineProps) {
   const mayDelete = permission === undefined || permission === 'manage'
 
   const list = useRef<HTMLDivElement>(null)
-  const sought = useRef(located)
+  const [sought, setSought] = useState(located)
+  const isCurrent = state === 'ready' && !isLoadingMore && moments.upTo === (isFiltered ? null : upTo)
   useEffect(() => {
-    if (!sought.current || state !== 'ready' || isLoadingMore) return
-    const { id, createdAt } = sought.current
-    const isFurtherDown = !items.some((item) => item.id === id) && (items.at(-1)?.createdAt ?? '') >= createdAt
-    if (isFurtherDown && hasMore) return void moments.loadMore()
-    sought.current = null
+    if (!sought || !isCurrent) return
+    const { id, createdAt } = sought
+    const isThere = items.some((item) => item.id === id)
+    if (!isThere && hasMore && (items.at(-1)?.createdAt ?? '') >= createdAt) return void moments.loadMore()
+    setSought(null)
+    if (!isThere) freeChange(id)
     list.current?.querySelector(`[data-diary-id="${CSS.escape(id)}"]`)?.scrollIntoView({ block: 'center' })
-  }, [items, state, hasMore, isLoadingMore, moments.loadMore])
+  }, [sought, isCurrent, items, hasMore, moments.loadMore])
 
   const reveal = useCallback((moment: LocatedMoment) => {
-    sought.current = moment
-    setUpTo(momentDay(moment.createdAt))
+    setPreset('all')
+    setMediaType('all')
+    setMood('')
+    setTyped('')
+    setQuery('')
+    setUpTo(momentDay(moment.createdAt) || null)
+    setSought(moment)
   }, [])
-  const arrived = useSyncExternalStore(onSending, lastSent)
+  const arrived = useSyncExternalStore(onSending, () => lastSent(workspaceId))
   const shownArrival = useRef(arrived)
   useEffect(() => {
     if (!arrived || arrived === shownArrival.current) return
     shownArrival.current = arrived
-    const day = momentDay(arrived.createdAt)
     const isListed = upTo === null && items.some(({ createdAt }) => createdAt <= arrived.createdAt)
-    if (day === dateKeyFromToday()) setUpTo(null)
+    if (momentDay(arrived.createdAt) === dateKeyFromToday()) setUpTo(null)
     // Whoever writes for an earlier day sees it there.
-    else if (!isListed) reveal(arrived)
-  }, [arrived, items, upTo, reveal])
+    else if (!isListed && !isFiltered) reveal(arrived)
+  }, [arrived, items, upTo, isFiltered, reveal])
 
   const today = dateKeyFromToday()
   const yesterday = dateKeyFromToday(-1)

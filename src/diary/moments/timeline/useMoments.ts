@@ -6,6 +6,7 @@ import { addDaysToDateKey } from '@/lib/dateKeys'
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
 import { lastSent, onSending } from '../sending'
+import { endChange } from '../unsent'
 
 const pageSize = 20
 
@@ -14,6 +15,8 @@ interface Page {
   hasMore: boolean
   nextCursor: string | null
   permission?: string
+  /** The day that it begins with; null: the newest. */
+  upTo?: string | null
 }
 
 /**
@@ -46,19 +49,19 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: str
     try {
       const loaded = await api.getDiaryTimeline(null, pageSize, listed, workspaceId)
       if (!isLatest()) return
-      setPage(loaded)
+      setPage({ ...loaded, upTo })
       setState('ready')
     } catch (error) {
       console.error('Load timeline failed:', error)
       if (isLatest()) setState('failed')
     }
-  }, [ask, listed, workspaceId, reloadStats])
+  }, [ask, listed, upTo, workspaceId, reloadStats])
   useEffect(() => {
     void reload()
     return () => void ask()
   }, [reload, ask])
 
-  const sent = useSyncExternalStore(onSending, lastSent)
+  const sent = useSyncExternalStore(onSending, () => lastSent(workspaceId))
   const shownSent = useRef(sent)
   useEffect(() => {
     if (sent === shownSent.current) return
@@ -73,19 +76,20 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: str
       const more = await api.getDiaryTimeline(shown.current.nextCursor, pageSize, listed, workspaceId)
       if (!isLatest()) return
       const known = new Set(shown.current.items.map(({ id }) => id))
-      setPage({ ...more, items: [...shown.current.items, ...more.items.filter(({ id }) => !known.has(id))] })
+      setPage({ ...more, upTo, items: [...shown.current.items, ...more.items.filter(({ id }) => !known.has(id))] })
     } catch (error) {
       console.error('Load timeline failed:', error)
       if (isLatest()) toast.error(t('fixed.diary.loadFailed'))
     }
     if (isLatest()) setLoadingMore(false)
-  }, [ask, listed, workspaceId])
+  }, [ask, listed, upTo, workspaceId])
 
   const changes = useMemo(
     () => ({
       async remove(id: string) {
         try {
           await api.deleteDiary(id)
+          endChange(id)
           setPage((known) => ({ ...known, items: known.items.filter((item) => item.id !== id) }))
           void reloadStats()
         } catch (error) {
