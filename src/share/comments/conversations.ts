@@ -53,7 +53,8 @@ export function createConversations() {
     const ask = asks.get(noteId) ?? latest()
     asks.set(noteId, ask)
     const isLatest = ask()
-    change(noteId, { isLoading: true })
+    const left = get(noteId).draft.text ? null : takeOverLeft(noteId)
+    change(noteId, { isLoading: true, ...(left && { draft: left }) })
     try {
       const answer = await api.getNoteComments(noteId)
       if (!isLatest()) return
@@ -123,12 +124,16 @@ function keepDraft(noteId: string, draft: CommentDraft): void {
   else shelf.drop(noteId)
 }
 
-/** This window's own, and what closed ones have left. */
 function readDrafts(): ReadonlyMap<string, Conversation> {
   takeOverFormer()
-  for (const left of shelf.listLeft()) shelf.takeOver(left)
   const own = shelf.list().filter(({ page }) => page === pageId)
   return new Map(own.map(({ id, words }) => [id, { ...emptyConversation, draft: words }]))
+}
+
+/** What a window has left that is gone is offered where somebody looks at the note again. */
+function takeOverLeft(noteId: string): CommentDraft | null {
+  const left = shelf.listLeft(noteId).at(-1)
+  return left && shelf.takeOver(left) ? left.words : null
 }
 
 function takeOverFormer(): void {
