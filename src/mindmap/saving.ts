@@ -47,8 +47,7 @@ interface Entry {
 }
 
 const pause = 600
-/** Large maps take a moment to be written down. */
-const keepPause = 150
+const shortestKeepPause = 150
 const retries = [2000, 5000, 15_000, 30_000]
 
 function createMindMapSaving() {
@@ -57,6 +56,8 @@ function createMindMapSaving() {
   const entries = new Map<string, Entry>()
   /** What the server is known to hold. */
   const confirmed = new Map<string, { version: number; base: string }>()
+  /** Writing a very large map down takes a small part of the time, and holds up nobody who types. */
+  let keepPause = shortestKeepPause
 
   const confirm = ({ id, version, data }: MindMap) => void confirmed.set(id, { version, base: data })
 
@@ -86,9 +87,11 @@ function createMindMapSaving() {
     clearTimeout(entry.keepTimer)
     entry.keepTimer = 0
     if (!isCurrent(entry) || entry.scope !== getOfflineScope()) return
+    const begun = performance.now()
     const { map, document, title = map.title, version, base, sent } = entry
     const words = { title, workspaceId: map.workspaceId, data: JSON.stringify(document), version, base, sent }
     entry.isKept = waitingMaps.keep(map.id, words)
+    keepPause = Math.max(shortestKeepPause, 20 * (performance.now() - begun))
   }
 
   async function send(entry: Entry): Promise<void> {
