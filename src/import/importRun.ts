@@ -2,6 +2,7 @@ import { api } from '@/api'
 import type { ImportNote } from '@/api/importBatches'
 import type { Note } from '@/api/records'
 import { getCurrentWorkspace } from '@/api/session'
+import { UploadRequestError } from '@/api/upload'
 import { inlineText } from '@/i18n/inlineTexts'
 import { decodeText } from '@/lib/decodeText'
 import { formatBytes } from '@/lib/formatBytes'
@@ -187,6 +188,14 @@ export function createNoteSender<T extends PlacedNote>(
 export function isRefusal(error: unknown): boolean {
   const { status = 0 } = error as { status?: number }
   return status >= 400 && status < 500 && ![401, 403, 408, 425, 429].includes(status)
+}
+
+/** The server could not be asked, so another try may go through. It sends the same note under the same id. */
+export function isCutOff(error: unknown): boolean {
+  if (error instanceof UploadRequestError) return error.retryable
+  const { status, name } = error as { status?: number; name?: string }
+  if (status === undefined) return name === 'TypeError' || name === 'AbortError'
+  return status >= 500 || [401, 408, 425, 429].includes(status)
 }
 
 /** The note's final text. Once more on top of what the server has by now, unless somebody has written there. */

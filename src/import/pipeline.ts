@@ -13,6 +13,7 @@ import {
   completeNote,
   createNoteSender,
   createNoteStore,
+  isCutOff,
   isRefusal,
   leftOut,
   messageOf,
@@ -131,15 +132,19 @@ async function importFileRecords(
       try {
         const [created] = await store([sent])
         if (!created) return
-        finish(sent, created)
         const urls = await uploadFiles(created, files, lost)
-        if (urls.size === 0) return
-        const whole = convert(new Map([...noteAddresses, ...urls]), await withStoredPictures(text, created))
-        await completeNote(created, { ...whole, updatedAt: note.updatedAt })
+        if (urls.size > 0) {
+          const whole = convert(new Map([...noteAddresses, ...urls]), await withStoredPictures(text, created))
+          await completeNote(created, { ...whole, updatedAt: note.updatedAt }).catch((error: unknown) => {
+            if (isCutOff(error)) throw error
+            // Its text is there.
+            lost.push(`${record.name}: ${messageOf(error)}`)
+          })
+        }
+        finish(sent, created)
       } catch (error) {
-        // Its text may be there, and the others still come.
-        if (stored.includes(record) || isRefusal(error)) lost.push(`${record.name}: ${messageOf(error)}`)
-        else failure ??= error
+        if (isCutOff(error)) failure ??= error
+        else lost.push(`${record.name}: ${messageOf(error)}`)
       }
     })
   }
@@ -218,7 +223,7 @@ function archivedLinks() {
   }
 }
 
-/** Their addresses, by path. One that fails costs only itself. */
+/** Their addresses, by path. One that can't be had costs only itself. */
 async function uploadFiles(
   { id }: CreatedNote,
   files: readonly VaultEntry[],
@@ -233,6 +238,7 @@ async function uploadFiles(
       const file = new File([content], safeUploadFileName(fileName), { type, lastModified: lastModified || Date.now() })
       urls.set(vaultPath, (await api.attachments.upload(id, file)).url)
     } catch (error) {
+      if (isCutOff(error)) throw error
       lost.push(`${vaultPath}: ${messageOf(error)}`)
     }
   }

@@ -15,6 +15,7 @@ import {
   createNoteSender,
   createNoteStore,
   importedText,
+  isCutOff,
   leftOut,
   messageOf,
   type PlacedNote,
@@ -136,16 +137,24 @@ async function run(scan: VaultScan, { rootName, contentFormat, onProgress, earli
       try {
         const [created] = await store([{ note, place }])
         if (!created) return
-        // Its text is there. Another try would only bring it twice.
+        try {
+          await complete(created)
+        } catch (error) {
+          if (isCutOff(error)) throw error
+          errors.push(`${vaultPath}: ${messageOf(error)}`)
+        }
         finish(entry)
-        const urls = await upload(created, entry, [...shown.values()], (message) => report('uploading', place, message))
-        if (urls.size === 0) return
-        const final = convert(new Map([...noteAddresses, ...urls]), await withStoredPictures(text, created))
-        await completeNote(created, { ...final, updatedAt: note.updatedAt })
       } catch (error) {
         errors.push(`${vaultPath}: ${messageOf(error)}`)
       }
     })
+
+    async function complete(created: CreatedNote) {
+      const urls = await upload(created, entry, [...shown.values()], (message) => report('uploading', place, message))
+      if (urls.size === 0) return
+      const final = convert(new Map([...noteAddresses, ...urls]), await withStoredPictures(text, created))
+      await completeNote(created, { ...final, updatedAt: note.updatedAt })
+    }
   }
 
   const pause = createPauses()
@@ -184,6 +193,7 @@ async function run(scan: VaultScan, { rootName, contentFormat, onProgress, earli
         urls.set(file.vaultPath, url)
         result.attachmentCount += 1
       } catch (error) {
+        if (isCutOff(error)) throw error
         const reason = messageOf(error)
         errors.push(
           inlineText([
