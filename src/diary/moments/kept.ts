@@ -1,6 +1,6 @@
 import type { MomentMedia } from '@/api/routes/diary'
 import { randomUuid } from '@/lib/randomUuid'
-import { getOfflineScope, type KeptWords, openShelf, pageId, type Shelf } from '@/offline'
+import { areOthersOpen, getOfflineScope, type KeptWords, openShelf, pageId, type Shelf } from '@/offline'
 
 /** A moment, or the change of one, that the server hasn't got. */
 export interface KeptMoment {
@@ -30,7 +30,13 @@ export const newMoments = openShelf<KeptMoment>('moments')
 /** Changes of old ones, by their ids. */
 export const changedMoments = openShelf<KeptMoment>('moment-changes')
 
-export const draftLifetime = 30 * 24 * 60 * 60_000
+/** One of these that stays with whoever is signed in: what comes late is still theirs. */
+export function shelfOfWriter(name: 'moments' | 'moment-changes'): Shelf<KeptMoment> {
+  const scope = getOfflineScope()
+  return openShelf(name, () => scope)
+}
+
+const draftLifetime = 30 * 24 * 60 * 60_000
 
 /** Those of this window and of windows that are gone, the oldest first. */
 export function listKept(workspaceId: string): KeptWords<KeptMoment>[] {
@@ -73,8 +79,11 @@ function takeOverFormer(): void {
         mood?: string
         media?: MomentMedia[]
         clientKey?: string
+        updatedAt?: number
       }
-      if (former.version !== 1) continue
+      // Of a page that is older than the update, and still writes.
+      const isBeingWritten = areOthersOpen() && Date.now() - (former.updatedAt ?? 0) < 60_000
+      if (former.version !== 1 || isBeingWritten) continue
       const { text = '', mood = '', media = [], clientKey = randomUuid() } = former
       const workspaceId = key.slice(prefix.length)
       const kept = media.map((item) => ({ ...item, localKey: item.id }))

@@ -5,7 +5,7 @@ import { t } from '@/i18n'
 import { inOneWindow, isServerAway, onPageGone, type Shelf } from '@/offline'
 import { toast } from '@/shell/feedback'
 import '../texts'
-import { type KeptMedia, type KeptMoment, newMoments, ofThisWindow } from './kept'
+import { type KeptMedia, type KeptMoment, newMoments, ofThisWindow, shelfOfWriter } from './kept'
 import { momentMediaList } from './media'
 import { datetimeLocalToIso } from './momentTime'
 
@@ -45,21 +45,22 @@ function tell(): void {
 }
 
 export async function sendMoment(id: string, words: KeptMoment): Promise<Outcome> {
+  const shelf = shelfOfWriter('moments')
   onTheWay.add(id)
   tell()
   let outcome: Outcome = 'sent'
   try {
     let now = words
-    const complete = await withFilesSent(newMoments, id, words, (localKey, change) => {
+    const complete = await withFilesSent(shelf, id, words, (localKey, change) => {
       now = { ...now, media: now.media.map((item) => (item.localKey === localKey ? { ...item, ...change } : item)) }
-      newMoments.keep(id, now)
+      shelf.keep(id, now)
     })
     const body = bodyOf(complete)
     const stored = await api.postDiary({ ...body, clientKey: id }, words.workspaceId)
     // An earlier attempt had arrived, and the moment was written on since.
     const post = saysTheSame(stored, body) ? stored : await api.updateDiary(stored.id, body)
     arrived.set(words.workspaceId, post)
-    newMoments.drop(id)
+    shelf.drop(id)
   } catch (error) {
     console.error('Post failed:', error)
     outcome = isForLater(error) ? 'waiting' : 'refused'
@@ -67,8 +68,8 @@ export async function sendMoment(id: string, words: KeptMoment): Promise<Outcome
     else {
       // Only the server's own words say more than that nothing arrived.
       toast.error(error instanceof ApiError ? error.message : t('fixed.diary.postFailed'))
-      const { postedAt: _, ...draft } = newMoments.read(id) ?? words
-      newMoments.keep(id, draft)
+      const { postedAt: _, ...draft } = shelf.read(id) ?? words
+      shelf.keep(id, draft)
     }
   }
   onTheWay.delete(id)

@@ -13,6 +13,7 @@ import {
   listKept,
   newMoments,
   ofThisWindow,
+  shelfOfWriter,
 } from './kept'
 import { diaryMediaUrl, type MediaKind, momentMediaList, sortOutFiles } from './media'
 import { clockOf, toDatetimeLocalValue } from './momentTime'
@@ -201,7 +202,7 @@ class UnsentMoment {
 /** The new moment of a space. */
 export class NewMoment extends UnsentMoment {
   constructor(workspaceId: string) {
-    super(workspaceId, newMoments, randomUuid())
+    super(workspaceId, shelfOfWriter('moments'), randomUuid())
     if (dropExpired() > 0) toast.info(t('diary.draftExpired'))
     const left = listKept(workspaceId).findLast(({ words }) => !words.postedAt)
     if (left) this.goOn(left)
@@ -280,15 +281,15 @@ class MomentChange extends UnsentMoment {
   private readonly createdAt: string
 
   constructor(post: DiaryPost, workspaceId: string) {
-    super(workspaceId, changedMoments, post.id)
+    super(workspaceId, shelfOfWriter('moment-changes'), post.id)
     const media = momentMediaList(post).map((item) => ({ ...item, localKey: item.id }))
     const { contentText: text, mood, createdAt } = post
     this.createdAt = createdAt
     this.load({ workspaceId, text, mood, time: toDatetimeLocalValue(createdAt), media }, false)
     this.before = JSON.stringify(this.words())
-    const [left] = changedMoments.listLeft(post.id).slice(-1)
-    if (left) changedMoments.takeOver(left)
-    const kept = changedMoments.read(post.id)
+    const [left] = this.shelf.listLeft(post.id).slice(-1)
+    if (left) this.shelf.takeOver(left)
+    const kept = this.shelf.read(post.id)
     if (kept) this.load(kept, false)
   }
 
@@ -305,7 +306,7 @@ class MomentChange extends UnsentMoment {
     if (!this.isReady || !(await this.leaveFailed())) return null
     this.show({ isSending: true })
     try {
-      const words = await withFilesSent(changedMoments, this.id, this.words(), (localKey, { failure, ...stored }) =>
+      const words = await withFilesSent(this.shelf, this.id, this.words(), (localKey, { failure, ...stored }) =>
         this.changeItem(
           localKey,
           failure ? { status: 'error', errorMessage: failure } : { ...stored, status: 'ready' },
@@ -356,15 +357,18 @@ export function unsentFor(workspaceId: string): NewMoment {
 
 const changes = new Map<string, MomentChange>()
 
+const changeKey = (id: string) => `${getOfflineScope()}:${id}`
+
 export function changeOf(post: DiaryPost, workspaceId: string): MomentChange {
-  const known = changes.get(post.id) ?? new MomentChange(post, workspaceId)
-  changes.set(post.id, known)
+  const key = changeKey(post.id)
+  const known = changes.get(key) ?? new MomentChange(post, workspaceId)
+  changes.set(key, known)
   return known
 }
 
 /** Here, or in a window that is gone. */
 export function isBeingChanged(id: string): boolean {
-  return changes.has(id) || ofThisWindow(changedMoments).some((record) => record.id === id)
+  return changes.has(changeKey(id)) || ofThisWindow(changedMoments).some((record) => record.id === id)
 }
 
 /** The moment is gone: what was written for it can still be posted. */
@@ -374,10 +378,10 @@ export function freeChange(id: string): void {
     // Its files went with it.
     if (newMoments.keep(randomUuid(), { ...words, media: [] })) changedMoments.drop(id, record)
   }
-  changes.delete(id)
+  changes.delete(changeKey(id))
 }
 
 export function endChange(id: string): void {
-  changes.get(id)?.end()
-  changes.delete(id)
+  changes.get(changeKey(id))?.end()
+  changes.delete(changeKey(id))
 }
