@@ -15,6 +15,7 @@ import type { PackageFile, PackageNote } from '../../packageFormat'
 import { Refusal } from '../../refusal'
 import type { Services } from '../../services'
 import { ArchiveError } from '../../zip'
+import { repeatedly } from '../repeatedly'
 import { openedFolders, type PackageOrder, restoreMembers } from './members'
 import { type Plan, planImport, type Step, sourceState } from './plan'
 import { type OpenedPackage, stateOf } from './read'
@@ -52,7 +53,7 @@ export async function writePackage(
       const plan = planImport(library, opened, order)
       if (plan.filesNeeded.some(({ id }) => !brought.has(id))) throw changedMeanwhile()
       arrivals.arrived(brought.values())
-      const stored = store(library, opened, order, plan, brought, batchId)
+      const stored = store(repeatedly(library), opened, order, plan, brought, batchId)
       plan.warnings.push(...openedFolders(library, opened, plan.steps.values(), order))
       complete(library, batchId, plan)
       return stored
