@@ -13,6 +13,7 @@ import { indexRest } from '../notes/searchIndex'
 import { joinTags } from '../notes/tags'
 import { looseFolder, type NodeKey, notebookKey, noteKey, spaceFilter, spaceValue } from '../notes/tree'
 import type { Services } from '../services'
+import { repeatedly } from './repeatedly'
 import { tellImported } from './tellImported'
 
 /** A note from elsewhere. Pictures may stand in its text as data. */
@@ -69,7 +70,9 @@ export async function fileNotes(
   try {
     const texts: string[] = []
     for (const note of notes) texts.push(await withoutData(note.content ?? '', pictures, attachments))
+    const quick = repeatedly(library)
     const stored = transaction(() => {
+      const { db } = quick
       const root = target.notebookId ? library.notebook(user, target.notebookId, 'write') : undefined
       if (root && !sameSpace(space, root)) throw crossWorkspace()
       const { parent, ...place } = library.placeFor(user, root, space.workspaceId)
@@ -78,13 +81,13 @@ export async function fileNotes(
       if (target.files) createArrivals(services).arrived(target.files.map((file) => file.id))
       const fileIds = new Set(files.map((file) => file.id))
       const first = firstOrder(db, place) - Math.max(notes.length, target.room ?? 0) + 1
-      const folders = folderFinder(services, place)
+      const folders = folderFinder(quick, place)
       const isIndexedLater = notes.length > indexedAtOnce
       const giveFile = db.prepare('UPDATE attachments SET noteId = ? WHERE id = ? AND noteId IS NULL')
       const all = notes.map(({ folders: path = [], folderIcon, below, icon, tags = [], ...note }, index) => {
         const names = namesBelow(path, root, target.folder)
         const id = note.id ?? randomUUID()
-        const filed = insertNote(library, user, {
+        const filed = insertNote(quick, user, {
           ...note,
           ...place,
           id,
