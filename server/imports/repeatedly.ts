@@ -1,6 +1,9 @@
 import type { Database } from '../db'
 
-/** For thousands of the same: each statement is prepared once. Not for those that are read row by row. */
+/**
+ * For thousands of the same inside one transaction: each statement is prepared once. Not for those that are read row by
+ * row, nor for `afterCommit`, which knows only the database itself.
+ */
 export function repeatedly<T extends { db: Database }>(services: T): T {
   const { db } = services
   const statements = new Map<string, ReturnType<Database['prepare']>>()
