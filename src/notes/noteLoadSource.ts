@@ -1,7 +1,7 @@
 import { exposeOfflineAttachments } from '@/api/attachmentAccess'
 import type { Note } from '@/api/records'
 import type { LocalNote } from '@/api/services'
-import { cacheNoteContent, getNote, isNoteDetailCached } from '@/offline'
+import { cacheNoteContent, getNote, isNoteDetailCached, learnLocalText } from '@/offline'
 
 interface CachedFirstOptions {
   noteId: string
@@ -31,6 +31,7 @@ export async function loadNoteCachedFirst({ noteId, fetchRemote, onRevalidated }
     // Words that waited here may have reached the server meanwhile: then nobody but this copy has them.
     const newest = await getNote(noteId).catch(() => undefined)
     const cached = withoutMark(newest && isNoteDetailCached(newest) ? newest : row)
+    learnLocalText(cached)
     void revalidate(remote, cached, onRevalidated)
     return cached
   }

@@ -5,7 +5,7 @@ import { pageId } from './page'
 import { contentFingerprint } from './snapshots'
 
 /*
- * Texts of rich-text notes that unsent words grew from, by their fingerprints (`ancestry.ts`): what the server held when
+ * Texts that unsent words grew from, by their fingerprints (`ancestry.ts`): what the server held when
  * they were begun, and what was sent since without an answer. Two writers' changes can be joined only over them. They lie
  * in the browser's database until the server has the words, whatever happens to this page.
  */
@@ -61,8 +61,6 @@ function openTexts(): Promise<IDBPDatabase<TextsSchema>> {
   return opening
 }
 
-const isRichText = (content: unknown): content is string => typeof content === 'string' && content.startsWith('{')
-
 /** By note, the last ones used at the end. */
 const held = new Map<string, Map<string, string>>()
 
@@ -88,12 +86,12 @@ function moveToEnd<Value>(map: Map<string, Value>, key: string, value: Value, mo
 export function keepBase(noteId: string, ancestry: Ancestry | undefined): void {
   const fingerprint = ancestry?.base?.content
   const content = fingerprint && held.get(noteId)?.get(fingerprint)
-  if (isRichText(content)) keepText('base', noteId, content)
+  if (content) keepText('base', noteId, content)
 }
 
 /** It may reach the server though its answer doesn't. */
 export function keepSent(noteId: string, content: unknown): void {
-  if (!isRichText(content)) return
+  if (typeof content !== 'string') return
   holdText(noteId, content)
   keepText('sent', noteId, content)
 }

@@ -3,22 +3,32 @@ import { withDerivedIds } from '@/content/derivedIds'
 import type { RichTextDocument, RichTextNode } from '@/content/formats'
 import { wordsOf } from '@/content/joinBlock'
 import { joinRichText } from '@/content/joinNotes'
+import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { richTextToPlainText } from '@/content/noteBlocks'
 import { inEditorForm } from '@/content/richTextPatch/editorForm'
 import { sameJson } from '@/content/richTextPatch/sameJson'
-import { joinTexts } from '@/lib/joinTexts'
+import { t } from '@/i18n'
 import type { NotePayload } from './ancestry'
 import type { GrownFrom, JoinedText } from './grownFrom'
+import { goesOn, joinMarkdown, joinTitles, laterOf } from './joinPlain'
 
-const isRichText = (format: string | undefined) => !format || format === 'tiptap-json'
+export { joinTitles }
+
+const formatOf = ({ contentFormat }: NotePayload) => contentFormat || 'tiptap-json'
 
 /**
  * The writer's text with what others have changed in the server's. Nothing is joined over a note that is no longer
  * written in.
  */
 export function joinOver(mine: NotePayload, server: Note, { base, sent }: GrownFrom): JoinedText | null {
-  const isOpen = isRichText(server.contentFormat) && !server.isLocked && !server.isTrashed
-  if (!isOpen || !isRichText(mine.contentFormat) || base === undefined) return null
+  const isOpen = !server.isLocked && !server.isTrashed
+  if (!isOpen || base === undefined || formatOf(mine) !== formatOf(server)) return null
+  if (server.contentFormat === 'markdown') {
+    const content = joinMarkdown(base, mine.content ?? '', server.content, sent)
+    if (content === null) return null
+    const contentText = markdownToPlainText(content, t('fixed.links.defaultLabel'))
+    return { content, contentText, isDelivered: content === server.content }
+  }
   const documentOf = (text: string) => read(server.id, text)
   const [old, own, other] = [base, mine.content ?? '', server.content].map(documentOf)
   if (!old || !own || !other) return null
@@ -26,13 +36,31 @@ export function joinOver(mine: NotePayload, server: Note, { base, sent }: GrownF
     old,
     own,
     other,
-    sent.flatMap((text) => documentOf(text) ?? []),
+    earlierLines(
+      own,
+      sent.flatMap((text) => documentOf(text) ?? []),
+    ),
   )
   if (!doc) return null
   const isDelivered = sameJson(doc, inEditorForm(other))
   return isDelivered
     ? { content: server.content, contentText: server.contentText, isDelivered }
     : { content: JSON.stringify(doc), contentText: richTextToPlainText(doc), isDelivered }
+}
+
+/**
+ * Of the texts that this writer has sent, the lines that the present one has gone on from. A save that comes late, after
+ * newer ones, must not pass for their successor.
+ */
+function earlierLines(own: RichTextDocument, sent: readonly RichTextDocument[]): RichTextDocument[] {
+  const now = readLines(own)
+  return sent.map((text) => {
+    const lines = [...readLines(text)].filter(([id, line]) => {
+      const later = now.get(id)
+      return later && goesOn(wordsOf(line), wordsOf(later))
+    })
+    return { type: 'doc', content: lines.map(([, line]) => line) }
+  })
 }
 
 /**
@@ -60,25 +88,7 @@ function join(
   return further.clashes ? null : further.doc
 }
 
-type Words = readonly string[]
 type Lines = ReadonlyMap<string, RichTextNode>
-
-/** Has one of two texts gone on from the other? */
-function laterOf(base: Words, own: Words, other: Words): 'own' | 'other' | null {
-  if (goesOn(base, own) && goesOn(own, other)) return 'other'
-  return goesOn(base, other) && goesOn(other, own) ? 'own' : null
-}
-
-/** All words of the first text stand in the second, in their order. The last one may still have been typed. */
-function goesOn(text: Words, later: Words): boolean {
-  let at = 0
-  return text.every((word, index) => {
-    const isLast = index === text.length - 1
-    while (at < later.length && later[at] !== word && !(isLast && later[at]?.startsWith(word))) at += 1
-    at += 1
-    return at <= later.length
-  })
-}
 
 const isLine = ({ content }: RichTextNode) => content?.some(({ type }) => type === 'text') === true
 
@@ -96,15 +106,6 @@ function withLines<Written extends RichTextNode>(node: Written, lines: Lines): W
   const line = isLine(node) ? lines.get(String(node.attrs?.blockId)) : undefined
   if (line) return { ...node, content: line.content }
   return node.content ? { ...node, content: node.content.map((child) => withLines(child, lines)) } : node
-}
-
-const titleWords = (title: string) => title.split(/\s+/)
-
-/** Both have given the note another name. */
-export function joinTitles(base: string, own: string, other: string): string {
-  const later = laterOf(titleWords(base), titleWords(own), titleWords(other))
-  if (later) return later === 'own' ? own : other
-  return joinTexts(base, own, other)
 }
 
 function read(noteId: string, text: string): RichTextDocument | null {

@@ -94,3 +94,25 @@ it.each([
   await page.syncNow()
   expect(texts()).toEqual([content, 'a:one b:mine, c:three'].sort())
 })
+
+it.each([
+  ['rich text', 'tiptap-json', (text: string) => rich(`a:one b:${text.replaceAll(' ', '-')}`)],
+  ['Markdown', 'markdown', (text: string) => `one\n\n${text}`],
+] as const)('a save of %s that comes late, after newer ones, takes nothing back', async (_, contentFormat, text) => {
+  const { joinOver } = await import('./joinOver')
+  const [base, first, second] = ['two', 'two three', 'two three four'].map(text) as [string, string, string]
+  const stored = { ...server.add({ id: 'n2', content: second.replace('one', 'ONE'), contentFormat }) }
+  const joined = joinOver({ content: first, contentFormat }, stored, { base, sent: [second, first] })
+  expect(joined).toMatchObject({ content: stored.content, isDelivered: true })
+})
+
+it('Markdown that was written offline, without its shared document, meets what others wrote', async () => {
+  server.add({ id: 'n2', content: 'one\n\ntwo' })
+  const page = await openPage()
+  const note = await page.api.getNote('n2')
+  server.change('n2', { content: 'one and more\n\ntwo' })
+  await page.type(note, 'one\n\ntwo, too')
+  await page.syncNow()
+  expect(server.notes.get('n2')?.content).toBe('one and more\n\ntwo, too')
+  expect(server.notes.size).toBe(2)
+})

@@ -32,6 +32,7 @@ describe('one writer', () => {
     expect(await first.type(note, 'T2')).toBe('OFFLINE_WRITE_QUEUED')
     expect(first.countQueuedWrites()).toBe(1)
 
+    first.leave()
     const next = await openPage()
     expect(next.takeOverQueuedText('n1')).toMatchObject({ content: 'T2', baseVersion: 1 })
     server.isDown = false
@@ -324,12 +325,15 @@ describe('two windows', () => {
     note = await a.api.getNote('n1')
     server.isDown = true
     await a.type(note, 'T1')
+    expect(b.takeOverQueuedText('n1')).toBeNull()
+    a.leave()
+    await vi.waitFor(() => expect(b.isOtherPageOpen(a.pageId)).toBe(false))
     const text = b.takeOverQueuedText('n1')!
     server.isDown = false
     expect(await b.type({ ...note, version: text.baseVersion! }, 'T1, changed')).toMatchObject({
       content: 'T1, changed',
     })
-    await a.syncNow()
+    await b.syncNow()
     expect(server.texts()).toEqual(['T1, changed'])
   })
 

@@ -2,8 +2,9 @@ import { exposeOfflineAttachments } from '@/api/attachmentAccess'
 import type { Note } from '@/api/records'
 import type { LocalNote, OfflineReadHooks } from '@/api/services'
 import { t } from '@/i18n'
-import { adoptAncestry, hasContentFields, learnServerText, withPassed } from './ancestry'
-import { confirmDrafts, loadDraft } from './drafts'
+import { learnServerText } from './ancestry'
+import { confirmDrafts } from './drafts'
+import { isOtherPageOpen } from './page'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem } from './queue/items'
 import { clearOfflineSnapshot, recordOfflineNoteSnapshot } from './snapshots'
 import { isReady } from './store/db'
@@ -75,8 +76,15 @@ export async function getAllNotesAsWritten(): Promise<LocalNote[]> {
   return notes.map((note) => waiting.filter(({ noteId }) => noteId === note.id).reduce(write, note))
 }
 
-const isTextWaiting = (noteId: string) =>
-  loadDraft(noteId) !== null || loadOfflineQueue().some((item) => item.noteId === noteId && hasContentFields(item.body))
+/**
+ * What is written on this device's copy grows from it, also where that holds words that another window has yet to send.
+ * Those of a page that is gone are about to be this page's own.
+ */
+export function learnLocalText(note: Note): void {
+  const isOwn = ({ noteId, page, body }: OfflineQueueItem) =>
+    noteId === note.id && !isOtherPageOpen(page) && body?.content === note.content
+  if (!loadOfflineQueue().some(isOwn)) learnServerText(note)
+}
 
 const isCreationWaiting = (noteId: string) =>
   loadOfflineQueue().some((item) => item.noteId === noteId && item.type === 'createNote')
@@ -96,10 +104,7 @@ export async function getNoteOfflineFirst(noteId: string, network: () => Promise
     },
     onFallback: (note) => {
       recordOfflineNoteSnapshot(note)
-      // With words that wait for the server, the copy holds those, whichever window wrote them.
-      const waiting = loadOfflineQueue().find((item) => item.noteId === noteId && item.body?.content === note.content)
-      if (waiting?.ancestry) adoptAncestry(noteId, note.version, withPassed(waiting.ancestry, note))
-      else if (!isTextWaiting(noteId)) learnServerText(note)
+      learnLocalText(note)
     },
   })
   try {

@@ -58,6 +58,8 @@ class Editor {
     this.sent.add(sent)
     this.saving = this.page.type(this.shown, sent).then((saved) => {
       if (typeof saved === 'string') return
+      // With words of others in it, it is not what is typed on here.
+      if (this.text !== sent && saved.content !== sent) return
       this.shown = { ...this.shown, version: saved.version }
       if (this.text !== sent) return
       this.confirmed = true

@@ -25,8 +25,8 @@ export interface QueuedText extends Omit<NotePayload, 'version'> {
 }
 
 /**
- * The newest text of the note that still waits for the server, to be shown without asking. From now on it is this page's:
- * later writes merge into it, and a confirmed save ends its wait.
+ * The newest text of the note that still waits for the server, to be shown without asking, unless another window looks
+ * after it. From now on it is this page's: later writes merge into it, and a confirmed save ends its wait.
  */
 export function takeOverQueuedText(noteId: string): QueuedText | null {
   leaveConflicts(noteId)
@@ -38,7 +38,7 @@ export function takeOverQueuedText(noteId: string): QueuedText | null {
   const draft = loadDraft(noteId)
   const isOwnDraft = draft?.page === pageId
   const left = waiting.findLast(({ page }) => !isOtherPageOpen(page))
-  const item = own ?? (isOwnDraft ? undefined : (left ?? waiting.at(-1)))
+  const item = own ?? (isOwnDraft ? undefined : left)
   // Typed after the last write was queued, or on its way while the note was left and opened again.
   const isNewerDraft =
     !!draft &&

@@ -329,9 +329,10 @@ describe('converting', () => {
   })
 
   it('on another device leaves the text that waits here in its own format', async () => {
-    const { pane } = await openNote()
+    const { pane, page } = await openNote()
     server.isDown = true
     await pane.type('mine')
+    page.leave()
     server.isDown = false
     server.change('n1', { content: '# Theirs', contentFormat: 'markdown' })
     const next = await openNote()

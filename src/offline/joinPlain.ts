@@ -1,0 +1,59 @@
+import { joinTexts } from '@/lib/joinTexts'
+import { type TextChange, wordChanges } from '@/lib/textChanges'
+
+/* Titles and Markdown that two writers have changed, word by word. */
+
+type Words = readonly string[]
+
+/** Has one of two texts gone on from the other? */
+export function laterOf(base: Words, own: Words, other: Words): 'own' | 'other' | null {
+  if (goesOn(base, own) && goesOn(own, other)) return 'other'
+  return goesOn(base, other) && goesOn(other, own) ? 'own' : null
+}
+
+/** All words of the first text stand in the second, in their order. The last one may still have been typed. */
+export function goesOn(text: Words, later: Words): boolean {
+  let at = 0
+  return text.every((word, index) => {
+    const isLast = index === text.length - 1
+    while (at < later.length && later[at] !== word && !(isLast && later[at]?.startsWith(word))) at += 1
+    at += 1
+    return at <= later.length
+  })
+}
+
+const titleWords = (title: string) => title.split(/\s+/)
+
+/** Both have given the note another name. */
+export function joinTitles(base: string, own: string, other: string): string {
+  const later = laterOf(titleWords(base), titleWords(own), titleWords(other))
+  if (later) return later === 'own' ? own : other
+  return joinTexts(base, own, other)
+}
+
+const wordsOf = (text: string) => text.match(/\S+/g) ?? []
+
+function applied(text: string, changes: readonly TextChange[]): string {
+  return changes.reduceRight((result, { from, to, insert }) => result.slice(0, from) + insert + result.slice(to), text)
+}
+
+/**
+ * Markdown that was written without its shared document, as in a space that was brought here and never opened. null: both
+ * put other words in the place of the same ones. `sent`: earlier states of the text, which may have arrived.
+ */
+export function joinMarkdown(base: string, own: string, other: string, sent: readonly string[]): string | null {
+  const hasArrived = (text: string) =>
+    [own, other].every((later) => goesOn(wordsOf(text), wordsOf(later))) && !goesOn(wordsOf(text), wordsOf(base))
+  const start = sent.findLast(hasArrived) ?? base
+  const [mine, theirs] = [wordChanges(start, own), wordChanges(start, other)]
+  // What one of them has gone on from counts once.
+  const isIn = (change: TextChange, others: readonly TextChange[]) =>
+    others.some((twin) => {
+      const isSamePlace = change.from === twin.from && change.to === twin.to
+      return isSamePlace && change.insert !== twin.insert && goesOn(wordsOf(change.insert), wordsOf(twin.insert))
+    })
+  const [left, rest] = [mine.filter((one) => !isIn(one, theirs)), theirs.filter((one) => !isIn(one, mine))]
+  const meet = (a: TextChange, b: TextChange) => a.to > a.from && b.to > b.from && a.from < b.to && b.from < a.to
+  const clashes = left.some((change) => rest.some((twin) => meet(change, twin) && change.insert !== twin.insert))
+  return clashes ? null : joinTexts(start, applied(start, left), applied(start, rest))
+}
