@@ -3,6 +3,7 @@ import type { Note } from '@/api/records'
 import { profileContent } from '@/content/runtime/contentProfile'
 import { isNearlyTooLong as isNearLimit } from '@/content/runtime/decideEditorRuntime'
 import { announce } from '@/lib/events'
+import { useAppValue } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import type { NoteController } from './controller'
 import { getEditorKind } from './editorMode'
@@ -24,6 +25,8 @@ export function NoteNotice({
   actions: NoteActions
 }) {
   const { t } = useTranslation()
+  // The dialog that splits a note knows only the one in the main editor.
+  const isInMainEditor = useAppValue(({ activeNote }) => activeNote?.id === note.id)
   const notice = (): [text: string, ...WayOut[]] | null => {
     if (note.isTrashed) return [t('fixed.pane.inTrash'), [t('fixed.pane.restore'), actions.restore]]
     if (note.isLocked) return [t('fixed.pane.isLocked'), [t('fixed.pane.unlock'), actions.toggleLock]]
@@ -36,7 +39,11 @@ export function NoteNotice({
     const split: WayOut = [t('fixed.pane.splitDocument'), () => openNotePanel(note.id, 'split')]
     const convert = () =>
       announce('sorna:request-note-format-conversion', { noteId: note.id, targetFormat: 'markdown' })
-    return [t('fixed.pane.nearlyTooLong'), ...(canSplit ? [split] : []), [t('fixed.pane.convertToMarkdown'), convert]]
+    return [
+      t('fixed.pane.nearlyTooLong'),
+      ...(canSplit && isInMainEditor ? [split] : []),
+      [t('fixed.pane.convertToMarkdown'), convert],
+    ]
   }
   const [text, ...waysOut] = notice() ?? []
   if (!text) return null
