@@ -184,6 +184,51 @@ it('asks before a map goes, which then stays away, whatever was just written in 
   await page.close()
 })
 
+it('leaves the hands on the keyboard, from the search right after opening to the node after a deleted one', async () => {
+  const leaf = (text: string) => ({ id: text, text, children: [] })
+  const branches = ['Soil', 'Seeds', 'Tools'].map((text) => ({ ...leaf(text), children: [leaf(`${text} list`)] }))
+  const data = JSON.stringify({ root: { ...leaf('Spring'), children: branches } })
+  const { id } = await world.request<MindMap>('/mindmaps', { method: 'POST', body: { title: 'Spring', data } })
+  const page = await world.open()
+  await openMaps(page)
+  await openMap(page, 'Spring')
+  await nodes(page).first().waitFor()
+  await page.keyboard.press('Control+f')
+  await page.getByPlaceholder('Search nodes').waitFor()
+  await page.keyboard.type('Seeds')
+  await page.keyboard.press('Escape')
+  await page.keyboard.press('Space')
+  await expect.poll(() => nodes(page).count(), patient).toBe(6)
+  await page.keyboard.press('Space')
+  await expect.poll(() => nodes(page).count(), patient).toBe(7)
+  // Held, the key moves the map and folds nothing.
+  const { x, y, height } = (await page.locator('.mindmap-canvas').boundingBox())!
+  await page.keyboard.down('Space')
+  await page.mouse.move(x + 20, y + height - 20)
+  await page.mouse.down()
+  await page.mouse.move(x + 60, y + height - 60, { steps: 3 })
+  await page.mouse.up()
+  await page.keyboard.up('Space')
+  expect(await nodes(page).count()).toBe(7)
+
+  await page.keyboard.press('Delete')
+  await page.keyboard.press('Tab')
+  await page.keyboard.type('Spade')
+  await page.keyboard.press('Enter')
+  const tools = async () =>
+    JSON.parse((await world.request<MindMap>(`/mindmaps/${id}`)).data).root.children.map(
+      ({ text, children }: { text: string; children: { text: string }[] }) => [
+        text,
+        ...children.map((one) => one.text),
+      ],
+    )
+  await expect.poll(tools, patient).toEqual([
+    ['Soil', 'Soil list'],
+    ['Tools', 'Tools list', 'Spade'],
+  ])
+  await page.close()
+})
+
 it('keeps the node that is being written on a phone’s screen, however far the map has grown', async () => {
   await world.request<MindMap>('/mindmaps', { method: 'POST', body: { title: 'Rivers' } })
   const page = await world.open({ viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true })
