@@ -1,0 +1,71 @@
+import type { Editor } from '@tiptap/core'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Notebook } from '@/api/records'
+import { createWorld, editor, type World } from './world'
+
+let world: World
+beforeAll(async () => {
+  world = await createWorld()
+})
+afterAll(() => world.close())
+
+const paragraph = (text: string) => ({ type: 'paragraph', content: [{ type: 'text', text }] })
+const blocks = [
+  { type: 'mathBlock', attrs: { latex: 'a^2' } },
+  { type: 'footnoteDefinition', attrs: { identifier: '1', content: 'a note' } },
+  { type: 'horizontalRule' },
+  { type: 'video', attrs: { src: '/api/attachments/none.mp4', kind: 'file' } },
+]
+
+it('a click on a formula, footnote, divider or video, and whatever comes next leaves it and the text below', async () => {
+  const [notebook] = await world.request<Notebook[]>('/notebooks')
+  const content = JSON.stringify({
+    type: 'doc',
+    content: [paragraph('First'), ...blocks.flatMap((block, at) => [block, paragraph(`below ${at}`)])],
+  })
+  const body = {
+    notebookId: notebook?.id,
+    title: 'Full of them',
+    content,
+    contentText: '',
+    contentFormat: 'tiptap-json',
+  }
+  await world.request('/notes', { method: 'POST', body })
+  const page = await world.open()
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write'])
+  await page.locator('[role=option][data-note-id]', { hasText: 'Full of them' }).click()
+  await editor(page).click()
+
+  await page.evaluate(() => navigator.clipboard.writeText('pasted'))
+  /** As emoji panels and dictation do it, without a key press; from the clipboard; and by a key that makes a line. */
+  const ways = [
+    () => page.keyboard.insertText('said'),
+    () => page.keyboard.press('Control+v'),
+    () => page.keyboard.press('Shift+Enter'),
+  ]
+  for (let at = 0; at < blocks.length; at++) {
+    const block = await page.locator(`.ProseMirror > :has(+ p:text-is("below ${at}"))`).elementHandle()
+    for (const write of ways) {
+      await block?.click()
+      await write()
+      // Or the next click would be the second half of a double one.
+      await page.waitForTimeout(600)
+    }
+  }
+  const names = () =>
+    page.evaluate(() => {
+      const surface = document.querySelector('.ProseMirror') as unknown as { editor: Editor }
+      return surface.editor.state.doc.children.map(({ type, textContent }) => textContent || type.name)
+    })
+  const found = (await names()).filter((name) => name !== 'paragraph')
+  expect(found).toEqual([
+    'First',
+    ...blocks.flatMap(({ type }, at) => [
+      type,
+      expect.stringMatching(/pasted/),
+      expect.stringMatching(/said/),
+      `below ${at}`,
+    ]),
+  ])
+  await page.context().close()
+})
