@@ -41,7 +41,7 @@ export function cloudTextToHtml(content: string, place: FilePlace, mindMap = '')
 
 /** How a note without a title is called, from the beginning of its text. */
 export const plainStart = (content: string) =>
-  plain(content.replace(/<(?!\/?[a-z][\w-]*@)[^>]*>/g, ''))
+  plain(content.replace(/<(?!\/?[a-z][\w-]*@)[^<>]*>/g, ''))
     .trim()
     .slice(0, 50)
 
@@ -77,9 +77,11 @@ const known = new Set(
 function inline(text: string, place: FilePlace): string {
   const open: string[] = []
   let html = ''
+  const begun = new Set(Array.from(text.matchAll(/<([a-z][\w-]*)/gi), ([, tag]) => tag))
+  const ended = new Set(Array.from(text.matchAll(/<\/([a-z][\w-]*)/gi), ([, tag]) => tag))
   for (const part of text.split(/(<\/?[a-z][\w-]*(?:\s[^<>]*|\/)?>)/i)) {
     const [, end = '', tag = '', attributes = ''] = /^<(\/?)([a-z][\w-]*)([^<>]*)>$/i.exec(part) ?? []
-    const isOwnText = !known.has(tag) && !attributes && !text.includes(end ? `<${tag}` : `</${tag}>`)
+    const isOwnText = !known.has(tag) && !attributes && !(end ? begun : ended).has(tag)
     if (!tag || isOwnText) {
       html += escapeHtml(plain(part))
       continue

@@ -9,13 +9,24 @@ export function isMarkup(text: string): boolean {
   const open: string[] = []
   let count = 0
   let isWhole = true
-  const rest = text
-    .replace(/<!--[\s\S]*?-->/g, '')
-    .replace(sign, (_, end: string, name: string, __, isClosed: string) => {
-      count += 1
-      if (end) isWhole &&= open.pop() === name.toLowerCase()
-      else if (!isClosed && !empty.test(name)) open.push(name.toLowerCase())
-      return ''
-    })
+  const rest = withoutComments(text).replace(sign, (_, end: string, name: string, __, isClosed: string) => {
+    count += 1
+    if (end) isWhole &&= open.pop() === name.toLowerCase()
+    else if (!isClosed && !empty.test(name)) open.push(name.toLowerCase())
+    return ''
+  })
   return isWhole && count > 0 && open.length === 0 && !rest.includes('<')
+}
+
+/** Step by step: one that never ends would have a pattern look to the end again and again. */
+function withoutComments(text: string): string {
+  let rest = ''
+  let at = 0
+  for (;;) {
+    const from = text.indexOf('<!--', at)
+    const to = from === -1 ? -1 : text.indexOf('-->', from)
+    if (to === -1) return rest + text.slice(at)
+    rest += text.slice(at, from)
+    at = to + 3
+  }
 }
