@@ -21,11 +21,11 @@ export function textChanges(before: string, after: string): TextChange[] {
 }
 
 /** The same word by word and from the start, to compare what two writers have made of one text. */
-export function wordChanges(before: string, after: string): TextChange[] {
-  const lines = diffLines(before, after, { timeout: patience })
+export function wordChanges(before: string, after: string, timeout = patience): TextChange[] {
+  const lines = diffLines(before, after, { timeout })
   if (!lines) return [replacedStretch(before, after)]
   return replacements(lines).flatMap((line) => {
-    const words = line.removed && line.added && diffWordsWithSpace(line.removed, line.added, { timeout: patience })
+    const words = line.removed && line.added && diffWordsWithSpace(line.removed, line.added, { timeout })
     return (words ? replacements(words) : [{ ...line, at: 0 }]).map(({ at, removed, added }) => {
       const from = line.at + at
       return { from, to: from + removed.length, insert: added }

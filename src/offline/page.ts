@@ -85,7 +85,9 @@ async function join(): Promise<void> {
   // Back from the browser's page cache: the others think this page gone.
   window.addEventListener('pageshow', (event) => event.persisted && void open())
   await open()
-  for (const { name = '' } of (await locks?.query())?.held ?? []) {
+  // Where the browser doesn't say, they answer for themselves.
+  const known = await locks?.query().catch(() => undefined)
+  for (const { name = '' } of known?.held ?? []) {
     const page = name.slice(LOCK_PREFIX.length)
     if (name.startsWith(LOCK_PREFIX) && page !== pageId) meet(page, true)
   }
