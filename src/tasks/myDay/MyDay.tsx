@@ -13,6 +13,7 @@ import { firstClick } from '@/ui/firstClick'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { Spinner } from '@/ui/Spinner'
+import { refusalText } from '@/workspace/workspaces'
 import { useNow } from '../clock'
 import { isTaskOverdue } from '../model/filter'
 import { isDone } from '../model/tree'
@@ -90,7 +91,7 @@ export function MyDay(props: PlanningPanelProps) {
     } catch (error) {
       console.error('[MyDay] save failed', error)
       setPlan(before)
-      toast.error(text('saveFailed'))
+      toast.error(refusalText(error, text('saveFailed')))
     }
     changed()
     setSaving(false)
@@ -118,7 +119,7 @@ export function MyDay(props: PlanningPanelProps) {
       onTaskMutated?.()
     } catch (error) {
       console.error('[MyDay] update task failed', error)
-      toast.error(text('updateFailed'))
+      toast.error(refusalText(error, text('updateFailed')))
     }
     changed()
     setBusyId(null)

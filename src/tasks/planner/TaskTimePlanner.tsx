@@ -14,6 +14,7 @@ import { Input } from '@/ui/Input'
 import { useLayer } from '@/ui/layers'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
+import { refusalText } from '@/workspace/workspaces'
 import { DateField } from '../detail/DateField'
 import { useWholeDate } from '../detail/useWholeDate'
 import { isDone } from '../model/tree'
@@ -128,7 +129,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
       await send()
     } catch (error) {
       console.error(`[TaskTimePlanner] ${said}`, error)
-      toast.error(text(failure))
+      toast.error(refusalText(error, text(failure)))
     }
     changed()
   }

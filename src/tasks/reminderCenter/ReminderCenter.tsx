@@ -14,6 +14,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { Menu, MenuItem, MenuSub } from '@/ui/Menu'
 import { Spinner } from '@/ui/Spinner'
+import { refusalText } from '@/workspace/workspaces'
 import { useFreshLoad } from '../panels/useFreshLoad'
 import { formatReminderOffsetLabel, REMINDER_CENTER_GROUPS, SNOOZE_PRESETS } from '../planning/reminders'
 import { notificationState } from '../reminders/notifications'
@@ -64,7 +65,7 @@ export function ReminderCenter({ open, onClose, onSelectTask }: ReminderCenterPr
       void load()
     } catch (error) {
       console.error('Failed to change a reminder:', error)
-      toast.error(t('tasks.toast.updateFailed'))
+      toast.error(refusalText(error, t('tasks.toast.updateFailed')))
     }
     setBusyId(null)
   }

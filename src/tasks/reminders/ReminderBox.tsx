@@ -8,6 +8,7 @@ import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
+import { refusalText } from '@/workspace/workspaces'
 import { taskDueDay } from '../model/fields'
 import { notificationState, testTaskNotification } from './notifications'
 import { customOffsetMinutes, describeReminderOffset, REMINDER_PRESETS } from './offsets'
@@ -46,8 +47,8 @@ export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
     show(next)
     try {
       await send()
-    } catch {
-      toast.error(t('tasks.toast.updateFailed'))
+    } catch (error) {
+      toast.error(refusalText(error, t('tasks.toast.updateFailed')))
       show(before)
       await load()
     }
@@ -60,7 +61,7 @@ export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
       setAdding(false)
     } catch (error) {
       console.error('Failed to create reminder:', error)
-      toast.error(t('tasks.toast.updateFailed'))
+      toast.error(refusalText(error, t('tasks.toast.updateFailed')))
     }
   }
 

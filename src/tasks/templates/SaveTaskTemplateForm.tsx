@@ -6,6 +6,7 @@ import type { Task } from '@/api/routes/tasks'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Input } from '@/ui/Input'
+import { refusalText } from '@/workspace/workspaces'
 import { buildTemplateItems } from './items'
 
 export function SaveTaskTemplateForm({ task, allTasks }: { task: Task; allTasks: readonly Task[] }) {
@@ -29,7 +30,7 @@ export function SaveTaskTemplateForm({ task, allTasks }: { task: Task; allTasks:
       setOpen(false)
     } catch (error) {
       console.error('Failed to save template:', error)
-      toast.error(t('tasks.templates.failed'))
+      toast.error(refusalText(error, t('tasks.templates.failed')))
     }
     setBusy(false)
   }

@@ -12,6 +12,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
+import { refusalText } from '@/workspace/workspaces'
 import { DateField } from '../detail/DateField'
 import { TaskEmptyState } from '../rows/TaskEmptyState'
 
@@ -32,7 +33,7 @@ export function TaskTemplatesDialog({ projects, onClose, onApplied }: TaskTempla
   const fail = useCallback(
     (what: string, error: unknown) => {
       console.error(`Failed to ${what}:`, error)
-      toast.error(t('tasks.templates.failed'))
+      toast.error(refusalText(error, t('tasks.templates.failed')))
     },
     [t],
   )
