@@ -15,6 +15,13 @@ async function saved(page: Page, act: () => Promise<unknown>): Promise<{ name: s
   return { name: download.suggestedFilename(), bytes: await readFile(await download.path()) }
 }
 
+async function write(title: string, ...content: object[]) {
+  const [notebook] = await world.request<Notebook[]>('/notebooks')
+  const text = JSON.stringify({ type: 'doc', content })
+  const body = { notebookId: notebook?.id, title, content: text, contentText: '', contentFormat: 'tiptap-json' }
+  return world.request<Note>('/notes', { method: 'POST', body })
+}
+
 async function choose(page: Page, title: string, format: string) {
   await page.locator('[role=option][data-note-id]', { hasText: title }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Export...' }).click()
@@ -22,15 +29,32 @@ async function choose(page: Page, title: string, format: string) {
 }
 
 it('a pasted picture goes along into the Word document', async () => {
-  const [notebook] = await world.request<Notebook[]>('/notebooks')
   const pixel = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
-  const picture = { type: 'image', attrs: { src: `data:image/png;base64,${pixel}` } }
-  const content = JSON.stringify({ type: 'doc', content: [picture] })
-  const body = { notebookId: notebook?.id, title: 'Orchard', content, contentText: '', contentFormat: 'tiptap-json' }
-  await world.request<Note>('/notes', { method: 'POST', body })
+  await write('Orchard', { type: 'image', attrs: { src: `data:image/png;base64,${pixel}` } })
   const page = await world.open()
   const word = await saved(page, () => choose(page, 'Orchard', 'Export as Word'))
   expect(word.bytes.includes('word/media/image1.png')).toBe(true)
+  await page.close()
+})
+
+it('formulas keep their shape outside of the application, also beside a tall bracket', async () => {
+  const latex = '\\left(\\frac{\\frac{a}{b}}{c}\\right)^n \\begin{pmatrix}1\\\\2\\\\3\\end{pmatrix}'
+  await write('Interest', { type: 'mathBlock', attrs: { latex } })
+  const page = await world.open()
+  await choose(page, 'Interest', 'Export as PNG')
+  const dialog = page.getByRole('dialog', { name: 'Export note as image' })
+  await dialog.getByText('SVG', { exact: true }).click()
+  const drawing = await saved(page, () => dialog.getByRole('button', { name: 'Export', exact: true }).click())
+  const alone = await world.browser.newPage()
+  await alone.route('**/*', (route) => route.fulfill({ contentType: 'image/svg+xml', body: drawing.bytes }))
+  await alone.goto('http://drawing.test/')
+  const look = await alone.evaluate(async () => {
+    await document.fonts.ready
+    const line = document.querySelector('.vlist') as Element
+    return [getComputedStyle(line).display, [...document.fonts].filter(({ status }) => status === 'error').length]
+  })
+  expect(look).toEqual(['table-cell', 0])
+  await alone.close()
   await page.close()
 })
 

@@ -48,9 +48,12 @@ export async function embedFonts(isChosen: (family: string) => boolean): Promise
     if (!source) return ''
     const address = new URL(source, face.parentStyleSheet?.href ?? document.baseURI).href
     try {
-      const data = inlined.get(address) ?? fetchFont(address)
+      // The build has put small fonts into the style sheet itself.
+      const data = inlined.get(address) ?? (source.startsWith('data:') ? Promise.resolve(source) : fetchFont(address))
       inlined.set(address, data)
-      return face.cssText.replace(/src:[^;}]+/, `src: url("${await data}")`)
+      const others = [...face.style].filter((name) => name !== 'src')
+      const descriptors = others.map((name) => `${name}: ${face.style.getPropertyValue(name)};`)
+      return `@font-face { ${descriptors.join(' ')} src: url("${await data}"); }`
     } catch (error) {
       inlined.delete(address)
       console.warn('[exportService] font not embedded:', address, error)
