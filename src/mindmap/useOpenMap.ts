@@ -120,12 +120,9 @@ export function useOpenMap(list: MindMapList) {
       shown.editor.join(newer)
       setOpen((last) => last && { ...last, map })
     }
-    const flush = () => {
-      leave()
-      saving.flush()
-    }
+    // A node that is being written is among it, and stays open: somebody types on.
+    const flush = () => saving.flush()
     const guard = (event: BeforeUnloadEvent) => {
-      leave()
       saving.keepAll()
       if (saving.hasUnkept()) event.preventDefault()
     }
@@ -144,6 +141,7 @@ export function useOpenMap(list: MindMapList) {
       window.removeEventListener('pagehide', keep)
       for (const stop of stops) stop()
       ask()
+      leave()
       flush()
     }
   }, [leave, ask])
