@@ -57,6 +57,8 @@ export function DailyRecordsHub() {
   const [workspaceId, setWorkspaceId] = useState(getCurrentWorkspace)
   const [scope, setScope] = useState(() => resolveJournalScope())
   const [located, setLocated] = useState<LocatedMoment | null>(null)
+  /** Somebody asked for it, and has the keyboard in the composer. */
+  const [isWriting, setWriting] = useState(false)
   const [calendarDay, setCalendarDay] = useState(() => dateKeyFromToday())
   const dateField = useRef<HTMLInputElement>(null)
   useEffect(
@@ -71,11 +73,13 @@ export function DailyRecordsHub() {
   const show = (next: DailyRecordsView) => {
     setView(next)
     setLocated(null)
+    setWriting(false)
     saveDailyRecordsView(next)
   }
   const writeMomentOn = (key: string) => {
     unsentFor(workspaceId).beginOn(key)
     show('moments')
+    setWriting(true)
   }
   const openJournalOf = (key: string) => {
     setDay(key)
@@ -140,7 +144,7 @@ export function DailyRecordsHub() {
       </header>
       <div className="flex min-h-0 min-w-0 flex-1 flex-col">
         {view === 'moments' && (
-          <DiaryTimeline key={workspaceId} located={located} onOpenCalendar={() => show('calendar')} />
+          <DiaryTimeline key={workspaceId} {...{ located, isWriting }} onOpenCalendar={() => show('calendar')} />
         )}
         {view === 'calendar' && (
           <MomentsCalendar

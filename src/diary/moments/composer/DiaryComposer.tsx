@@ -11,10 +11,11 @@ const longText = 500
 interface DiaryComposerProps {
   /** The space that it was opened for, wherever other windows go. */
   workspaceId: string
+  autoFocus: boolean
 }
 
 /** Where a moment begins. It only shows what is unsent: leaving it loses nothing. */
-export function DiaryComposer({ workspaceId }: DiaryComposerProps) {
+export function DiaryComposer({ workspaceId, autoFocus }: DiaryComposerProps) {
   const { t } = useTranslation()
   const unsent = unsentFor(workspaceId)
   const state = useSyncExternalStore(unsent.subscribe, unsent.get)
@@ -66,6 +67,7 @@ export function DiaryComposer({ workspaceId }: DiaryComposerProps) {
       <div className="px-3.5 pt-3 pb-1">
         <MomentTextArea
           takesReports
+          autoFocus={autoFocus}
           value={text}
           placeholder={t('diary.placeholder')}
           onChange={(next) => unsent.change({ text: next })}

@@ -54,10 +54,12 @@ interface DiaryTimelineProps {
   onOpenCalendar(): void
   /** The list begins with its day, and it is scrolled to. */
   located: LocatedMoment | null
+  /** The composer has the keyboard. */
+  isWriting: boolean
 }
 
 /** Moments by day, and the place where new ones begin. */
-export function DiaryTimeline({ onOpenCalendar, located }: DiaryTimelineProps) {
+export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimelineProps) {
   const { t } = useTranslation()
   const [workspaceId] = useState(getCurrentWorkspace)
   const [preset, setPreset] = useState<DatePreset>('all')
@@ -145,7 +147,7 @@ export function DiaryTimeline({ onOpenCalendar, located }: DiaryTimelineProps) {
           </header>
           {mayWrite && (
             <>
-              <DiaryComposer workspaceId={workspaceId} />
+              <DiaryComposer workspaceId={workspaceId} autoFocus={isWriting} />
               <KeptEntries
                 unsent={unsentFor(workspaceId)}
                 isListed={(id) => items.some((item) => item.id === id)}
