@@ -14,8 +14,8 @@ import { Button } from '@/ui/Button'
 import { DailyJournalView } from './journal/DailyJournalView'
 import { SegmentSwitch } from './journal/SegmentSwitch'
 import { MomentsCalendar } from './moments/calendar/MomentsCalendar'
+import { unsentFor } from './moments/newMoment'
 import { DiaryTimeline, type LocatedMoment } from './moments/timeline/DiaryTimeline'
-import { unsentFor } from './moments/unsent'
 
 const VIEW_KEY = 'sorna.dailyRecords.view'
 const tabs = [

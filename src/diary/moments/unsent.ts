@@ -1,23 +1,11 @@
 import { api } from '@/api'
-import type { DiaryPost } from '@/api/routes/diary'
 import { t } from '@/i18n'
-import { dateKeyFromToday } from '@/lib/dateKeys'
 import { randomUuid } from '@/lib/randomUuid'
-import { getOfflineScope, type KeptWords, type Shelf } from '@/offline'
+import type { Shelf } from '@/offline'
 import { showConfirmDialog, toast } from '@/shell/feedback'
-import {
-  changedMoments,
-  dropExpired,
-  type KeptMedia,
-  type KeptMoment,
-  listKept,
-  newMoments,
-  ofThisWindow,
-  shelfOfWriter,
-} from './kept'
-import { diaryMediaUrl, type MediaKind, momentMediaList, sortOutFiles } from './media'
-import { clockOf, toDatetimeLocalValue } from './momentTime'
-import { bodyOf, isForLater, isOnTheWay, sendMoment, uploadFile, withFilesSent } from './sending'
+import type { KeptMedia, KeptMoment } from './kept'
+import { diaryMediaUrl, type MediaKind, sortOutFiles } from './media'
+import { isForLater, uploadFile } from './sending'
 
 /** A picture or video on its way into a moment. */
 export interface ComposerMediaItem {
@@ -45,14 +33,14 @@ export interface UnsentState {
   isUnkept: boolean
 }
 
-const empty: UnsentState = {
+export const emptyState: UnsentState = {
   ...{ text: '', mood: '', time: '', items: [] },
   ...{ isSending: false, isRestored: false, isUnkept: false },
 }
 
 /** What somebody is writing, outside any component: uploads and the draft go on while they look at something else. */
-class UnsentMoment {
-  protected state: UnsentState = empty
+export class UnsentMoment {
+  protected state: UnsentState = emptyState
   private readonly listeners = new Set<() => void>()
   /** On the shelf, or only in this page where the device is full. */
   private readonly files = new Map<string, { file: File; isKept?: boolean }>()
@@ -199,189 +187,12 @@ class UnsentMoment {
   }
 }
 
-/** The new moment of a space. */
-export class NewMoment extends UnsentMoment {
-  constructor(workspaceId: string) {
-    super(workspaceId, shelfOfWriter('moments'), randomUuid())
-    if (dropExpired() > 0) toast.info(t('diary.draftExpired'))
-    const left = listKept(workspaceId).findLast(({ words }) => !words.postedAt)
-    if (left) this.goOn(left)
-  }
-
-  /** Another one, when somebody goes on with something else. */
-  readonly currentId = (): string => this.id
-
-  readonly dismissNotice = (): void => this.show({ isRestored: false })
-
-  private get isEmpty(): boolean {
-    return !this.isWorthKeeping(this.words()) && this.state.items.length === 0
-  }
-
-  /** Others that aren't posted yet, or not on the server. */
-  listOthers(): KeptWords<KeptMoment>[] {
-    return listKept(this.workspaceId).filter(({ id }) => id !== this.id)
-  }
-
-  /** What stands there is kept, and stays among the others. */
-  goOn(record: KeptWords<KeptMoment>): void {
-    if (isOnTheWay(record.id) || !this.shelf.takeOver(record)) return
-    this.id = record.id
-    this.load(record.words, true)
-    this.keep()
-  }
-
-  /** Whatever somebody writes for another day stays with that day, among the others. */
-  beginOn(day: string): void {
-    const today = dateKeyFromToday()
-    if ((this.state.time.slice(0, 10) || today) === day) return
-    if (!this.isEmpty) this.begin()
-    this.change({ time: day === today ? '' : `${day}T${clockOf(new Date())}` })
-  }
-
-  private begin(): void {
-    this.id = randomUuid()
-    this.show(empty)
-  }
-
-  /** The moment leaves at once, and comes back only when the server refuses it. */
-  async post(): Promise<void> {
-    if (!this.isReady || !(await this.leaveFailed())) return
-    const { id } = this
-    const words = { ...this.words(), postedAt: Date.now() }
-    const isKept = this.shelf.keep(id, words)
-    const { items } = this.state
-    this.begin()
-    this.show({ isSending: true })
-    const outcome = await sendMoment(id, words)
-    this.show({ isSending: false })
-    if (outcome === 'sent') for (const { previewUrl } of items) releasePreview(previewUrl)
-    else if (outcome === 'waiting' && isKept) toast.info(t('fixed.diary.postWaits'))
-    else this.takeBack(id, words)
-  }
-
-  private takeBack(id: string, words: KeptMoment): void {
-    const record = this.listOthers().find((other) => other.id === id)
-    const isFree = this.isEmpty
-    if (record && isFree) this.goOn(record)
-    else if (isFree) this.load(words, false)
-    else if (!record) this.change({ text: `${words.text}\n\n${this.state.text}` })
-    if (isFree) this.show({ isRestored: false })
-  }
-
-  clear(): void {
-    for (const item of this.state.items) this.remove(item, true)
-    this.shelf.drop(this.id)
-    this.begin()
-  }
-}
-
-/** The change of an old moment comes back with its card. */
-class MomentChange extends UnsentMoment {
-  private readonly before: string
-  private readonly createdAt: string
-
-  constructor(post: DiaryPost, workspaceId: string) {
-    super(workspaceId, shelfOfWriter('moment-changes'), post.id)
-    const media = momentMediaList(post).map((item) => ({ ...item, localKey: item.id }))
-    const { contentText: text, mood, createdAt } = post
-    this.createdAt = createdAt
-    this.load({ workspaceId, text, mood, time: toDatetimeLocalValue(createdAt), media }, false)
-    this.before = JSON.stringify(this.words())
-    const [left] = this.shelf.listLeft(post.id).slice(-1)
-    if (left) this.shelf.takeOver(left)
-    const kept = this.shelf.read(post.id)
-    if (kept) this.load(kept, false)
-  }
-
-  protected override words(): KeptMoment {
-    return { ...super.words(), createdAt: this.createdAt }
-  }
-
-  protected override isWorthKeeping(words: KeptMoment): boolean {
-    return JSON.stringify(words) !== this.before
-  }
-
-  /** null: not saved; what was changed stays in its field. */
-  async save(): Promise<DiaryPost | null> {
-    if (!this.isReady || !(await this.leaveFailed())) return null
-    this.show({ isSending: true })
-    try {
-      const words = await withFilesSent(this.shelf, this.id, this.words(), (localKey, { failure, ...stored }) =>
-        this.changeItem(
-          localKey,
-          failure ? { status: 'error', errorMessage: failure } : { ...stored, status: 'ready' },
-        ),
-      )
-      const post = await api.updateDiary(this.id, bodyOf(words))
-      if (this.state.text === words.text) return post
-      // Somebody has typed on.
-      this.show({ isSending: false })
-      return this.save()
-    } catch (error) {
-      console.error('Save diary failed:', error)
-      const isAway = isForLater(error)
-      toast.error(isAway ? t('fixed.diary.changeWaits') : (error as Error).message || t('diary.saveFailed'))
-      this.show({ isSending: false })
-      return null
-    }
-  }
-
-  end(): void {
-    this.shelf.drop(this.id)
-    for (const { previewUrl } of this.state.items) releasePreview(previewUrl)
-  }
-}
-
-export type { MomentChange, UnsentMoment }
-
 function keptItem({ localKey, id, type, mimeType = '', failure }: KeptMedia): ComposerMediaItem {
   const status = id ? 'ready' : failure ? 'error' : 'waiting'
   const previewUrl = id ? diaryMediaUrl(id) : ''
   return { localKey, id, type, mimeType, status, previewUrl, ...(failure && { errorMessage: failure }) }
 }
 
-function releasePreview(url: string): void {
+export function releasePreview(url: string): void {
   if (url.startsWith('blob:')) URL.revokeObjectURL(url)
-}
-
-const composers = new Map<string, NewMoment>()
-
-/** One for each account and space. */
-export function unsentFor(workspaceId: string): NewMoment {
-  const place = workspaceId || 'personal'
-  const key = `${getOfflineScope()}:${place}`
-  const known = composers.get(key) ?? new NewMoment(place)
-  composers.set(key, known)
-  return known
-}
-
-const changes = new Map<string, MomentChange>()
-
-const changeKey = (id: string) => `${getOfflineScope()}:${id}`
-
-export function changeOf(post: DiaryPost, workspaceId: string): MomentChange {
-  const key = changeKey(post.id)
-  const known = changes.get(key) ?? new MomentChange(post, workspaceId)
-  changes.set(key, known)
-  return known
-}
-
-/** Here, or in a window that is gone. */
-export function isBeingChanged(id: string): boolean {
-  return changes.has(changeKey(id)) || ofThisWindow(changedMoments).some((record) => record.id === id)
-}
-
-/** The moment is gone: what was written for it can still be posted. */
-export function freeChange(id: string): void {
-  for (const record of ofThisWindow(changedMoments).filter((one) => one.id === id)) {
-    const { createdAt: _, ...words } = record.words
-    // Its files went with it.
-    if (newMoments.keep(randomUuid(), { ...words, media: [] })) changedMoments.drop(id, record)
-  }
-  changes.delete(changeKey(id))
-}
-
-export function endChange(id: string): void {
-  changes.get(changeKey(id))?.end()
-  changes.delete(changeKey(id))
 }

@@ -8,9 +8,9 @@ import { MediaTiles, MomentControls } from '../composer/MomentControls'
 import { MomentMarkdown } from '../MomentMarkdown'
 import { MomentTextArea } from '../MomentTextArea'
 import { momentMediaList } from '../media'
+import { changeOf, endChange, isBeingChanged } from '../momentChange'
 import { formatMomentTime } from '../momentTime'
 import { momentMoodEmoji } from '../moods'
-import { changeOf, endChange, isBeingChanged } from '../unsent'
 import { MomentImageGrid, MomentVideo } from './MomentMedia'
 
 const armedFor = 3000

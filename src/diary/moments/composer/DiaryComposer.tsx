@@ -3,7 +3,7 @@ import { type DragEvent, useRef, useState, useSyncExternalStore } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
 import { MomentTextArea } from '../MomentTextArea'
-import { unsentFor } from '../unsent'
+import { unsentFor } from '../newMoment'
 import { MediaTiles, MomentControls } from './MomentControls'
 
 const longText = 500

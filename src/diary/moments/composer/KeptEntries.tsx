@@ -5,8 +5,8 @@ import type { KeptWords } from '@/offline'
 import { Button } from '@/ui/Button'
 import { type KeptMoment, listChanges } from '../kept'
 import { momentPlainText } from '../media'
+import type { NewMoment } from '../newMoment'
 import { isOnTheWay, onSending } from '../sending'
-import type { NewMoment } from '../unsent'
 
 interface KeptEntriesProps {
   unsent: NewMoment

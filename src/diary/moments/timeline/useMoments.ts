@@ -5,8 +5,8 @@ import { t } from '@/i18n'
 import { addDaysToDateKey } from '@/lib/dateKeys'
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
+import { endChange } from '../momentChange'
 import { lastSent, onSending } from '../sending'
-import { endChange } from '../unsent'
 
 const pageSize = 20
 

@@ -1,0 +1,99 @@
+import { api } from '@/api'
+import type { DiaryPost } from '@/api/routes/diary'
+import { t } from '@/i18n'
+import { randomUuid } from '@/lib/randomUuid'
+import { getOfflineScope } from '@/offline'
+import { toast } from '@/shell/feedback'
+import { changedMoments, type KeptMoment, newMoments, ofThisWindow, shelfOfWriter } from './kept'
+import { momentMediaList } from './media'
+import { toDatetimeLocalValue } from './momentTime'
+import { bodyOf, isForLater, withFilesSent } from './sending'
+import { releasePreview, UnsentMoment } from './unsent'
+
+/** The change of an old moment comes back with its card. */
+class MomentChange extends UnsentMoment {
+  private readonly before: string
+  private readonly createdAt: string
+
+  constructor(post: DiaryPost, workspaceId: string) {
+    super(workspaceId, shelfOfWriter('moment-changes'), post.id)
+    const media = momentMediaList(post).map((item) => ({ ...item, localKey: item.id }))
+    const { contentText: text, mood, createdAt } = post
+    this.createdAt = createdAt
+    this.load({ workspaceId, text, mood, time: toDatetimeLocalValue(createdAt), media }, false)
+    this.before = JSON.stringify(this.words())
+    const [left] = this.shelf.listLeft(post.id).slice(-1)
+    if (left) this.shelf.takeOver(left)
+    const kept = this.shelf.read(post.id)
+    if (kept) this.load(kept, false)
+  }
+
+  protected override words(): KeptMoment {
+    return { ...super.words(), createdAt: this.createdAt }
+  }
+
+  protected override isWorthKeeping(words: KeptMoment): boolean {
+    return JSON.stringify(words) !== this.before
+  }
+
+  /** null: not saved; what was changed stays in its field. */
+  async save(): Promise<DiaryPost | null> {
+    if (!this.isReady || !(await this.leaveFailed())) return null
+    this.show({ isSending: true })
+    try {
+      const words = await withFilesSent(this.shelf, this.id, this.words(), (localKey, { failure, ...stored }) =>
+        this.changeItem(
+          localKey,
+          failure ? { status: 'error', errorMessage: failure } : { ...stored, status: 'ready' },
+        ),
+      )
+      const post = await api.updateDiary(this.id, bodyOf(words))
+      if (this.state.text === words.text) return post
+      // Somebody has typed on.
+      this.show({ isSending: false })
+      return this.save()
+    } catch (error) {
+      console.error('Save diary failed:', error)
+      const isAway = isForLater(error)
+      toast.error(isAway ? t('fixed.diary.changeWaits') : (error as Error).message || t('diary.saveFailed'))
+      this.show({ isSending: false })
+      return null
+    }
+  }
+
+  end(): void {
+    this.shelf.drop(this.id)
+    for (const { previewUrl } of this.state.items) releasePreview(previewUrl)
+  }
+}
+
+const changes = new Map<string, MomentChange>()
+
+const changeKey = (id: string) => `${getOfflineScope()}:${id}`
+
+export function changeOf(post: DiaryPost, workspaceId: string): MomentChange {
+  const key = changeKey(post.id)
+  const known = changes.get(key) ?? new MomentChange(post, workspaceId)
+  changes.set(key, known)
+  return known
+}
+
+/** Here, or in a window that is gone. */
+export function isBeingChanged(id: string): boolean {
+  return changes.has(changeKey(id)) || ofThisWindow(changedMoments).some((record) => record.id === id)
+}
+
+/** The moment is gone: what was written for it can still be posted. */
+export function freeChange(id: string): void {
+  for (const record of ofThisWindow(changedMoments).filter((one) => one.id === id)) {
+    const { createdAt: _, ...words } = record.words
+    // Its files went with it.
+    if (newMoments.keep(randomUuid(), { ...words, media: [] })) changedMoments.drop(id, record)
+  }
+  changes.delete(changeKey(id))
+}
+
+export function endChange(id: string): void {
+  changes.get(changeKey(id))?.end()
+  changes.delete(changeKey(id))
+}

@@ -1,0 +1,96 @@
+import { t } from '@/i18n'
+import { dateKeyFromToday } from '@/lib/dateKeys'
+import { randomUuid } from '@/lib/randomUuid'
+import { getOfflineScope, type KeptWords } from '@/offline'
+import { toast } from '@/shell/feedback'
+import { dropExpired, type KeptMoment, listKept, shelfOfWriter } from './kept'
+import { clockOf } from './momentTime'
+import { isOnTheWay, sendMoment } from './sending'
+import { emptyState, releasePreview, UnsentMoment } from './unsent'
+
+/** The new moment of a space. */
+export class NewMoment extends UnsentMoment {
+  constructor(workspaceId: string) {
+    super(workspaceId, shelfOfWriter('moments'), randomUuid())
+    if (dropExpired() > 0) toast.info(t('diary.draftExpired'))
+    const left = listKept(workspaceId).findLast(({ words }) => !words.postedAt)
+    if (left) this.goOn(left)
+  }
+
+  /** Another one, when somebody goes on with something else. */
+  readonly currentId = (): string => this.id
+
+  readonly dismissNotice = (): void => this.show({ isRestored: false })
+
+  private get isEmpty(): boolean {
+    return !this.isWorthKeeping(this.words()) && this.state.items.length === 0
+  }
+
+  /** Others that aren't posted yet, or not on the server. */
+  listOthers(): KeptWords<KeptMoment>[] {
+    return listKept(this.workspaceId).filter(({ id }) => id !== this.id)
+  }
+
+  /** What stands there is kept, and stays among the others. */
+  goOn(record: KeptWords<KeptMoment>): void {
+    if (isOnTheWay(record.id) || !this.shelf.takeOver(record)) return
+    this.id = record.id
+    this.load(record.words, true)
+    this.keep()
+  }
+
+  /** Whatever somebody writes for another day stays with that day, among the others. */
+  beginOn(day: string): void {
+    const today = dateKeyFromToday()
+    if ((this.state.time.slice(0, 10) || today) === day) return
+    if (!this.isEmpty) this.begin()
+    this.change({ time: day === today ? '' : `${day}T${clockOf(new Date())}` })
+  }
+
+  private begin(): void {
+    this.id = randomUuid()
+    this.show(emptyState)
+  }
+
+  /** The moment leaves at once, and comes back only when the server refuses it. */
+  async post(): Promise<void> {
+    if (!this.isReady || !(await this.leaveFailed())) return
+    const { id } = this
+    const words = { ...this.words(), postedAt: Date.now() }
+    const isKept = this.shelf.keep(id, words)
+    const { items } = this.state
+    this.begin()
+    this.show({ isSending: true })
+    const outcome = await sendMoment(id, words)
+    this.show({ isSending: false })
+    if (outcome === 'sent') for (const { previewUrl } of items) releasePreview(previewUrl)
+    else if (outcome === 'waiting' && isKept) toast.info(t('fixed.diary.postWaits'))
+    else this.takeBack(id, words)
+  }
+
+  private takeBack(id: string, words: KeptMoment): void {
+    const record = this.listOthers().find((other) => other.id === id)
+    const isFree = this.isEmpty
+    if (record && isFree) this.goOn(record)
+    else if (isFree) this.load(words, false)
+    else if (!record) this.change({ text: `${words.text}\n\n${this.state.text}` })
+    if (isFree) this.show({ isRestored: false })
+  }
+
+  clear(): void {
+    for (const item of this.state.items) this.remove(item, true)
+    this.shelf.drop(this.id)
+    this.begin()
+  }
+}
+
+const composers = new Map<string, NewMoment>()
+
+/** One for each account and space. */
+export function unsentFor(workspaceId: string): NewMoment {
+  const place = workspaceId || 'personal'
+  const key = `${getOfflineScope()}:${place}`
+  const known = composers.get(key) ?? new NewMoment(place)
+  composers.set(key, known)
+  return known
+}
