@@ -1,8 +1,10 @@
+import { realtimeClient } from '@/api/realtime'
 import { on } from '@/lib/events'
 import { createClientUuid, joinOtherPages } from './page'
 import { enqueueOfflineWrite } from './queue/coalesce'
 import {
   classifyNoteWrite,
+  countQueuedWrites,
   notifyOnForeignChanges,
   removeQueuedWritesForNotes,
   shouldQueueOffline,
@@ -16,7 +18,7 @@ export { getOfflineScope }
 import { getOfflineAttachment, getOfflineAttachmentsByNote, markOfflineAttachmentsAccessed } from './store/attachments'
 import { getAllNotebooks, getAllTags } from './store/lists'
 import { deleteNote, getNote } from './store/notes'
-import { cacheNoteContent, forgetLeft } from './syncEngine'
+import { cacheNoteContent, forgetLeft, sendWaitingNotes } from './syncEngine'
 
 /*
  * The door of this room.
@@ -66,6 +68,10 @@ export function startOffline(): void {
   on('sorna:token-changed', getOfflineScope)
   getOfflineScope()
   notifyOnForeignChanges()
+  // What was written while the space had its notes switched off may have waited for this.
+  realtimeClient.on('workspace:updated', () => {
+    if (countQueuedWrites() > 0) void sendWaitingNotes()
+  })
   on('sorna:add-copy-to-note', async (detail) => {
     if (detail) await (await import('./conflicts/addToNote')).addToNote(detail.noteId, detail.copy)
   })

@@ -46,10 +46,12 @@ export function joinMarkdown(base: string, own: string, other: string, sent: rea
     [own, other].every((later) => goesOn(wordsOf(text), wordsOf(later))) && !goesOn(wordsOf(text), wordsOf(base))
   const start = sent.findLast(hasArrived) ?? base
   const [mine, theirs] = [wordChanges(start, own), wordChanges(start, other)]
-  // What one of them has gone on from counts once.
+  // What one of them has gone on from counts once, and a space at the end is missing only until somebody writes on.
   const isIn = (change: TextChange, others: readonly TextChange[]) =>
     others.some((twin) => {
       const isSamePlace = change.from === twin.from && change.to === twin.to
+      const isSpace = !(start.slice(change.from, change.to) + change.insert).trim() && !change.insert
+      if (isSpace && change.from <= twin.to && twin.from <= change.to) return true
       return isSamePlace && change.insert !== twin.insert && goesOn(wordsOf(change.insert), wordsOf(twin.insert))
     })
   const [left, rest] = [mine.filter((one) => !isIn(one, theirs)), theirs.filter((one) => !isIn(one, mine))]

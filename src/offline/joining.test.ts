@@ -106,6 +106,17 @@ it.each([
   expect(joined).toMatchObject({ content: stored.content, isDelivered: true })
 })
 
+it.each([
+  ['one two ', 'one two three', 'one two', 'one two three'],
+  ['one', 'one two three', 'one two', 'one two three'],
+  ['one\n\nend', 'one two\n\nend', 'one\n\nmore\n\nend', 'one two\n\nmore\n\nend'],
+  ['one', 'two', 'three', null],
+])('Markdown "%s" that became "%s" and "%s"', async (base, own, other, joined) => {
+  const { joinMarkdown } = await import('./joinPlain')
+  expect(joinMarkdown(base, own, other, [])).toBe(joined)
+  expect(joinMarkdown(base, other, own, [])).toBe(joined)
+})
+
 it('Markdown that was written offline, without its shared document, meets what others wrote', async () => {
   server.add({ id: 'n2', content: 'one\n\ntwo' })
   const page = await openPage()
