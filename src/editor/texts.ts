@@ -352,7 +352,6 @@ const zhCN = {
     diagram: {
       editHint: '双击进入源码编辑',
       rendering: '渲染流程图...',
-      renderFailed: 'Mermaid 渲染失败',
       syntaxError: 'Mermaid 语法错误',
       viewSource: '查看源码',
       copySource: '复制源码',
@@ -892,7 +891,6 @@ const en = {
     diagram: {
       editHint: 'Double-click to edit the source',
       rendering: 'Rendering diagram...',
-      renderFailed: 'Mermaid could not render the diagram',
       syntaxError: 'Mermaid syntax error',
       viewSource: 'View source',
       copySource: 'Copy source',

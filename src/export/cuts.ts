@@ -72,5 +72,16 @@ export function collectLines(article: Element): Line[] {
     // Rows touch, at fractions of a pixel.
     lines.push({ top: top - start, bottom: bottom - start - 1 })
   }
+  // Nothing is cut between a head and what it stands over: a cut through the next line moves up to it, and then above it.
+  for (const head of article.querySelectorAll('h1, h2, h3, h4, h5, h6, tr:not(:has(td))')) {
+    const next = followerOf(head)?.getBoundingClientRect()
+    if (next) lines.push({ top: head.getBoundingClientRect().top - start, bottom: next.top - start + 2 })
+  }
   return lines
+}
+
+function followerOf(head: Element): Element | null | undefined {
+  if (head.nodeName !== 'TR') return head.nextElementSibling
+  const rows = [...(head.closest('table')?.rows ?? [])]
+  return rows[rows.indexOf(head as HTMLTableRowElement) + 1]
 }

@@ -51,7 +51,8 @@ export async function embedFonts(isChosen: (family: string) => boolean): Promise
       // The build has put small fonts into the style sheet itself.
       const data = inlined.get(address) ?? (source.startsWith('data:') ? Promise.resolve(source) : fetchFont(address))
       inlined.set(address, data)
-      const others = [...face.style].filter((name) => name !== 'src')
+      const names = Array.from({ length: face.style.length }, (_, at) => face.style.item(at))
+      const others = names.filter((name) => name !== 'src')
       const descriptors = others.map((name) => `${name}: ${face.style.getPropertyValue(name)};`)
       return `@font-face { ${descriptors.join(' ')} src: url("${await data}"); }`
     } catch (error) {

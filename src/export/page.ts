@@ -20,6 +20,38 @@ export function bulletStyles(body: string): string {
 
 export const mono = 'ui-monospace, SFMono-Regular, Menlo, Monaco, Consolas, "Liberation Mono", monospace'
 
+const tokens: Record<string, string> = {
+  'comment quote': '#8b949e',
+  'keyword selector-tag type': '#ff7b72',
+  'string attr template-tag': '#a5d6ff',
+  'number literal': '#79c0ff',
+  'title section function': '#d2a8ff',
+  'variable params property': '#ffa657',
+  'built_in symbol': '#f2cc60',
+}
+
+/** Blocks of code, dark as on the page. Nothing scrolls here, so their lines wrap. */
+export function codeStyles(body: string, background: string): string {
+  const colours = Object.entries(tokens).map(([names, colour]) => {
+    const selectors = names.split(' ').map((name) => `${body} .hljs-${name}`)
+    return `${selectors.join(', ')} { color: ${colour}; }`
+  })
+  return `
+    ${body} pre {
+      position: relative; margin: 14px 0; padding: 18px 18px 16px; border-radius: 10px; background: ${background};
+      color: #e6edf3; overflow: hidden; white-space: pre-wrap; tab-size: 4;
+    }
+    ${body} pre[data-language] { padding-top: 32px; }
+    ${body} pre[data-language]::before {
+      position: absolute; top: 10px; right: 14px; color: #8b949e; content: attr(data-language);
+      font: 600 10px/1.4 ${mono}; letter-spacing: 0.08em;
+    }
+    ${body} pre code {
+      display: block; padding: 0; background: none; color: inherit; font-size: 12.5px; line-height: 1.6; white-space: inherit;
+    }
+    ${colours.join('\n')}`
+}
+
 const style = `
   html, body { margin: 0; background: #fff; }
   .page {
@@ -35,13 +67,9 @@ const style = `
   .content h3 { font-size: 17px; }
   .content a { color: #2563eb; text-decoration: none; }
   .content code { padding: 0.1em 0.35em; border-radius: 4px; background: #f3f4f6; font-family: ${mono}; font-size: 0.92em; }
-  .content pre {
-    padding: 14px 16px; border-radius: 8px; background: #1f2430; color: #e6e9ef; font-size: 12.5px; line-height: 1.55;
-    overflow-x: auto;
-  }
-  .content pre code { padding: 0; background: none; color: inherit; font-size: inherit; }
+  ${codeStyles('.content', '#0d1117')}
   .content blockquote { margin: 14px 0; padding: 4px 14px; border-left: 3px solid #d1d5db; background: #f9fafb; color: #6b7280; }
-  .content img { max-width: 100%; border-radius: 6px; }
+  .content img { max-width: 100%; height: auto; border-radius: 6px; }
   .content table { width: 100%; border-collapse: collapse; }
   .content th, .content td { padding: 6px 10px; border: 1px solid #d1d5db; text-align: left; vertical-align: top; }
   .content th { background: #f3f4f6; font-weight: 600; }
@@ -57,8 +85,9 @@ const style = `
   @media print {
     .page { max-width: none; padding: 24px 28px; }
     .content a { color: inherit; }
-    .content pre { white-space: pre-wrap; }
-    pre, blockquote, table, img { break-inside: avoid; }
+    .content pre { -webkit-print-color-adjust: exact; print-color-adjust: exact; }
+    pre, blockquote, table, tr, img { break-inside: avoid; }
+    h1, h2, h3, h4, h5, h6, tr:not(:has(td)) { break-after: avoid; }
   }`
 
 /** A page that stands alone: for printers, for the desktop application's PDF, and for our own. */

@@ -1,3 +1,4 @@
+import { escapeHtmlAttribute } from '@/content/escapeHtml'
 import type { PageSlice } from './cuts'
 
 /** A page that stands in some document, ready to be measured and painted. */
@@ -48,12 +49,14 @@ export function wrapInSvg(article: Element, look: SvgLook): string {
   const { styleText, background, width, height, offset = 0, scale = 1 } = look
   const page = document.implementation.createDocument('http://www.w3.org/1999/xhtml', 'div')
   const text = new XMLSerializer().serializeToString(page.importNode(article, true))
+  // Browsers choose fonts by language, too: in another one, lines would break elsewhere than measured.
+  const language = escapeHtmlAttribute(article.ownerDocument.documentElement.lang)
   const box = `width:${width}px;height:${offset + height}px;background:${background};`
   return [
     '<?xml version="1.0" encoding="UTF-8"?>',
     `<svg xmlns="http://www.w3.org/2000/svg" width="${width * scale}" height="${height * scale}" viewBox="0 ${offset} ${width} ${height}">`,
     `<foreignObject x="0" y="0" width="100%" height="${offset + height}">`,
-    `<div xmlns="http://www.w3.org/1999/xhtml" style="${box}"><style><![CDATA[${styleText.replaceAll(']]>', ']] >')}]]></style>`,
+    `<div xmlns="http://www.w3.org/1999/xhtml" lang="${language}" style="${box}"><style><![CDATA[${styleText.replaceAll(']]>', ']] >')}]]></style>`,
     // Letters that no such file may hold.
     `${text.replace(/[\p{Cc}\p{Cs}\uFFFE\uFFFF]/gu, (mark) => (/[\t\n\r]/.test(mark) ? mark : ''))}</div></foreignObject></svg>`,
   ].join('')

@@ -1,5 +1,9 @@
+import { type DiagramTheme, drawDiagram } from '@/content/diagrams'
+import { highlightTreeToHtml } from '@/content/highlightedCode'
 import { parseInertHtml } from '@/content/richTextHtml'
+import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { sanitize, sanitizeFormulaHtml } from '@/content/sanitize'
+import { findSidewaysPictures, frameSidewaysPicture } from '@/content/turnedPictures'
 import { renderLatex } from '@/content/typesetter'
 import { type ExportImageStats, noImagesYet } from './archiveForm'
 import { inlineRemoteImages } from './assets'
@@ -34,8 +38,8 @@ const settings = {
   FORBID_TAGS: words('style form button textarea select'),
 }
 
-/** A note as it is read on paper and in pictures: harmless, with its pictures inside and its formulas drawn. */
-export async function readNote(note: ReadingNote): Promise<ReadingText> {
+/** A note as it is read on paper and in pictures: harmless, with its pictures inside, its formulas and diagrams drawn. */
+export async function readNote(note: ReadingNote, theme: DiagramTheme = 'light'): Promise<ReadingText> {
   const images = noImagesYet()
   const html = noteContentToExportHtml(note.content, note.contentText, note.contentFormat)
   const whole = await inlineRemoteImages(html, images, { noteId: note.id, noteTitle: note.title })
@@ -45,6 +49,8 @@ export async function readNote(note: ReadingNote): Promise<ReadingText> {
   nameNotes(body)
   nameVideos(body)
   normalizeExportTables(body)
+  await Promise.all([framePictures(body), drawDiagrams(body, theme)])
+  await colourCode(body)
   return { body, styles: await drawFormulas(body), images }
 }
 
@@ -97,6 +103,59 @@ function nameVideos(body: HTMLElement): void {
     const line = body.ownerDocument.createElement('p')
     line.textContent = `🎬 ${filename || address}`
     if (video.isConnected || body.contains(video)) video.replaceWith(line)
+  }
+}
+
+/** Pictures in a document of its own have no size yet, so each is measured beside it. */
+async function framePictures(body: HTMLElement): Promise<void> {
+  await Promise.all(
+    findSidewaysPictures(body).map(async (picture) => {
+      const measured = new Image()
+      measured.src = picture.src
+      try {
+        await measured.decode()
+        frameSidewaysPicture(picture, { width: measured.naturalWidth, height: measured.naturalHeight })
+      } catch {
+        picture.style.removeProperty('transform') // a sign will stand in its place
+      }
+    }),
+  )
+}
+
+/** No diagram is taller than a page. */
+const tallestDiagram = 960
+
+/** One after the other, as the library wants it. What can't be drawn leaves as its source. */
+async function drawDiagrams(body: HTMLElement, theme: DiagramTheme): Promise<void> {
+  for (const code of body.querySelectorAll('pre > code.language-mermaid')) {
+    const drawn = await drawDiagram(code.textContent ?? '', theme)
+    if (!drawn) continue
+    const picture = body.ownerDocument.createElement('img')
+    picture.src = drawn.address
+    picture.alt = ''
+    picture.width = Math.round(drawn.width * Math.min(1, tallestDiagram / drawn.height))
+    picture.style.cssText = 'display:block;margin:16px auto;border-radius:0'
+    code.parentElement?.replaceWith(picture)
+  }
+}
+
+async function colourCode(body: HTMLElement): Promise<void> {
+  const blocks = [...body.querySelectorAll<HTMLElement>('pre > code')]
+  if (blocks.length === 0) return
+  const highlighter = await loadCodeHighlighter().catch(() => null)
+  for (const block of blocks) {
+    const language = /(?:^|\s)language-(\S+)/.exec(block.className)?.[1] ?? ''
+    const text = block.textContent ?? ''
+    if (highlighter && text.trim() && !block.querySelector('[class*="hljs-"]')) {
+      try {
+        const tree = language ? highlighter.highlight(language, text) : highlighter.highlightAuto(text)
+        if (tree.children.length > 0) block.innerHTML = highlightTreeToHtml(tree)
+      } catch {
+        // An unknown language stays as it is.
+      }
+    }
+    block.classList.add('hljs')
+    if (language && block.parentElement) block.parentElement.dataset.language = language.toUpperCase()
   }
 }
 

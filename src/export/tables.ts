@@ -40,7 +40,9 @@ export function estimateColumnWidths(table: HTMLTableElement): number[] {
   let at = 0
   for (const column of columnsOf(table)) {
     const span = parseSpanCount(column.getAttribute('span'))
-    for (let next = at; next < at + span; next++) add(next, widthOf(column))
+    // The editor marks a column that nobody has set by a least width alone.
+    const isSet = column.style.width || !column.style.minWidth
+    for (let next = at; next < at + span; next++) add(next, isSet ? widthOf(column) : undefined)
     at += span
   }
   for (const row of table.rows) {
@@ -56,8 +58,38 @@ export function estimateColumnWidths(table: HTMLTableElement): number[] {
   }
   const means = samples.map((all) => all.reduce((sum, width) => sum + width, 0) / all.length)
   const known = means.filter((mean) => !Number.isNaN(mean)).sort((a, b) => a - b)
+  if (known.length === 0) return widthsByText(table, means.length)
   const median = known[Math.floor(known.length / 2)] ?? 1
   return means.map((mean) => (Number.isNaN(mean) ? median : mean))
+}
+
+/** About as many bold letters as a line of the page has, and those that a cell's padding takes. */
+const lineLength = 72
+const padding = 4
+const longestWord = 24
+
+/** A column that nobody has set is as wide as its words ask: none is broken while others have room to spare. */
+function widthsByText(table: HTMLTableElement, count: number): number[] {
+  const least = Array.from({ length: count }, () => 2 + padding)
+  const wanted = [...least]
+  for (const row of table.rows) {
+    let at = 0
+    for (const cell of row.cells) {
+      const span = parseSpanCount(cell.getAttribute('colspan'))
+      if (span === 1 && at < count) {
+        const text = (cell.textContent ?? '').trim()
+        // Signs that take the room of two break anywhere.
+        const words = text.split(/[\s\u2E80-\uFFEF]+/).map((word) => Math.min(word.length, longestWord))
+        const length = text.replace(/[\u2E80-\uFFEF]/g, '$&$&').length
+        least[at] = Math.max(least[at] ?? 0, padding + Math.max(...words))
+        wanted[at] = Math.max(wanted[at] ?? 0, padding + Math.min(length, lineLength))
+      }
+      at += span
+    }
+  }
+  const sum = (widths: number[]) => widths.reduce((total, width) => total + width, 0)
+  const spare = Math.max(0, lineLength - sum(least)) / Math.max(1, sum(wanted) - sum(least))
+  return least.map((width, at) => width + ((wanted[at] ?? width) - width) * Math.min(1, spare))
 }
 
 const rounded = (value: number) => Math.round(value * 10_000) / 10_000

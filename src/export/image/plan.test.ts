@@ -29,6 +29,15 @@ it.each([
   expect(columnPercentages(estimateColumnWidths(table))).toEqual(expected)
 })
 
+it('breaks no word of a column while another has room to spare', () => {
+  const table = document.createElement('table')
+  table.innerHTML = `<tr><td>Identification</td>${'<td>1</td>'.repeat(4)}<td>${'a longer remark '.repeat(5)}</td></tr>`
+  const [first = 0, second = 0, ...others] = columnPercentages(estimateColumnWidths(table))
+  const [lettersOfPage, padding] = [72, 4]
+  expect((first / 100) * lettersOfPage).toBeGreaterThan('Identification'.length + padding - 1)
+  expect(others.at(-1)).toBeGreaterThan(2 * second)
+})
+
 it('answers each request once, and none for ever', async () => {
   const ids: string[] = []
   const note = { id: 'n', title: 'Note', createdAt: '2024-01-02 03:04:05', updatedAt: 'never' }

@@ -1,5 +1,3 @@
-import { highlightTreeToHtml } from '@/content/highlightedCode'
-import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { currentLanguage, t } from '@/i18n'
 import type { OnProgress } from '@/lib/transferProgress'
 import { embedFonts } from '../fonts'
@@ -34,13 +32,13 @@ export async function prepareReadingPreview(
   onProgress: OnProgress = () => {},
 ): Promise<PreparedReadingPreview> {
   onProgress({ phase: 'prepare', current: 0, total: 1, message: say('正在生成最终预览…', 'Laying out the page…') })
-  const { body: text, styles, images } = await readNote(note)
+  const shown = resolveExportTheme(theme)
+  const { body: text, styles, images } = await readNote(note, shown)
   const failedResources: FailedResource[] = images.failures.map(({ src, error }) => ({ src, reason: error }))
   const loading = say('正在加载图片和字体…', 'Loading pictures and fonts…')
   onProgress({ phase: 'assets', current: 0, total: 1, message: loading })
   await inlinePreviewPictures(text, failedResources)
 
-  const shown = resolveExportTheme(theme)
   const { fontFamily, fontSize, lineHeight } = getComputedStyle(document.body)
   const family = fontFamily || systemFonts
   // The page has larger letters than the application, and its lines their own share of them.
@@ -55,7 +53,6 @@ export async function prepareReadingPreview(
   const body = document.createElement('div')
   body.className = 'sorna-note-image-export-body'
   body.append(...text.childNodes)
-  await highlightExportCodeBlocks(body)
   article.append(title, ...metaLine(note), body)
 
   const { host, remove } = mount(article, look + styles, backgroundOf(shown))
@@ -141,24 +138,4 @@ async function waitForPreviewReady(host: HTMLElement, failures: FailedResource[]
   // Two frames: one for the layout, one for what follows from it. Hidden pages have none.
   const frame = () => new Promise<unknown>((resolve) => requestAnimationFrame(resolve))
   if (document.visibilityState === 'visible') await within<unknown>(frame().then(frame), null)
-}
-
-async function highlightExportCodeBlocks(body: HTMLElement): Promise<void> {
-  const blocks = [...body.querySelectorAll<HTMLElement>('pre > code')]
-  if (blocks.length === 0) return
-  const highlighter = await loadCodeHighlighter().catch(() => null)
-  for (const block of blocks) {
-    const language = /(?:^|\s)language-(\S+)/.exec(block.className)?.[1] ?? ''
-    const text = block.textContent ?? ''
-    if (highlighter && text.trim() && !block.querySelector('[class*="hljs-"]')) {
-      try {
-        const tree = language ? highlighter.highlight(language, text) : highlighter.highlightAuto(text)
-        if (tree.children.length > 0) block.innerHTML = highlightTreeToHtml(tree)
-      } catch {
-        // An unknown language stays as it is.
-      }
-    }
-    block.classList.add('hljs')
-    if (language && block.parentElement) block.parentElement.dataset.language = language.toUpperCase()
-  }
 }

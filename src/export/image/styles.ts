@@ -1,4 +1,4 @@
-import { bulletStyles, mono } from '../page'
+import { bulletStyles, codeStyles, mono } from '../page'
 
 export const PAGE_WIDTH = 794
 
@@ -29,25 +29,11 @@ export type ExportTheme = keyof typeof palettes
 
 export const backgroundOf = (theme: ExportTheme) => palettes[theme].background
 
-const tokens: Record<string, string> = {
-  'comment quote': '#8b949e',
-  'keyword selector-tag type': '#ff7b72',
-  'string attr template-tag': '#a5d6ff',
-  'number literal': '#79c0ff',
-  'title section function': '#d2a8ff',
-  'variable params property': '#ffa657',
-  'built_in symbol': '#f2cc60',
-}
-
 /** The whole look of the page, wherever it is drawn. */
 export function buildImageExportStyles(theme: ExportTheme, fontFamily: string, lineHeight: string): string {
   const { background, text, muted, line, surface, link, mark, code } = palettes[theme]
   const body = '.sorna-note-image-export-body'
   const list = '[data-type="taskList"], .contains-task-list'
-  const colours = Object.entries(tokens).map(([names, colour]) => {
-    const selectors = names.split(' ').map((name) => `${body} .hljs-${name}`)
-    return `${selectors.join(', ')} { color: ${colour}; }`
-  })
   return `
     .sorna-note-image-export-host, .sorna-note-image-export-host * { box-sizing: border-box; }
     .sorna-note-image-export-host { width: ${PAGE_WIDTH}px; background: ${background}; color: ${text}; }
@@ -92,24 +78,13 @@ export function buildImageExportStyles(theme: ExportTheme, fontFamily: string, l
     ${body} :is(th, td) > p { margin: 0; }
     ${body} th { background: ${surface}; font-weight: 650; }
     ${body} img { display: block; max-width: 100%; height: auto; margin: 14px auto; border-radius: 8px; }
+    ${body} .turned-picture { display: block !important; margin: 14px auto; }
     ${body} img:is([align="left"], [data-align="left"]) { margin-left: 0; }
     ${body} img:is([align="right"], [data-align="right"]) { margin-right: 0; }
     ${body} figure { margin: 16px 0; }
     ${body} figcaption { margin-top: 6px; color: ${muted}; font-size: 12px; text-align: center; }
     ${body} code { padding: 0.12em 0.36em; border-radius: 4px; background: ${surface}; font-family: ${mono}; font-size: 0.91em; }
-    ${body} pre {
-      position: relative; margin: 14px 0; padding: 18px 18px 16px; border-radius: 10px; background: ${code}; color: #e6edf3;
-      overflow: hidden; white-space: pre-wrap;
-    }
-    ${body} pre[data-language] { padding-top: 32px; }
-    ${body} pre[data-language]::before {
-      position: absolute; top: 10px; right: 14px; color: #8b949e; content: attr(data-language);
-      font: 600 10px/1.4 ${mono}; letter-spacing: 0.08em;
-    }
-    ${body} pre code {
-      display: block; padding: 0; background: none; color: inherit; font-size: 12.5px; line-height: 1.6; white-space: inherit;
-    }
-    ${colours.join('\n')}
+    ${codeStyles(body, code)}
     ${body} mark { border-radius: 3px; background: ${mark}; color: inherit; }
     ${body} [data-math-block] { margin: 16px 0; overflow: hidden; text-align: center; }`
 }

@@ -2,6 +2,7 @@ import { Code, Copy, Download, Expand, type LucideIcon, TriangleAlert } from 'lu
 import { useTheme } from 'next-themes'
 import { type MouseEvent, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { type MermaidRenderResult, renderMermaidSvg, resetMermaidInit } from '@/content/diagrams'
 import { sanitizeSvg } from '@/content/sanitize'
 import { saveBlob } from '@/files/download'
 import type { TextKey } from '@/i18n'
@@ -10,7 +11,6 @@ import { toast } from '@/shell/feedback'
 import { Spinner } from '@/ui/Spinner'
 import { openLinkExternally } from '../../commands/selection'
 import { MermaidZoomViewer } from './MermaidZoomViewer'
-import { type MermaidRenderResult, renderMermaidSvg, resetMermaidInit } from './mermaid'
 
 /** A source that is being typed is not drawn at every key. */
 const DRAW_DELAY = 250

@@ -5,10 +5,10 @@ import { resolveAttachmentUrl } from '@/api/attachmentAccess'
 import { getServerUrl } from '@/api/serverAddress'
 import { getEditorRuntimeDecision } from '@/content/runtime'
 import { normalizeImageRotation, parseBooleanAttr } from '@/content/schema/image'
+import { layOutFrame } from '@/content/turnedPictures'
 import { t } from '@/i18n'
 import { subscribeEditableState } from '../../editableState'
 import { isEditorWritable } from '../../isEditorWritable'
-import { layOutFrame } from './imageFrame'
 import { fetchImageAsLocalUrl, isOwnAttachment } from './imageSource'
 import { createResizeHandles } from './resizeImage'
 import { whenNear } from './whenNear'
@@ -71,7 +71,7 @@ class ImageNodeView implements NodeView {
     const { rotation, flipX } = this.node.attrs
     if (width) this.picture.setAttribute('width', String(Math.round(width)))
     else this.picture.removeAttribute('width')
-    layOutFrame(this.dom, this.picture, { width, naturalWidth, naturalHeight, rotation, flipX })
+    layOutFrame(this.dom, this.picture, { width, naturalWidth, naturalHeight, rotation, flipX }, '0.75rem')
   }
 
   // Loading

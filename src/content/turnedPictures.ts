@@ -1,0 +1,75 @@
+import { imageTransformCss, normalizeImageRotation, parseImageFlipX, parseImageRotation } from './schema/image'
+
+/** What a picture brings for its layout. Sizes are those of the untransformed picture, in pixels. */
+export interface PictureShape {
+  /** The width that the writer gave it. */
+  width: number | null
+  naturalWidth: number
+  naturalHeight: number
+  rotation: unknown
+  flipX: unknown
+}
+
+/**
+ * A turned picture takes the room of its turned outline, and shrinks with the text's width like an upright one. The
+ * browser works that out by itself: nothing here measures the page, so hundreds of pictures cost nothing. `aside`: what
+ * the frame has on its sides.
+ */
+export function layOutFrame(frame: HTMLElement, picture: HTMLElement, shape: PictureShape, aside = '0px'): void {
+  const { width, naturalWidth, naturalHeight, flipX } = shape
+  const rotation = normalizeImageRotation(shape.rotation)
+  const transform = imageTransformCss(rotation, flipX)
+  const aspect = naturalWidth / naturalHeight
+  const isSideways = rotation % 180 !== 0 && aspect > 0 && Number.isFinite(aspect)
+  if (!isSideways) {
+    Object.assign(frame.style, { width: '', aspectRatio: '' })
+    Object.assign(picture.style, { position: '', left: '', top: '', maxWidth: '', width: width ? `${width}px` : '' })
+    picture.style.transform = transform
+    return
+  }
+  // Its height is now its width. A wide picture may not grow taller than it could have been wide.
+  const wanted = `${(width || naturalWidth) / aspect}px`
+  frame.style.width = `min(${wanted}, (100% - ${aside}) / ${Math.max(1, aspect)})`
+  frame.style.aspectRatio = String(1 / aspect)
+  Object.assign(picture.style, { position: 'absolute', left: '50%', top: '50%', maxWidth: 'none' })
+  picture.style.width = `${aspect * 100}%`
+  picture.style.transform = `translate(-50%, -50%) ${transform}`
+}
+
+const isSideways = (picture: Element) => parseImageRotation(picture) % 180 !== 0
+
+/** Pictures that lie on their side in a text, and have no frame yet. */
+export const findSidewaysPictures = (text: ParentNode): HTMLImageElement[] =>
+  [...text.querySelectorAll<HTMLImageElement>('img[data-image-rotation], img[style*="rotate"]')].filter(
+    (picture) => isSideways(picture) && !picture.closest('.turned-picture'),
+  )
+
+/** Puts a frame around a picture of a text that is only read, or it would cover the lines beside it. */
+export function frameSidewaysPicture(picture: HTMLImageElement, size: { width: number; height: number }): void {
+  const frame = picture.ownerDocument.createElement('span')
+  frame.className = 'turned-picture'
+  frame.style.cssText = 'display:inline-block;position:relative;max-width:100%;vertical-align:middle'
+  picture.replaceWith(frame)
+  frame.append(picture)
+  const width = Number.parseInt(picture.style.width || picture.getAttribute('width') || '', 10)
+  Object.assign(picture.style, { margin: '0', height: 'auto' })
+  layOutFrame(frame, picture, {
+    width: width > 0 ? width : null,
+    naturalWidth: size.width,
+    naturalHeight: size.height,
+    rotation: parseImageRotation(picture),
+    flipX: parseImageFlipX(picture),
+  })
+}
+
+/** The same on a page that is shown, as soon as each picture is there. */
+export function frameSidewaysPictures(text: ParentNode): void {
+  for (const picture of findSidewaysPictures(text)) {
+    const frame = () => {
+      const { naturalWidth: width, naturalHeight: height } = picture
+      if (width && height && picture.isConnected) frameSidewaysPicture(picture, { width, height })
+    }
+    if (picture.complete && picture.naturalWidth) frame()
+    else picture.addEventListener('load', frame, { once: true })
+  }
+}
