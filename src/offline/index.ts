@@ -133,7 +133,7 @@ export { installSaveChain } from './saveChain/install'
 export { isVersionConflict } from './saveChain/safety'
 export { confirmNoteSave } from './saveChain/settle'
 export { isServerAway, readNoteFromServer } from './serverNote'
-export { hasWaitingWords, isSharedHere, setSharedHere } from './shared/sharedNotes'
+export { hasWaitingWords, isSharedHere, listUnkeptNotes, setSharedHere, setUnkept } from './shared/sharedNotes'
 export { getMeta, setMeta } from './store/lists'
 export { deleteNote, deleteNotes, getNote, isNoteDetailCached, putNote } from './store/notes'
 export {

@@ -95,6 +95,11 @@ export class LocalCopy {
     if (await this.write(Y.encodeStateAsUpdate(this.doc))) this.isBehind = false
   }
 
+  /** There may be room by now. */
+  async tryAgain(): Promise<void> {
+    if (this.isBehind) await this.writeWhole()
+  }
+
   private async write(update: Uint8Array): Promise<boolean> {
     if (!this.db) return false
     try {

@@ -1,5 +1,6 @@
 import { getCurrentUserId } from '../store/db'
 import { YjsNoteProvider } from './provider'
+import { setUnkept } from './sharedNotes'
 import { rememberOpened } from './unopened'
 
 /*
@@ -13,6 +14,7 @@ interface OpenNote {
 
 /** What was typed last still leaves after its pane has closed. */
 const LAST_WORDS_PATIENCE = 10_000
+const LOOK_AGAIN_MS = 5000
 const NAME_KEY = 'sorna-self-username'
 
 const open = new Map<string, OpenNote>()
@@ -40,6 +42,20 @@ export function openSharedNote(noteId: string): YjsNoteProvider | null {
   return provider
 }
 
+/** Words that found no room on this device are nowhere else: their document stays until the server or the device has them. */
+async function holdUntilSafe(note: OpenNote): Promise<void> {
+  const { provider } = note
+  const isAlone = () => note.users === 0 && !provider.isKept && !provider.getRefusal()
+  if (!isAlone()) return
+  provider.showPresence(false)
+  setUnkept(provider.noteId, true)
+  while (isAlone()) {
+    await provider.whenStored(LOOK_AGAIN_MS)
+    if (!provider.isKept) await provider.copy.tryAgain()
+  }
+  setUnkept(provider.noteId, false)
+}
+
 export async function closeSharedNote(provider: YjsNoteProvider): Promise<void> {
   const note = open.get(provider.noteId)
   if (note?.provider === provider) {
@@ -51,6 +67,7 @@ export async function closeSharedNote(provider: YjsNoteProvider): Promise<void> 
       provider.showPresence(false)
       await provider.whenStored(LAST_WORDS_PATIENCE)
     }
+    await holdUntilSafe(note)
     if (note.users > 0) return
     if (open.get(provider.noteId) === note) open.delete(provider.noteId)
   }

@@ -35,6 +35,19 @@ export function markSharedNote(noteId: string, isWaiting: boolean): void {
   tellChange()
 }
 
+/** Notes with words that this device has no room for. */
+const unkept = new Set<string>()
+
+/** Only this page's memory has them: it must stay open. */
+export const listUnkeptNotes = (): readonly string[] => [...unkept]
+
+export function setUnkept(noteId: string, isUnkept: boolean): void {
+  if (isUnkept === unkept.has(noteId)) return
+  if (isUnkept) unkept.add(noteId)
+  else unkept.delete(noteId)
+  tellChange()
+}
+
 /** The server has all words of these marks. */
 export function unmarkSharedNote(noteId: string, pages: readonly string[] = [pageId]): void {
   for (const page of pages) removeKey(keyOf({ noteId, page }))
@@ -52,7 +65,7 @@ function readMarks(): SharedNoteMark[] {
 }
 
 export const listWaitingSharedNotes = (): Set<string> =>
-  new Set(readMarks().flatMap(({ noteId, isWaiting }) => (isWaiting ? noteId : [])))
+  new Set([...unkept, ...readMarks().flatMap(({ noteId, isWaiting }) => (isWaiting ? noteId : []))])
 
 export const countWaitingSharedNotes = () => listWaitingSharedNotes().size
 

@@ -1,6 +1,6 @@
 import type { Note } from '@/api/records'
 import { isNewerNoteVersion } from '@/editor/saveContract'
-import { confirmNoteSave, isTextQueued, saveDraft, saveTypedTitle } from '@/offline'
+import { confirmNoteSave, isTextQueued, listUnkeptNotes, saveDraft, saveTypedTitle } from '@/offline'
 import { provideOpenNotes, type SettledNote } from '@/shell/openNotes'
 import { flushEditor, showServerNote } from './remote'
 import { queueText } from './save'
@@ -30,7 +30,8 @@ export function keepTypedTitle(session: NoteSession): void {
  * Gives whether everything has a place.
  */
 function keepEverything({ isLeaving }: { isLeaving: boolean }): boolean {
-  let isKept = true
+  const open = allSessions().map(({ noteId }) => noteId)
+  let isKept = listUnkeptNotes().every((noteId) => open.includes(noteId))
   for (const session of allSessions()) {
     handOver(session)
     const { unsaved, note, shared } = session

@@ -1,6 +1,6 @@
 import type { Note } from '@/api/records'
 import type { EditorHandle, EditorSnapshot } from '@/editor/saveContract'
-import { type DraftText, isTextKept } from '@/offline'
+import { type DraftText, isTextKept, setUnkept } from '@/offline'
 import { followConversions } from '@/offline/saveChain/safety'
 import { type AppActions, type AppState, findPlace, mainPlace, type NotePlace, type SyncStatus } from '@/shell/store'
 import { getEditorKind, getEditorModeForKind, getPaneKey } from '../editorMode'
@@ -157,6 +157,7 @@ export class NoteSession {
     const next = { ...this.flags, ...flags }
     if (Object.entries(next).every(([name, value]) => this.flags[name as keyof PaneFlags] === value)) return
     this.flags = next
+    setUnkept(this.noteId, next.isTextUnkept)
     for (const listener of this.listeners) listener()
   }
 

@@ -26,13 +26,17 @@ export function SyncStatus({ progress, settings: { enabled, paused }, onSettings
   const { text, isChinese } = useInlineTexts(offlineSyncTexts)
   const { state, scopeLabel, lastSyncAt, lastError, storage } = progress
   const isBusy = isOfflineSyncBusy(progress)
+  // The notes are here, and there is something to say of the files.
+  const isIncomplete = state === 'ready' && lastError !== null
   const last = lastSyncAt ? new Date(lastSyncAt).toLocaleString(isChinese ? 'zh-CN' : 'en') : text('never')
   return (
     <section className="mb-8 flex flex-col gap-4 border-line border-y py-4">
       <div className="flex flex-wrap items-center gap-x-3 gap-y-2.5">
-        <StatusIcon state={state} isBusy={isBusy} />
+        <StatusIcon state={isIncomplete ? 'error' : state} isBusy={isBusy} />
         <div role="status" className="min-w-0 flex-1 basis-48">
-          <h3 className="font-semibold text-primary">{text(state === 'idle' && !enabled ? 'off' : state)}</h3>
+          <h3 className="font-semibold text-primary">
+            {text(isIncomplete ? 'incomplete' : state === 'idle' && !enabled ? 'off' : state)}
+          </h3>
           <p className="text-sm text-tertiary">
             {scopeLabel && `${text('current')}${scopeLabel} · `}
             {text('last')}

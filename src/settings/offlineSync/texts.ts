@@ -66,6 +66,7 @@ export const offlineSyncTexts = {
   paused: ['同步已暂停', 'Paused'],
   error: ['同步遇到问题', 'Something went wrong'],
   ready: ['离线副本已是最新', 'The copy is up to date'],
+  incomplete: ['笔记已是最新，部分附件尚未下载', 'The notes are up to date, but not all files are here'],
   idle: ['等待同步', 'Waiting for the next check'],
   off: ['等待同步', 'Switched off'],
   current: ['当前：', 'Now: '],

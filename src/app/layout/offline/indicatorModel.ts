@@ -1,4 +1,5 @@
 import { type TextIn, t } from '@/i18n'
+import { listUnkeptNotes } from '@/offline'
 
 /** What the indicator says. */
 export interface OfflineIndicatorModel {
@@ -49,5 +50,11 @@ export function buildOfflineIndicatorModel(input: OfflineIndicatorInput): Offlin
     }
   }
   if (pending === 0 || !input.showPending) return null
-  return { tone: 'pending', label: say('notSynced', pending), description: say('waiting'), ...action, compact: false }
+  return {
+    tone: 'pending',
+    label: say('notSynced', pending),
+    description: say(listUnkeptNotes().length > 0 ? 'noRoom' : 'waiting'),
+    ...action,
+    compact: false,
+  }
 }
