@@ -14,11 +14,17 @@ export function documentRecord(document: Node): RichTextDocument {
   return record
 }
 
+/** Of a long note, only the blocks that have changed are written out anew. */
 export function documentText(document: Node): string {
-  let text = texts.get(document)
+  if (document.childCount === 0) return JSON.stringify(documentRecord(document))
+  return `{"type":"${document.type.name}","content":[${document.children.map(blockText).join()}]}`
+}
+
+function blockText(block: Node): string {
+  let text = texts.get(block)
   if (text === undefined) {
-    text = JSON.stringify(documentRecord(document))
-    texts.set(document, text)
+    text = JSON.stringify(block.toJSON())
+    texts.set(block, text)
   }
   return text
 }

@@ -35,14 +35,14 @@ it('text leaves at a pause, and without one after two seconds, kept on the way',
   await write(5)
   await vi.advanceTimersByTimeAsync(500)
   expect(told.filter((what) => what.startsWith('save'))).toEqual(['save 2', 'save 4', 'save 5.3'])
-  expect(told.slice(0, 2)).toEqual(['keep 1', 'keep 2'])
+  expect(told.slice(0, 2)).toEqual(['keep 0.8', 'keep 1.6'])
 })
 
 it('an input method has its word kept at once, and saved as it ends', async () => {
   const { told, state, write, dom } = open()
   state.isComposing = true
   await write(2.4)
-  expect(told).toEqual(['keep 1', 'keep 2'])
+  expect(told).toEqual(['keep 0.8', 'keep 1.6', 'keep 2.4'])
   dom.dispatchEvent(new Event('compositionend'))
   await vi.advanceTimersByTimeAsync(1)
   expect(told.at(-1)).toBe('save 2.4')

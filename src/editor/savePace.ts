@@ -1,7 +1,8 @@
 /** However long somebody writes without a rest, a crash takes no more than this. */
-const KEEP_WITHIN = 1000
+const KEEP_WITHIN = 800
 /** And so soon others see it. */
 const SAVE_WITHIN = 2000
+const IDLE_PATIENCE = 250
 /** An input method that ends without a word. */
 const WORD_PATIENCE = 500
 
@@ -17,6 +18,12 @@ export interface PaceHost<Answer> {
   keep(): void
   /** Resolves when the text has arrived, or never will. */
   save(): Answer
+}
+
+/** Between two keys: writing down a long text takes a moment. */
+function whenIdle(work: () => void): void {
+  if (typeof requestIdleCallback === 'function') requestIdleCallback(work, { timeout: IDLE_PATIENCE })
+  else work()
 }
 
 /** When a text that is being written leaves its editor: at each pause, and without one all the same. */
@@ -42,7 +49,7 @@ export class SavePace<Answer> {
     this.since ??= now
     this.keepTimer ??= setTimeout(() => {
       this.keepTimer = undefined
-      this.host.keep()
+      whenIdle(() => this.since !== undefined && this.host.keep())
     }, KEEP_WITHIN)
     if (this.isDue) return
     const rest = Math.min(this.host.pause, Math.max(0, this.since + (this.host.saveWithin ?? SAVE_WITHIN) - now))
