@@ -73,12 +73,13 @@ export async function exportNote({ id, title }: Pick<Note, 'id' | 'title'>, form
   })
 }
 
-async function exportAsWord({ title, content }: Note): Promise<true | 'canceled'> {
+async function exportAsWord({ title, content, contentText, contentFormat }: Note): Promise<true | 'canceled'> {
   const { exportNoteAsDocx, downloadDocxBlob } = await import('@/files/wordNoteService').catch(() => {
     throw new Error(t('fixed.app.screenNotLoaded.text'))
   })
   const name = title || t('common.untitledNote')
-  return (await downloadDocxBlob(await exportNoteAsDocx(content ?? '', name), name)) || 'canceled'
+  const document = await exportNoteAsDocx(content || contentText || '', name, undefined, contentFormat)
+  return (await downloadDocxBlob(document, name)) || 'canceled'
 }
 
 export async function printNote({ id }: Pick<Note, 'id'>): Promise<void> {

@@ -1,23 +1,35 @@
-import type { RichTextDocument } from '@/content/formats'
+import type { ContentFormat, RichTextDocument } from '@/content/formats'
+import { detectFormat } from '@/content/formats'
+import { getInlineImageSchema } from '@/content/headlessExtensions'
+import { markdownToHtml } from '@/content/markdownToHtml'
+import { htmlToRichText } from '@/content/richTextHtml'
 import { saveBlob } from '../download'
 import { withDocxEnding } from './docxFile'
 import { richTextToWordIr } from './richTextToWordIr'
 import { irToDocx } from './writeDocx'
 
-/** A note's stored text as a Word file. Markdown and clipped pages go out as their source. */
-export async function exportNoteAsDocx(content: string, title?: string, author?: string): Promise<Blob> {
-  const document = await richTextToWordIr(documentOf(content), { title, author })
+/** A note's stored text as a Word file, whatever its format. */
+export async function exportNoteAsDocx(
+  content: string,
+  title?: string,
+  author?: string,
+  contentFormat?: ContentFormat,
+): Promise<Blob> {
+  const document = await richTextToWordIr(documentOf(content, contentFormat), { title, author })
   return irToDocx(document, { title, author })
 }
 
-function documentOf(content: string): RichTextDocument {
-  try {
-    const parsed = JSON.parse(content)
-    if (parsed?.type === 'doc') return parsed
-  } catch {
-    // It is no rich text.
+export function documentOf(content: string, contentFormat?: ContentFormat): RichTextDocument {
+  if (contentFormat !== 'markdown') {
+    try {
+      const parsed = JSON.parse(content)
+      if (parsed?.type === 'doc') return parsed
+    } catch {
+      // It is no rich text.
+    }
   }
-  return { type: 'doc', content: [{ type: 'paragraph', content: [{ type: 'text', text: content }] }] }
+  const isMarkdown = contentFormat === 'markdown' || detectFormat(content) === 'md'
+  return htmlToRichText(isMarkdown ? markdownToHtml(content, 'document') : content, getInlineImageSchema())
 }
 
 export const downloadDocxBlob = (blob: Blob, name: string): Promise<boolean> => saveBlob(blob, withDocxEnding(name))

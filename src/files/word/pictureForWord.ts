@@ -41,7 +41,11 @@ async function prepare(blob: Blob, turns: PictureTurns): Promise<WordPicture> {
     const type = await formatOf(blob)
     const isTurned = imageTransformCss(turns.rotation, turns.flipX) !== '' || (await isTurnedByCamera(blob, type))
     if (type && !isTurned) return { blob, width, height }
-    return await draw(picture, width, height, turns, type === 'image/jpeg' ? type : 'image/png')
+    // Drawings have as many pixels as they are given, and paper shows more than a screen.
+    const scale = /svg/i.test(blob.type) ? 2 : 1
+    const format = type === 'image/jpeg' ? type : 'image/png'
+    const drawn = await draw(picture, width * scale, height * scale, turns, format)
+    return { blob: drawn.blob, width: drawn.width / scale, height: drawn.height / scale }
   } finally {
     URL.revokeObjectURL(address)
   }

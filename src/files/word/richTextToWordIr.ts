@@ -1,5 +1,8 @@
 import './texts'
+import { api } from '@/api'
+import { attachmentIdFromUrl } from '@/api/attachmentAccess'
 import { getServerUrl } from '@/api/serverAddress'
+import { drawDiagram } from '@/content/diagrams'
 import type { RichTextDocument, RichTextMark, RichTextNode } from '@/content/formats'
 import { t } from '@/i18n'
 import { fetchPictureForWord, type PictureTurns, type WordPicture } from './pictureForWord'
@@ -27,12 +30,13 @@ export interface RichTextToWordOptions {
   author?: string
   /** Gives a picture in a format that Word shows; null when it can't be had. */
   loadPicture?(address: string, turns: PictureTurns): Promise<WordPicture | null>
+  /** Gives a file's name; null when it can't be had. */
+  nameFile?(id: string): Promise<string | null>
 }
 
 type ListKind = 'bullet' | 'ordered' | 'task'
 
-interface Context {
-  loadPicture(address: string, turns: PictureTurns): Promise<WordPicture | null>
+interface Context extends Required<Pick<RichTextToWordOptions, 'loadPicture' | 'nameFile'>> {
   /** How deep the list at hand lies. */
   depth: number
   /** Lists of numbers so far. */
@@ -50,15 +54,21 @@ const widestSpan = 32
 /** A note's document as Word has it. What isn't one gives an empty document; nothing fails for a picture. */
 export async function richTextToWordIr(
   input: RichTextDocument | string,
-  { title, author, loadPicture = fetchPictureForWord }: RichTextToWordOptions = {},
+  { title, author, loadPicture = fetchPictureForWord, nameFile = askFileName }: RichTextToWordOptions = {},
 ): Promise<WordIr> {
   const document = typeof input === 'string' ? parse(input) : input
   if (document?.type !== 'doc') return { meta: { title, author }, sections: [{ body: [paragraph([])] }] }
   const now = new Date().toISOString()
-  const context: Context = { loadPicture, depth: 0, numbered: 0, pictures: new Map() }
+  const context: Context = { loadPicture, nameFile, depth: 0, numbered: 0, pictures: new Map() }
   const body = await convertBlocks(context, document.content)
   return { meta: { title, author, created: now, modified: now }, sections: [{ body }] }
 }
+
+const askFileName = (id: string) =>
+  api.files.get(id).then(
+    ({ filename }) => filename,
+    () => null, // it is gone, or somebody else's
+  )
 
 function parse(text: string): RichTextNode | undefined {
   try {
@@ -103,15 +113,18 @@ async function convertBlock(context: Context, node: RichTextNode): Promise<WordB
         block.type === 'table' ? block : { ...indented(block, 24), shading: quietShade }
       return (blocks.length > 0 ? blocks : [paragraph([])]).map(quoted)
     }
-    case 'codeBlock':
+    case 'codeBlock': {
+      const diagram = attrs.language === 'mermaid' && (await convertDiagram(context, textOf(node)))
+      if (diagram) return [paragraph([diagram], { alignment: 'center' })]
       return textOf(node)
         .split(/\r?\n/)
         .map((line) => {
           const props = { fontFamily: codeFont }
           return paragraph(line ? [{ type: 'run', text: line, props }] : [], { shading: quietShade, defaultRun: props })
         })
+    }
     case 'horizontalRule':
-      return [paragraph([], { spacing: { before: 6, after: 6 } })]
+      return [paragraph([], { spacing: { before: 6, after: 6 }, isRule: true })]
     case 'table':
       return [await convertTable(context, node)]
     default: {
@@ -123,17 +136,20 @@ async function convertBlock(context: Context, node: RichTextNode): Promise<WordB
 }
 
 /** Some notes hold text and pictures where blocks should be. */
-const isInline = (node: RichTextNode) => node.type === 'image' || node.text !== undefined || leafRun(node) !== null
+const isInline = (node: RichTextNode) =>
+  /^(?:image|video)$/.test(node.type) || node.text !== undefined || leafRun(node) !== null
 
 async function convertParagraph(context: Context, { attrs = {}, content }: RichTextNode): Promise<WordParagraph> {
   const step = Math.trunc(Number(attrs.indent ?? attrs['data-indent'] ?? attrs.dataIndent)) || 0
-  const { textAlign } = attrs
-  const isAlignment = ['left', 'center', 'right', 'justify'].includes(textAlign as string)
+  const alignment = alignmentOf(attrs.textAlign)
   return paragraph(await convertInlines(context, content), {
-    ...(isAlignment && { alignment: textAlign as WordAlignment }),
+    ...(alignment && { alignment }),
     ...(step > 0 && { indent: { left: step * 24 } }),
   })
 }
+
+const alignmentOf = (value: unknown): WordAlignment | undefined =>
+  (['left', 'center', 'right', 'justify'] as const).find((name) => name === value)
 
 const indented = (block: WordParagraph, left: number): WordParagraph => ({
   ...block,
@@ -177,22 +193,25 @@ const convertInlines = (context: Context, nodes: readonly RichTextNode[] | undef
   mapInOrder(nodes, (node) => convertInline(context, node))
 
 async function convertInline(context: Context, node: RichTextNode): Promise<WordInline[]> {
-  if (node.type === 'text') return [convertText(node)]
+  if (node.type === 'text') return [await convertText(context, node)]
   if (node.type === 'image') return [await convertPicture(context, node)]
   if (node.type === 'hardBreak') return [{ type: 'run', text: '\n' }]
+  if (node.type === 'video') return convertVideo(context, node)
   const leaf = leafRun(node)
   if (leaf) return [leaf]
   if (node.content) return convertInlines(context, node.content)
   return node.text ? [{ type: 'run', text: node.text }] : []
 }
 
-/** What Word has nothing for stays as text: formulas, footnotes, mentions. Videos leave their address. */
-function leafRun(node: RichTextNode): WordRun | WordHyperlink | null {
+/** Nothing plays on paper: a video leaves its name and its address. */
+async function convertVideo(context: Context, { attrs = {} }: RichTextNode): Promise<WordInline[]> {
+  const address = String(attrs.originalUrl || attrs.src || '')
+  return address ? [await linkTo(context, address, String(attrs.filename || address))] : []
+}
+
+/** What Word has nothing for stays as text: formulas, footnotes, mentions. */
+function leafRun(node: RichTextNode): WordRun | null {
   const { type, attrs = {} } = node
-  if (type === 'video') {
-    const address = String(attrs.originalUrl || attrs.src || '')
-    return address ? linkTo(address, String(attrs.filename || address)) : null
-  }
   if (!/^(?:footnote|math|mention)/.test(type)) return null
   const label = type.startsWith('footnote') && attrs.identifier ? `[${attrs.identifier}]` : ''
   const text = String(attrs.latex || attrs.content || textOf(node) || attrs.label || '')
@@ -202,15 +221,31 @@ function leafRun(node: RichTextNode): WordRun | WordHyperlink | null {
 
 const textOf = (node: RichTextNode): string => (node.text ?? '') + (node.content ?? []).map(textOf).join('')
 
-function convertText({ text = '', marks = [] }: RichTextNode): WordRun | WordHyperlink {
+async function convertText(context: Context, { text = '', marks = [] }: RichTextNode): Promise<WordInline> {
   const props = Object.assign({}, ...marks.map(propsOf)) as WordRunProps
   const href = marks.findLast(({ type, attrs }) => type === 'link' && attrs?.href)?.attrs?.href
-  if (href) return linkTo(String(href), text, props)
+  if (href) return linkTo(context, String(href), text, props)
   return { type: 'run', text, ...(whatIsSet(props) && { props }) }
 }
 
-/** Links to our own files are written without their server, which a document on somebody's disk needs. */
-function linkTo(href: string, text: string, props: WordRunProps = {}): WordHyperlink {
+/**
+ * Whoever reads the document has no key to the files and notes of this house: a link to one says its name. Other links to
+ * our own pages are written without their server, which a document on somebody's disk needs.
+ */
+async function linkTo(
+  { nameFile }: Context,
+  href: string,
+  text: string,
+  props: WordRunProps = {},
+): Promise<WordRun | WordHyperlink> {
+  const run = (words: string): WordRun => ({ type: 'run', text: words, ...(whatIsSet(props) && { props }) })
+  const fileId = attachmentIdFromUrl(href)
+  if (fileId) {
+    const isNamed = /\.[a-z\d]{2,5}(?![a-z\d])/i.test(text)
+    const name = isNamed ? null : await nameFile(fileId)
+    return run(name ? `${text} (${name})` : text)
+  }
+  if (/^(?:note:|#)/i.test(href)) return run(text)
   const address = /^\/(?!\/)/.test(href) ? (getServerUrl() || window.location.origin) + href : href
   return {
     type: 'hyperlink',
@@ -289,6 +324,13 @@ function pixelsOf(value: unknown): number {
   return Number(digits) || 0
 }
 
+async function convertDiagram(context: Context, source: string): Promise<WordInline | null> {
+  const drawn = await drawDiagram(source)
+  if (!drawn) return null
+  const picture = await convertPicture(context, { type: 'image', attrs: { src: drawn.address, width: drawn.width } })
+  return picture.type === 'image' ? picture : null
+}
+
 async function convertPicture(context: Context, { attrs = {} }: RichTextNode): Promise<WordInline> {
   const src = String(attrs.src ?? '')
   if (!src) return { type: 'run', text: t('fixed.word.pictureMissing') }
@@ -346,7 +388,11 @@ async function convertTable(context: Context, { content = [] }: RichTextNode): P
     rows: await mapInOrder(rows, async (row) => {
       const cells = row.content?.filter(({ type }) => type === 'tableCell' || type === 'tableHeader')
       return [
-        { type: 'row' as const, cells: await mapInOrder(cells, async (cell) => [await convertCell(context, cell)]) },
+        {
+          type: 'row' as const,
+          cells: await mapInOrder(cells, async (cell) => [await convertCell(context, cell)]),
+          ...(cells?.every(({ type }) => type === 'tableHeader') && { isHead: true }),
+        },
       ]
     }),
   }
@@ -358,7 +404,12 @@ async function convertCell(
 ): Promise<WordTable['rows'][number]['cells'][number]> {
   const outer = context.depth
   context.depth = 0
-  const body = paragraphsOf(await convertBlocks(context, content))
+  const align = alignmentOf(attrs.align)
+  const body = paragraphsOf(await convertBlocks(context, content)).map((own) => ({
+    ...own,
+    ...(align && !own.alignment && { alignment: align }),
+    ...(type === 'tableHeader' && { runs: own.runs.map(inBold) }),
+  }))
   context.depth = outer
   return {
     type: 'cell',
@@ -367,6 +418,11 @@ async function convertCell(
     ...(type === 'tableHeader' && { shading: headerShade }),
     body: body.length > 0 ? body : [paragraph([])],
   }
+}
+
+function inBold(item: WordInline): WordInline {
+  if (item.type === 'run') return { ...item, props: { bold: true, ...item.props } }
+  return item.type === 'hyperlink' ? { ...item, runs: item.runs.map(inBold) as WordRun[] } : item
 }
 
 /** A table within a cell leaves its text there. */

@@ -1,6 +1,7 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { expect, it } from 'vitest'
 import type { RichTextNode } from '@/content/formats'
+import { documentOf } from './exportNoteAsDocx'
 import { readDocxToIr } from './readDocx'
 import { richTextToWordIr } from './richTextToWordIr'
 import type { WordBlock } from './wordIr'
@@ -85,6 +86,17 @@ it('a note survives the way into a Word file and back', async () => {
   ])
   expect(section?.body[0]).toMatchObject({ headingLevel: 2 })
   expect(section?.body[10]).toMatchObject({ runs: [{ widthPt: 150, heightPt: 75 }, {}] })
+})
+
+it('a Markdown note is a document; links to what only this house can open say its name', async () => {
+  const file = '/api/attachments/5a1b2c3d-0000-4000-8000-000000000000'
+  const source = `# Plan\n\n3. **three** [here](${file})\n4. [old.pdf](${file})\n\n| Name | Sum |\n|---|--:|\n| a | 1 |`
+  const document = await richTextToWordIr(documentOf(source, 'markdown'), { nameFile: async () => 'new.pdf' })
+  const [heading, three, , table] = document.sections[0]?.body ?? []
+  expect(document.sections[0]?.body.slice(0, 3).map(said)).toEqual(['Plan', '1. three here (new.pdf)', '1. old.pdf'])
+  expect(heading).toMatchObject({ headingLevel: 1 })
+  expect(three).toMatchObject({ list: { start: 3 }, runs: [{ props: { bold: true } }, {}, {}] })
+  expect(table).toMatchObject({ rows: [{ isHead: true }, { cells: [{}, { body: [{ alignment: 'right' }] }] }] })
 })
 
 it('equal pictures are stored once, and never wider than the page', async () => {

@@ -40,6 +40,8 @@ export interface WordParagraph {
   list?: WordListInfo
   /** Its background. */
   shading?: string
+  /** Nothing but a line across the page. */
+  isRule?: boolean
   /** Holds under every run, which may say otherwise. */
   defaultRun?: WordRunProps
 }
@@ -115,6 +117,8 @@ export interface WordTable {
 
 export interface WordTableRow {
   type: 'row'
+  /** Names the columns, on every page that the table reaches. */
+  isHead?: boolean
   /** As in HTML, a cell stands only in the first of the rows that it covers. */
   cells: WordTableCell[]
 }

@@ -215,12 +215,13 @@ function shade(color: string | undefined): string {
 }
 
 function writeParagraph(state: DocxPackageWriterState, paragraph: WordParagraph): string {
-  const { list, shading, spacing = {}, indent = {}, alignment, defaultRun } = paragraph
+  const { list, shading, spacing = {}, indent = {}, alignment, defaultRun, isRule } = paragraph
   const { before, after, line, lineRule = 'auto' } = spacing
   const settings = [
     element('pStyle', { val: styleOf(paragraph) }),
     list &&
       `<w:numPr>${element('ilvl', { val: clampLevel(list.ilvl) })}${element('numId', { val: state.listInstance(list) })}</w:numPr>`,
+    isRule && rule(),
     shade(shading),
     element('spacing', {
       before: inTwips(before),
@@ -316,13 +317,14 @@ function writePicture(state: DocxPackageWriterState, image: WordImage): string {
 }
 
 const line = (name: string, color: string) => element(name, { val: 'single', sz: 4, space: 0, color })
+const rule = () => wrap('pBdr', line('bottom', '999999'))
 
 function writeTable(state: DocxPackageWriterState, { rows, colWidths = [] }: WordTable): string {
   if (rows.length === 0) return ''
   const borders = ['top', 'left', 'bottom', 'right', 'insideH', 'insideV'].map((side) => line(side, '999999'))
   /** By the grid's column: how many more rows a cell from above covers, and how wide it is. */
   const covered = new Map<number, { rows: number; span: number }>()
-  const written = rows.map(({ cells }) => {
+  const written = rows.map(({ cells, isHead }) => {
     const parts: string[] = []
     let column = 0
     const skipCovered = () => {
@@ -350,7 +352,8 @@ function writeTable(state: DocxPackageWriterState, { rows, colWidths = [] }: Wor
       if (rowSpan > 1) covered.set(at, { rows: rowSpan - 1, span: gridSpan })
     }
     // A row without any cell is no row for Word.
-    return `<w:tr>${parts.join('') || `<w:tc>${emptyParagraph}</w:tc>`}</w:tr>`
+    const head = isHead ? '<w:trPr><w:cantSplit/><w:tblHeader/></w:trPr>' : ''
+    return `<w:tr>${head}${parts.join('') || `<w:tc>${emptyParagraph}</w:tc>`}</w:tr>`
   })
   return [
     `<w:tbl><w:tblPr>${element('tblW', { w: 5000, type: 'pct' })}${wrap('tblBorders', borders.join(''))}</w:tblPr>`,
