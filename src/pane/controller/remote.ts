@@ -8,6 +8,7 @@ import {
   type ConflictResolvedDetail,
   clearDraft,
   confirmNoteSave,
+  countQueuedWrites,
   hasLeftQueue,
   hasUnresolvedLocalEdits,
   isTextQueued,
@@ -17,7 +18,7 @@ import {
 import { toast } from '@/shell/feedback'
 import type { NoteTab } from '@/shell/store'
 import { saveAgain } from './save'
-import { endStatus, type NoteSession, type StoreAccess, takeSnapshot, typedBeyondNote } from './state'
+import { allSessions, endStatus, type NoteSession, type StoreAccess, takeSnapshot, typedBeyondNote } from './state'
 
 /*
  * Changes made elsewhere: on another device, in another window, by the offline queue. They reach the note on screen
@@ -191,6 +192,14 @@ export function takeResolvedConflict(session: NoteSession, detail: ConflictResol
   endStatus(session, 'saved')
 }
 
+/** The failure may have been that of a note that was left since, and whose words have arrived by another way. */
+function forgetFailure(session: NoteSession): void {
+  const isFailed = ['error', 'queued'].includes(session.store.getState().syncStatus)
+  if (!isFailed || countQueuedWrites() > 0) return
+  const isBusy = ({ unsaved, isSaving, shared }: NoteSession) => unsaved !== null || isSaving || shared?.isDirty
+  if (!allSessions().some(isBusy)) endStatus(session, 'saved')
+}
+
 const DELIVERY_PATIENCE = 2000
 
 /**
@@ -203,9 +212,11 @@ export function followQueue(session: NoteSession): () => void {
   // Read a moment too early, the note lacks what another page, or the sync, has sent for it since.
   if (hasLeftQueue(session.noteId)) void checkVersion(session, 'queue')
   const isMissing = () => session.unsaved?.isQueued && !session.isSaving && !isTextQueued(session.noteId)
+  forgetFailure(session)
   const stop = subscribeOfflineQueue((length) => {
     const isShorter = length < count
     count = length
+    forgetFailure(session)
     if (isShorter && session.unsaved?.isQueued && !session.isSaving) void checkVersion(session, 'queue')
     clearTimeout(timer)
     if (isMissing())
