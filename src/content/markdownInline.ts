@@ -326,7 +326,7 @@ function lineBreak(element: HTMLElement, { place }: Surroundings): string {
 }
 
 function destination(address: string): string {
-  const escaped = address.replace(/\\(?=[!-/:-@[-`{-~])/g, '\\\\').replace(/\s*\n\s*/g, '')
+  const escaped = address.replace(/\\(?=[!-/:-@[-`{-~]|$)/g, '\\\\').replace(/\s*\n\s*/g, '')
   return /[\s()<>]/.test(escaped) || !escaped ? `<${escaped.replace(/[<>]/g, '\\$&')}>` : escaped
 }
 

@@ -8,6 +8,7 @@ import {
   type MarkdownParser,
   parser,
 } from '@lezer/markdown'
+import { findCodeRanges } from './codeRanges'
 import { noteTags } from './noteTags'
 
 /** The dialect of notes: GitHub-flavoured Markdown with formulas, footnotes, highlights and block markers. */
@@ -84,7 +85,8 @@ function parseMathBlock(cx: BlockContext, line: Line): boolean {
   return true
 }
 
-const DEFINITION = /^\[\^[A-Za-z0-9_-]+\]:/
+const DEFINITION = /^\[\^[^\]\s]+\]:/
+const DEFINED_FOOTNOTES = /^[ \t>]*\[\^([^\]\s]+)\]:/gm
 
 function opensFootnote(line: Line): boolean {
   return line.pos === line.basePos && DEFINITION.test(line.text.slice(line.pos))
@@ -228,14 +230,7 @@ const dialect: MarkdownConfig = {
   parseInline: [
     { name: 'SlowText', before: 'Escape', parse: skipSlowText },
     { name: 'Math', before: 'Emphasis', parse: parseInlineMath },
-    {
-      name: 'FootnoteReference',
-      before: 'Link',
-      parse(cx, next, position) {
-        const match = next === BRACKET ? /^\[\^[A-Za-z0-9_-]+\]/.exec(textAt(cx, position)) : null
-        return match ? cx.addElement(cx.elt('FootnoteReference', position, position + match[0].length)) : -1
-      },
-    },
+    { name: 'FootnoteReference', before: 'Link', parse: () => -1 },
     {
       name: 'BlockMarker',
       before: 'Emphasis',
@@ -295,6 +290,7 @@ function endOfSlowAddress(cx: InlineContext, position: number): number | undefin
 /** Parentheses behind a label, nested no deeper than anybody writes addresses. */
 function hasTarget(text: string): boolean {
   if (!text.startsWith('(')) return false
+  if (/^\(\s*<(?:\\.|[^<>\\\n])*>/.test(text.slice(0, 5000))) return true
   let depth = 0
   for (let at = 1; at < text.length && depth < 32; at++) {
     const character = text[at]
@@ -310,10 +306,18 @@ function partsOf(cx: InlineContext): unknown[] {
   return (cx as unknown as { parts: unknown[] }).parts
 }
 
-/** Brackets without an address are text, unless a definition gives them one. */
-function parserWith(isDefined: (label: string) => boolean): MarkdownParser {
+/** Brackets without an address are text, unless a definition gives them one. So are footnotes that nobody wrote. */
+function parserWith(isDefined: (label: string) => boolean, footnotes: ReadonlySet<string>): MarkdownParser {
   return plainParser.configure({
     parseInline: [
+      {
+        name: 'FootnoteReference',
+        parse(cx, next, position) {
+          const [text, id = ''] = (next === BRACKET && /^\[\^([^\]\s]+)\]/.exec(textAt(cx, position))) || []
+          if (!text || !footnotes.has(id.toLowerCase())) return -1
+          return cx.addElement(cx.elt('FootnoteReference', position, position + text.length))
+        },
+      },
       {
         name: 'LinkEnd',
         parse(cx, next, position) {
@@ -366,18 +370,41 @@ export interface ParsedMarkdown {
 /** Lists and quotes within each other on one line; a backslash makes text of the next. */
 const DEEPEST = /^(?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t]))){50}(?=[ \t]*(?:>|[-*+]|\d))/gm
 
+const FORMULA = /(?<![\\$\w])\$[^\s$][^$\n]*[^\s$]\$(?![\w$])/g
+
+/** The bar of a formula ends no cell of a table. For the parser alone another character stands in its place. */
+function withoutBarsInFormulas(text: string): string {
+  if (!text.includes('$') || !text.includes('|')) return text
+  const formulas = [...text.matchAll(FORMULA)].filter(([formula]) => formula.includes('|'))
+  if (formulas.length === 0) return text
+  const code = findCodeRanges(text)
+  let result = ''
+  let position = 0
+  let next = 0
+  for (const { index, 0: formula } of formulas) {
+    const end = index + formula.length
+    while ((code[next]?.to ?? Number.POSITIVE_INFINITY) <= index) next += 1
+    if ((code[next]?.from ?? Number.POSITIVE_INFINITY) < end) continue
+    result += text.slice(position, index) + formula.replace(/(?<!\\)\|/g, '\uFDD0')
+    position = end
+  }
+  return result + text.slice(position)
+}
+
 /** What a mark means can depend on text far below, so some texts are read twice. */
 export function parseNoteMarkdown(text: string): ParsedMarkdown {
   const definitions = new Map<string, Definition>()
   const isDefined = (label: string) => definitions.has(referenceLabel(label))
-  const parser = parserWith(isDefined)
+  const footnotes = new Set([...text.matchAll(DEFINED_FOOTNOTES)].map(([, id = '']) => id.toLowerCase()))
+  const parser = parserWith(isDefined, footnotes)
+  const read = (text: string) => parser.parse(withoutBarsInFormulas(text))
   let source = text.replace(DEEPEST, '$&\\')
-  let tree = parser.parse(source)
+  let tree = read(source)
   const unclosed = findNodes(tree, 'UnclosedMath')
   if (unclosed.length > 0) {
     const starts = [0, ...unclosed.map(({ from }) => from + 2)]
     source = starts.map((start, index) => source.slice(start, unclosed[index]?.from)).join('\\$\\$')
-    tree = parser.parse(source)
+    tree = read(source)
   }
   const textOf = ({ from, to }: SyntaxNode) => source.slice(from, to)
   for (const node of findNodes(tree, 'LinkReference')) {
@@ -395,7 +422,7 @@ export function parseNoteMarkdown(text: string): ParsedMarkdown {
     return named ?? (open && close && definitions.get(referenceLabel(source.slice(open.to, close.from))))
   }
   if (definitions.size > 0) {
-    tree = parser.parse(source)
+    tree = read(source)
     for (const link of [...findNodes(tree, 'Link'), ...findNodes(tree, 'Image')]) {
       const definition = definitionOf(link)
       if (definition) usedDefinitions.add(definition.node.from)

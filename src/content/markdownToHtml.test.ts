@@ -8,12 +8,12 @@ test.each([
   [
     'marks',
     '*a* **b** ~~c~~ ==d== \\*e\\* &amp; <u>f</u>',
-    '<p><em>a</em> <strong>b</strong> <s>c</s> ==d== *e* &amp; <u>f</u></p>',
+    '<p><em>a</em> <strong>b</strong> <s>c</s> <mark>d</mark> *e* &amp; <u>f</u></p>',
   ],
   [
     'links and pictures',
     '[a](x "t") ![b\\_c](<y z>) <https://q.w> www.a.b or c@d.e',
-    '<p><a href="x">a</a> <img src="y z" alt="b_c"> <a href="https://q.w">https://q.w</a> <a href="https://www.a.b">www.a.b</a> or <a href="mailto:c@d.e">c@d.e</a></p>',
+    '<p><a href="x" title="t">a</a> <img src="y z" alt="b_c"> <a href="https://q.w">https://q.w</a> <a href="https://www.a.b">www.a.b</a> or <a href="mailto:c@d.e">c@d.e</a></p>',
   ],
   ['brackets that are no link', '[now] read', '<p>[now] read</p>'],
   [
@@ -38,18 +38,18 @@ test.each([
     '| a | b | c |\n| - | - | - |\n| 1 |  | `x\\|y` |\n| 2 |',
     '<table><thead><tr><th>a</th><th>b</th><th>c</th></tr></thead><tbody><tr><td>1</td><td></td><td><code>x|y</code></td></tr><tr><td>2</td><td></td><td></td></tr></tbody></table>',
   ],
-  ['comments', '<!-- a -->', '<p>&lt;!-- a --&gt;</p>'],
+  ['comments, which only their writer sees', 'a <!-- b --> c\n\n<!-- d -->\n\ne', '<p>a  c</p><p>e</p>'],
   ['HTML blocks', '<p style="text-align:center">**a**</p>', '<p style="text-align:center">**a**</p>'],
   [
     'formulas',
     'a $x_1$ 5$ b$c$\n\n$$\ny "\nz\n$$',
-    '<p>a <span data-math-inline="true" data-latex="x_1">$x_1$</span> 5$ b$c$</p><div data-math-block="true" data-latex="y &quot; z">$$y &quot;\nz$$</div>',
+    '<p>a <span data-math-inline="true" data-latex="x_1">$x_1$</span> 5$ b$c$</p><div data-math-block="true" data-latex="y &quot;&#10;z">$$y &quot;\nz$$</div>',
   ],
   ['a formula that never ends', '$$ a\n\n*b*', '<p>$$ a</p><p><em>b</em></p>'],
   [
     'footnotes',
     'a[^1]\n[^1]: one $x$\n    two\nb',
-    '<p>a<sup data-footnote-ref="1" data-footnote-identifier="1">[^1]</sup></p><div data-footnote-def="1" data-footnote-identifier="1" data-footnote-content="one $x$ two">[^1]: one $x$\ntwo</div><p>b</p>',
+    '<p>a<sup data-footnote-ref="1" data-footnote-identifier="1">[^1]</sup></p><div data-footnote-def="1" data-footnote-identifier="1" data-footnote-content="one $x$&#10;two">[^1]: one $x$\ntwo</div><p>b</p>',
   ],
   [
     'note links and embeds',

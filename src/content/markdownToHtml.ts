@@ -1,15 +1,17 @@
 import type { SyntaxNode } from '@lezer/common'
 import { trimBlanks } from './blanks'
+import { calloutKindOf, calloutTitle } from './callouts'
 import { escapeHtmlText } from './escapeHtml'
+import { frontMatterAsCode } from './frontMatter'
 import { addressOf, type ParsedMarkdown, parseNoteMarkdown, unescapeMarkdown } from './markdownParser'
-import { findNoteLinkMarkup, type NoteLinkMarkup, noteLinkHtml } from './noteLink'
+import { findNoteLinkMarkup, noteLinkHtml } from './noteLink'
 import { foreignTagsAsText } from './noteTags'
-import { VIDEO_LINK_LABEL } from './schema/video'
+import { VIDEO_LINK_LABEL, videoElementHtml } from './schema/video'
+import { findVideoLines, type VideoLine } from './videoLines'
 
 /**
- * `page`: HTML to show, to paste and to export.
- * `document`: HTML that the rich-text schema reads next. It also carries what pages have no need of:
- * highlights as marks, the titles of links, and the line breaks of formulas and footnotes.
+ * `page`: HTML to show and to export, without comments.
+ * `document`: HTML that the rich-text schema reads next. Callouts keep their markers there, and comments are text.
  */
 export type MarkdownHtmlUse = 'page' | 'document'
 
@@ -51,6 +53,8 @@ const VIDEO_LINK = new RegExp(`^\\[${VIDEO_LINK_LABEL}\\]\\(.*(?:\\n|$)`)
 /** A block id and the white space before it, at the end of a text. */
 const ENDING_MARKER = /(?:^|(?<!\s)\s+)\^(blk_[\w-]{6,})\s*$/
 
+const CALLOUT = /^<p([^>]*)>\s*(\[!([\w-]+)\][+-]?)[ \t]*/
+
 interface Rendered {
   html: string
   /** The id of a marker that found no element in there. */
@@ -62,8 +66,8 @@ interface Rendered {
 const bare = (html: string): Rendered => ({ html, blockId: null })
 
 class MarkdownRenderer {
-  /** Note links wait behind numbered placeholders: nothing in them is Markdown. */
-  private readonly links: { markup: NoteLinkMarkup; source: string }[] = []
+  /** Note links and videos wait behind numbered placeholders: nothing in them is Markdown. */
+  private readonly kept: { html: string; source: string }[] = []
   private readonly source: string
   private readonly parsed: ParsedMarkdown
 
@@ -71,13 +75,16 @@ class MarkdownRenderer {
     markdown: string,
     private readonly use: MarkdownHtmlUse,
   ) {
-    const text = markdown.replaceAll('\0', '').replaceAll('\r\n', '\n')
+    const text = frontMatterAsCode(markdown.replaceAll('\0', '').replaceAll('\r\n', '\n'))
+    const links = findNoteLinkMarkup(text).map((link) => ({ ...link, html: noteLinkHtml(link) }))
+    const videos = findVideoLines(text).map((video) => ({ ...video, html: videoHtml(video) }))
     let source = ''
     let position = 0
-    for (const markup of findNoteLinkMarkup(text)) {
-      source += `${text.slice(position, markup.from)}\0${this.links.length}\0`
-      this.links.push({ markup, source: text.slice(markup.from, markup.to) })
-      position = markup.to
+    for (const { from, to, html } of [...links, ...videos].sort((a, b) => a.from - b.from)) {
+      if (from < position) continue
+      source += `${text.slice(position, from)}\0${this.kept.length}\0`
+      this.kept.push({ html, source: text.slice(from, to) })
+      position = to
     }
     this.parsed = parseNoteMarkdown(source + text.slice(position))
     this.source = this.parsed.source
@@ -93,10 +100,7 @@ class MarkdownRenderer {
   }
 
   private withLinks(html: string): string {
-    return html.replace(/\0(\d+)\0/g, (_, index: string) => {
-      const link = this.links[Number(index)]
-      return link ? noteLinkHtml(link.markup) : ''
-    })
+    return html.replace(/\0(\d+)\0/g, (_, index: string) => this.kept[Number(index)]?.html ?? '')
   }
 
   private prose(text: string): string {
@@ -105,12 +109,11 @@ class MarkdownRenderer {
 
   /** Text that is no prose (code, formulas, footnotes) gets back what was written. */
   private asWritten(text: string): string {
-    return text.replace(/\0(\d+)\0/g, (_, index: string) => this.links[Number(index)]?.source ?? '')
+    return text.replace(/\0(\d+)\0/g, (_, index: string) => this.kept[Number(index)]?.source ?? '')
   }
 
-  /** An attribute's value; the document keeps line breaks, pages have spaces there. */
   private attribute(text: string): string {
-    return escapeAttribute(this.asWritten(text), this.use === 'document' ? '&#10;' : ' ')
+    return escapeAttribute(this.asWritten(text))
   }
 
   /**
@@ -168,7 +171,7 @@ class MarkdownRenderer {
         return this.paragraph(node)
       case 'Blockquote': {
         const { html, blockId } = this.blocks(childrenOf(node), 'last')
-        return { html: `<blockquote>${html}</blockquote>`, blockId }
+        return { html: this.callout(html) ?? `<blockquote>${html}</blockquote>`, blockId }
       }
       case 'BulletList':
       case 'OrderedList':
@@ -203,7 +206,8 @@ class MarkdownRenderer {
       case 'FootnoteDefinition':
         return bare(this.footnoteDefinition(node))
       default: {
-        const text = this.withoutQuoteMarks(node)
+        const text = this.withoutComment(this.withoutQuoteMarks(node))
+        if (!text.trim()) return bare('')
         const blockId = ENDING_MARKER.exec(text)?.[1] ?? null
         const marker = node.getChild('TaskMarker')
         if (marker && this.use === 'document') {
@@ -214,11 +218,34 @@ class MarkdownRenderer {
     }
   }
 
+  /**
+   * A quote that begins with `[!kind]`. In rich text it stays one, whose first paragraph is the marker and the title.
+   * null: it is an ordinary quote.
+   */
+  private callout(html: string): string | null {
+    const [start, attributes = '', marker = '', word = ''] = CALLOUT.exec(html) ?? []
+    const kind = start && calloutKindOf(word)
+    if (!kind) return null
+    const end = html.indexOf('</p>')
+    const text = html.slice(start.length, end)
+    const line = /^[^\n]*?(?=\n|<br>)/.exec(text)?.[0] ?? text
+    const title = isBalanced(line) ? line : text
+    const body = text.slice(title.length).replace(/^(?:<br>)?\n?/, '')
+    const rest = (body.trim() && `<p${attributes}>${body}</p>`) + html.slice(end + 4)
+    const ownAttributes = body.trim() ? '' : attributes
+    if (this.use === 'document') {
+      return `<blockquote><p${ownAttributes}>${`${marker} ${title}`.trim()}</p>${rest}</blockquote>`
+    }
+    const name = `<p${ownAttributes} class="callout-title">${title.trim() || calloutTitle(kind)}</p>`
+    return `<div class="callout" data-callout-type="${kind}">${name}${rest}</div>`
+  }
+
   /** An embed or a formula that fills its paragraph stands by itself. */
   private paragraph(node: SyntaxNode): Rendered {
     const content = this.inline(node)
     const html = trimBlanks(content.html)
     if (!html) return { ...content, html: content.blockId ? '' : '<p></p>' }
+    if (html.includes('<div data-video-platform=')) return { ...content, html: withoutBlocks(html) }
     const alone = /^<div (?:data-math-block="true" |data-sorna-block-embed=)[^>]*>[^<]*<\/div>$/.test(html)
     return { ...content, html: alone ? html : `<p>${content.html}</p>` }
   }
@@ -355,7 +382,7 @@ class MarkdownRenderer {
   }
 
   private footnoteDefinition(node: SyntaxNode): string {
-    const id = /^\[\^([^\]]+)\]/.exec(this.textOf(node))?.[1] ?? ''
+    const id = escapeHtmlText(/^\[\^([^\]]+)\]/.exec(this.textOf(node))?.[1] ?? '')
     const text = this.linesOf(node, 'FootnoteText').replace(ENDING_MARKER, '').trim()
     const attributes = `data-footnote-def="${id}" data-footnote-identifier="${id}"`
     const content = escapeHtmlText(this.asWritten(text))
@@ -376,6 +403,10 @@ class MarkdownRenderer {
     const lineStart = this.source.lastIndexOf('\n', node.from - 1) + 1
     const indent = /(?:> ?)?([^>]*)$/.exec(this.source.slice(lineStart, node.from))?.[1]?.length ?? 0
     return text.replace(new RegExp(`\\n {0,${indent}}`, 'g'), '\n')
+  }
+
+  private withoutComment(text: string): string {
+    return this.use === 'page' ? text.replace(/^<!--[\s\S]*?-->/, '') : text
   }
 
   private inline(node: SyntaxNode): Rendered {
@@ -405,7 +436,7 @@ class MarkdownRenderer {
     switch (node.name) {
       case 'Highlight': {
         const { html } = this.inline(node)
-        return this.use === 'document' ? `<mark>${html}</mark>` : `==${html}==`
+        return `<mark>${html}</mark>`
       }
       case 'InlineCode':
         return `<code>${escapeHtmlText(this.asWritten(this.cellText(node, codeSpanText(text))))}</code>`
@@ -416,7 +447,7 @@ class MarkdownRenderer {
       case 'Autolink':
       case 'URL': {
         const address = this.cellText(node, text.replace(/^<([\s\S]*)>$/, '$1'))
-        if (isInside(node, 'Link')) return this.prose(address)
+        if (isInside(node, 'Link')) return this.prose(unescapeMarkdown(address))
         return `<a href="${escapeAttribute(withScheme(address))}">${escapeHtmlText(address)}</a>`
       }
       case 'HardBreak':
@@ -437,7 +468,7 @@ class MarkdownRenderer {
       case 'FootnoteReference':
         return footnoteReference(text.slice(2, -1))
       default:
-        return node.firstChild ? this.inline(node).html : this.prose(text)
+        return node.firstChild ? this.inline(node).html : this.prose(this.withoutComment(text))
     }
   }
 
@@ -454,7 +485,7 @@ class MarkdownRenderer {
     for (const child of childrenOf(node)) {
       if (child.from < open.to || child.to > close.from) continue
       label += this.prose(this.source.slice(position, child.from))
-      if (child.name === 'URL') label += this.prose(this.textOf(child))
+      if (child.name === 'URL') label += this.prose(unescapeMarkdown(this.textOf(child)))
       else if (!markupTokens.has(child.name)) label += this.inlineNode(child)
       position = child.to
     }
@@ -462,7 +493,7 @@ class MarkdownRenderer {
     const definition = this.parsed.definitionOf(node)
     const address = this.destination(node, close) ?? definition?.address
     if (address === undefined) return `[${label}]${this.prose(this.source.slice(close.to, node.to))}`
-    const title = this.use === 'document' ? this.title(definition?.node ?? node) : ''
+    const title = this.title(definition?.node ?? node)
     return `<a href="${escapeAttribute(address)}"${title}>${label}</a>${this.footnoteBehind(node)}`
   }
 
@@ -494,7 +525,23 @@ class MarkdownRenderer {
   }
 }
 
-function footnoteReference(id: string): string {
+function videoHtml({ src, originalUrl, name }: VideoLine): string {
+  return videoElementHtml({ src, originalUrl, filename: name, kind: 'file', platform: 'file' })
+}
+
+/** A video can't stand in a paragraph: the text before and after it gets paragraphs of its own. */
+function withoutBlocks(html: string): string {
+  const parts = html.split(/(<div data-video-platform=[^>]*>.*?<\/div>)/)
+  return parts.map((part, index) => (index % 2 ? part : part.trim() && `<p>${part.trim()}</p>`)).join('')
+}
+
+function isBalanced(html: string): boolean {
+  const opened = html.match(/<(?!img|br)[a-z]/gi)?.length ?? 0
+  return opened === (html.match(/<\//g)?.length ?? 0)
+}
+
+function footnoteReference(identifier: string): string {
+  const id = escapeHtmlText(identifier)
   return `<sup data-footnote-ref="${id}" data-footnote-identifier="${id}">[^${id}]</sup>`
 }
 
@@ -513,8 +560,8 @@ function isTextBlock(node: SyntaxNode): boolean {
   return node.name === 'Paragraph' || node.name === 'Task'
 }
 
-function escapeAttribute(value: string, lineBreak = ' '): string {
-  return value.replaceAll('"', '&quot;').replaceAll('\n', lineBreak)
+function escapeAttribute(value: string): string {
+  return value.replaceAll('"', '&quot;').replaceAll('\n', '&#10;')
 }
 
 /** Without one, a page takes an address for a place of its own site. */

@@ -199,6 +199,17 @@ test.each([
   expect(tiptapJsonToMarkdown(markdownToTiptapJSON(first, schema))).toBe(first)
 })
 
+test.each(['\\\\server\\share\\', '\\\\server\\our files\\', 'https://a.example/x(y'])(
+  'a link to %s keeps it',
+  (href) => {
+    for (const label of ['there', href]) {
+      const plain = { type: 'doc' as const, content: [inner(text(label, link(href)))] }
+      const [block] = markdownToTiptapJSON(tiptapJsonToMarkdown(plain)).content ?? []
+      expect(block?.content).toMatchObject([{ text: label, marks: [{ attrs: { href } }] }])
+    }
+  },
+)
+
 test('what is marked as code and is no text keeps its source', () => {
   const content = [
     text('a', 'code'),

@@ -41,7 +41,8 @@ export function sanitize(html: string, settings: Config = {}): string {
  * The class names that notes have themselves. Any other would reach the application's own styles: a card of a web page
  * would lie over the note, and a link could cover the window.
  */
-const NOTE_CLASS = /^(?:language-\S+|(?:contains-)?task-list(?:-item)?|task-item|highlight-mark|video-embed)$/
+const NOTE_CLASS =
+  /^(?:language-\S+|(?:contains-)?task-list(?:-item)?|task-item|highlight-mark|video-embed|callout(?:-title)?)$/
 
 /** The sanitiser lets pictures hold any data, and a drawing among them could hold more than a picture. */
 function dropForeignData(_: Element, attribute: UponSanitizeAttributeHookEvent): void {

@@ -9,7 +9,7 @@ export interface VideoEmbed {
 
 const VIDEO_FILE = /\.(?:mp4|webm|ogg|ogv|m4v|mov)(?:\?.*)?$/i
 
-/** What an address typed or pasted by the user plays; null when it is no known video address. */
+/** What an address plays, be it a video's page or its player; null when it is no known video address. */
 export function resolveVideoEmbed(text: string): VideoEmbed | null {
   const address = text.trim()
   if (!address) return null
@@ -43,6 +43,9 @@ function bilibili(url: URL, address: string): PlatformEmbed | null {
 }
 
 function youtube(url: URL, address: string): PlatformEmbed | null {
+  if (belongsTo(url, 'youtube-nocookie.com')) {
+    return url.pathname.startsWith('/embed/') ? { embedUrl: address, platform: 'youtube' } : null
+  }
   const short = belongsTo(url, 'youtu.be')
   if (!short && !belongsTo(url, 'youtube.com')) return null
   const segments = url.pathname.split('/').slice(1)
@@ -52,8 +55,9 @@ function youtube(url: URL, address: string): PlatformEmbed | null {
   return { embedUrl: `https://www.youtube-nocookie.com/embed/${encodeURIComponent(id)}`, platform: 'youtube' }
 }
 
-function tencent(url: URL): PlatformEmbed | null {
+function tencent(url: URL, address: string): PlatformEmbed | null {
   if (!belongsTo(url, 'v.qq.com')) return null
+  if (url.pathname === '/txp/iframe/player.html') return { embedUrl: address, platform: 'tencent' }
   const id =
     /\/(?:cover\/[^/]+|page)\/([a-z0-9]+)\.html/i.exec(url.pathname)?.[1] ??
     /\/x\/cover\/[^/]+\/([a-z0-9]+)/i.exec(url.pathname)?.[1]

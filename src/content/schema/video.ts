@@ -87,21 +87,23 @@ function playerElement(attrs: Partial<VideoAttributes>): [tag: string, attrs: Re
 
 /** A video as it stands in Markdown: its element, then a link line for readers that show no HTML. */
 export function videoToMarkdownHtml(attrs: Partial<VideoAttributes>): string {
-  const { src, platform = 'unknown', kind = 'iframe' } = attrs
-  if (!src) return ''
-  const originalUrl = attrs.originalUrl || src
+  if (!attrs.src) return ''
+  return `\n\n${videoElementHtml(attrs)}\n\n[${VIDEO_LINK_LABEL}](${attrs.originalUrl || attrs.src})\n\n`
+}
+
+export function videoElementHtml(attrs: Partial<VideoAttributes>): string {
+  const { src = '', platform = 'unknown', kind = 'iframe' } = attrs
   const wrapper = {
     'data-video-platform': platform,
     'data-kind': kind,
     'data-src': src,
-    'data-original-url': originalUrl,
+    'data-original-url': attrs.originalUrl || src,
     ...fileAttributes(attrs),
     class: 'video-embed',
     style: WRAPPER_STYLE,
   }
   const [tag, playerAttrs, text = ''] = playerElement(attrs)
-  const player = `${startTag(tag, playerAttrs)}${escapeHtmlAttribute(text)}</${tag}>`
-  return `\n\n${startTag('div', wrapper)}${player}</div>\n\n[${VIDEO_LINK_LABEL}](${originalUrl})\n\n`
+  return `${startTag('div', wrapper)}${startTag(tag, playerAttrs)}${escapeHtmlAttribute(text)}</${tag}></div>`
 }
 
 const BARE_ATTRIBUTES = new Set(['controls', 'playsinline', 'allowfullscreen'])

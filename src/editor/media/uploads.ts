@@ -1,5 +1,6 @@
 import { api } from '@/api'
 import { describeUploadError, type UploadErrorCode } from '@/api/upload'
+import { toInlineAttachmentUrl } from '@/content/videoLines'
 import { type TextIn, t } from '@/i18n'
 import { announce, type SornaEvents } from '@/lib/events'
 
@@ -114,15 +115,6 @@ export function withPictureType(file: File): File {
   if (!ending) return file
   const type = `image/${ending.toLowerCase().replace(/^jpg$/, 'jpeg').replace(/^svg$/, 'svg+xml')}`
   return new File([file], file.name, { type, lastModified: file.lastModified })
-}
-
-/** Of our own attachments only: the server then shows the file instead of offering it as a download. */
-export function toInlineAttachmentUrl(url: string): string {
-  if (!url.startsWith('/api/attachments/')) return url
-  const end = url.includes('#') ? url.indexOf('#') : url.length
-  const address = url.slice(0, end)
-  if (/[?&]inline=1(?:&|$)/.test(address)) return url
-  return `${address}${address.includes('?') ? '&' : '?'}inline=1${url.slice(end)}`
 }
 
 /** For the text of a file's link; empty when the size isn't known. */

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
+import { parseCalloutHeader } from '@/content/callouts'
 import { block, doc, openEditor, p, select, type } from '../testEditor'
-import { parseCalloutHeader } from './callouts'
 
 it.each([
   ['[!tip]', 'tip', 'Tip', ''],

@@ -2,54 +2,12 @@ import { Extension } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { type EditorState, Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
+import { parseCalloutHeader } from '@/content/callouts'
 import './callouts.css'
-
-/** A quote whose first paragraph is a marker such as `[!TIP]` or `[!WARNING]- Title` is drawn as a callout. */
-
-const CALLOUT_KINDS = {
-  tip: { title: 'Tip', icon: '\u{1F4A1}' },
-  note: { title: 'Note', icon: '\u270F\uFE0F' },
-  important: { title: 'Important', icon: '\u2757' },
-  warning: { title: 'Warning', icon: '\u26A0\uFE0F' },
-  caution: { title: 'Caution', icon: '\u{1F6A8}' },
-} as const
-
-export type CalloutKind = keyof typeof CALLOUT_KINDS
-
-export interface CalloutHeader {
-  type: CalloutKind
-  title: string
-  icon: string
-  fold: '+' | '-' | ''
-  /** How much of the text is marker. All of it, where the title is the kind's own. */
-  markerLength: number
-}
-
-const MARKER = new RegExp(
-  `^(\\s*\\[!(${Object.keys(CALLOUT_KINDS).join('|')})\\]([+-]?)(?:[ \\t]+(?=[^\\r\\n]))?)([^\\r\\n]*)\\s*$`,
-  'i',
-)
-
-export function parseCalloutHeader(text: string): CalloutHeader | null {
-  const [, marker = '', kind = '', fold = '', written = ''] = MARKER.exec(text) ?? []
-  if (!marker || (written.trim() && !/[ \t]$/.test(marker))) return null
-  const type = kind.toLowerCase() as CalloutKind
-  const { icon } = CALLOUT_KINDS[type]
-  const title = normalizeCalloutTitle(written, type)
-  const isOwn = title === written.trim()
-  return { type, title, icon, fold: fold as CalloutHeader['fold'], markerLength: isOwn ? marker.length : text.length }
-}
-
-/** Other programs write the kind's icon into its title. */
-export function normalizeCalloutTitle(written: string, kind: CalloutKind): string {
-  const { title, icon } = CALLOUT_KINDS[kind]
-  const text = written.trim()
-  return !text || text === `${title} ${icon}` || text === `${icon} ${title}` ? title : text
-}
 
 const key = new PluginKey<DecorationSet>('callouts')
 
-/** The marks stand on the page only, never in the note. */
+/** Draws quotes that begin with a marker as callouts. The marks stand on the page only, never in the note. */
 export const callouts = Extension.create({
   name: 'callouts',
 

@@ -1,4 +1,4 @@
-import { findCodeRanges } from '@/content/codeRanges'
+import { closesFence, type Fence, findCodeRanges, openingFence } from '@/content/codeRanges'
 import { collectHeadingAnchors } from '../preview/headingAnchors'
 
 /** What the blocks of a note refer to, wherever it stands. */
@@ -36,7 +36,7 @@ export function collectReferences(text: string): NoteReferences {
 
 /** The definitions that a block needs when it is drawn alone. Each footnote holds its number in place of its text. */
 export function definitionsFor(markdown: string, { links, footnotes }: NoteReferences): string {
-  if (links.size + footnotes.size === 0 || !markdown.includes('[') || /^\s*(?:```|~~~)/.test(markdown)) return ''
+  if (links.size + footnotes.size === 0 || !markdown.includes('[') || endsInCode(markdown)) return ''
   const text = keyOf(markdown)
   return [
     ...[...links].filter(([label]) => text.includes(`[${label}]`)).map(([, definition]) => definition),
@@ -44,6 +44,16 @@ export function definitionsFor(markdown: string, { links, footnotes }: NoteRefer
       .filter(([label]) => text.includes(`[^${label}]`))
       .map(([label, number]) => `[^${label}]: ${number}`),
   ].join('\n\n')
+}
+
+/** What stands behind a fence that nobody closed is code, too. */
+function endsInCode(markdown: string): boolean {
+  let fence: Fence | null = null
+  for (const line of markdown.split(/\r?\n/)) {
+    if (!fence) fence = openingFence(line)
+    else if (closesFence(line, fence)) fence = null
+  }
+  return fence !== null
 }
 
 /** Where a link inside the note leads: to the definition of a footnote, or to a heading. */

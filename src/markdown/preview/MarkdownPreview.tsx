@@ -5,10 +5,9 @@ import { useTranslation } from 'react-i18next'
 import Markdown, { type Options } from 'react-markdown'
 import rehypeRaw from 'rehype-raw'
 import rehypeSanitize from 'rehype-sanitize'
-import remarkGfm from 'remark-gfm'
 import { isAllowedLinkHref } from '@/content/linkRule'
-import { remarkNoteBlocks } from './callouts'
 import { PreviewContext, type PreviewContextValue, SegmentStart } from './context'
+import { noteDialect } from './dialect'
 import { previewElements } from './elements'
 import { collectHeadingAnchors } from './headingAnchors'
 import { remarkLentDefinitions } from './lentDefinitions'
@@ -127,8 +126,8 @@ interface PageProps {
 
 const Page = memo(function Page({ text, source, prepared }: PageProps) {
   const { t } = useTranslation()
-  const hasHtml = /<\/?[a-z][^<>]*>/i.test(text)
-  const remarkPlugins: NonNullable<Options['remarkPlugins']> = [remarkGfm, [remarkNoteBlocks, { source }]]
+  const hasHtml = /<(?:\/?[a-z][^<>]*>|!--)/i.test(text)
+  const remarkPlugins = noteDialect(source)
   if (text.length > source.length) remarkPlugins.push([remarkLentDefinitions, { ownLength: source.length }])
   const rehypePlugins: Options['rehypePlugins'] = [
     ...(hasHtml ? [rehypeRaw, [rehypeSanitize, previewSchema] as [typeof rehypeSanitize, typeof previewSchema]] : []),

@@ -1,22 +1,7 @@
 import type { Blockquote, Paragraph, PhrasingContent, Root, RootContent } from 'mdast'
 import { visit } from 'unist-util-visit'
+import { calloutKindOf, calloutTitle } from '@/content/callouts'
 import { VIDEO_LINK_LABEL } from '@/content/schema/video'
-
-export type CalloutType = 'note' | 'tip' | 'important' | 'warning' | 'caution'
-
-const kinds: Record<CalloutType, string> = {
-  note: 'note info abstract summary tldr quote cite',
-  tip: 'tip hint success check done',
-  important: 'important question help faq example',
-  warning: 'warning warn attention',
-  caution: 'caution danger error failure fail bug',
-}
-
-export const isCalloutType = (type: unknown): type is CalloutType =>
-  typeof type === 'string' && Object.hasOwn(kinds, type)
-
-const typeOf = (kind: string) =>
-  (Object.keys(kinds) as CalloutType[]).find((type) => kinds[type].split(' ').includes(kind.toLowerCase()))
 
 /**
  * What notes add to Markdown's blocks: a quote that begins with `[!kind]` is a callout, a paragraph that is only an
@@ -35,6 +20,10 @@ export function remarkNoteBlocks({ source }: { source: string }) {
       }
     })
     visit(tree, 'blockquote', markCallout)
+    visit(tree, 'link', (link) => {
+      // The common readers take a bare address for one of the old web.
+      if (link.url.startsWith('http://www.') && textOf(link) === link.url.slice(7)) link.url = `https://${textOf(link)}`
+    })
     visit(tree, 'break', (node, index, parent) => {
       const { start, end } = node.position ?? {}
       if (!parent || index === undefined || !source.slice(start?.offset, end?.offset).includes('^blk_')) return
@@ -59,7 +48,7 @@ function markCallout(quote: Blockquote): void {
   const head = first?.type === 'paragraph' ? first.children[0] : undefined
   if (first?.type !== 'paragraph' || head?.type !== 'text') return
   const match = /^\s*\[!([\w-]+)\]([+-]?)[ \t]*([^\n]*)(\n?)/.exec(head.value)
-  const type = match && typeOf(match[1] as string)
+  const type = match && calloutKindOf(match[1] as string)
   if (!match || !type) return
   const [start, , fold, text = '', lineBreak] = match
   head.value = head.value.slice(start.length)
@@ -68,7 +57,7 @@ function markCallout(quote: Blockquote): void {
   quote.data = {
     hProperties: {
       dataCalloutType: type,
-      dataCalloutTitle: title || type.charAt(0).toUpperCase() + type.slice(1),
+      dataCalloutTitle: title || calloutTitle(type),
       ...(fold && { dataCalloutFold: fold === '+' ? 'expanded' : 'collapsed' }),
     },
   }

@@ -2,16 +2,17 @@ import type { Element } from 'hast'
 import { type ComponentProps, type ReactNode, use, useId } from 'react'
 import type { Components } from 'react-markdown'
 import { attachmentIdFromUrl } from '@/api/attachmentAccess'
+import { isCalloutKind } from '@/content/callouts'
 import { DeferredMermaidView } from '@/editor/nodes/code/DeferredMermaidView'
 import { BlockEmbedCard } from '@/editor/nodes/links/BlockEmbedCard'
 import { NoteLinkInline } from '@/editor/nodes/links/NoteLinkInline'
 import { MathView } from '@/editor/nodes/math/MathView'
 import { showFileDetails } from '@/files/fileDialogs'
 import { CodeView } from './CodeView'
-import { isCalloutType } from './callouts'
 import { PreviewContext, SegmentStart, TaskOfBox } from './context'
 import { EmbeddedFrame } from './EmbeddedFrame'
 import { PreviewImage, resolveMedia, VideoFigure } from './media'
+import { VIDEO_ALT } from './prepareMarkdown'
 
 /**
  * How each element of a preview is drawn. These functions stay the same for the life of the page, so that frames and
@@ -92,8 +93,6 @@ function decoded(text: unknown): string | null {
   }
 }
 
-const VIDEO_ALT = 'sorna-video:'
-
 function Picture({ src, alt = '', title }: Props<'img'>) {
   if (typeof src !== 'string' || !src) return null
   if (alt.startsWith(VIDEO_ALT)) return <VideoFigure src={src} name={alt.slice(VIDEO_ALT.length)} />
@@ -144,7 +143,7 @@ function Preformatted({ node, children }: Props<'pre'>) {
 function Quote({ node, children, ...rest }: Props<'blockquote'>) {
   const position = usePosition(node)
   const { dataCalloutType, dataCalloutTitle } = node?.properties ?? {}
-  if (!isCalloutType(dataCalloutType)) {
+  if (!isCalloutKind(dataCalloutType)) {
     return (
       <blockquote {...rest} data-md-pos={position}>
         {children}

@@ -1,11 +1,16 @@
 import type { FootnoteDefinition, FootnoteReference, Link, List, Root, RootContent } from 'mdast'
 import { visit } from 'unist-util-visit'
 
+export interface FootnoteLook {
+  reference(identifier: string, number: string): RootContent
+  definition(node: FootnoteDefinition, number: string): RootContent
+}
+
 /**
  * For a block that is drawn without its note: behind its own text stand the definitions that it needs, where a footnote
  * has its number for text. References show these numbers, and a definition is drawn where it is written.
  */
-export function remarkLentDefinitions({ ownLength }: { ownLength: number }) {
+export function remarkLentDefinitions({ ownLength, look = plainLook }: { ownLength: number; look?: FootnoteLook }) {
   const isOwn = ({ position }: RootContent) => (position?.start.offset ?? 0) < ownLength
   return (tree: Root) => {
     const numbers = new Map<string, string>()
@@ -14,37 +19,40 @@ export function remarkLentDefinitions({ ownLength }: { ownLength: number }) {
       const [text] = node.children[0]?.type === 'paragraph' ? node.children[0].children : []
       if (text?.type === 'text') numbers.set(node.identifier, text.value)
     }
+    const numberOf = ({ identifier, label }: FootnoteReference | FootnoteDefinition) =>
+      numbers.get(identifier) ?? label ?? identifier
     visit(tree, 'footnoteReference', (node, index, parent) => {
-      if (parent && index !== undefined) parent.children[index] = drawReference(node, numbers)
+      if (parent && index !== undefined) parent.children[index] = look.reference(node.identifier, numberOf(node))
     })
     tree.children = tree.children.flatMap((node) => {
       if (node.type !== 'footnoteDefinition') return [node]
-      return isOwn(node) ? [drawDefinition(node, numbers)] : []
+      return isOwn(node) ? [look.definition(node, numberOf(node))] : []
     })
   }
 }
 
-function drawReference({ identifier, label }: FootnoteReference, numbers: ReadonlyMap<string, string>): RootContent {
-  const link: Link = {
-    type: 'link',
-    url: `#fn-${encodeURIComponent(identifier)}`,
-    children: [{ type: 'text', value: numbers.get(identifier) ?? label ?? identifier }],
-    data: { hProperties: { dataFootnoteRef: true } },
-  }
-  return { type: 'emphasis', children: [link], data: { hName: 'sup' } }
-}
-
-function drawDefinition(node: FootnoteDefinition, numbers: ReadonlyMap<string, string>): RootContent {
-  const list: List = {
-    type: 'list',
-    ordered: true,
-    start: Number(numbers.get(node.identifier)) || 1,
-    children: [{ type: 'listItem', children: node.children }],
-  }
-  return {
-    type: 'blockquote',
-    children: [list],
-    data: { hName: 'section', hProperties: { dataFootnotes: true } },
-    position: node.position,
-  }
+const plainLook: FootnoteLook = {
+  reference(identifier, number) {
+    const link: Link = {
+      type: 'link',
+      url: `#fn-${encodeURIComponent(identifier)}`,
+      children: [{ type: 'text', value: number }],
+      data: { hProperties: { dataFootnoteRef: true } },
+    }
+    return { type: 'emphasis', children: [link], data: { hName: 'sup' } }
+  },
+  definition({ children, position }, number) {
+    const list: List = {
+      type: 'list',
+      ordered: true,
+      start: Number(number) || 1,
+      children: [{ type: 'listItem', children }],
+    }
+    return {
+      type: 'blockquote',
+      children: [list],
+      data: { hName: 'section', hProperties: { dataFootnotes: true } },
+      position,
+    }
+  },
 }

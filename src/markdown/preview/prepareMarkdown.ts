@@ -1,8 +1,9 @@
 import { findBlockMarkers } from '@/content/blockMarkers'
 import { findCodeRanges } from '@/content/codeRanges'
+import { frontMatterAsCode } from '@/content/frontMatter'
 import { LOOSE_JOINER } from '@/content/invisibles'
 import { findNoteLinkMarkup } from '@/content/noteLink'
-import { toInlineAttachmentUrl } from '@/editor/media/uploads'
+import { findVideoLines } from '@/content/videoLines'
 
 /**
  * What Markdown parsers don't know (formulas, note links, embeds, video lines, block markers) is replaced by stand-ins
@@ -14,6 +15,9 @@ export type Markup =
   | { type: 'link'; href: string; alias: string; source: string }
   | { type: 'embed'; href: string; source: string }
   | { type: 'video'; url: string; name: string; source: string }
+
+/** A video travels through the reader as a picture whose text begins with this. */
+export const VIDEO_ALT = 'sorna-video:'
 
 export interface PreparedMarkdown {
   /** As long as the source. */
@@ -50,13 +54,9 @@ interface Found {
 
 const DISPLAY_MATH = /\$\$([\s\S]+?)\$\$/g
 const INLINE_MATH = /(?<![\\$\w])\$([^\s$]|[^\s$][^$\n]*?[^\s$])\$(?![\w$])/g
-const VIDEO_LINE = /^([ \t]*)@\[video\]\(\s*(\S+?)(?:\s+"((?:\\.|[^"\\])*)")?\s*\)[ \t]*\r?$/gm
-
-/** What other programs write above a text shows as code: Markdown alone takes it for a heading. */
-const FRONT_MATTER = /^---([ \t]*\r?\n[\w-]+[ \t]*:(?:[^\r\n]*\r?\n)+?)---(?=[ \t]*(?:\r?\n|$))/
 
 export function prepareMarkdown(written: string): PreparedMarkdown {
-  const source = written.replace(FRONT_MATTER, '```$1```')
+  const source = frontMatterAsCode(written)
   const prepared: PreparedMarkdown = { text: source, short: [], long: [] }
   const numbers = new Map<string, number>()
   const found = findMarkup(source)
@@ -99,14 +99,8 @@ function findMarkup(source: string): Found[] {
     const written = source.slice(from, to)
     add(from, to, embed ? { type: 'embed', href, source: written } : { type: 'link', href, alias, source: written })
   }
-  if (source.includes('@[video](')) {
-    for (const match of source.matchAll(VIDEO_LINE)) {
-      const [line, indent = '', address = '', name] = match
-      const url = videoAddress(address)
-      const from = match.index + indent.length
-      const markup = url && { type: 'video' as const, url, name: videoName(address, name), source: line.trim() }
-      if (markup) add(from, from + markup.source.length, markup)
-    }
+  for (const { from, to, src, name } of findVideoLines(source)) {
+    add(from, to, { type: 'video', url: src, name, source: source.slice(from, to) })
   }
   if (source.includes('$')) {
     for (const [pattern, display] of [
@@ -143,27 +137,4 @@ function cleanBlanks(text: string): string {
     .replace(LOOSE_JOINER, FILL)
     .replace(/\u200B|\u200C|\uFEFF/g, FILL)
     .replace(new RegExp(`^${FILL}+|(?<!${FILL})${FILL}+$`, 'gm'), (run) => ' '.repeat(run.length))
-}
-
-const VIDEO_EXTENSIONS = new Set(['mp4', 'webm', 'ogg', 'ogv', 'm4v', 'mov'])
-
-function videoAddress(address: string): string | null {
-  if (address.startsWith('/api/attachments/')) return toInlineAttachmentUrl(address)
-  if (!/^https?:/i.test(address) || !URL.canParse(address)) return null
-  const extension = /\.([^./]*)$/.exec(new URL(address).pathname)?.[1]?.toLowerCase()
-  return extension && VIDEO_EXTENSIONS.has(extension) ? address : null
-}
-
-function videoName(address: string, quoted: string | undefined): string {
-  if (quoted) return quoted.replace(/\\(["\\])/g, '$1')
-  const last = address
-    .replace(/[?#].*$/, '')
-    .split('/')
-    .filter(Boolean)
-    .at(-1)
-  try {
-    return decodeURIComponent(last ?? '') || 'video'
-  } catch {
-    return last ?? 'video'
-  }
 }

@@ -1,7 +1,7 @@
 import type { Element, ElementContent, Root, RootContent, Text } from 'hast'
 import { titleModeFor } from '@/content/noteLink'
 import { t } from '@/i18n'
-import { FILLERS, type Markup, markupOf, type PreparedMarkdown, STAND_IN } from './prepareMarkdown'
+import { FILLERS, type Markup, markupOf, type PreparedMarkdown, STAND_IN, VIDEO_ALT } from './prepareMarkdown'
 
 type Parent = Root | Element
 
@@ -17,38 +17,48 @@ export function rehypeRestoreMarkup(prepared: PreparedMarkdown) {
   const asWritten = (text: string) =>
     text.replace(STAND_IN, (_, digits: string) => markupOf(prepared, digits)?.source ?? '').replace(FILLERS, '')
 
-  const restoreText = (text: Text): ElementContent[] => {
+  const restoreText = (text: Text, isCell: boolean): ElementContent[] => {
     const nodes: ElementContent[] = []
     let position = 0
     for (const match of text.value.matchAll(STAND_IN)) {
       const markup = markupOf(prepared, match[1] as string)
       nodes.push({ type: 'text', value: text.value.slice(position, match.index).replace(FILLERS, '') })
-      if (markup) nodes.push(elementFor(markup))
+      if (markup) nodes.push(elementFor(isCell ? withoutEscapedBars(markup) : markup))
       position = match.index + match[0].length
     }
     nodes.push({ type: 'text', value: text.value.slice(position).replace(FILLERS, '') })
     return nodes.filter((node) => node.type !== 'text' || node.value)
   }
 
-  const restore = (parent: Parent, isCode: boolean): void => {
+  const restore = (parent: Parent, isCode: boolean, isCell: boolean): void => {
     const children: RootContent[] = []
     for (const child of parent.children) {
       if (child.type === 'text') {
         if (!/[\uFDD0-\uFDD2]/.test(child.value)) children.push(child)
         else if (isCode) children.push({ ...child, value: asWritten(child.value) })
-        else children.push(...restoreText(child))
+        else children.push(...restoreText(child, isCell))
       } else if (child.type === 'element') {
         for (const [name, value] of Object.entries(child.properties)) {
           if (typeof value === 'string' && /[\uFDD0-\uFDD2]/.test(value)) child.properties[name] = asWritten(value)
         }
-        restore(child, isCode || child.tagName === 'code' || child.tagName === 'pre')
+        const { tagName } = child
+        restore(
+          child,
+          isCode || tagName === 'code' || tagName === 'pre',
+          isCell || tagName === 'td' || tagName === 'th',
+        )
         if (child.tagName === 'p') children.push(...splitAtBlocks(child))
         else children.push(child)
       } else children.push(child)
     }
     parent.children = children as typeof parent.children
   }
-  return (tree: Root) => restore(tree, false)
+  return (tree: Root) => restore(tree, false, false)
+}
+
+/** Cells write their bars with a backslash, in formulas too. */
+function withoutEscapedBars(markup: Markup): Markup {
+  return markup.type === 'math' ? { ...markup, latex: markup.latex.replaceAll('\\|', '|') } : markup
 }
 
 function elementFor(markup: Markup): Element {
@@ -68,13 +78,13 @@ function elementFor(markup: Markup): Element {
     case 'embed':
       return element('div', { dataSornaBlockEmbed: markup.href })
     case 'video':
-      return element('img', { src: markup.url, alt: `sorna-video:${markup.name}` })
+      return element('img', { src: markup.url, alt: `${VIDEO_ALT}${markup.name}` })
   }
 }
 
 const isBlock = (node: ElementContent) =>
   node.type === 'element' &&
-  (node.tagName === 'div' || (node.tagName === 'img' && String(node.properties.alt).startsWith('sorna-video:')))
+  (node.tagName === 'div' || (node.tagName === 'img' && String(node.properties.alt).startsWith(VIDEO_ALT)))
 
 /** A block can't stand in a paragraph: the text before and after it gets paragraphs of its own. */
 function splitAtBlocks(paragraph: Element): ElementContent[] {

@@ -26,8 +26,14 @@ const ENDLESS = 150_000
 const PROSE = /^(?!\d+[.)]\s)[\p{L}\p{N}][^|]*$/u
 const CONTINUED = /^ {0,3}(?:>|[-+*]\s|\d+[.)]\s)|^(?:\t| {4})/
 
-/** Cuts only where a block begins that nothing before it reaches into. Definitions hold for the whole text. */
-export function splitMarkdownSegments(text: string, least = LONG_PIECES): MarkdownSegment[] {
+/**
+ * Cuts only where a block begins that nothing before it reaches into. Definitions hold for the whole text, unless they are
+ * lent to each piece that needs them.
+ */
+export function splitMarkdownSegments(
+  text: string,
+  { least = LONG_PIECES, lendsDefinitions = false } = {},
+): MarkdownSegment[] {
   if (!text) return []
   const segment = (start: number, end: number): MarkdownSegment => ({
     id: `md-segment-${start}`,
@@ -35,7 +41,7 @@ export function splitMarkdownSegments(text: string, least = LONG_PIECES): Markdo
     end,
     markdown: text.slice(start, end),
   })
-  if (new RegExp(DEFINITION.source, 'm').test(text)) return [segment(0, text.length)]
+  if (!lendsDefinitions && new RegExp(DEFINITION.source, 'm').test(text)) return [segment(0, text.length)]
   const segments: MarkdownSegment[] = []
   let start = 0
   let isAfterBlank = true

@@ -6,11 +6,12 @@ import { detectFormat } from '@/content/formats'
 import { sanitizeSharedHtml } from '@/content/sanitize'
 import { PictureViewer, type ZoomRules } from '@/ui/PictureViewer'
 import { handleSharedContentClick, markSharedLinks, type OpenPictures, sizeSharedImages } from './contentClicks'
-import { drawSharedDiagrams, typesetSharedMath } from './text/finishing'
+import { drawSharedDiagrams, mountSharedPlayers, typesetSharedMath } from './text/finishing'
 import { prepareHighlighting, renderSharedContentHtml } from './text/renderContent'
 import { useSharedMarkdown } from './text/SharedMarkdown'
 import '@/editor/editor.css'
 import '@/editor/nodes/nodes.css'
+import '@/editor/nodes/callouts.css'
 import '@/editor/nodes/code/codeThemes.css'
 import '@/editor/nodes/code/code.css'
 import './sharedText.css'
@@ -117,6 +118,7 @@ function Finished({ content, element, onDrawn }: FinishedProps) {
   useEffect(() => {
     const container = element.current
     if (!container) return
+    mountSharedPlayers(container)
     const frame = requestAnimationFrame(() => sizeSharedImages(container))
     const cancels = [typesetSharedMath(container), drawSharedDiagrams(container)]
     return () => {

@@ -1,24 +1,26 @@
 import { type ComponentProps, memo, type ReactNode, useEffect, useMemo, useState } from 'react'
-import Markdown, { type Components, type Options } from 'react-markdown'
+import Markdown, { type Components } from 'react-markdown'
 import rehypeRaw from 'rehype-raw'
 import rehypeSanitize, { type Options as Schema } from 'rehype-sanitize'
-import remarkGfm from 'remark-gfm'
 import { resolveAttachmentUrl } from '@/api'
-import { stripBlockMarkers } from '@/content/blockMarkers'
+import { isCalloutKind } from '@/content/callouts'
 import { isAllowedLinkHref } from '@/content/linkRule'
 import { sanitizeFormulaHtml } from '@/content/sanitize'
+import { VIDEO_FRAME_ALLOW, VIDEO_FRAME_SANDBOX } from '@/content/schema/video'
 import { renderLatex } from '@/content/typesetter'
 import { isMermaidLanguage } from '@/editor/nodes/code/codeLanguages'
 import { MermaidView } from '@/editor/nodes/code/MermaidView'
-import { type MarkdownSegment, splitMarkdownSegments } from '@/markdown/preview/segments'
+import { t } from '@/i18n'
+import { collectReferences, definitionsFor } from '@/markdown/live/references'
+import { noteDialect } from '@/markdown/preview/dialect'
+import { remarkLentDefinitions } from '@/markdown/preview/lentDefinitions'
+import { type PreparedMarkdown, prepareMarkdown, VIDEO_ALT } from '@/markdown/preview/prepareMarkdown'
+import { rehypeRestoreMarkup } from '@/markdown/preview/restoreMarkup'
+import { splitMarkdownSegments } from '@/markdown/preview/segments'
 import { mathError } from './finishing'
-import {
-  computeMarkdownFootnoteOrder,
-  insertMarkdownMathPlaceholders,
-  renderMarkdownFootnotes,
-  renderMarkdownNoteLinks,
-} from './markdownPasses'
-import { decodeSource, isExternalHttpLink, pixels } from './renderContent'
+import { sharedFootnotes } from './footnotes'
+import { encodeSource, isExternalHttpLink, pixels } from './renderContent'
+import { playerAddress } from './videos'
 
 const words = (text: string) => text.trim().split(/\s+/)
 
@@ -27,17 +29,18 @@ export const SHARED_MARKDOWN_SCHEMA: Schema = {
   tagNames: words(`
     h1 h2 h3 h4 h5 h6 p br hr div span section article blockquote pre code ul ol li dl dt dd table thead tbody tfoot tr
     th td colgroup col a strong em b i u s sub sup mark small img video source audio picture details summary figure
-    figcaption abbr kbd var samp del ins time address input
+    figcaption abbr kbd var samp del ins time address input iframe
   `),
   attributes: {
     '*': words(`
       className id title dir lang style dataMermaidSource dataMathSource dataMathSourceMd dataMathDisplay dataFootnoteId
-      dataFootnoteJump dataFootnoteBack dataRendered dataWidth
+      dataFootnoteJump dataFootnoteBack dataRendered dataWidth dataCalloutType dataCalloutTitle
     `),
     a: ['href', 'name'],
     img: ['src', 'alt', 'width', 'height', 'loading', 'referrerPolicy'],
     video: ['src', 'controls', 'width', 'height', 'preload', 'poster'],
     source: ['src', 'type'],
+    iframe: ['src', 'title'],
     audio: ['src', 'controls', 'preload'],
     td: ['colSpan', 'rowSpan'],
     th: ['colSpan', 'rowSpan', 'scope'],
@@ -56,11 +59,24 @@ export const SHARED_MARKDOWN_SCHEMA: Schema = {
 /** About two screens of text. */
 const pieceLength = { heading: 6_000, block: 8_000 }
 
-function piecesOf(content: string): MarkdownSegment[] {
-  const text = stripBlockMarkers(content)
-  const order = computeMarkdownFootnoteOrder(text)
-  const prepared = renderMarkdownNoteLinks(insertMarkdownMathPlaceholders(renderMarkdownFootnotes(text, order)))
-  return splitMarkdownSegments(prepared, pieceLength)
+interface Piece {
+  id: string
+  /** With the definitions that it needs behind it. */
+  text: string
+  source: string
+  prepared: PreparedMarkdown
+}
+
+function piecesOf(content: string): Piece[] {
+  const prepared = prepareMarkdown(content)
+  const references = collectReferences(prepared.text)
+  return splitMarkdownSegments(prepared.text, { least: pieceLength, lendsDefinitions: true }).map(
+    ({ id, start, end, markdown }) => {
+      const definitions = definitionsFor(markdown, references)
+      const text = definitions ? `${markdown}\n\n${definitions}` : markdown
+      return { id, text, source: content.slice(start, end), prepared }
+    },
+  )
 }
 
 /** A Markdown note for its guests, from the top on: nobody waits for the end of a long one. */
@@ -74,15 +90,17 @@ export function useSharedMarkdown(content: string): { text: ReactNode; isWhole: 
     const timer = setTimeout(() => setDrawn({ pieces, count: count + 1 }))
     return () => clearTimeout(timer)
   }, [pieces, count, isWhole])
-  return { text: pieces.slice(0, count).map(({ id, markdown }) => <Piece key={id} text={markdown} />), isWhole }
+  return { text: pieces.slice(0, count).map((piece) => <DrawnPiece key={piece.id} piece={piece} />), isWhole }
 }
 
 /** Drawn once, however often the page around it changes. */
-const Piece = memo(function Piece({ text }: { text: string }) {
+const DrawnPiece = memo(function DrawnPiece({ piece }: { piece: Piece }) {
+  const { text, source, prepared } = piece
+  const lent = { ownLength: source.length, look: sharedFootnotes }
   return (
     <Markdown
-      remarkPlugins={remarkPlugins}
-      rehypePlugins={rehypePlugins}
+      remarkPlugins={[...noteDialect(source), [remarkLentDefinitions, lent]]}
+      rehypePlugins={[rehypeRaw, [rehypeSanitize, SHARED_MARKDOWN_SCHEMA], [rehypeRestoreMarkup, prepared]]}
       components={components}
       urlTransform={allowAddress}
     >
@@ -90,9 +108,6 @@ const Piece = memo(function Piece({ text }: { text: string }) {
     </Markdown>
   )
 })
-
-const remarkPlugins: Options['remarkPlugins'] = [remarkGfm]
-const rehypePlugins: Options['rehypePlugins'] = [rehypeRaw, [rehypeSanitize, SHARED_MARKDOWN_SCHEMA]]
 
 function allowAddress(url: string, key: string): string | undefined {
   if (key === 'href') return isAllowedLinkHref(url) ? url : undefined
@@ -147,47 +162,100 @@ export function SharedMarkdownImage({ node: _, src, alt, width, ...rest }: Props
   )
 }
 
-/** The placeholders of formulas fill themselves; any other element stays as it is. */
-function withFormulas(Tag: 'div' | 'span') {
-  return function MaybeFormula({ node: _, ...rest }: Props<'div'>) {
-    const source = (rest as Record<string, unknown>)['data-math-source-md']
-    return typeof source === 'string' ? (
-      <Formula tag={Tag} source={source} className={rest.className} />
-    ) : (
-      <Tag {...rest} />
+function Picture(props: Props<'img'>) {
+  const { src, alt = '' } = props
+  if (!alt.startsWith(VIDEO_ALT)) return <SharedMarkdownImage {...props} />
+  return (
+    <figure className="shared-video">
+      <Video src={typeof src === 'string' ? src : ''} />
+      <figcaption>{alt.slice(VIDEO_ALT.length)}</figcaption>
+    </figure>
+  )
+}
+
+function Video({ node: _, src, children, ...rest }: Props<'video'>) {
+  return (
+    <video {...rest} src={resolveAttachmentUrl(src) || undefined} controls playsInline preload="metadata">
+      {children}
+      <track kind="captions" />
+    </video>
+  )
+}
+
+/** Of all frames, guests get the players of videos. */
+function Player({ src = '', title }: Props<'iframe'>) {
+  const address = playerAddress(src)
+  if (!address) return isExternalHttpLink(src) ? <Link href={src}>{title || src}</Link> : null
+  return (
+    <iframe
+      src={address}
+      title={title || t('fixed.video.label')}
+      loading="lazy"
+      allow={VIDEO_FRAME_ALLOW}
+      allowFullScreen
+      referrerPolicy="strict-origin-when-cross-origin"
+      sandbox={VIDEO_FRAME_SANDBOX}
+    />
+  )
+}
+
+function Quote({ node: _, children, ...rest }: Props<'blockquote'>) {
+  const { 'data-callout-type': type, 'data-callout-title': title, ...others } = rest as Record<string, unknown>
+  if (!isCalloutKind(type)) return <blockquote {...others}>{children}</blockquote>
+  return (
+    <aside className="callout" data-callout-type={type}>
+      <header>{String(title)}</header>
+      {children}
+    </aside>
+  )
+}
+
+/** What the common reading puts in the place of formulas and embedded blocks; any other element stays as it is. */
+function withMarkup(Tag: 'div' | 'span') {
+  return function MaybeMarkup({ node: _, ...rest }: Props<'div'>) {
+    const { 'data-sorna-math-source': latex, 'data-sorna-block-embed': embed } = rest as Record<string, unknown>
+    if (typeof latex === 'string') return <Formula tag={Tag} latex={decodeURIComponent(latex)} />
+    if (typeof embed !== 'string') return <Tag {...rest} />
+    return (
+      <p>
+        <a href={embed}>{t('fixed.links.defaultLabel')}</a>
+      </p>
     )
   }
 }
 
-function Formula({
-  tag: Tag,
-  source,
-  className,
-}: {
-  tag: 'div' | 'span'
-  source: string
-  className?: string | undefined
-}) {
+function Formula({ tag: Tag, latex }: { tag: 'div' | 'span'; latex: string }) {
   const [html, setHtml] = useState('')
+  const isBlock = Tag === 'div'
   useEffect(() => {
     let isShown = true
-    const latex = decodeSource(source)
-    void renderLatex(latex, { displayMode: Tag === 'div' }).then(({ html, error }) => {
+    void renderLatex(latex, { displayMode: isBlock }).then(({ html, error }) => {
       if (isShown) setHtml(error ? mathError(latex, error) : sanitizeFormulaHtml(html))
     })
     return () => {
       isShown = false
     }
-  }, [source, Tag])
-  // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised above
-  return <Tag className={className} data-rendered="1" dangerouslySetInnerHTML={{ __html: html }} />
+  }, [latex, isBlock])
+  return (
+    <Tag
+      className={isBlock ? 'shared-math-block' : 'shared-math-inline'}
+      data-math-source-md={encodeSource(latex)}
+      data-math-display={isBlock ? '1' : '0'}
+      data-rendered="1"
+      // biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised above
+      dangerouslySetInnerHTML={{ __html: html }}
+    />
+  )
 }
 
 const components: Components = {
   a: Link,
+  blockquote: Quote,
   code: Code,
   pre: Preformatted,
-  img: SharedMarkdownImage,
-  div: withFormulas('div'),
-  span: withFormulas('span') as Components['span'],
+  img: Picture,
+  video: Video,
+  iframe: Player,
+  div: withMarkup('div'),
+  span: withMarkup('span') as Components['span'],
 }

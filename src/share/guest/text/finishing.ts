@@ -1,8 +1,11 @@
 import { sanitizeFormulaHtml, sanitizeSvg } from '@/content/sanitize'
+import { VIDEO_FRAME_ALLOW, VIDEO_FRAME_SANDBOX } from '@/content/schema/video'
 import { renderLatex } from '@/content/typesetter'
 import { renderMermaidSvg } from '@/editor/nodes/code/mermaid'
+import { t } from '@/i18n'
 import { inlineText } from '@/i18n/inlineTexts'
 import { decodeSource, escapeSharedNoteHtml } from './renderContent'
+import { playerAddress } from './videos'
 
 /** Fills the placeholders of a text that stands in the page. Each is taken up once; the answer cancels the rest. */
 type Cancel = () => void
@@ -21,6 +24,22 @@ export function drawSharedDiagrams(container: Element): Cancel {
     const { svg, error } = await renderMermaidSvg(decodeSource(element.dataset.mermaidSource))
     return error ? diagramError(error) : sanitizeSvg(svg)
   })
+}
+
+export function mountSharedPlayers(container: Element): void {
+  for (const place of container.querySelectorAll<HTMLElement>('[data-video-player]')) {
+    const address = playerAddress(place.dataset.videoPlayer ?? '')
+    if (!address || place.firstChild) continue
+    const frame = document.createElement('iframe')
+    frame.title = t('fixed.video.label')
+    frame.loading = 'lazy'
+    frame.allow = VIDEO_FRAME_ALLOW
+    frame.allowFullscreen = true
+    frame.referrerPolicy = 'strict-origin-when-cross-origin'
+    frame.setAttribute('sandbox', VIDEO_FRAME_SANDBOX)
+    frame.src = address
+    place.append(frame)
+  }
 }
 
 function fill(container: Element, selector: string, render: (element: HTMLElement) => Promise<string>): Cancel {

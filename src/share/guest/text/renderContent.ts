@@ -1,10 +1,13 @@
 import { resolveAttachmentUrl } from '@/api'
+import { parseCalloutHeader } from '@/content/callouts'
 import type { RichTextDocument, RichTextMark, RichTextNode } from '@/content/formats'
 import { highlightTreeToHtml } from '@/content/highlightedCode'
+import { richTextToPlainText } from '@/content/noteBlocks'
 import type { CodeHighlighter } from '@/content/runtime/codeHighlighter'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { isMermaidLanguage } from '@/editor/nodes/code/codeLanguages'
 import { inlineText } from '@/i18n/inlineTexts'
+import { playerAddress } from './videos'
 
 /**
  * A note's stored text as HTML for people who only read it. What comes out has to pass `sanitizeSharedHtml`; formulas
@@ -140,9 +143,10 @@ const nodes: Record<string, Render> = {
   mathBlock: ({ attrs }) => mathPlaceholder(textOf(attrs?.latex), true),
   footnoteReference: (node) => footnoteReference(identifierOf(node), footnotes),
   footnoteDefinition: (node) => footnoteDefinition(identifierOf(node), textOf(node.attrs?.content), footnotes),
-  blockquote: element('blockquote'),
+  blockquote: (node, children) => callout(node) ?? `<blockquote>${children()}</blockquote>`,
   horizontalRule: () => '<hr>',
   image: ({ attrs }) => image(attrs),
+  video: ({ attrs }) => sharedVideo(attrs),
   table: element('table'),
   tableRow: element('tr'),
   tableHeader: cell('th'),
@@ -160,11 +164,34 @@ export function renderChildNodesHtml(node: RichTextNode): string {
   return node.content ? node.content.map(renderSharedNode).join('') : escapeSharedNoteHtml(node.text ?? '')
 }
 
+/** null: an ordinary quote. */
+function callout({ content = [] }: RichTextNode): string | null {
+  const [first, ...rest] = content
+  const header = first?.type === 'paragraph' && parseCalloutHeader(richTextToPlainText(first))
+  if (!header) return null
+  const title = `<p class="callout-title">${escapeSharedNoteHtml(header.title)}</p>`
+  return `<div class="callout" data-callout-type="${header.type}">${title}${rest.map(renderSharedNode).join('')}</div>`
+}
+
 function image(attrs: RichTextNode['attrs']): string {
   const src = escapeSharedNoteHtml(resolveAttachmentUrl(textOf(attrs?.src)))
   const width = pixels(attrs?.width)
   const size = width ? ` width="${width}" style="width:${width}px;` : ' style="'
   return `<img src="${src}" alt="${escapeSharedNoteHtml(textOf(attrs?.alt))}"${size}max-width:100%;height:auto">`
+}
+
+/** `finishing.ts` puts the players of other sites into their places. */
+function sharedVideo(attrs: RichTextNode['attrs']): string {
+  const [src, name, page] = [textOf(attrs?.src), textOf(attrs?.filename), textOf(attrs?.originalUrl)]
+  const caption = name && `<figcaption>${escapeSharedNoteHtml(name)}</figcaption>`
+  if (attrs?.kind === 'file') {
+    const address = escapeSharedNoteHtml(resolveAttachmentUrl(src))
+    return `<figure class="shared-video"><video src="${address}" controls preload="metadata"></video>${caption}</figure>`
+  }
+  const player = playerAddress(src) ?? playerAddress(page)
+  if (player) return `<div class="shared-video" data-video-player="${escapeSharedNoteHtml(player)}"></div>`
+  const address = escapeSharedNoteHtml(page || src)
+  return address && `<p><a href="${address}">${caption ? escapeSharedNoteHtml(name) : address}</a></p>`
 }
 
 /** Whole pixels; undefined for any other measure. */
@@ -209,6 +236,7 @@ const marks: Record<string, Wrap> = {
   bold: mark('strong'),
   italic: mark('em'),
   strike: mark('del'),
+  underline: mark('u'),
   code: mark('code'),
   subscript: mark('sub'),
   superscript: mark('sup'),

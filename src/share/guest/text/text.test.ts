@@ -1,6 +1,5 @@
 import { expect, it } from 'vitest'
 import { sanitizeSharedHtml } from '@/content/sanitize'
-import { computeMarkdownFootnoteOrder, insertMarkdownMathPlaceholders, renderMarkdownFootnotes } from './markdownPasses'
 import { renderSharedContentHtml } from './renderContent'
 
 const text = (text: string, ...marks: object[]) => ({ type: 'text', text, marks })
@@ -14,6 +13,7 @@ const code = (language: string | null, text: string) => ({
 it.each([
   [{ type: 'paragraph' }, '<p><br></p>'],
   [{ type: 'paragraph', content: [text('10'), text('2', { type: 'superscript' })] }, '<p>10<sup>2</sup></p>'],
+  [{ type: 'paragraph', content: [text('a', { type: 'underline' })] }, '<p><u>a</u></p>'],
   [{ type: 'orderedList', attrs: { start: 5 }, content: [] }, '<ol start="5"></ol>'],
   [{ type: 'tableCell', attrs: { colspan: 2, rowspan: 1 }, content: [] }, '<td colspan="2"></td>'],
   [text('a', { type: 'bold' }, { type: 'link', attrs: { href: 'tel:1' } }), '<a href="tel:1"><strong>a</strong></a>'],
@@ -37,29 +37,4 @@ it('lets nothing through that acts by itself', () => {
     '<p class="fixed inset-0" onclick="x()">b</p><a href="sms:1">c</a><form><textarea></textarea></form>'
   box.append(sanitizeSharedHtml(html))
   expect(box.innerHTML).toBe('<input type="checkbox" disabled="" checked=""><a>a</a><p>b</p><a href="sms:1">c</a>')
-})
-
-it('numbers the footnotes of a Markdown text, but for its code', () => {
-  const source = '`[^x]` [^b] [^a]\n\n[^a]: A\n    more\n\n    last\n[^c]: C'
-  const order = computeMarkdownFootnoteOrder(source)
-  expect([...order]).toEqual([
-    ['b', 1],
-    ['a', 2],
-    ['c', 3],
-  ])
-  const html = renderMarkdownFootnotes(source, order)
-  expect(html).toContain('`[^x]` <sup')
-  expect(html).toContain('>A\nmore&#10;\nlast</span>')
-})
-
-it.each([
-  ['$5 and $6', 0],
-  ['a$b$', 0],
-  ['\\$x$', 0],
-  ['$x$', 1],
-  ['$ x$', 0],
-  ['`$x$`', 0],
-  ['$$\nx\n$$', 1],
-])('finds the formulas of %j', (source, count) => {
-  expect(insertMarkdownMathPlaceholders(source).match(/data-math-source-md/g)?.length ?? 0).toBe(count)
 })

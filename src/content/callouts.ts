@@ -1,0 +1,52 @@
+/** A quote that begins with a marker such as `[!TIP]` or `[!WARNING]- Title` is a callout, in both formats. */
+
+const callouts = {
+  tip: { title: 'Tip', icon: '\u{1F4A1}', words: 'tip hint success check done' },
+  note: { title: 'Note', icon: '\u270F\uFE0F', words: 'note info abstract summary tldr quote cite' },
+  important: { title: 'Important', icon: '\u2757', words: 'important question help faq example' },
+  warning: { title: 'Warning', icon: '\u26A0\uFE0F', words: 'warning warn attention' },
+  caution: { title: 'Caution', icon: '\u{1F6A8}', words: 'caution danger error failure fail bug' },
+} as const
+
+export type CalloutKind = keyof typeof callouts
+
+const kinds = Object.keys(callouts) as CalloutKind[]
+
+export const isCalloutKind = (value: unknown): value is CalloutKind =>
+  typeof value === 'string' && Object.hasOwn(callouts, value)
+
+/** Markdown also knows the words of other programs. */
+export function calloutKindOf(word: string): CalloutKind | undefined {
+  return kinds.find((kind) => callouts[kind].words.split(' ').includes(word.toLowerCase()))
+}
+
+export const calloutTitle = (kind: CalloutKind): string => callouts[kind].title
+
+export interface CalloutHeader {
+  type: CalloutKind
+  title: string
+  icon: string
+  fold: '+' | '-' | ''
+  /** How much of the text is marker. All of it, where the title is the kind's own. */
+  markerLength: number
+}
+
+const MARKER = new RegExp(`^(\\s*\\[!(${kinds.join('|')})\\]([+-]?)(?:[ \\t]+(?=[^\\r\\n]))?)([^\\r\\n]*)\\s*$`, 'i')
+
+/** The first paragraph of a quote in rich text. null: the quote is no callout. */
+export function parseCalloutHeader(text: string): CalloutHeader | null {
+  const [, marker = '', kind = '', fold = '', written = ''] = MARKER.exec(text) ?? []
+  if (!marker || (written.trim() && !/[ \t]$/.test(marker))) return null
+  const type = kind.toLowerCase() as CalloutKind
+  const { icon } = callouts[type]
+  const title = normalizeCalloutTitle(written, type)
+  const isOwn = title === written.trim()
+  return { type, title, icon, fold: fold as CalloutHeader['fold'], markerLength: isOwn ? marker.length : text.length }
+}
+
+/** Other programs write the kind's icon into its title. */
+export function normalizeCalloutTitle(written: string, kind: CalloutKind): string {
+  const { title, icon } = callouts[kind]
+  const text = written.trim()
+  return !text || text === `${title} ${icon}` || text === `${icon} ${title}` ? title : text
+}

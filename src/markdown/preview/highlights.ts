@@ -1,0 +1,84 @@
+import type { PhrasingContent, Root, Text } from 'mdast'
+import { visit } from 'unist-util-visit'
+
+const MARKS = /(?<![=\\])==(?!=)/g
+const PUNCTUATION = /[\p{P}\p{S}]/u
+
+interface Mark {
+  /** Which of its parent's children holds it, and where in its text. */
+  child: number
+  at: number
+  opens: boolean
+  closes: boolean
+}
+
+/** `==text==` is marked text. Its marks open and close as those of emphasis do. */
+export function remarkHighlights({ source }: { source: string }) {
+  return (tree: Root) => {
+    if (!source.includes('==')) return
+    visit(tree, (node) => {
+      if (!('children' in node)) return
+      const children = node.children as PhrasingContent[]
+      const marks = children.flatMap((child, index) => (child.type === 'text' ? marksOf(child, index, source) : []))
+      if (marks.length > 1) node.children = drawMarked(children, pairsOf(marks)) as typeof node.children
+    })
+  }
+}
+
+/** The source tells a written mark from an escaped one; both hold the same number of equals signs. */
+function marksOf({ value, position }: Text, child: number, source: string): Mark[] {
+  const start = position?.start.offset
+  if (start === undefined || !value.includes('==')) return []
+  const written = source.slice(start, position?.end.offset)
+  const places = [...value.matchAll(/=/g)].map(({ index }) => index)
+  const signs = new Map([...written.matchAll(/=/g)].map(({ index }, count) => [index, count]))
+  return [...written.matchAll(MARKS)].flatMap(({ index }) => {
+    const at = places[signs.get(index) ?? -1]
+    if (at === undefined || !value.startsWith('==', at)) return []
+    const [before, after] = [source.charAt(start + index - 1), source.charAt(start + index + 2)]
+    const [blankBefore, blankAfter] = [/^\s?$/.test(before), /^\s?$/.test(after)]
+    const [markBefore, markAfter] = [PUNCTUATION.test(before), PUNCTUATION.test(after)]
+    const opens = !blankAfter && (!markAfter || blankBefore || markBefore)
+    const closes = !blankBefore && (!markBefore || blankAfter || markAfter)
+    return [{ child, at, opens, closes }]
+  })
+}
+
+function pairsOf(marks: readonly Mark[]): [Mark, Mark][] {
+  const pairs: [Mark, Mark][] = []
+  let open: Mark | null = null
+  for (const mark of marks) {
+    if (open && mark.closes) {
+      pairs.push([open, mark])
+      open = null
+    } else if (mark.opens) open = mark
+  }
+  return pairs
+}
+
+function drawMarked(children: readonly PhrasingContent[], pairs: readonly [Mark, Mark][]): PhrasingContent[] {
+  const drawn: PhrasingContent[] = []
+  let [child, at] = [0, 0]
+  /** What stands between the last place and this one. */
+  const takeUntil = (end: { child: number; at: number }): PhrasingContent[] => {
+    const taken: PhrasingContent[] = []
+    for (; child <= end.child; child++, at = 0) {
+      const node = children[child]
+      if (!node) break
+      const isLast = child === end.child
+      if (node.type !== 'text') taken.push(node)
+      else {
+        const value = node.value.slice(at, isLast ? end.at : undefined)
+        if (value) taken.push(value === node.value ? node : { type: 'text', value })
+      }
+      if (isLast) break
+    }
+    at = end.at + 2
+    return taken
+  }
+  for (const [start, end] of pairs) {
+    drawn.push(...takeUntil(start))
+    drawn.push({ type: 'emphasis', children: takeUntil(end), data: { hName: 'mark' } })
+  }
+  return [...drawn, ...takeUntil({ child: children.length, at: 0 })]
+}

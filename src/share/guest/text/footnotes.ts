@@ -1,0 +1,51 @@
+import type { Link, PhrasingContent, RootContent } from 'mdast'
+import { inlineText } from '@/i18n/inlineTexts'
+import type { FootnoteLook } from '@/markdown/preview/lentDefinitions'
+
+/** The footnotes of Markdown notes, as those of rich text are drawn: `contentClicks.ts` leads from one to the other. */
+export const sharedFootnotes: FootnoteLook = {
+  reference: (identifier, number) => {
+    const jump = link(`#fn-${identifier}`, `[${number}]`, { dataFootnoteJump: identifier })
+    return wrap('sup', { className: ['shared-footnote-ref'], id: `fnref-${identifier}` }, [jump])
+  },
+  definition: ({ identifier, children, position }, number) => {
+    const back = link(`#fnref-${identifier}`, '↩', {
+      className: ['shared-footnote-back'],
+      dataFootnoteBack: identifier,
+      title: inlineText(['跳回', 'Jump back']),
+    })
+    const index = wrap('span', { className: ['shared-footnote-def-index'] }, [{ type: 'text', value: `${number}.` }])
+    return {
+      type: 'blockquote',
+      children: [
+        {
+          type: 'paragraph',
+          children: [back, index],
+          data: { hName: 'span', hProperties: { className: ['shared-footnote-def-marker'] } },
+        },
+        {
+          type: 'blockquote',
+          children,
+          data: { hName: 'div', hProperties: { className: ['shared-footnote-def-content'] } },
+        },
+      ],
+      data: { hName: 'div', hProperties: { className: ['shared-footnote-def'], id: `fn-${identifier}` } },
+      position,
+    } satisfies RootContent
+  },
+}
+
+type Properties = Record<string, string | string[]>
+
+const link = (url: string, value: string, hProperties: Properties): Link => ({
+  type: 'link',
+  url,
+  children: [{ type: 'text', value }],
+  data: { hProperties },
+})
+
+const wrap = (hName: string, hProperties: Properties, children: PhrasingContent[]): PhrasingContent => ({
+  type: 'emphasis',
+  children,
+  data: { hName, hProperties },
+})

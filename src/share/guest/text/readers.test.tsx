@@ -1,0 +1,127 @@
+import { cleanup, render } from '@testing-library/react'
+import { afterEach, expect, it, vi } from 'vitest'
+import { markdownToHtml, markdownToTiptapJSON } from '@/content/contentFormat'
+import { getInlineImageSchema } from '@/content/headlessExtensions'
+import { sanitizeDisplayHtml, sanitizeSharedHtml } from '@/content/sanitize'
+import { startI18n } from '@/i18n'
+import { MarkdownPreview } from '@/markdown/preview/MarkdownPreview'
+import '@/editor/texts'
+import { decodeSource, renderSharedContentHtml } from './renderContent'
+import { useSharedMarkdown } from './SharedMarkdown'
+
+vi.mock('@/editor/nodes/links/NoteLinkInline', () => ({
+  NoteLinkInline: ({ href, children }: Record<string, string>) => <a href={href}>{children}</a>,
+}))
+vi.mock('@/editor/nodes/math/MathView', () => ({
+  MathView: ({ source }: { source: string }) => <i data-latex={source} />,
+}))
+
+startI18n()
+afterEach(cleanup)
+
+function Guest({ markdown }: { markdown: string }) {
+  return <div>{useSharedMarkdown(markdown).text}</div>
+}
+
+/** Everybody who gets to see a Markdown note, and the guests of its rich-text twin. */
+const readers: Record<string, (markdown: string) => Node> = {
+  preview: (markdown) => render(<MarkdownPreview markdown={markdown} />).container.querySelector('.note-text') as Node,
+  guest: (markdown) => render(<Guest markdown={markdown} />).container,
+  export: (markdown) => asPage(sanitizeDisplayHtml(markdownToHtml(markdown))),
+  conversion: (markdown) => {
+    const document = markdownToTiptapJSON(markdown, getInlineImageSchema())
+    return sanitizeSharedHtml(renderSharedContentHtml(JSON.stringify(document)))
+  },
+}
+
+function asPage(html: string): Node {
+  const page = document.createElement('div')
+  page.innerHTML = html
+  return page
+}
+
+const signs: Record<string, string> = { STRONG: '*', EM: '/', MARK: '=', S: '~', DEL: '~', CODE: '`', U: '_' }
+const starts: Record<string, string> = { LI: '• ', TD: '| ', TH: '| ', BLOCKQUOTE: '> ', HR: '---' }
+
+/** What a person sees, whichever elements it is made of. */
+function describe(node: Node): string {
+  if (node.nodeType === Node.TEXT_NODE) return node.nodeValue ?? ''
+  const inner = [...node.childNodes].map(describe).join('')
+  if (!(node instanceof HTMLElement)) return inner
+  const { latex, mathSource, mathSourceMd, calloutType, checked } = node.dataset
+  const formula = latex ?? ((mathSource ?? mathSourceMd) && decodeSource(mathSource ?? mathSourceMd))
+  if (formula !== undefined) return ` ƒ(${formula.replace(/\s+/g, ' ')}) `
+  if (node.matches('.sr-only, .shared-footnote-def-marker, [data-footnote-backref], figcaption, .shared-code-toolbar'))
+    return ''
+  if (node.matches('.code-view header')) return ''
+  if (node.matches('sup:is(.shared-footnote-ref, [data-footnote-identifier], :has([data-footnote-ref]))')) return '^'
+  if (node.matches('.shared-footnote-def, [data-footnote-def], [data-footnotes] li'))
+    return ` ^: ${inner.replace(/^\[\^.*?\]: /, '')} `
+  if (calloutType) return ` !${calloutType} ${inner} `
+  if (node instanceof HTMLVideoElement) return ` ▶${node.getAttribute('src')} `
+  if (node instanceof HTMLImageElement) return `▣${node.alt}`
+  if (node instanceof HTMLInputElement) return node.checked ? '☑ ' : '☐ '
+  if (node instanceof HTMLAnchorElement && node.hasAttribute('href')) return `${inner}→${node.getAttribute('href')}`
+  if (node.matches('pre')) return ` \`\`\`${node.textContent} `
+  const box = checked && !node.querySelector('input') ? (checked === 'true' ? '☑ ' : '☐ ') : ''
+  const heading = /^H(\d)$/.exec(node.tagName)
+  const sign = signs[node.tagName] ?? ''
+  const isBlock = !sign && !['SPAN', 'SUP', 'SUB', 'KBD'].includes(node.tagName)
+  const text = `${heading ? '#'.repeat(Number(heading[1])) : ''}${starts[node.tagName] ?? ''}${box}${inner}`
+  return isBlock ? ` ${text} ` : sign + text + sign
+}
+
+const seen = (node: Node) => describe(node).replace(/\s+/g, ' ').trim()
+const id = '12345678-1234-4234-8234-123456789012'
+
+it.each([
+  ['# Title\n\nText', '#Title Text'],
+  ['a\n# b', 'a #b'],
+  ['---\ntitle: A\ntags: b\n---\n\nText', '```title: A tags: b Text'],
+  ['> quoted\n> text', '> quoted text'],
+  ['> [!warning] Careful\n> hot', '!warning Careful hot'],
+  ['> [!tip]- Folded\n>\n> inside\n> - a', '!tip Folded inside • a'],
+  ['> [!note]\n> **bold** text', '!note Note *bold* text'],
+  ['> [!unknown] a', '> [!unknown] a'],
+  ['a ==b== c, a == b == c', 'a =b= c, a == b == c'],
+  ['==b c==, \\==d==, `==e==`', '=b c=, ==d==, `==e==`'],
+  ['H~2~O and x^2^, ++new++ ~~old~~', 'H~2~O and x^2^, ++new++ ~old~'],
+  ['**a** *b* ***c*** __d__', '*a* /b/ /*c*/ *d*'],
+  ['a $x^2$ b, $5 and $6', 'a ƒ(x^2) b, $5 and $6'],
+  ['$$\ny\n$$', 'ƒ(y)'],
+  ['> $$\n> a\n> $$\n>\n> b $c$', '> ƒ(a) b ƒ(c)'],
+  ['- $$\n  a\n  $$\n- b $c$', '• ƒ(a) • b ƒ(c)'],
+  ['| a | b |\n| - | -: |\n| $x|y$ | **c** |', '| a | b | ƒ(x|y) | *c*'],
+  ['| a |\n| - |\n| $x\\|y$ |', '| a | ƒ(x|y)'],
+  ['| a |\n| - |\n| `x\\|y` |', '| a | `x|y`'],
+  ['- [ ] open\n- [x] done', '• ☐ open • ☑ done'],
+  ['1. one\n2. two\n\n5) five', '• one • two • five'],
+  ['- a\n  - b\n\n  c', '• a • b c'],
+  ['Text[^1] more\n\n[^1]: A note', 'Text^ more ^: A note'],
+  ['@[video](https://example.com/a.mp4 "clip")', '▶https://example.com/a.mp4'],
+  ['a\n@[video](https://example.com/a.mp4)\nb', 'a ▶https://example.com/a.mp4 b'],
+  ['![alt](https://example.com/a.png "title")', '▣alt'],
+  ['```js\nlet a\n```', '```let a'],
+  ['    indented', '```indented'],
+  ['one\ntwo  \nthree\\\nfour', 'one two three four'],
+  [
+    'www.example.com and https://example.com/a_b_c.',
+    'www.example.com→https://www.example.com and https://example.com/a_b_c→https://example.com/a_b_c.',
+  ],
+  ['[link](<https://a.example/x(y>)', 'link→https://a.example/x(y'],
+  ['[link](https://a.example/x_(y))', 'link→https://a.example/x_(y)'],
+  ['[https://a.example/x\\_y](https://b.example/)', 'https://a.example/x_y→https://b.example/'],
+  [
+    '[a][1] and [b]\n\n[1]: https://a.example/\n[b]: https://b.example/',
+    'a→https://a.example/ and b→https://b.example/',
+  ],
+  [`[[note:${id}|A note]] and [another](note:${id})`, `A note→note:${id} and another→note:${id}`],
+  ['`$x$` and `==a==`', '`$x$` and `==a==`'],
+  ['<u>under</u> <kbd>K</kbd> &amp; &lt;b>', '_under_ K & <b>'],
+  ['a\n\n---\n\nb', 'a --- b'],
+  ['\\*a\\* 1\\. \\# b', '*a* 1. # b'],
+  ['a^[b] [^c] [d] [^a-z]', 'a^[b] [^c] [d] [^a-z]'],
+  ['甲[^注] 乙\n\n[^注]: 丙', '甲^ 乙 ^: 丙'],
+])('%j reads the same for everybody', (markdown, shown) => {
+  for (const [name, read] of Object.entries(readers)) expect(seen(read(markdown)), name).toBe(shown)
+})
