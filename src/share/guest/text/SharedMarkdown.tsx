@@ -187,15 +187,17 @@ function Player({ src = '', title }: Props<'iframe'>) {
   const address = playerAddress(src)
   if (!address) return isExternalHttpLink(src) ? <Link href={src}>{title || src}</Link> : null
   return (
-    <iframe
-      src={address}
-      title={title || t('fixed.video.label')}
-      loading="lazy"
-      allow={VIDEO_FRAME_ALLOW}
-      allowFullScreen
-      referrerPolicy="strict-origin-when-cross-origin"
-      sandbox={VIDEO_FRAME_SANDBOX}
-    />
+    <div className="shared-video">
+      <iframe
+        src={address}
+        title={title || t('fixed.video.label')}
+        loading="lazy"
+        allow={VIDEO_FRAME_ALLOW}
+        allowFullScreen
+        referrerPolicy="strict-origin-when-cross-origin"
+        sandbox={VIDEO_FRAME_SANDBOX}
+      />
+    </div>
   )
 }
 
