@@ -1,5 +1,5 @@
 import type { WordListInfo } from './wordIr'
-import { attributeOf, childOf, childrenOf, integerFrom, valOf } from './xml'
+import { attributeOf, childrenOf, integerFrom, valOf } from './xml'
 
 export interface DocxNumberingLevel {
   ilvl: number
@@ -10,11 +10,20 @@ export interface DocxNumberingLevel {
   lvlText: string
 }
 
-/** The levels of each list of the file, the outermost first. */
-export type DocxNumbering = Map<number, DocxNumberingLevel[]>
+export interface DocxList {
+  /** Lists of one definition count on from each other. */
+  definition: number
+  /** The outermost first. */
+  levels: DocxNumberingLevel[]
+  /** Levels that begin anew with this list. */
+  restarts: number[]
+}
+
+/** Each list of the file. */
+export type DocxNumbering = Map<number, DocxList>
 
 export function readNumbering(root: Element | undefined): DocxNumbering {
-  const definitions: DocxNumbering = new Map()
+  const definitions = new Map<number, DocxNumberingLevel[]>()
   for (const definition of childrenOf(root, 'abstractNum')) {
     const id = integerFrom(attributeOf(definition, 'abstractNumId'))
     if (id === undefined) continue
@@ -36,40 +45,55 @@ export function readNumbering(root: Element | undefined): DocxNumbering {
   const numbering: DocxNumbering = new Map()
   for (const instance of childrenOf(root, 'num')) {
     const id = integerFrom(attributeOf(instance, 'numId'))
-    const levels = definitions.get(integerFrom(valOf(instance, 'abstractNumId')) ?? Number.NaN)
+    const definition = integerFrom(valOf(instance, 'abstractNumId')) ?? Number.NaN
+    const levels = definitions.get(definition)
     if (id === undefined || !levels) continue
-    const starts = new Map(
-      childrenOf(instance, 'lvlOverride').map((change) => [
-        integerFrom(attributeOf(change, 'ilvl')),
-        integerFrom(valOf(change, 'startOverride')),
-      ]),
-    )
-    numbering.set(
-      id,
-      levels.map((level) => ({ ...level, start: starts.get(level.ilvl) ?? level.start })),
-    )
+    const starts = childrenOf(instance, 'lvlOverride').flatMap((change): [number, number][] => {
+      const start = integerFrom(valOf(change, 'startOverride'))
+      return start === undefined ? [] : [[integerFrom(attributeOf(change, 'ilvl')) ?? 0, start]]
+    })
+    numbering.set(id, listOf(definition, levels, new Map(starts)))
   }
   return numbering
 }
 
+/** `starts`: the numbers that the list itself gives to levels. */
+export function listOf(
+  definition: number,
+  levels: readonly DocxNumberingLevel[],
+  starts: ReadonlyMap<number, number>,
+): DocxList {
+  const own = levels.map((level) => ({ ...level, start: starts.get(level.ilvl) ?? level.start }))
+  return { definition, levels: own, restarts: [...starts.keys()] }
+}
+
+export interface CountedItem extends WordListInfo {
+  count: number
+}
+
 /** Counts list items in the order of the document. */
-export function createListCounter(numbering: DocxNumbering): (numPr: Element | undefined) => WordListInfo | undefined {
+export function createListCounter(
+  numbering: DocxNumbering,
+): (numId: number | undefined, wanted: number | undefined) => CountedItem | undefined {
   const counters = new Map<number, (number | undefined)[]>()
-  return (numPr) => {
-    const numId = integerFrom(valOf(numPr, 'numId'))
-    const levels = numId ? numbering.get(numId) : undefined
-    const wanted = childOf(numPr, 'ilvl') ? integerFrom(valOf(numPr, 'ilvl')) : 0
-    if (!numId || !levels || wanted === undefined) return undefined
+  const begun = new Set<number>()
+  return (numId, wanted) => {
+    const list = numId ? numbering.get(numId) : undefined
+    if (!numId || !list || wanted === undefined) return undefined
+    const { levels, definition, restarts } = list
     const ilvl = Math.min(Math.max(wanted, 0), levels.length - 1)
     const level = levels[ilvl]
     if (!level) return undefined
-    const before = counters.get(numId) ?? []
+    const before = counters.get(definition) ?? []
+    if (!begun.has(numId)) for (const restarted of restarts) before[restarted] = undefined
+    begun.add(numId)
     const last = before[ilvl]
     // A list may begin at an inner level. Deeper ones begin anew.
     const counts = Array.from({ length: ilvl }, (_, at) => before[at])
-    counts.push(last === undefined ? level.start : last + 1)
-    counters.set(numId, counts)
-    return { numId, ilvl, marker: markerOf(level, levels, counts), numFmt: level.numFmt }
+    const count = last === undefined ? level.start : last + 1
+    counts.push(count)
+    counters.set(definition, counts)
+    return { numId, ilvl, marker: markerOf(level, levels, counts), numFmt: level.numFmt, count }
   }
 }
 

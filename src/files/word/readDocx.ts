@@ -31,9 +31,11 @@ interface DocxReadContext {
   pkg: OpcPackage
   rels: Map<string, DocxRelationship>
   headingLevelOf(styleId: string): number | undefined
-  countItem(numPr: Element | undefined): WordListInfo | undefined
+  countItem: ReturnType<typeof createListCounter>
   /** Object addresses by the part that holds the picture. */
   pictures: Map<string, string>
+  /** What text boxes of the paragraph at hand say. */
+  boxes: WordParagraph[]
 }
 
 /** Reads what the preview shows of a Word document. */
@@ -46,12 +48,18 @@ export async function readDocxToIr(bytes: Uint8Array): Promise<WordIr> {
     countItem: createListCounter(readNumbering(pkg.getXml('word/numbering.xml'))),
     rels: pkg.getRels(mainPart),
     pictures: new Map(),
+    boxes: [],
   }
   try {
     const body: WordBlock[] = []
-    for (const element of childOf(pkg.getXml(mainPart), 'body')?.children ?? []) {
-      if (element.localName === 'p') body.push(readParagraph(context, element))
-      else if (element.localName === 'tbl') body.push(...readTable(context, element))
+    for (const element of contentOf(childOf(pkg.getXml(mainPart), 'body'))) {
+      if (element.localName === 'p') {
+        const paragraph = readParagraph(context, element)
+        const boxes = context.boxes.splice(0)
+        // A paragraph may be nothing but the place where its box is held.
+        if (boxes.length === 0 || paragraph.runs.length > 0) body.push(paragraph)
+        if (boxes.length > 0) body.push(boxAround(boxes))
+      } else if (element.localName === 'tbl') body.push(...readTable(context, element))
     }
     const blobUrls = [...context.pictures.values()]
     return {
@@ -64,6 +72,19 @@ export async function readDocxToIr(bytes: Uint8Array): Promise<WordIr> {
     throw error
   }
 }
+
+/** What stands there, also inside of controls and of changes that somebody may still refuse. */
+function contentOf(element: Element | undefined): Element[] {
+  return [...(element?.children ?? [])].flatMap((child) => {
+    if (child.localName === 'sdt') return contentOf(childOf(child, 'sdtContent'))
+    return /^(?:ins|moveTo|smartTag|customXml|fldSimple)$/.test(child.localName) ? contentOf(child) : [child]
+  })
+}
+
+const boxAround = (body: WordParagraph[]): WordTable => ({
+  type: 'table',
+  rows: [{ type: 'row', cells: [{ type: 'cell', gridSpan: 1, rowSpan: 1, body }] }],
+})
 
 function readMeta(root: Element | undefined): WordDocMeta {
   const text = (name: string) => childOf(root, name)?.textContent || undefined
@@ -137,7 +158,7 @@ function readParagraph(context: DocxReadContext, element: Element): WordParagrap
   const indent = childOf(settings, 'ind')
   const list = childOf(settings, 'numPr')
   const runs: WordInline[] = []
-  for (const child of element.children) {
+  for (const child of contentOf(element)) {
     if (child.localName === 'r') runs.push(...readRun(context, child))
     else if (child.localName === 'hyperlink') runs.push(...readHyperlink(context, child))
   }
@@ -155,11 +176,16 @@ function readParagraph(context: DocxReadContext, element: Element): WordParagrap
         hanging: lengthOf(indent, 'hanging'),
       }),
       spacing: readSpacing(childOf(settings, 'spacing')),
-      list: list && context.countItem(list),
+      list: list && readListItem(context, list),
       shading: fillOf(settings),
       defaultRun: readRunProps(childOf(settings, 'rPr')),
     }),
   }
+}
+
+function readListItem({ countItem }: DocxReadContext, numPr: Element): WordListInfo | undefined {
+  const level = childOf(numPr, 'ilvl') ? integerFrom(valOf(numPr, 'ilvl')) : 0
+  return countItem(integerFrom(valOf(numPr, 'numId')), level)
 }
 
 function readSpacing(element: Element | undefined): WordSpacing | undefined {
@@ -178,7 +204,7 @@ function readSpacing(element: Element | undefined): WordSpacing | undefined {
 function readRun(context: DocxReadContext, element: Element): (WordRun | WordImage)[] {
   const props = readRunProps(childOf(element, 'rPr'))
   const run = (text: string): WordRun[] => (text ? [{ type: 'run', text, ...(props && { props }) }] : [])
-  return [...element.children].flatMap((child): (WordRun | WordImage)[] => {
+  const readContent = (child: Element): (WordRun | WordImage)[] => {
     switch (child.localName) {
       case 't':
         return run(child.textContent ?? '')
@@ -187,11 +213,43 @@ function readRun(context: DocxReadContext, element: Element): (WordRun | WordIma
       case 'br':
         return run('\n')
       case 'drawing':
-        return [readPicture(context, child) ?? []].flat()
+        readBoxes(context, child)
+        return readPictures(context, child)
+      case 'pict':
+      case 'object':
+        readBoxes(context, child)
+        return readOldPictures(context, child)
+      case 'AlternateContent': {
+        // The same in a newer and in an older way.
+        const before = context.boxes.length
+        for (const way of child.children) {
+          const found = [...way.children].flatMap(readContent)
+          if (found.length > 0 || context.boxes.length > before) return found
+        }
+        return []
+      }
       default:
         return []
     }
-  })
+  }
+  return [...element.children].flatMap(readContent)
+}
+
+function readBoxes(context: DocxReadContext, drawing: Element): void {
+  for (const box of drawing.getElementsByTagNameNS('*', 'txbxContent')) {
+    // Boxes within a box are read with it.
+    if (closest(box.parentElement, 'txbxContent', drawing)) continue
+    const outer = context.boxes.splice(0)
+    const paragraphs = contentOf(box)
+      .filter(({ localName }) => localName === 'p')
+      .map((paragraph) => readParagraph(context, paragraph))
+    context.boxes.unshift(...outer, ...paragraphs)
+  }
+}
+
+function closest(from: Element | null, name: string, end: Element): Element | null {
+  for (let at = from; at && at !== end; at = at.parentElement) if (at.localName === name) return at
+  return null
 }
 
 function readRunProps(element: Element | undefined): WordRunProps | undefined {
@@ -242,14 +300,42 @@ const pictureTypes: Record<string, string> = {
   svg: 'image/svg+xml',
 }
 
-function readPicture(context: DocxReadContext, drawing: Element): WordImage | undefined {
+/** A drawing may group several. */
+function readPictures(context: DocxReadContext, drawing: Element): WordImage[] {
   const frame = childOf(drawing, 'inline') ?? childOf(drawing, 'anchor')
-  const [blip] = frame?.getElementsByTagNameNS('*', 'blip') ?? []
-  const relation = blip && context.rels.get(relationOf(blip, 'embed') ?? '')
-  if (!frame || !relation || relation.external) return undefined
+  if (!frame) return []
+  const blips = [...frame.getElementsByTagNameNS('*', 'blip')].filter((blip) => !closest(blip, 'txbxContent', frame))
+  return blips.flatMap((blip) => {
+    const own = blips.length > 1 ? blip.parentElement?.parentElement?.getElementsByTagNameNS('*', 'ext') : undefined
+    return readPicture(context, frame, blip, own?.[0] ?? childOf(frame, 'extent')) ?? []
+  })
+}
+
+/** As documents had them before there were drawings. */
+function readOldPictures(context: DocxReadContext, pict: Element): WordImage[] {
+  return [...pict.getElementsByTagNameNS('*', 'imagedata')].flatMap((data) => {
+    const relation = context.rels.get(relationOf(data, 'id') ?? '')
+    const src = relation && !relation.external && addressOf(context, targetPath('word', relation.target))
+    if (!src || closest(data, 'txbxContent', pict)) return []
+    const side = (name: string) => {
+      const style = data.parentElement?.getAttribute('style') ?? ''
+      const [, size, unit] = new RegExp(`(?:^|;)\\s*${name}:([\\d.]+)(pt|in)`).exec(style) ?? []
+      return size ? Number(size) * (unit === 'in' ? 72 : 1) : undefined
+    }
+    return { type: 'image', src, ...whatIsSet({ widthPt: side('width'), heightPt: side('height') }) }
+  })
+}
+
+function readPicture(
+  context: DocxReadContext,
+  frame: Element,
+  blip: Element,
+  extent: Element | undefined,
+): WordImage | undefined {
+  const relation = context.rels.get(relationOf(blip, 'embed') ?? '')
+  if (!relation || relation.external) return undefined
   const src = addressOf(context, targetPath('word', relation.target))
   if (!src) return undefined
-  const extent = childOf(frame, 'extent')
   const description = childOf(frame, 'docPr')
   const side = (name: string) => {
     const emu = integerFrom(attributeOf(extent, name)) ?? 0
@@ -332,6 +418,8 @@ function readCell(context: DocxReadContext, element: Element): WordTableCell {
     gridSpan: Math.max(integerFrom(valOf(settings, 'gridSpan')) ?? 1, 1),
     rowSpan: 1,
     ...whatIsSet({ shading: fillOf(settings), borders: whatIsSet(borders) }),
-    body: childrenOf(element, 'p').map((paragraph) => readParagraph(context, paragraph)),
+    body: contentOf(element)
+      .filter(({ localName }) => localName === 'p')
+      .flatMap((paragraph) => [readParagraph(context, paragraph), ...context.boxes.splice(0)]),
   }
 }

@@ -110,7 +110,7 @@ async function convertBlock(context: Context, node: RichTextNode): Promise<WordB
     case 'blockquote': {
       const blocks = await convertBlocks(context, content)
       const quoted = (block: WordBlock) =>
-        block.type === 'table' ? block : { ...indented(block, 24), shading: quietShade }
+        block.type === 'table' ? block : { ...indented(block, 24), shading: quietShade, styleId: 'Quote' }
       return (blocks.length > 0 ? blocks : [paragraph([])]).map(quoted)
     }
     case 'codeBlock': {

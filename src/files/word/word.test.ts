@@ -133,6 +133,30 @@ it('numbers, headings and merged cells of a foreign file are read as Word shows 
   await expect(readDocxToIr(file('<w:p>'))).rejects.toThrow('OPC: XML parse error in word/document.xml')
 })
 
+it('the preview shows text boxes, and pictures in whichever way they are written', async () => {
+  URL.createObjectURL = () => 'blob:picture'
+  const names = ['w', 'mc', 'wps', 'wp', 'a', 'v', 'r'].map((name) => `xmlns:${name}="${name}"`).join(' ')
+  const run = (content: string) => `<w:r><w:t>${content}</w:t></w:r>`
+  const box = `<w:txbxContent><w:p>${run('in a box')}</w:p></w:txbxContent>`
+  const either = (choice: string, fallback: string) =>
+    `<w:r><mc:AlternateContent><mc:Choice Requires="wps">${choice}</mc:Choice><mc:Fallback>${fallback}</mc:Fallback></mc:AlternateContent></w:r>`
+  const old = '<w:pict><v:shape style="width:30pt;height:20pt"><v:imagedata r:id="p"/></v:shape></w:pict>'
+  const body = [
+    `<w:p>${either(`<w:drawing><wp:anchor><wps:txbx>${box}</wps:txbx></wp:anchor></w:drawing>`, `<w:pict><v:textbox>${box}</v:textbox></w:pict>`)}</w:p>`,
+    `<w:p>${either('<w:drawing><wp:inline/></w:drawing>', old)}${run('beside')}</w:p>`,
+    `<w:sdt><w:sdtContent><w:p><w:ins>${run('kept')}</w:ins></w:p></w:sdtContent></w:sdt>`,
+  ].join('')
+  const file = zipSync({
+    'word/document.xml': strToU8(`<w:document ${names}><w:body>${body}</w:body></w:document>`),
+    'word/_rels/document.xml.rels': strToU8(
+      '<Relationships><Relationship Id="p" Type="image" Target="media/a.png"/></Relationships>',
+    ),
+    'word/media/a.png': new Uint8Array([1]),
+  })
+  const { sections } = await readDocxToIr(file)
+  expect(sections[0]?.body.map(said)).toEqual([[['in a box']], '🖼beside', 'kept'])
+})
+
 it('a file that would unpack to far more than it is worth is refused, whatever it claims', async () => {
   const bomb = zipSync({ 'word/document.xml': new Uint8Array(90e6) })
   await expect(readDocxToIr(bomb)).rejects.toMatchObject({ broken: { code: 'XML_TOO_LARGE' } })

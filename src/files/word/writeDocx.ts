@@ -245,7 +245,7 @@ const clampLevel = (level: number) => Math.min(Math.max(Math.trunc(level) || 0, 
 
 function styleOf({ headingLevel = 0, styleId }: WordParagraph): string | undefined {
   if (headingLevel >= 1 && headingLevel <= 6) return `Heading${headingLevel}`
-  return /^Heading[1-6]$/.test(styleId ?? '') ? styleId : undefined
+  return /^(?:Heading[1-6]|Quote)$/.test(styleId ?? '') ? styleId : undefined
 }
 
 function writeInlines(state: DocxPackageWriterState, items: readonly WordInline[]): string {

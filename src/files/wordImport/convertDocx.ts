@@ -1,6 +1,8 @@
 import { type Zippable, zipSync } from 'fflate'
 import mammoth from 'mammoth'
 import { type DocxArchiveStats, openDocxArchive } from '../word/docxArchive'
+import { annotateDocument, readSize } from './annotate'
+import { codeStyles, findCode, withBlankLines } from './code'
 import { placeholderScheme } from './placeholder'
 
 export interface DocxExtractedImage {
@@ -18,6 +20,7 @@ export interface ConvertedDocx {
 }
 
 const mostWarnings = 20
+const mainPart = 'word/document.xml'
 
 /** The text of a Word file as HTML, and its pictures beside it. `onOpened`: the file keeps all limits. */
 export async function convertDocx(
@@ -34,7 +37,8 @@ export async function convertDocx(
     // A copy: the same picture may stand in the text again, and each is handed over whole.
     const buffer = picture.slice().buffer as ArrayBuffer
     images.push({ id, contentType: image.contentType || 'application/octet-stream', buffer })
-    return { src: placeholderScheme + id, 'data-docx-image-id': id }
+    const { altText } = image as { altText?: string }
+    return { ...readSize(altText), src: placeholderScheme + id, 'data-docx-image-id': id }
   })
 
   // The converter's own reader trusts the archive. It gets one that holds what was checked, and in place of each picture
@@ -43,10 +47,24 @@ export async function convertDocx(
   for (const { path, read } of entries.values()) {
     parts[path] = /\.(?:xml|rels)$/i.test(path) ? read() : new TextEncoder().encode(path)
   }
+  const textOf = (path: string) => new TextDecoder().decode(entries.get(path)?.read())
+  if (entries.has(mainPart)) {
+    const annotated = annotateDocument(textOf(mainPart), textOf('word/numbering.xml'), textOf('word/styles.xml'))
+    parts[mainPart] = new TextEncoder().encode(annotated)
+  }
   const archive = zipSync(parts, { level: 0 })
   // In a browser it reads the first, elsewhere the second.
   const input = { arrayBuffer: archive as unknown as ArrayBuffer, buffer: archive }
-  const { value, messages } = await mammoth.convertToHtml(input, { convertImage })
+  const { value, messages } = await mammoth.convertToHtml(input, {
+    convertImage,
+    styleMap: ['u => u', 'highlight => mark', "p[style-name='Quote'] => blockquote > p:fresh", ...codeStyles],
+    transformDocument: findCode,
+  })
   const warnings = messages.filter(({ type }) => type === 'warning').map(({ message }) => message)
-  return { html: value, images, archiveStats: stats, converterWarnings: warnings.slice(0, mostWarnings) }
+  return {
+    html: withBlankLines(value),
+    images,
+    archiveStats: stats,
+    converterWarnings: warnings.slice(0, mostWarnings),
+  }
 }

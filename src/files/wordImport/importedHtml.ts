@@ -3,12 +3,17 @@ import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
 import { getInlineImageSchema } from '@/content/headlessExtensions'
 import { htmlToRichText, parseInertHtml, raiseDigits } from '@/content/richTextHtml'
 import { t } from '@/i18n'
+import { numberMark } from './annotate'
 import { DocxImportError, importError } from './importError'
 import { placeholderScheme } from './placeholder'
 
 /** Footnotes become the note's own. Links to other places of the document would lead nowhere, and stay as text. */
 export function settleInnerLinks(html: string): string {
   const body = parseInertHtml(html)
+  keepNumbers(body)
+  findTasks(body)
+  // Links and heads look like that by themselves.
+  for (const look of body.querySelectorAll('a u, th strong')) look.replaceWith(...look.childNodes)
   for (const link of body.querySelectorAll('a[href^="#"]')) {
     const target = link.getAttribute('href')?.slice(1) ?? ''
     const text = /^(?:foot|end)note-\d+$/.test(target) && body.querySelector(`li[id="${target}"]`)
@@ -33,6 +38,54 @@ export function settleInnerLinks(html: string): string {
     ;(link.parentElement?.matches('sup') ? link.parentElement : link).replaceWith(reference)
   }
   return body.innerHTML
+}
+
+const listTypes: Record<string, string> = { lowerletter: 'a', upperletter: 'A', lowerroman: 'i', upperroman: 'I' }
+
+/** Whoever reads "see step 3" finds it: lists go on where a paragraph interrupted them, and headings have their numbers. */
+function keepNumbers(body: HTMLElement): void {
+  const counts = new Map<Element, { count: number; type: string | undefined }>()
+  for (const mark of body.querySelectorAll(`a[id^="${numberMark}"]`)) {
+    const [count = '', format = '', ...marker] = mark.id.slice(numberMark.length).split(':')
+    const item = mark.parentElement
+    if (item?.nodeName === 'LI') counts.set(item, { count: Number(count), type: listTypes[format] })
+    else if (marker.length > 0) mark.before(`${marker.join(':')} `)
+    mark.remove()
+  }
+  for (const first of body.querySelectorAll('ol')) {
+    let list = first
+    let next = 1
+    for (const item of [...first.children]) {
+      const { count = next, type } = counts.get(item) ?? {}
+      if (count !== next && item !== first.firstElementChild) {
+        const rest = body.ownerDocument.createElement('ol')
+        list.after(rest)
+        list = rest
+      }
+      if (list !== first) list.append(item)
+      if (item === list.firstElementChild) {
+        if (count !== 1) list.start = count
+        if (type) list.type = type
+      }
+      next = count + 1
+    }
+  }
+}
+
+/** Lists of boxes, as notes leave with them. */
+function findTasks(body: HTMLElement): void {
+  for (const list of body.querySelectorAll('ul')) {
+    const items = [...list.children] as HTMLElement[]
+    const isTask = ({ firstChild }: HTMLElement) => /^[☐☑] /.test(firstChild?.nodeValue ?? '')
+    if (items.length === 0 || !items.every(isTask)) continue
+    list.dataset.type = 'taskList'
+    for (const item of items) {
+      const text = item.firstChild as Text
+      item.dataset.type = 'taskItem'
+      item.dataset.checked = String(text.data.startsWith('☑'))
+      text.data = text.data.slice(2)
+    }
+  }
 }
 
 /** Puts the stored pictures in the places of the document's own. Fails rather than losing one. */

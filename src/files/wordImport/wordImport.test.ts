@@ -1,4 +1,4 @@
-import { strToU8, zipSync } from 'fflate'
+import { strToU8, unzipSync, zipSync } from 'fflate'
 import { expect, it } from 'vitest'
 import type { RichTextNode } from '@/content/formats'
 import { verifySavedWordImport } from './checks'
@@ -108,4 +108,38 @@ it('a failed import waits for another try, and only one runs at a time', async (
   closeWordImportJob()
   await expect(closed).rejects.toThrow('gone')
   expect(getWordImportJob()).toBeNull()
+})
+
+it('keeps numbers, underlines, sizes of pictures and the indentation of code', async () => {
+  const item = (level: number, text: string, numId = 1) =>
+    `<w:p><w:pPr><w:numPr><w:ilvl w:val="${level}"/><w:numId w:val="${numId}"/></w:numPr></w:pPr><w:r><w:t>${text}</w:t></w:r></w:p>`
+  const run = (text: string, props = '') => `<w:r><w:rPr>${props}</w:rPr><w:t xml:space="preserve">${text}</w:t></w:r>`
+  const typed = '<w:rFonts w:ascii="Consolas"/>'
+  const level = (at: number, format: string, label: string, style = '') =>
+    `<w:lvl w:ilvl="${at}"><w:start w:val="1"/><w:numFmt w:val="${format}"/>${style}<w:lvlText w:val="${label}"/></w:lvl>`
+  const body = [
+    `<w:p><w:pPr><w:pStyle w:val="Heading1"/></w:pPr>${run('Heads')}</w:p>`,
+    item(0, 'one') + item(1, 'inner') + item(0, 'two'),
+    `<w:p>${run('Warning', '<w:u w:val="single"/>')}</w:p>`,
+    item(0, 'three') + item(0, 'anew', 2),
+    ['if a:', '    b()', '', 'c()'].map((line) => `<w:p>${line && run(line, typed)}</w:p>`).join(''),
+    `<w:p>${run('calls ')}${run('b()', typed)}</w:p>`,
+    picture('r:embed="p"').replace('<wp:docPr', '<wp:extent cx="952500" cy="476250"/><wp:docPr'),
+  ].join('')
+  const file = unzipSync(docx(body, `<Relationship Id="p" Type="${office}/image" Target="media/a.png"/>`))
+  file['word/numbering.xml'] = strToU8(
+    `<w:numbering xmlns:w="${w}"><w:abstractNum w:abstractNumId="0">${level(0, 'decimal', '%1.')}${level(1, 'lowerLetter', '%2)')}</w:abstractNum><w:abstractNum w:abstractNumId="1">${level(0, 'decimal', '§%1', '<w:pStyle w:val="Heading1"/>')}</w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num><w:num w:numId="2"><w:abstractNumId w:val="0"/><w:lvlOverride w:ilvl="0"><w:startOverride w:val="7"/></w:lvlOverride></w:num><w:num w:numId="3"><w:abstractNumId w:val="1"/></w:num></w:numbering>`,
+  )
+  file['word/styles.xml'] = strToU8(
+    `<w:styles xmlns:w="${w}"><w:style w:type="paragraph" w:styleId="Heading1"><w:name w:val="heading 1"/><w:pPr><w:numPr><w:numId w:val="3"/></w:numPr></w:pPr></w:style></w:styles>`,
+  )
+  const { html } = await convertDocx(zipSync(file))
+  expect(settleInnerLinks(html)).toBe(
+    [
+      '<h1>§1 Heads</h1><ol><li>one<ol type="a"><li>inner</li></ol></li><li>two</li></ol><p><u>Warning</u></p>',
+      '<ol start="3"><li>three</li></ol><ol start="7"><li>anew</li></ol>',
+      '<pre>if a:\n    b()\n\nc()</pre><p>calls <code>b()</code></p>',
+      '<p><img alt="A dot" width="100" height="50" src="sorna-docx-image://docx-image-1" data-docx-image-id="docx-image-1"></p>',
+    ].join(''),
+  )
 })

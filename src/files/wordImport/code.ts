@@ -1,0 +1,70 @@
+/** Word has no code: it is what stands in a typewriter's letters while the rest of the document does not. */
+
+interface Part {
+  type: string
+  children?: Part[]
+  value?: string
+  font?: string | null
+  styleId?: string | null
+  styleName?: string | null
+  highlight?: string | null
+  numbering?: unknown
+}
+
+const typewriters =
+  /^(?:consolas|courier|menlo|monaco|lucida console|andale mono|cascadia|jetbrains|fira code|source code|sf mono|.*\bmono\b)/i
+const codeNames = /^(?:code|source code|html preformatted|preformatted text|代码|源代码|html 预设格式)/i
+const [block, inline] = ['sorna code', 'sorna inline code']
+/** Lines without letters would go. */
+const blankLine = '\uE0C0'
+
+export const codeStyles = [`p[style-name='${block}'] => pre:separator('\\n')`, `r[style-name='${inline}'] => code`]
+export const withBlankLines = (html: string) => html.replaceAll(blankLine, '')
+
+const textOf = (part: Part): string =>
+  part.type === 'tab' ? '\t' : (part.value ?? '') + (part.children ?? []).map(textOf).join('')
+
+const runsOf = (part: Part): Part[] => (part.type === 'run' ? [part] : (part.children ?? []).flatMap(runsOf))
+
+const isTyped = (run: Part) => typewriters.test(run.font ?? '')
+
+/** Changes the document before it is converted. */
+export function findCode<Document>(document: Document): Document {
+  const paragraphs = paragraphsOf(document as Part)
+  const typed = paragraphs.flatMap(runsOf).filter(isTyped)
+  const length = (parts: readonly Part[]) => parts.reduce((sum, part) => sum + textOf(part).trim().length, 0)
+  // Somebody who writes everything like that writes no code.
+  if (length(typed) < length(paragraphs)) markCode(document as Part)
+  return document
+}
+
+const paragraphsOf = (part: Part): Part[] =>
+  part.type === 'paragraph' ? [part] : (part.children ?? []).flatMap(paragraphsOf)
+
+function isCode(paragraph: Part | undefined): boolean {
+  if (paragraph?.type !== 'paragraph' || paragraph.numbering || /heading|标题/i.test(paragraph.styleName ?? ''))
+    return false
+  const runs = runsOf(paragraph).filter((run) => textOf(run).trim())
+  return runs.length > 0 && (codeNames.test(paragraph.styleName ?? '') || runs.every(isTyped))
+}
+
+function markCode(part: Part): void {
+  const children = part.children ?? []
+  const found = children.map(isCode)
+  const isBlank = (at: number) => children[at]?.type === 'paragraph' && !textOf(children[at]).trim()
+  for (const [at, child] of children.entries()) {
+    let next = at
+    while (isBlank(next)) next += 1
+    const isBetween = next > at && found[at - 1] === true && found[next] === true
+    if (isBetween) {
+      found[at] = true
+      child.children = [{ type: 'run', children: [{ type: 'text', value: blankLine }] }]
+    }
+    if (found[at]) {
+      Object.assign(child, { styleId: null, styleName: block })
+      for (const run of runsOf(child)) Object.assign(run, { highlight: null, styleId: null, styleName: null })
+    } else if (child.type === 'run' && isTyped(child) && textOf(child).trim()) {
+      Object.assign(child, { highlight: null, styleId: null, styleName: inline })
+    } else markCode(child)
+  }
+}
