@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
 import type { NewNoteComment, NoteComment } from '@/api/routes/sharing'
@@ -34,6 +35,18 @@ const path = () => `/shares/note/${note.id}/comments`
 const list = async (visitor: Visitor) => (await visitor.ask<NoteComment[]>(path())).body
 const add = (visitor: Visitor, comment: Partial<NewNoteComment>) =>
   visitor.ask<NoteComment>(path(), { method: 'POST', body: comment })
+
+it('a comment sent again after a lost answer stands there once, and takes nobody else’s place', async () => {
+  const comment = { id: randomUUID(), content: 'Once' }
+  const bob = await invite('bob', 'comment')
+  for (let time = 0; time < 2; time += 1) expect((await add(ann, comment)).body.id).toBe(comment.id)
+  expect((await add(bob, { ...comment, content: 'Mine' })).body).toMatchObject({ content: 'Mine', username: 'bob' })
+  expect((await list(ann)).flatMap(({ content }) => (/Once|Mine/.test(content) ? content : []))).toEqual([
+    'Once',
+    'Mine',
+  ])
+  for (const { id } of await list(ann)) await ann.ask(`${path()}/${id}`, { method: 'DELETE' })
+})
 
 it('lets everybody say, resolve and delete as much as they may', async () => {
   const [reader, commenter, writer] = [

@@ -21,6 +21,8 @@ const longestAnchor = 16_000
 export type Commenter = { userId: string } | { guestName: string; shareId: string }
 
 export interface CommentText {
+  /** As the page has named it: sent again after a lost answer, it is the same comment. */
+  id?: string
   content: string
   parentId?: string
   anchorData?: string
@@ -52,20 +54,26 @@ export function commentOf(input: Input): CommentText {
   if (content.length > longestComment || (anchorData?.length ?? 0) > longestAnchor) {
     throw invalid(`A comment has at most ${longestComment} characters.`, `评论最多 ${longestComment} 个字符`)
   }
-  return { content, parentId: idOf(input, 'parentId'), anchorData }
+  return { id: idOf(input, 'id'), content, parentId: idOf(input, 'parentId'), anchorData }
 }
+
+type Known = { noteId: string; userId: string | null } | undefined
 
 /** Inside a transaction. The note's text and its `version` stay as they are. */
 export function addComment(
   db: Database,
   note: StoredNote,
   author: Commenter,
-  { content, parentId, anchorData }: CommentText,
+  { id: wanted, content, parentId, anchorData }: CommentText,
 ): NoteComment {
+  const known = wanted && (db.prepare('SELECT noteId, userId FROM note_comments WHERE id = ?').get(wanted) as Known)
+  if (known && 'userId' in author && known.userId === author.userId && known.noteId === note.id) {
+    return findComment(db, note.id, wanted)
+  }
   if (parentId && findComment(db, note.id, parentId).parentId) {
     throw invalid('A reply answers a comment, not another reply.', '只能回复评论，不能回复他人的回复')
   }
-  const id = randomUUID()
+  const id = (!known && wanted) || randomUUID()
   db.prepare(
     `INSERT INTO note_comments (id, noteId, userId, guestName, shareId, content, parentId, anchorData, createdAt)
      VALUES (@id, @noteId, @userId, @guestName, @shareId, @content, @parentId, @anchorData, @createdAt)`,

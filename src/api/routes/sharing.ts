@@ -143,6 +143,8 @@ export interface NoteComment {
 }
 
 export interface NewNoteComment {
+  /** The same for a repeated attempt, which then makes no second comment. */
+  id?: string
   content: string
   parentId?: string
   anchorData?: string

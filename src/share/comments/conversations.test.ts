@@ -48,7 +48,7 @@ it('sends a comment to the note it was written for, once, and keeps it when that
   expect(await conversations.send('a')).toBeNull()
   answer.resolve(comment('new'))
   await sending
-  expect(add.mock.calls).toEqual([['a', { content: 'For a', parentId: 'thread' }]])
+  expect(add.mock.calls).toMatchObject([['a', { content: 'For a', parentId: 'thread' }]])
   expect(conversations.get('a')).toMatchObject({ isSending: false, draft: { text: '', replyTo: null } })
 
   await expect(conversations.send('b')).rejects.toThrow('away')
@@ -69,4 +69,17 @@ it('shows a new comment although an older list arrives after it', async () => {
   old.resolve([comment('old')])
   await loading
   await vi.waitFor(() => expect(conversations.get('a').comments.map(({ id }) => id)).toEqual(['old', 'new']))
+})
+
+it('a comment whose answer got lost is sent again as the same one, and leaves the field once it is seen to be there', async () => {
+  const list = vi.spyOn(api, 'getNoteComments').mockResolvedValue([])
+  const add = vi.spyOn(api, 'addNoteComment').mockRejectedValue(new Error('away'))
+  const conversations = createConversations()
+  conversations.write('a', { text: 'Once' })
+  for (let time = 0; time < 2; time += 1) await conversations.send('a').catch(() => {})
+  const [first, second] = add.mock.calls.map(([, { id }]) => id)
+  expect([typeof first, second]).toEqual(['string', first])
+  list.mockResolvedValue([comment(first!, { content: 'Once' })])
+  await conversations.load('a')
+  expect(conversations.get('a').draft.text).toBe('')
 })

@@ -4,6 +4,7 @@ import { getTokenUserId } from '@/api/session'
 import { createValue, type Value } from '@/editor/viewState/value'
 import { forgetChoice, readChoice } from '@/lib/choices'
 import { latest } from '@/lib/latest'
+import { randomUuid } from '@/lib/randomUuid'
 import { openShelf, pageId } from '@/offline'
 import { type CommentAnchor, serializeCommentAnchor } from './anchor'
 
@@ -14,6 +15,8 @@ export interface CommentDraft {
   anchor: CommentAnchor | null
   /** The thread that it answers. */
   replyTo: string | null
+  /** What was sent last under which id: its answer may have got lost. */
+  sent?: { content: string; id: string }
 }
 
 /** What is said beside one note. */
@@ -61,6 +64,10 @@ export function createConversations() {
       const known = get(noteId).comments
       const isNew = JSON.stringify(answer) !== JSON.stringify(known)
       change(noteId, { comments: isNew ? answer : known, state: 'known', isLoading: false })
+      // It had arrived, though its answer got lost.
+      const { draft, isSending } = get(noteId)
+      const hasArrived = draft.sent?.content === draft.text.trim() && answer.some(({ id }) => id === draft.sent?.id)
+      if (hasArrived && !isSending) write(noteId, { ...emptyDraft, sent: undefined })
     } catch (error) {
       if (!isLatest()) return
       change(noteId, { isLoading: false, ...(get(noteId).state === 'unknown' && { state: 'failed' }) })
@@ -81,16 +88,18 @@ export function createConversations() {
     const { draft, isSending } = get(noteId)
     const content = draft.text.trim()
     if (!content || isSending) return null
+    const sent = draft.sent?.content === content ? draft.sent : { content, id: randomUuid() }
+    write(noteId, { sent })
     change(noteId, { isSending: true })
     try {
       const created = await api.addNoteComment(noteId, {
-        content,
+        ...sent,
         ...(draft.replyTo
           ? { parentId: draft.replyTo }
           : draft.anchor && { anchorData: serializeCommentAnchor(draft.anchor) }),
       })
       change(noteId, { comments: [...get(noteId).comments, created] })
-      write(noteId, emptyDraft)
+      write(noteId, { ...emptyDraft, sent: undefined })
       void loadAgain(noteId)
       return created
     } finally {
