@@ -1,5 +1,6 @@
 import type { RichTextDocument, RichTextNode } from './formats'
 import { hashMarkdownBlock } from './markdownBlocks'
+import { namesOfKinds } from './nodeKinds'
 
 /*
  * Notes that came from elsewhere are stored without ids for their blocks. Whoever opens one works them out alike, so that
@@ -7,18 +8,7 @@ import { hashMarkdownBlock } from './markdownBlocks'
  */
 
 /** The blocks that links can point to and that are saved one by one. */
-export const BLOCK_ID_TYPES = [
-  'heading',
-  'paragraph',
-  'listItem',
-  'taskItem',
-  'blockquote',
-  'codeBlock',
-  'table',
-  'video',
-  'blockEmbed',
-  'mathBlock',
-]
+export const BLOCK_ID_TYPES: string[] = namesOfKinds(({ hasId }) => hasId === true)
 
 const carriesId = new Set(BLOCK_ID_TYPES)
 
@@ -60,7 +50,7 @@ export function deriveMissingIds(noteId: string, document: AnyBlock): string[] {
   })
 }
 
-const textBlocks = new Set(['paragraph', 'heading', 'codeBlock'])
+const textBlocks = new Set<string>(namesOfKinds(({ holds }) => holds === 'text'))
 const typeOf = ({ type }: AnyBlock) => (typeof type === 'string' ? type : type.name)
 
 function wordsOf({ text, attrs, content }: AnyBlock): string {

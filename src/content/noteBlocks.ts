@@ -3,17 +3,19 @@ import { closesFence, type Fence, openingFence } from './codeRanges'
 import { deriveBlockId } from './derivedIds'
 import type { RichTextDocument, RichTextNode } from './formats'
 import { markdownToPlainText } from './markdownToPlainText'
+import { nodeKindOf, ownWords } from './nodeKinds'
 
 /** The text of a rich-text document or of one of its nodes: one line for each text block. */
 export function richTextToPlainText(node: RichTextDocument | RichTextNode): string {
   const lines: string[] = []
   const walk = ({ type, attrs, text, content }: RichTextNode) => {
+    const kind = nodeKindOf(type)
     if (text !== undefined) add(text)
-    else if (type === 'hardBreak') add('\n')
-    else if (type === 'mathInline') add(String(attrs?.latex ?? ''))
-    else if (type === 'mathBlock') lines.push(String(attrs?.latex ?? ''))
-    else if (type === 'footnoteDefinition') lines.push(String(attrs?.content ?? ''))
-    else if (textBlocks.has(type)) lines.push('')
+    else if (kind?.isInline) {
+      const words = ownWords(type, attrs)
+      if (words) add(words)
+    } else if (kind?.words) lines.push(ownWords(type, attrs))
+    else if (kind?.holds === 'text') lines.push('')
     content?.forEach(walk)
   }
   const add = (text: string) => {
@@ -23,8 +25,6 @@ export function richTextToPlainText(node: RichTextDocument | RichTextNode): stri
   walk(node)
   return lines.join('\n')
 }
-
-const textBlocks = new Set(['paragraph', 'heading', 'codeBlock'])
 
 /** Every block of a rich-text document that a link can point to. */
 export function listRichTextBlocks(document: RichTextDocument): NoteBlock[] {

@@ -4,6 +4,7 @@ import { findConversionLoss } from './conversionLoss'
 import type { RichTextDocument, RichTextMark, RichTextNode } from './formats'
 import { getHeadlessSchema, getInlineImageSchema } from './headlessExtensions'
 import { htmlToMarkdown } from './htmlToMarkdown'
+import { nodeKinds } from './nodeKinds'
 import { richTextToHtml } from './richTextHtml'
 
 const noteId = '0a1b2c3d-1111-4222-8333-444455556666'
@@ -123,6 +124,10 @@ const everything: RichTextDocument = {
     node('codeBlock', { language: null, blockId: blockId() }),
   ],
 }
+
+test.each(Object.keys(nodeKinds))('the note below has a %s, which Markdown has to bring back', (name) => {
+  expect(JSON.stringify(everything)).toContain(`"type":"${name}"`)
+})
 
 test('a note with every kind of content comes back from Markdown as it was, three times', () => {
   const original = complete(everything)

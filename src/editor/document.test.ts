@@ -135,6 +135,14 @@ describe('the analysis', () => {
     expect(analysis.plainText).toBe('标题\n\nx\ncell\na\nb')
   })
 
+  it('finds the words of formulas and footnotes, before and after its pause', () => {
+    const note = { type: 'footnoteDefinition', attrs: { identifier: '1', content: 'said once' } }
+    const content = doc(block('paragraph', { type: 'mathInline', attrs: { latex: 'x^2' } }), note)
+    const { editor } = openEditor(content)
+    expect(analyzeTiptapDoc(content as Parameters<typeof analyzeTiptapDoc>[0]).plainText).toBe('x^2\nsaid once')
+    expect(getCachedPlainText(editor.state.doc.content)).toBe('x^2\nsaid once')
+  })
+
   it('counts Chinese characters and other words', () => {
     expect(countTextStats('你好世界吗 two words\n')).toEqual({ chars: 16, charsNoSpace: 13, words: 7 })
     expect(analyzeTiptapDoc({ type: 'doc' }).stats).toEqual({ chars: 0, charsNoSpace: 0, words: 0 })

@@ -1,14 +1,15 @@
 import { DOMParser, Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model'
 import type { Selection, Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
+import { ownWords } from '@/content/nodeKinds'
 
 const known = new WeakMap<Fragment, string>()
 
-/** One line per block, and a line break for whatever isn't text. Fragments never change, so each is read once. */
+/** One line per block, and a line break for whatever has no words. Fragments never change, so each is read once. */
 export function getCachedPlainText(fragment: Fragment): string {
   let text = known.get(fragment)
   if (text === undefined) {
-    text = fragment.textBetween(0, fragment.size, '\n', '\n')
+    text = fragment.textBetween(0, fragment.size, '\n', ({ type, attrs }) => ownWords(type.name, attrs) || '\n')
     known.set(fragment, text)
   }
   return text

@@ -1,4 +1,5 @@
 import type { RichTextDocument, RichTextMark, RichTextNode } from '../formats'
+import { nodeKinds } from '../nodeKinds'
 
 /*
  * The same block can be written down in more than one way. What is stored after a patch must be, to the letter, what the
@@ -7,34 +8,11 @@ import type { RichTextDocument, RichTextMark, RichTextNode } from '../formats'
 
 type Attributes = Record<string, unknown>
 
-const textBlock: Attributes = { textAlign: null, indent: 0, lineHeight: null, blockId: null }
-const cell: Attributes = { lineHeight: null, align: null, colspan: 1, rowspan: 1, colwidth: null }
-
 /** All attributes that the editor writes, in its order, each with its default. */
 export const editorAttributes: Readonly<Record<string, Attributes>> = {
-  paragraph: textBlock,
-  heading: { ...textBlock, level: 1 },
-  codeBlock: { indent: 0, blockId: null, language: null },
-  blockquote: { indent: 0, lineHeight: null, blockId: null },
-  bulletList: { indent: 0 },
-  orderedList: { indent: 0, start: 1, type: null },
-  taskList: { indent: 0 },
-  listItem: { lineHeight: null, blockId: null },
-  taskItem: { lineHeight: null, blockId: null, checked: false },
-  table: { blockId: null, tableAligns: null, colgroup: null },
-  tableRow: { height: null },
-  tableHeader: cell,
-  tableCell: cell,
-  image: { src: null, alt: null, title: null, width: null, height: null, rotation: 0, flipX: false },
-  mathInline: { latex: '' },
-  mathBlock: { blockId: null, latex: '' },
-  footnoteReference: { identifier: '' },
-  footnoteDefinition: { identifier: '', content: '' },
-  video: {
-    ...{ blockId: null, src: '', platform: 'unknown', kind: 'iframe', originalUrl: '' },
-    ...{ attachmentId: '', filename: '', mimeType: '', size: 0 },
-  },
-  blockEmbed: { blockId: null, href: '' },
+  ...Object.fromEntries(
+    Object.entries(nodeKinds).flatMap(([name, { attributes }]) => (attributes ? [[name, attributes]] : [])),
+  ),
   link: { href: null, target: '_blank', rel: 'noopener noreferrer nofollow', class: null, title: null },
   textStyle: { color: null, fontSize: null },
   highlight: { color: null },

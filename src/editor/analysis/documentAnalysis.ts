@@ -1,4 +1,5 @@
 import type { RichTextNode } from '@/content/formats'
+import { nodeKindOf, ownWords } from '@/content/nodeKinds'
 import type { DocumentHeading } from '../saveContract'
 
 export interface TextStats {
@@ -22,19 +23,6 @@ export function countTextStats(text: string): TextStats {
   return { chars: text.length, charsNoSpace: text.replace(/\s/g, '').length, words: characters + rest }
 }
 
-const TEXT_BLOCKS = new Set(['paragraph', 'heading', 'codeBlock'])
-const LEAVES = new Set([
-  'image',
-  'horizontalRule',
-  'hardBreak',
-  'video',
-  'blockEmbed',
-  'mathInline',
-  'mathBlock',
-  'footnoteReference',
-  'footnoteDefinition',
-])
-
 /** Text, outline and counts of a stored document. Positions are those that the editor gives the same blocks. */
 export function analyzeTiptapDoc(document: RichTextNode): DocumentAnalysis {
   const blocks: string[] = []
@@ -42,8 +30,13 @@ export function analyzeTiptapDoc(document: RichTextNode): DocumentAnalysis {
 
   const visit = (node: RichTextNode, position: number): { size: number; text: string } => {
     if (node.type === 'text') return { size: node.text?.length ?? 0, text: node.text ?? '' }
-    if (LEAVES.has(node.type)) return { size: 1, text: node.type === 'hardBreak' ? '\n' : '' }
-    const place = TEXT_BLOCKS.has(node.type) ? blocks.push('') - 1 : -1
+    const kind = nodeKindOf(node.type)
+    if (kind?.holds === 'nothing') {
+      const words = ownWords(node.type, node.attrs)
+      if (words && !kind.isInline) blocks.push(words)
+      return { size: 1, text: kind.isInline ? words : '' }
+    }
+    const place = kind?.holds === 'text' ? blocks.push('') - 1 : -1
     const heading = node.type === 'heading' ? { id: `h-${headings.length}`, level: 1, text: '', pos: position } : null
     if (heading) headings.push(heading)
     let text = ''

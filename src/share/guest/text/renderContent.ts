@@ -2,10 +2,12 @@ import { resolveAttachmentUrl } from '@/api'
 import { parseCalloutHeader } from '@/content/callouts'
 import type { RichTextDocument, RichTextMark, RichTextNode } from '@/content/formats'
 import { highlightTreeToHtml } from '@/content/highlightedCode'
+import type { NodeKindName } from '@/content/nodeKinds'
 import { richTextToPlainText } from '@/content/noteBlocks'
 import type { CodeHighlighter } from '@/content/runtime/codeHighlighter'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { isMermaidLanguage } from '@/editor/nodes/code/codeLanguages'
+import { t } from '@/i18n'
 import { inlineText } from '@/i18n/inlineTexts'
 import { playerAddress } from './videos'
 
@@ -121,7 +123,7 @@ const cell =
     return `<${tag}${spans.join('')}>${children()}</${tag}>`
   }
 
-const nodes: Record<string, Render> = {
+const nodes: Record<NodeKindName | 'text', Render> = {
   paragraph: (_, children) => `<p>${children() || '<br>'}</p>`,
   heading: ({ attrs }, children) => {
     const level = Math.min(Math.max(Math.trunc(Number(attrs?.level ?? 1)) || 1, 1), 6)
@@ -147,6 +149,8 @@ const nodes: Record<string, Render> = {
   horizontalRule: () => '<hr>',
   image: ({ attrs }) => image(attrs),
   video: ({ attrs }) => sharedVideo(attrs),
+  blockEmbed: ({ attrs }) =>
+    `<p><a href="${escapeSharedNoteHtml(textOf(attrs?.href))}">${t('fixed.links.defaultLabel')}</a></p>`,
   table: element('table'),
   tableRow: element('tr'),
   tableHeader: cell('th'),
@@ -157,7 +161,7 @@ const nodes: Record<string, Render> = {
 
 export function renderSharedNode(node: RichTextNode): string {
   const children = () => renderChildNodesHtml(node)
-  return Object.hasOwn(nodes, node.type) ? (nodes[node.type] as Render)(node, children) : children()
+  return Object.hasOwn(nodes, node.type) ? nodes[node.type as NodeKindName](node, children) : children()
 }
 
 export function renderChildNodesHtml(node: RichTextNode): string {
