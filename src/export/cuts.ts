@@ -55,6 +55,9 @@ export function collectBlockBottoms(article: Element): number[] {
     .sort((a, b) => a - b)
 }
 
+const smallBox = 240
+const firstLine = 56
+
 export function collectLines(article: Element): Line[] {
   const { top: start } = article.getBoundingClientRect()
   const range = article.ownerDocument.createRange()
@@ -71,6 +74,11 @@ export function collectLines(article: Element): Line[] {
     const { top, bottom } = whole.getBoundingClientRect()
     // Rows touch, at fractions of a pixel.
     lines.push({ top: top - start, bottom: bottom - start - 1 })
+  }
+  // A box of a few lines stays whole, and of none its upper edge alone is left behind.
+  for (const box of article.querySelectorAll('pre, blockquote, .callout')) {
+    const { top, bottom, height } = box.getBoundingClientRect()
+    lines.push({ top: top - start, bottom: (height < smallBox ? bottom : top + firstLine) - start })
   }
   // Nothing is cut between a head and what it stands over: a cut through the next line moves up to it, and then above it.
   for (const head of article.querySelectorAll('h1, h2, h3, h4, h5, h6, tr:not(:has(td))')) {

@@ -36,7 +36,7 @@ export function noteContentToExportHtml(
   contentFormat?: ContentFormat,
 ): string {
   const text = content || contentText || ''
-  if (contentFormat === 'markdown' || detectFormat(text) === 'md') return markdownToHtml(text, 'document')
+  if (contentFormat === 'markdown' || detectFormat(text) === 'md') return markdownToHtml(text)
   return richTextContentToHtml(content, contentText)
 }
 

@@ -1,3 +1,4 @@
+import type { CalloutKind } from '@/content/callouts'
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { currentLanguage, t } from '@/i18n'
 import { parseServerDate } from '@/lib/serverTime'
@@ -19,6 +20,28 @@ export function bulletStyles(body: string): string {
 }
 
 export const mono = 'ui-monospace, SFMono-Regular, Menlo, Monaco, Consolas, "Liberation Mono", monospace'
+
+const calloutColours: Record<CalloutKind, string> = {
+  note: '#3b82f6',
+  tip: '#16a34a',
+  important: '#8b5cf6',
+  warning: '#d97706',
+  caution: '#dc2626',
+}
+
+export function calloutStyles(body: string): string {
+  const kinds = Object.entries(calloutColours).map(
+    ([kind, colour]) => `${body} [data-callout-type="${kind}"] { --callout: ${colour}; }`,
+  )
+  return `
+    ${body} .callout {
+      margin: 14px 0; padding: 10px 14px; border: 1px solid color-mix(in srgb, var(--callout) 30%, transparent);
+      border-left-width: 3px; border-radius: 8px; background: color-mix(in srgb, var(--callout) 7%, transparent);
+    }
+    ${body} .callout > p { margin: 4px 0; }
+    ${body} .callout-title { color: var(--callout); font-weight: 600; }
+    ${kinds.join('\n')}`
+}
 
 const tokens: Record<string, string> = {
   'comment quote': '#8b949e',
@@ -69,6 +92,7 @@ const style = `
   .content code { padding: 0.1em 0.35em; border-radius: 4px; background: #f3f4f6; font-family: ${mono}; font-size: 0.92em; }
   ${codeStyles('.content', '#0d1117')}
   .content blockquote { margin: 14px 0; padding: 4px 14px; border-left: 3px solid #d1d5db; background: #f9fafb; color: #6b7280; }
+  ${calloutStyles('.content')}
   .content img { max-width: 100%; height: auto; border-radius: 6px; }
   .content table { width: 100%; border-collapse: collapse; }
   .content th, .content td { padding: 6px 10px; border: 1px solid #d1d5db; text-align: left; vertical-align: top; }
@@ -86,7 +110,7 @@ const style = `
     .page { max-width: none; padding: 24px 28px; }
     .content a { color: inherit; }
     .content pre { -webkit-print-color-adjust: exact; print-color-adjust: exact; }
-    pre, blockquote, table, tr, img { break-inside: avoid; }
+    pre, blockquote, .callout, table, tr, img { break-inside: avoid; }
     h1, h2, h3, h4, h5, h6, tr:not(:has(td)) { break-after: avoid; }
   }`
 

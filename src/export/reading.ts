@@ -1,3 +1,4 @@
+import { parseCalloutHeader } from '@/content/callouts'
 import { type DiagramTheme, drawDiagram } from '@/content/diagrams'
 import { highlightTreeToHtml } from '@/content/highlightedCode'
 import { parseInertHtml } from '@/content/richTextHtml'
@@ -84,15 +85,23 @@ function nameNotes(body: HTMLElement): void {
     const { footnoteIdentifier, footnoteDef, footnoteContent } = footnote.dataset
     footnote.textContent = `[${footnoteIdentifier || footnoteDef}] ${footnoteContent ?? ''}`
   }
-  for (const quote of body.querySelectorAll('blockquote')) {
-    const line = quote.querySelector(':scope > p')?.firstChild
-    const [markup, kind = ''] = /^\s*\[!(\w+)\][+-]?[ \t]*/.exec(line?.nodeValue ?? '') ?? []
-    if (!line || markup === undefined) continue
-    const [title = '', ...rest] = (line.nodeValue ?? '').slice(markup.length).split('\n')
-    const strong = body.ownerDocument.createElement('strong')
-    strong.textContent = title.trim() || kind.charAt(0).toUpperCase() + kind.slice(1).toLowerCase()
-    line.replaceWith(strong, ...(rest.length > 0 ? [body.ownerDocument.createElement('br'), rest.join('\n')] : []))
-  }
+  for (const quote of body.querySelectorAll('blockquote')) nameCallout(quote)
+}
+
+/** Rich text keeps a callout as a quote. Markdown comes with its element. */
+function nameCallout(quote: HTMLElement): void {
+  const title = quote.querySelector(':scope > p:first-child')
+  const header = parseCalloutHeader(title?.textContent ?? '')
+  const marker = title?.firstChild
+  if (!title || !header || !marker) return
+  if (header.markerLength >= (title.textContent ?? '').length) title.textContent = header.title
+  else marker.textContent = (marker.textContent ?? '').slice(header.markerLength)
+  title.className = 'callout-title'
+  const callout = quote.ownerDocument.createElement('div')
+  callout.className = 'callout'
+  callout.dataset.calloutType = header.type
+  callout.append(...quote.childNodes)
+  quote.replaceWith(callout)
 }
 
 /** Nothing plays on paper: a video is its name and its address. */

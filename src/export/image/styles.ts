@@ -1,4 +1,4 @@
-import { bulletStyles, codeStyles, mono } from '../page'
+import { bulletStyles, calloutStyles, codeStyles, mono } from '../page'
 
 export const PAGE_WIDTH = 794
 
@@ -68,6 +68,7 @@ export function buildImageExportStyles(theme: ExportTheme, fontFamily: string, l
       margin: 14px 0; padding: 6px 16px; border-left: 4px solid ${line}; border-radius: 0 8px 8px 0; background: ${surface};
       color: ${muted};
     }
+    ${calloutStyles(body)}
     ${body} hr { height: 1px; margin: 24px 0; border: 0; background: ${line}; }
     ${body} table { width: 100%; margin: 16px 0; border-collapse: collapse; table-layout: fixed; font-size: 14px; }
     ${body} :is(th, td) {

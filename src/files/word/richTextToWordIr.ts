@@ -2,6 +2,7 @@ import './texts'
 import { api } from '@/api'
 import { attachmentIdFromUrl } from '@/api/attachmentAccess'
 import { getServerUrl } from '@/api/serverAddress'
+import { parseCalloutHeader } from '@/content/callouts'
 import { drawDiagram } from '@/content/diagrams'
 import type { RichTextDocument, RichTextMark, RichTextNode } from '@/content/formats'
 import { t } from '@/i18n'
@@ -108,7 +109,7 @@ async function convertBlock(context: Context, node: RichTextNode): Promise<WordB
     case 'taskList':
       return convertList(context, node, 'task')
     case 'blockquote': {
-      const blocks = await convertBlocks(context, content)
+      const blocks = await convertBlocks(context, nameCallout(content))
       const quoted = (block: WordBlock) =>
         block.type === 'table' ? block : { ...indented(block, 24), shading: quietShade, styleId: 'Quote' }
       return (blocks.length > 0 ? blocks : [paragraph([])]).map(quoted)
@@ -138,6 +139,15 @@ async function convertBlock(context: Context, node: RichTextNode): Promise<WordB
 /** Some notes hold text and pictures where blocks should be. */
 const isInline = (node: RichTextNode) =>
   /^(?:image|video)$/.test(node.type) || node.text !== undefined || leafRun(node) !== null
+
+/** A callout's first paragraph is its marker and its title. */
+function nameCallout(content: readonly RichTextNode[] = []): readonly RichTextNode[] {
+  const [first, ...rest] = content
+  const header = first?.type === 'paragraph' && parseCalloutHeader(textOf(first))
+  if (!header) return content
+  const title = { type: 'text', text: `${header.icon} ${header.title}`, marks: [{ type: 'bold' }] }
+  return [{ ...first, content: [title] }, ...rest]
+}
 
 async function convertParagraph(context: Context, { attrs = {}, content }: RichTextNode): Promise<WordParagraph> {
   const step = Math.trunc(Number(attrs.indent ?? attrs['data-indent'] ?? attrs.dataIndent)) || 0

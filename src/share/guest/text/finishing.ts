@@ -1,7 +1,7 @@
+import { renderMermaidSvg } from '@/content/diagrams'
 import { sanitizeFormulaHtml, sanitizeSvg } from '@/content/sanitize'
 import { VIDEO_FRAME_ALLOW, VIDEO_FRAME_SANDBOX } from '@/content/schema/video'
 import { renderLatex } from '@/content/typesetter'
-import { renderMermaidSvg } from '@/editor/nodes/code/mermaid'
 import { t } from '@/i18n'
 import { inlineText } from '@/i18n/inlineTexts'
 import { decodeSource, escapeSharedNoteHtml } from './renderContent'

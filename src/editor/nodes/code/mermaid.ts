@@ -1,1 +1,0 @@
-export { type MermaidRenderResult, renderMermaidSvg, resetMermaidInit } from '@/content/diagrams'
