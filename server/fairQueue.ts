@@ -19,3 +19,21 @@ export function createFairQueue<Item>() {
     },
   }
 }
+
+/** Does so much at once; whoever asks for more waits in turns with all others. */
+export function createFairTurns(atOnce: number) {
+  const waiting = createFairQueue<() => void>()
+  let running = 0
+
+  return async <T>(who: string, work: () => Promise<T>): Promise<T> => {
+    if (running < atOnce) running += 1
+    else await new Promise<void>((begin) => waiting.add(who, begin))
+    try {
+      return await work()
+    } finally {
+      const next = waiting.take()
+      if (next) next()
+      else running -= 1
+    }
+  }
+}

@@ -1,5 +1,5 @@
 import { randomBytes, type ScryptOptions, scrypt, timingSafeEqual } from 'node:crypto'
-import { createFairQueue } from './fairQueue'
+import { createFairTurns } from './fairQueue'
 import { createThrottle } from './throttle'
 
 const cost = { N: 2 ** 15, r: 8, p: 3 }
@@ -24,8 +24,8 @@ export function isDoorPassword(password: string, stored: string, who: string): P
 }
 
 const newPasswords = createThrottle(60, 10 * 60)
-const forAccounts = createQueue()
-const forDoors = createQueue()
+const forAccounts = createFairTurns(2)
+const forDoors = createFairTurns(2)
 
 /** `scrypt$N$r$p$salt$hash`: an old hash stays readable when the cost goes up. */
 async function hash(password: string): Promise<string> {
@@ -39,24 +39,6 @@ async function matches(password: string, stored: string): Promise<boolean> {
   const expected = Buffer.from(hash, 'base64url')
   const given = await derive(password, Buffer.from(salt, 'base64url'), { N: Number(N), r: Number(r), p: Number(p) })
   return timingSafeEqual(given, expected)
-}
-
-/** Two at a time. */
-function createQueue() {
-  const waiting = createFairQueue<() => void>()
-  let running = 0
-
-  return async <T>(who: string, work: () => Promise<T>): Promise<T> => {
-    if (running < 2) running += 1
-    else await new Promise<void>((begin) => waiting.add(who, begin))
-    try {
-      return await work()
-    } finally {
-      const next = waiting.take()
-      if (next) next()
-      else running -= 1
-    }
-  }
 }
 
 function derive(password: string, salt: Buffer, options: ScryptOptions): Promise<Buffer> {
