@@ -4,10 +4,11 @@ import { t } from '@/i18n'
 import { exportDesktopPdf } from '@/platform/desktopBridge'
 import { sanitizeFileName } from './archiveNames'
 import { collectLines, cutPageSlices } from './cuts'
+import { packFewColours } from './fewColours'
 import { openHiddenFrame, waitForPictures } from './frame'
 import { buildExportHtmlDocument } from './page'
 import { encodeExportCanvas, paintPreviewSlice } from './paint'
-import { buildPdf, PDF_AREA } from './pdfFile'
+import { buildPdf, PDF_AREA, type PdfPicture } from './pdfFile'
 import { inlinePreviewPictures } from './pictures'
 import type { ReadingNote } from './reading'
 
@@ -40,6 +41,12 @@ export async function exportSingleNoteAsPDF(noteOrId: ReadingNote | string): Pro
 const scale = 2
 const jpegQuality = 0.92
 
+async function encodePage(canvas: HTMLCanvasElement): Promise<PdfPicture['content']> {
+  const pixels = canvas.getContext('2d')?.getImageData(0, 0, canvas.width, canvas.height).data
+  const packed = pixels && (await packFewColours(pixels))
+  return packed || { jpeg: await encodeExportCanvas(canvas, 'image/jpeg', jpegQuality) }
+}
+
 /** Each A4 page is painted by itself: one picture of the whole note would be blank beyond what browsers can hold. */
 export async function renderHtmlToPdf(html: string): Promise<Blob> {
   const frame = await openHiddenFrame(html, { width: 820, height: 100 })
@@ -60,8 +67,8 @@ export async function renderHtmlToPdf(html: string): Promise<Blob> {
     const pages = []
     for (const slice of cutPageSlices(height, sliceHeight, [], collectLines(article))) {
       const canvas = await paintPreviewSlice({ article, styleText, background: '#fff', width }, slice, scale)
-      const jpeg = await encodeExportCanvas(canvas, 'image/jpeg', jpegQuality)
-      pages.push({ jpeg, width: canvas.width, height: canvas.height })
+      const { width: across, height: down } = canvas
+      pages.push({ content: await encodePage(canvas), width: across, height: down })
       // Phones have little memory for pictures, and no hurry to give it back.
       canvas.width = 0
     }

@@ -1,5 +1,7 @@
-interface PdfPicture {
-  jpeg: Blob
+import type { IndexedPicture } from './fewColours'
+
+export interface PdfPicture {
+  content: { jpeg: Blob } | IndexedPicture
   /** Pixels. */
   width: number
   height: number
@@ -38,7 +40,7 @@ export function buildPdf(pictures: readonly PdfPicture[], title: string): Blob {
   object(() => write('<< /Type /Catalog /Pages 2 0 R >>'))
   object(() => write(`<< /Type /Pages /Count ${pictures.length} /Kids [${ids.join(' ')}] >>`))
   object(() => write(`<< /Title ${textOf(title)} /Producer (sorna-note) >>`))
-  for (const [index, { jpeg, width, height }] of pictures.entries()) {
+  for (const [index, { content, width, height }] of pictures.entries()) {
     const id = firstPage + index * 3
     const shown = { width: page.width - 2 * margin, height: ((page.width - 2 * margin) * height) / width }
     const place = [shown.width, 0, 0, shown.height, margin, page.height - margin - shown.height]
@@ -49,11 +51,13 @@ export function buildPdf(pictures: readonly PdfPicture[], title: string): Blob {
       ),
     )
     object(() => stream('', `q ${place.map((value) => value.toFixed(3)).join(' ')} cm /P Do Q`))
+    const [colours, filter, bytes] =
+      'jpeg' in content
+        ? ['/DeviceRGB', '/DCTDecode', content.jpeg]
+        : [indexedColours(content.palette), '/FlateDecode', content.pixels]
+    const size = `/Width ${width} /Height ${height} /BitsPerComponent 8`
     object(() =>
-      stream(
-        `/Type /XObject /Subtype /Image /Width ${width} /Height ${height} /ColorSpace /DeviceRGB /BitsPerComponent 8 /Filter /DCTDecode`,
-        jpeg,
-      ),
+      stream(`/Type /XObject /Subtype /Image ${size} /ColorSpace ${colours} /Filter ${filter}`, bytes as Blob),
     )
   }
   const start = length
@@ -61,6 +65,11 @@ export function buildPdf(pictures: readonly PdfPicture[], title: string): Blob {
   write(`xref\n0 ${offsets.length + 1}\n0000000000 65535 f \n${entries.join('')}`)
   write(`trailer\n<< /Size ${offsets.length + 1} /Root 1 0 R /Info 3 0 R >>\nstartxref\n${start}\n%%EOF\n`)
   return new Blob(parts, { type: 'application/pdf' })
+}
+
+function indexedColours(palette: Uint8Array): string {
+  const hex = [...palette].map((byte) => byte.toString(16).padStart(2, '0')).join('')
+  return `[/Indexed /DeviceRGB ${palette.length / 3 - 1} <${hex}>]`
 }
 
 /** Text of any language, as UTF-16. */
