@@ -6,6 +6,7 @@ import { useTranslation } from 'react-i18next'
 import { highlightTreeToHtml } from '@/content/highlightedCode'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { sanitizeDisplayHtml, sanitizeSvg } from '@/content/sanitize'
+import { decodeText } from '@/lib/decodeText'
 import { detectCodeLanguage, getFileExtension, getTextPreviewKind } from '@/lib/fileKinds'
 import { useCopy } from '@/platform/useCopy'
 import { toast } from '@/shell/feedback'
@@ -28,7 +29,7 @@ async function readText(url: string, isPartial: boolean, signal: AbortSignal): P
   const response = await fetch(url, { headers, signal })
   if (!response.ok) throw new Error(`HTTP ${response.status}`)
   const bytes = new Uint8Array(await response.arrayBuffer())
-  return new TextDecoder().decode(isPartial ? bytes.subarray(0, TEXT_PREVIEW_RANGE_BYTES) : bytes)
+  return decodeText(isPartial ? bytes.subarray(0, TEXT_PREVIEW_RANGE_BYTES) : bytes, isPartial)
 }
 
 export function AttachmentTextPreview(file: PreviewProps) {
@@ -115,6 +116,7 @@ export function AttachmentTextPreview(file: PreviewProps) {
       {kind === 'csv' && (
         <AttachmentCsvTable
           text={text}
+          isPartial={isPartial}
           separator={getFileExtension(filename) === 'tsv' || mimeType === 'text/tab-separated-values' ? '\t' : ','}
         />
       )}
@@ -211,12 +213,13 @@ function useHighlighted(text: string, language: string): string | undefined {
   return html
 }
 
-function AttachmentCsvTable({ text, separator }: { text: string; separator: string }) {
-  const [head, ...rows] = useMemo(() => splitDelimitedRows(text, separator), [text, separator])
+function AttachmentCsvTable(props: { text: string; isPartial: boolean; separator: string }) {
+  const { text, isPartial, separator } = props
+  const [head, ...rows] = useMemo(() => splitDelimitedRows(text, separator, isPartial), [text, separator, isPartial])
   if (!head) return <AttachmentCodeView text={text} />
   return (
     <div className="max-h-[80dvh] flex-1 overflow-auto">
-      <table className="border-collapse whitespace-nowrap text-sm [&_td]:border [&_td]:px-2.5 [&_td]:py-1.5 [&_th]:border [&_th]:px-2.5 [&_th]:py-1.5">
+      <table className="border-collapse whitespace-pre text-sm [&_td]:border [&_td]:px-2.5 [&_td]:py-1.5 [&_th]:border [&_th]:px-2.5 [&_th]:py-1.5">
         <thead className="sticky top-0 bg-surface text-left">
           <tr>
             {head.map((cell, index) => (

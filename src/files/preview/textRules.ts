@@ -1,14 +1,18 @@
+import { readTable } from '@/lib/readTable'
+
 /** Files above this are read only in part. */
 export const TEXT_PREVIEW_RANGE_THRESHOLD = 2 * 1024 * 1024
 export const TEXT_PREVIEW_RANGE_BYTES = 200 * 1024
 const CSV_PREVIEW_MAX_LINES = 1000
 
-/** Quotation marks have no meaning. No rows: nothing to show, or too much for a table. */
-export function splitDelimitedRows(text: string, separator: string): string[][] {
-  const lines = text.split(/\r?\n/)
-  if (lines.at(-1) === '') lines.pop()
-  return lines.length > CSV_PREVIEW_MAX_LINES ? [] : lines.map((line) => line.split(separator))
+/** No rows: nothing to show, or too much for a table. `isPart`: the text may end within quotes. */
+export function splitDelimitedRows(text: string, separator: string, isPart = false): string[][] {
+  const quoted = readTable(text, separator) ?? (isPart ? readTable(`${text}"`, separator) : undefined)
+  const rows = quoted ?? splitLines(text).map((line) => line.split(separator))
+  return rows.length > CSV_PREVIEW_MAX_LINES ? [] : rows
 }
+
+const splitLines = (text: string) => text.split(/\r?\n/).filter(Boolean)
 
 /** Indented by two blanks. What would come back changed, as numbers of many digits do, stays as it is. */
 export function prettyPrintJson(text: string): string {
