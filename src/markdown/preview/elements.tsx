@@ -93,10 +93,10 @@ function decoded(text: unknown): string | null {
   }
 }
 
-function Picture({ src, alt = '', title }: Props<'img'>) {
+function Picture({ node: _, src, alt = '', title, width, ...rest }: Props<'img'>) {
   if (typeof src !== 'string' || !src) return null
   if (alt.startsWith(VIDEO_ALT)) return <VideoFigure src={src} name={alt.slice(VIDEO_ALT.length)} />
-  return <PreviewImage src={src} alt={alt} title={title} />
+  return <PreviewImage {...{ src, alt, title, attributes: rest }} width={Number(width) || undefined} />
 }
 
 function Span({ node, ...rest }: Props<'span'>) {

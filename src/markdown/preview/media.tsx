@@ -7,23 +7,32 @@ import { openImage } from '@/editor/media/openImage'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { IconButton } from '@/ui/IconButton'
+import { TurnedPicture } from './TurnedPicture'
 
 const open = (url: string) => window.open(url, '_blank', 'noopener,noreferrer')
 
 export const resolveMedia = (src: string) => (src.startsWith('//') ? src : resolveAttachmentUrl(src))
 
-export function PreviewImage({ src, alt, title }: { src: string; alt: string; title?: string | undefined }) {
+interface PreviewImageProps {
+  src: string
+  alt: string
+  title?: string | undefined
+  width: number | undefined
+  attributes: object
+}
+
+export function PreviewImage({ src, alt, title, width, attributes }: PreviewImageProps) {
   const { t } = useTranslation()
   const [failed, setFailed] = useState<string | null>(null)
   const url = resolveMedia(src)
   if (!url) return null
   if (failed === url) return <span className="image-failed">⚠ {t('markdown.preview.imageLoadFailed')}</span>
   return (
-    // biome-ignore lint/a11y/useKeyWithClickEvents: the picture is on the page already; a click only shows it larger
-    <img
+    <TurnedPicture
       src={url}
       alt={alt}
       title={title}
+      {...{ width, attributes }}
       loading="lazy"
       onError={() => setFailed(url)}
       // A picture in a link opens what the link names.

@@ -30,6 +30,7 @@ export const previewSchema: Options = {
     details: ['open'],
     // A single name each: any other would reach the application's own styles.
     code: [['className', /^language-\S+$/]],
+    img: [...(defaultSchema.attributes?.img ?? []), 'dataImageRotation', 'dataImageFlipX'],
     input: ['type', 'checked', 'disabled'],
   },
   protocols: {

@@ -4,6 +4,7 @@ import { type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'r
 import type { SharedNoteContent } from '@/api/routes/sharing'
 import { detectFormat } from '@/content/formats'
 import { sanitizeSharedHtml } from '@/content/sanitize'
+import { frameSidewaysPictures } from '@/content/turnedPictures'
 import { PictureViewer, type ZoomRules } from '@/ui/PictureViewer'
 import { handleSharedContentClick, markSharedLinks, type OpenPictures, sizeSharedImages } from './contentClicks'
 import { drawSharedDiagrams, mountSharedPlayers, typesetSharedMath } from './text/finishing'
@@ -119,7 +120,10 @@ function Finished({ content, element, onDrawn }: FinishedProps) {
     const container = element.current
     if (!container) return
     mountSharedPlayers(container)
-    const frame = requestAnimationFrame(() => sizeSharedImages(container))
+    const frame = requestAnimationFrame(() => {
+      sizeSharedImages(container)
+      frameSidewaysPictures(container)
+    })
     const cancels = [typesetSharedMath(container), drawSharedDiagrams(container)]
     return () => {
       cancelAnimationFrame(frame)

@@ -1,3 +1,4 @@
+import { parseImageFlipX, parseImageRotation } from '@/content/schema/image'
 import { inlineText } from '@/i18n/inlineTexts'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
@@ -26,7 +27,12 @@ export function handleSharedContentClick(event: Pick<MouseEvent, 'target' | 'pre
   if (image && content?.contains(image)) {
     event.preventDefault()
     const all = [...content.querySelectorAll('img')].filter(({ src }) => src)
-    const pictures = all.map((one) => ({ src: one.currentSrc || one.src, alt: one.alt }))
+    const pictures = all.map((one) => ({
+      src: one.currentSrc || one.src,
+      alt: one.alt,
+      rotation: parseImageRotation(one),
+      flipX: parseImageFlipX(one),
+    }))
     return all.includes(image) ? { pictures, index: all.indexOf(image) } : null
   }
   const link = event.target.closest('a')
@@ -78,6 +84,7 @@ async function copyCode(button: HTMLElement) {
 /** The width that a picture was given in its note, in whole pixels. Every other measure stays as it is. */
 export function sizeSharedImages(content: Element): void {
   for (const image of content.querySelectorAll('img')) {
+    if (image.closest('.turned-picture')) continue // its frame measures it
     const { width, imageWidth } = image.dataset
     const given = image.style.width || image.getAttribute('width') || width || imageWidth || ''
     const pixels = Math.round(Number(/^\s*(\d+(?:\.\d+)?)(?:px)?\s*$/.exec(given)?.[1] ?? 0))

@@ -17,6 +17,7 @@ import { remarkLentDefinitions } from '@/markdown/preview/lentDefinitions'
 import { type PreparedMarkdown, prepareMarkdown, VIDEO_ALT } from '@/markdown/preview/prepareMarkdown'
 import { rehypeRestoreMarkup } from '@/markdown/preview/restoreMarkup'
 import { splitMarkdownSegments } from '@/markdown/preview/segments'
+import { TurnedPicture } from '@/markdown/preview/TurnedPicture'
 import { mathError } from './finishing'
 import { sharedFootnotes } from './footnotes'
 import { encodeSource, isExternalHttpLink, pixels } from './renderContent'
@@ -37,7 +38,7 @@ export const SHARED_MARKDOWN_SCHEMA: Schema = {
       dataFootnoteJump dataFootnoteBack dataRendered dataWidth dataCalloutType dataCalloutTitle
     `),
     a: ['href', 'name'],
-    img: ['src', 'alt', 'width', 'height', 'loading', 'referrerPolicy'],
+    img: words('src alt width height loading referrerPolicy dataImageRotation dataImageFlipX'),
     video: ['src', 'controls', 'width', 'height', 'preload', 'poster'],
     source: ['src', 'type'],
     iframe: ['src', 'title'],
@@ -143,8 +144,9 @@ function Preformatted({ node, ...rest }: Props<'pre'>) {
 export function SharedMarkdownImage({ node: _, src, alt, width, ...rest }: Props<'img'>) {
   const known = pixels(width ?? (rest as Record<string, unknown>)['data-width'])
   return (
-    <img
+    <TurnedPicture
       {...rest}
+      attributes={rest}
       src={resolveAttachmentUrl(typeof src === 'string' ? src : '') || undefined}
       alt={alt ?? ''}
       width={known}

@@ -6,6 +6,7 @@ import type { NodeKindName } from '@/content/nodeKinds'
 import { richTextToPlainText } from '@/content/noteBlocks'
 import type { CodeHighlighter } from '@/content/runtime/codeHighlighter'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
+import { imageTransformCss, normalizeImageRotation, parseBooleanAttr } from '@/content/schema/image'
 import { isMermaidLanguage } from '@/editor/nodes/code/codeLanguages'
 import { t } from '@/i18n'
 import { inlineText } from '@/i18n/inlineTexts'
@@ -181,7 +182,11 @@ function image(attrs: RichTextNode['attrs']): string {
   const src = escapeSharedNoteHtml(resolveAttachmentUrl(textOf(attrs?.src)))
   const width = pixels(attrs?.width)
   const size = width ? ` width="${width}" style="width:${width}px;` : ' style="'
-  return `<img src="${src}" alt="${escapeSharedNoteHtml(textOf(attrs?.alt))}"${size}max-width:100%;height:auto">`
+  const [rotation, isMirrored] = [normalizeImageRotation(attrs?.rotation), parseBooleanAttr(attrs?.flipX)]
+  const transform = imageTransformCss(rotation, isMirrored)
+  const turns = transform && ` data-image-rotation="${rotation}" data-image-flip-x="${isMirrored}"`
+  const look = `max-width:100%;height:auto${transform && `;transform:${transform}`}`
+  return `<img src="${src}" alt="${escapeSharedNoteHtml(textOf(attrs?.alt))}"${turns}${size}${look}">`
 }
 
 /** `finishing.ts` puts the players of other sites into their places. */
