@@ -199,10 +199,9 @@ class MarkdownRenderer {
         }
       }
       case 'LinkReference':
-        // The links have its address. Without any it is text.
-        return bare(
-          this.parsed.usedDefinitions.has(node.from) ? '' : `<p>${this.prose(this.withoutQuoteMarks(node))}</p>`,
-        )
+        // The links have its address. Without any it is text, where words must not get lost.
+        if (this.use === 'page' || this.parsed.usedDefinitions.has(node.from)) return bare('')
+        return bare(`<p>${this.prose(this.withoutQuoteMarks(node))}</p>`)
       case 'FootnoteDefinition':
         return bare(this.footnoteDefinition(node))
       default: {
