@@ -34,7 +34,8 @@ function upload(page: Page, noteId: string, width: number, height: number): Prom
 function look(page: Page, url: string) {
   return page.evaluate(async (url) => {
     const headers = { Authorization: `Bearer ${localStorage.getItem('sorna-token')}` }
-    const picture = await createImageBitmap(await (await fetch(url, { headers })).blob())
+    const file = await (await fetch(url, { headers })).blob()
+    const picture = await createImageBitmap(file)
     const { width, height } = picture
     const context = new OffscreenCanvas(width, height).getContext('2d') as OffscreenCanvasRenderingContext2D
     context.drawImage(picture, 0, 0)
@@ -42,18 +43,21 @@ function look(page: Page, url: string) {
       const [red = 0, , blue = 0] = context.getImageData(x, y, 1, 1).data
       return red > 200 ? 'red' : blue > 200 ? 'blue' : 'other'
     }
-    return { width, height, corners: [colour(5, 5), colour(width - 5, height - 5)] }
+    return { type: file.type, width, height, corners: [colour(5, 5), colour(width - 5, height - 5)] }
   }, url)
 }
 
-it('on a phone a large photo is turned and saved in its own place, though another came above it meanwhile', async () => {
+it('on a phone a large mirrored photo is turned as it is seen, stays a photo and its own place, though another came above it meanwhile', async () => {
   const [notebook] = await world.request<Notebook[]>('/notebooks')
   const start = { notebookId: notebook?.id, title: 'Photos', contentFormat: 'tiptap-json' }
   const note = await world.request<Note>('/notes', { method: 'POST', body: start })
   const page = await world.open({ viewport: { width: 390, height: 844 }, hasTouch: true, isMobile: true })
   const [photo, other] = [await upload(page, note.id, 6000, 3000), await upload(page, note.id, 40, 20)]
   const write = async (...pictures: string[]) => {
-    const images = pictures.map((src) => ({ type: 'paragraph', content: [{ type: 'image', attrs: { src } }] }))
+    const images = pictures.map((src) => ({
+      type: 'paragraph',
+      content: [{ type: 'image', attrs: { src, flipX: src === photo } }],
+    }))
     const content = JSON.stringify({ type: 'doc', content: images })
     const { version } = await world.request<Note>(`/notes/${note.id}`)
     await world.request(`/notes/${note.id}`, { method: 'PUT', body: { content, contentText: '', version } })
@@ -72,8 +76,13 @@ it('on a phone a large photo is turned and saved in its own place, though anothe
   await page.getByRole('button', { name: 'Save', exact: true }).tap()
 
   await expect.poll(async () => (await written()).includes(photo), patient).toBe(false)
+  const { content } = await world.request<Note>(`/notes/${note.id}`)
+  expect(content).not.toContain('"flipX":true')
   const [first, second = ''] = await written()
   expect(first).toBe(other)
-  expect(await look(page, second)).toEqual({ width: 2048, height: 4096, corners: ['red', 'blue'] })
+  expect(await look(page, second)).toEqual({
+    ...{ width: 2048, height: 4096, corners: ['blue', 'red'] },
+    type: 'image/jpeg',
+  })
   await page.context().close()
 }, 90_000)

@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import { api } from '@/api'
 import type { Attachment, Note } from '@/api/records'
+import type { ImageRotation } from '@/content/schema/image'
 import type { Picture } from '@/ui/PictureViewer'
 import type { TextStats } from './analysis/documentAnalysis'
 import type { AiAssistance } from './commands/aiAssistant'
@@ -32,6 +33,10 @@ export interface PictureEdit {
   src: string
   filename: string
   anchor: InsertAnchor
+  rotation: ImageRotation
+  flipX: boolean
+  /** Of the picture as it is seen, if its writer gave it one. */
+  width: number | null
 }
 
 /**

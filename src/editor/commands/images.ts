@@ -1,4 +1,5 @@
 import { NodeSelection } from '@tiptap/pm/state'
+import { normalizeImageRotation, parseBooleanAttr } from '@/content/schema/image'
 import { downloadAttachment } from '@/files/download'
 import { t } from '@/i18n'
 import { copyTextToClipboard } from '@/platform/clipboard'
@@ -7,10 +8,12 @@ import { toast } from '@/shell/feedback'
 import type { EditorSession, PictureEdit } from '../editorSession'
 import { isSvgImageSource, toEditedImageFile } from '../pictureEditor/editedFile'
 import { downloadEmbeddedImage, imageDownloadName } from './downloads'
-import { holdPicture, replacePicture } from './replacePicture'
+import { holdPicture, replaceMedia, replacePicture } from './replacePicture'
+
+type ImageAttributes = { src: string } & Partial<Record<'title' | 'alt' | 'width' | 'rotation' | 'flipX', unknown>>
 
 /** The attributes of the selected picture; null when something else is selected. */
-export function selectedImage({ editor }: EditorSession): { src: string; title?: unknown; alt?: unknown } | null {
+export function selectedImage({ editor }: EditorSession): ImageAttributes | null {
   const selection = editor?.state.selection
   if (!(selection instanceof NodeSelection) || selection.node.type.name !== 'image') return null
   const { attrs } = selection.node
@@ -78,14 +81,32 @@ export function openImageEditor(session: EditorSession): void {
     return
   }
   const anchor = holdPicture(session)
-  if (anchor) session.pictureEdit.set({ src: image.src, filename: imageDownloadName(image), anchor })
+  if (!anchor) return
+  const rotation = normalizeImageRotation(image.rotation)
+  const width = seenWidth(session, Number(image.width) || null, rotation)
+  const look = { rotation, flipX: parseBooleanAttr(image.flipX), width }
+  session.pictureEdit.set({ src: image.src, filename: imageDownloadName(image), anchor, ...look })
 }
 
-/** Uploads the edited picture and puts it in the old one's place. A failure is the dialog's, which then stays open. */
+/** A picture on its side is as wide as it was high. */
+function seenWidth({ editor }: EditorSession, width: number | null, rotation: number): number | null {
+  const drawn = editor?.view.nodeDOM(editor.state.selection.from)
+  const picture = drawn instanceof HTMLElement && drawn.querySelector('img')
+  if (!width || rotation % 180 === 0 || !picture || !picture.naturalWidth) return width
+  return Math.round((width * picture.naturalHeight) / picture.naturalWidth)
+}
+
+/**
+ * Uploads the edited picture and puts it in the old one's place. It was turned already when it was opened, so the note has
+ * nothing left to turn. A failure is the dialog's, which then stays open.
+ */
 export async function saveEditedImage(session: EditorSession, edit: PictureEdit, picture: Blob): Promise<void> {
   toast.info(t('tiptap.imageEditUploading'))
   const url = await uploadPicture(session, toEditedImageFile(picture, edit.filename))
-  if (replacePicture(session, edit.anchor, edit.src, url)) toast.success(t('tiptap.imageEditSaveSuccess'))
+  const { width } = edit
+  const look = { src: url, rotation: 0, flipX: false, ...(edit.rotation % 180 !== 0 && { width, height: null }) }
+  const isReplaced = replaceMedia(session, edit.anchor, { type: 'image', src: edit.src }, look)
+  if (isReplaced) toast.success(t('tiptap.imageEditSaveSuccess'))
   else toast.error(t('tiptap.imageReplaceTargetChanged'))
 }
 

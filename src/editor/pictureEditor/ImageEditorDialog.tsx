@@ -21,18 +21,19 @@ import { type KeyboardEvent, useCallback, useEffect, useLayoutEffect, useRef, us
 import { useTranslation } from 'react-i18next'
 import type { TextIn } from '@/i18n'
 import { latest } from '@/lib/latest'
-import { toast } from '@/shell/feedback'
+import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
 import { wholePicture } from '@/ui/pictureGestures'
 import { Spinner } from '@/ui/Spinner'
-import { type Composition, canvasToBlob, createComposition, releaseCanvas } from './canvas'
-import { loadEditableImage } from './loadEditableImage'
+import { type Composition, canvasToBlob, createComposition, releaseCanvas, type Transform } from './canvas'
+import { type EditableImage, loadEditableImage } from './loadEditableImage'
 import {
   createEditHistory,
   type EditOperation,
+  pointerToCanvasPoint,
   pushEditOperation,
   redoEditOperation,
   screenToCanvasLength,
@@ -45,6 +46,8 @@ import { type Pens, type Tool, useDrawing } from './useDrawing'
 export interface ImageEditorDialogProps {
   open: boolean
   src: string
+  /** As the note shows it; what is saved needs none of it any more. */
+  transform?: Transform
   /** Also called when the picture has been saved. */
   onClose(): void
   /** Keeps the picture. When that fails the dialog stays, with everything drawn. */
@@ -73,13 +76,13 @@ export function ImageEditorDialog({ open, ...rest }: ImageEditorDialogProps) {
   return open && <OpenDialog key={rest.src} {...rest} />
 }
 
-function OpenDialog({ src, onClose, onSave }: Omit<ImageEditorDialogProps, 'open'>) {
+function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogProps, 'open'>) {
   const { t } = useTranslation()
   const [history, setHistory] = useState(createEditHistory)
   const [tool, setTool] = useState<Tool | null>(null)
   const [pens, setPens] = useState<Pens>({ color: IMAGE_EDIT_COLORS[0], thickness: 6, mosaicWidth: 36, fontSize: 36 })
   const [isSaving, setSaving] = useState(false)
-  const { composition, error, setError } = useComposition(src)
+  const { composition, type, error, setError } = useComposition(src, transform)
 
   const stage = useRef<HTMLDivElement>(null)
   const frame = useRef<HTMLDivElement>(null)
@@ -125,10 +128,11 @@ function OpenDialog({ src, onClose, onSave }: Omit<ImageEditorDialogProps, 'open
     setHistory(createEditHistory())
     drawing.setView(wholePicture)
   }
-  const writeText = (text: string) => {
-    if (text && textAt && shown.current) {
-      const fontSize = screenToCanvasLength(pens.fontSize, shown.current, shown.current.getBoundingClientRect())
-      add({ kind: 'text', point: textAt, text, color: pens.color, fontSize })
+  const writeText = (text: string, at: { clientX: number; clientY: number }) => {
+    if (text && shown.current) {
+      const room = shown.current.getBoundingClientRect()
+      const fontSize = screenToCanvasLength(pens.fontSize, shown.current, room)
+      add({ kind: 'text', point: pointerToCanvasPoint(at, room, shown.current), text, color: pens.color, fontSize })
     }
     drawing.setTextAt(null)
   }
@@ -137,7 +141,7 @@ function OpenDialog({ src, onClose, onSave }: Omit<ImageEditorDialogProps, 'open
     if (!shown.current || isSaving) return
     setSaving(true)
     try {
-      await onSave(await canvasToBlob(shown.current))
+      await onSave(await canvasToBlob(shown.current, type))
       onClose()
     } catch (error) {
       console.error('Image edit save failed:', error)
@@ -145,6 +149,12 @@ function OpenDialog({ src, onClose, onSave }: Omit<ImageEditorDialogProps, 'open
     } finally {
       setSaving(false)
     }
+  }
+
+  const askToClose = async () => {
+    const hasWork = operations.length > 0 || isUnderWay
+    const isAsked = hasWork && (await showConfirmDialog({ title: t('tiptap.imageEditDiscard'), danger: true }))
+    if (isAsked || !hasWork) onClose()
   }
 
   const pressed = (event: KeyboardEvent) => {
@@ -192,7 +202,7 @@ function OpenDialog({ src, onClose, onSave }: Omit<ImageEditorDialogProps, 'open
           <RotateCcw />
         </IconButton>
         <i aria-hidden className="mx-1 h-5 w-px bg-line" />
-        <IconButton size="md" label={t('common.close')} disabled={isSaving} onClick={onClose}>
+        <IconButton size="md" label={t('common.close')} disabled={isSaving} onClick={() => void askToClose()}>
           <X />
         </IconButton>
       </header>
@@ -236,7 +246,7 @@ function OpenDialog({ src, onClose, onSave }: Omit<ImageEditorDialogProps, 'open
               {textAt && (
                 <TextBox
                   key={`${textAt.x}:${textAt.y}`}
-                  {...{ point: textAt, picture: size, pens }}
+                  {...{ point: textAt, picture: size, pens, zoom: view.scale }}
                   onDone={writeText}
                   onClose={() => drawing.setTextAt(null)}
                 />
@@ -284,7 +294,7 @@ function OpenDialog({ src, onClose, onSave }: Omit<ImageEditorDialogProps, 'open
             ))}
           </div>
           <div className="flex flex-none justify-end gap-2">
-            <Button variant="outline" disabled={isSaving} onClick={onClose}>
+            <Button variant="outline" disabled={isSaving} onClick={() => void askToClose()}>
               {t('common.cancel')}
             </Button>
             <Button busy={isSaving} disabled={isBusy || isUnderWay} onClick={save}>
@@ -324,8 +334,10 @@ function ImageEditorToolButton({ icon: Icon, label, active, ...rest }: ToolButto
 type EditorError = 'imageEditLoadFailed' | 'imageEditSvgUnsupported' | 'imageEditRenderFailed'
 
 /** The picture's pixels, for as long as the dialog is open. */
-function useComposition(src: string) {
+function useComposition(src: string, transform: Transform | undefined) {
   const [composition, setComposition] = useState<Composition | null>(null)
+  const [type, setType] = useState<EditableImage['type']>('image/png')
+  const { rotate = 0, flipX = false } = transform ?? {}
   const [error, setError] = useState<EditorError | null>(null)
   useEffect(() => {
     const ask = latest()
@@ -333,7 +345,7 @@ function useComposition(src: string) {
     let release = () => {}
     const load = async () => {
       try {
-        const image = await loadEditableImage(src)
+        const { canvas: image, type } = await loadEditableImage(src, { rotate, flipX })
         if (!isWanted()) {
           releaseCanvas(image)
           return
@@ -343,6 +355,7 @@ function useComposition(src: string) {
           made.release()
           releaseCanvas(image)
         }
+        setType(type)
         setComposition(made)
       } catch (error) {
         if (!isWanted()) return
@@ -356,6 +369,6 @@ function useComposition(src: string) {
       ask()
       release()
     }
-  }, [src])
-  return { composition, error, setError }
+  }, [src, rotate, flipX])
+  return { composition, type, error, setError }
 }

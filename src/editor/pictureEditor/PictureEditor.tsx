@@ -20,6 +20,7 @@ export function PictureEditor() {
     <ImageEditorDialog
       open
       src={edit.src}
+      transform={{ rotate: edit.rotation, flipX: edit.flipX }}
       onClose={() => pictureEdit.set(null)}
       onSave={(picture) => saveEditedImage(session, edit, picture)}
     />

@@ -1,43 +1,73 @@
 import { Check, X } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
 import { IconButton } from '@/ui/IconButton'
 import type { Point } from '@/ui/pictureGestures'
-import { textOverlayTransform } from './operations'
 import type { Pens } from './useDrawing'
+import { linesAsShown } from './writtenLines'
 
 interface TextBoxProps {
   point: Point
   picture: { width: number; height: number }
   pens: Pens
-  onDone(text: string): void
+  /** How much larger than its place the picture is seen. */
+  zoom: number
+  /** The words in the lines that the box shows, and where on the screen they begin. */
+  onDone(text: string, at: { clientX: number; clientY: number }): void
   onClose(): void
 }
 
-/** Takes the words for a place of the picture. */
-export function TextBox({ point, picture, pens, onDone, onClose }: TextBoxProps) {
+const widest = 320
+const lineHeight = 1.2
+
+/** Takes the words for a place of the picture, as large as they will be. It never reaches over the picture's edge. */
+export function TextBox({ point, picture, pens, zoom, onDone, onClose }: TextBoxProps) {
   const { t } = useTranslation()
   const [text, setText] = useState('')
+  const panel = useRef<HTMLDivElement>(null)
   const field = useRef<HTMLTextAreaElement>(null)
   // The press that opened the box would take the focus away again.
   useEffect(() => {
     const frame = requestAnimationFrame(() => field.current?.focus())
     return () => cancelAnimationFrame(frame)
   }, [])
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the text and its size decide how high the box is
+  useLayoutEffect(() => {
+    const box = panel.current
+    const place = box?.offsetParent
+    if (!box || !field.current || !(place instanceof HTMLElement)) return
+    const room = { width: place.offsetWidth * zoom, height: place.offsetHeight * zoom }
+    box.style.width = `${Math.min(widest, room.width)}px`
+    field.current.style.height = 'auto'
+    field.current.style.height = `${field.current.scrollHeight}px`
+    const shift = (at: number, size: number, whole: number) => Math.min(at, Math.max(0, at + size - whole))
+    const across = shift((point.x / picture.width) * room.width, box.offsetWidth, room.width)
+    const up = shift((point.y / picture.height) * room.height, box.offsetHeight, room.height)
+    box.style.transform = `scale(${1 / zoom}) translate(${-across}px, ${-up}px)`
+  }, [text, point, picture, zoom, pens.fontSize])
+
+  const finish = () => {
+    if (!field.current) return
+    const { left, top } = field.current.getBoundingClientRect()
+    const { paddingLeft, paddingTop } = getComputedStyle(field.current)
+    const aboveLetters = ((lineHeight - 1) / 2) * pens.fontSize
+    onDone(linesAsShown(field.current).join('\n').trimEnd(), {
+      clientX: left + Number.parseFloat(paddingLeft),
+      clientY: top + Number.parseFloat(paddingTop) + aboveLetters,
+    })
+  }
   return (
     <div
+      ref={panel}
       onPointerDown={(event) => event.stopPropagation()}
-      style={{
-        left: `${(point.x / picture.width) * 100}%`,
-        top: `${(point.y / picture.height) * 100}%`,
-        transform: textOverlayTransform(point, picture),
-      }}
-      className="ui-panel absolute z-10 flex w-56 flex-col p-1"
+      style={{ left: `${(point.x / picture.width) * 100}%`, top: `${(point.y / picture.height) * 100}%` }}
+      className="ui-panel absolute z-10 flex origin-top-left flex-col"
     >
       <textarea
         ref={field}
-        rows={2}
+        rows={1}
         value={text}
         aria-label={t('tiptap.imageEditTextPlaceholder')}
         placeholder={t('tiptap.imageEditTextPlaceholder')}
@@ -45,16 +75,16 @@ export function TextBox({ point, picture, pens, onDone, onClose }: TextBoxProps)
         onKeyDown={(event) => {
           if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || isComposing(event.nativeEvent)) return
           event.preventDefault()
-          onDone(text.trim())
+          finish()
         }}
-        style={{ color: pens.color, fontSize: Math.min(pens.fontSize, 32) }}
-        className="resize-none rounded-button bg-field/20 px-2 py-1 font-semibold leading-tight outline-none"
+        style={{ color: pens.color, font: `600 ${pens.fontSize}px/${lineHeight} system-ui, sans-serif` }}
+        className="resize-none overflow-hidden rounded-button bg-field/20 px-2 py-1 outline-none"
       />
-      <div className="flex justify-end">
+      <div className="flex justify-end p-1">
         <IconButton label={t('common.close')} onClick={onClose}>
           <X />
         </IconButton>
-        <IconButton label={t('tiptap.imageEditTextDone')} disabled={!text.trim()} onClick={() => onDone(text.trim())}>
+        <IconButton label={t('tiptap.imageEditTextDone')} disabled={!text.trim()} onClick={finish}>
           <Check />
         </IconButton>
       </div>

@@ -23,9 +23,11 @@ export function getCanvasContext2d(canvas: HTMLCanvasElement): CanvasRenderingCo
   return context
 }
 
+const jpegQuality = 0.92
+
 export function canvasToBlob(canvas: HTMLCanvasElement, type = 'image/png'): Promise<Blob> {
   return new Promise((resolve, reject) => {
-    canvas.toBlob((blob) => (blob ? resolve(blob) : reject(new Error('CANVAS_EXPORT_FAILED'))), type)
+    canvas.toBlob((blob) => (blob ? resolve(blob) : reject(new Error('CANVAS_EXPORT_FAILED'))), type, jpegQuality)
   })
 }
 
@@ -44,8 +46,8 @@ export function fitWithinMaxEdge(width: number, height: number, maxEdge: number)
   return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) }
 }
 
-interface Transform {
-  rotate?: 0 | 90 | 270
+export interface Transform {
+  rotate?: 0 | 90 | 180 | 270
   flipX?: boolean
   flipY?: boolean
 }
@@ -58,7 +60,7 @@ export function renderTransformedImage(input: {
   const { image, transform: { rotate = 0, flipX, flipY } = {}, maxEdge = MAX_EDGE } = input
   const natural = getImageNaturalSize(image)
   const { width, height } = fitWithinMaxEdge(natural.width, natural.height, maxEdge)
-  const canvas = rotate ? createSizedCanvas(height, width) : createSizedCanvas(width, height)
+  const canvas = rotate % 180 ? createSizedCanvas(height, width) : createSizedCanvas(width, height)
   const context = getCanvasContext2d(canvas)
   context.save()
   context.imageSmoothingQuality = 'high'

@@ -2,10 +2,17 @@ import { resolveAttachmentUrl } from '@/api/attachmentAccess'
 import { callServer } from '@/api/callServer'
 import { dataUrlToBlob } from '../commands/downloads'
 import { isOwnAttachment } from '../nodes/images/imageSource'
-import { renderTransformedImage } from './canvas'
+import { renderTransformedImage, type Transform } from './canvas'
 
-/** The picture's pixels, not larger than can be edited. Fails with "IMAGE_LOAD_FAILED" or "SVG_UNSUPPORTED". */
-export async function loadEditableImage(src: string): Promise<HTMLCanvasElement> {
+export interface EditableImage {
+  /** Not larger than can be edited. */
+  canvas: HTMLCanvasElement
+  /** As which the picture is saved again: a photo as PNG would be ten times as large. */
+  type: 'image/jpeg' | 'image/png'
+}
+
+/** The picture's pixels, turned as the note shows it. Fails with "IMAGE_LOAD_FAILED" or "SVG_UNSUPPORTED". */
+export async function loadEditableImage(src: string, transform: Transform = {}): Promise<EditableImage> {
   const blob = await fetchPicture(src).catch((error: unknown) => {
     throw new Error('IMAGE_LOAD_FAILED', { cause: error })
   })
@@ -20,10 +27,17 @@ export async function loadEditableImage(src: string): Promise<HTMLCanvasElement>
       image.decoding = 'async'
       image.src = address
     })
-    return renderTransformedImage({ image })
+    const type = (await isJpeg(blob)) ? 'image/jpeg' : 'image/png'
+    return { canvas: renderTransformedImage({ image, transform }), type }
   } finally {
     URL.revokeObjectURL(address)
   }
+}
+
+/** By its first bytes: names and declared types may be wrong. */
+async function isJpeg(blob: Blob): Promise<boolean> {
+  const [first, second] = new Uint8Array(await blob.slice(0, 2).arrayBuffer())
+  return first === 0xff && second === 0xd8
 }
 
 /** Our own server wants to know who asks; others get nothing to know us by, and refuse it where they are open to all. */

@@ -128,12 +128,3 @@ export function pointerToCanvasPoint(
 export function screenToCanvasLength(length: number, { width, height }: Size, shown: Shown): number {
   return length * Math.max(shown.width ? width / shown.width : 1, shown.height ? height / shown.height : 1)
 }
-
-/** Keeps the text box beside a point inside the picture. */
-export function textOverlayTransform({ x, y }: Point, { width, height }: Size): string | undefined {
-  const isRight = x > width * 0.65
-  const isLow = y > height * 0.65
-  if (isRight && isLow) return 'translate(-100%, -100%)'
-  if (isRight) return 'translateX(-100%)'
-  return isLow ? 'translateY(-100%)' : undefined
-}
