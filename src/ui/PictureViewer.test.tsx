@@ -31,7 +31,7 @@ it('zooms within its bounds, turns pages, and keeps a turn for each place of the
   expect(screen.getByRole('button', { name: 'Next image' })).toHaveProperty('disabled', true)
 })
 
-it('a click on the picture leaves it open, a press beside it and a tap close it', async () => {
+it('a click on the picture leaves it open, a press beside it and a tap close it, but for a tap in a gallery', async () => {
   const onClose = vi.fn()
   const { unmount } = render(<PictureViewer pictures={[{ src: '/a.png' }]} zoom={noteZoom} onClose={onClose} />)
   await userEvent.click(shown())
@@ -54,6 +54,14 @@ it('a click on the picture leaves it open, a press beside it and a tap close it'
     if (closes) await waitFor(() => expect(onClose).toHaveBeenCalledTimes(2))
     else expect(onClose).toHaveBeenCalledOnce()
   }
+  cleanup()
+
+  render(<PictureViewer pictures={[{ src: '/a.png' }]} zoom={noteZoom} isGallery onClose={onClose} />)
+  const close = screen.getByRole('button', { name: 'Close' })
+  fireEvent.pointerDown(shown(), finger)
+  fireEvent.pointerUp(shown(), finger)
+  fireEvent.click(shown())
+  expect(close.closest('[inert]')).toBeTruthy()
 })
 
 it.each([

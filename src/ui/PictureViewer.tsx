@@ -27,6 +27,7 @@ export interface PictureViewerProps {
   index?: number
   /** Without rules the picture is only shown: it neither zooms nor turns. */
   zoom?: ZoomRules | undefined
+  isGallery?: boolean
   /** Called when the viewer has faded away; take it off the page then. */
   onClose(): void
 }
@@ -49,10 +50,10 @@ const words = {
 } as const
 
 /**
- * Pictures over the whole window, one at a time. A finger's tap closes it, a click on the picture hides and shows the
- * controls, and a press beside it closes it, too.
+ * Pictures over the whole window, one at a time. A click on the picture hides and shows the controls, and a press beside it
+ * closes it. So does a finger's tap, but for a gallery, through which fingers leaf.
  */
-export function PictureViewer({ pictures, index: first = 0, zoom, onClose }: PictureViewerProps) {
+export function PictureViewer({ pictures, index: first = 0, zoom, isGallery = false, onClose }: PictureViewerProps) {
   const { text } = useInlineTexts(words)
   const isPhone = useMediaQuery('(max-width: 767px)')
   const [isOpen, setOpen] = useState(true)
@@ -77,7 +78,7 @@ export function PictureViewer({ pictures, index: first = 0, zoom, onClose }: Pic
     zoom,
     step,
     tap({ isTouch, isOnPicture }) {
-      if (isTouch || !isOnPicture) close()
+      if ((isTouch && !isGallery) || !isOnPicture) close()
       else setControlsShown(!areControlsShown)
     },
   })
@@ -133,7 +134,7 @@ export function PictureViewer({ pictures, index: first = 0, zoom, onClose }: Pic
             ref={stage}
             tabIndex={-1}
             {...handlers}
-            className="grid size-full touch-none place-items-center outline-none"
+            className="grid size-full touch-none grid-cols-[100%] grid-rows-[100%] place-items-center outline-none"
           >
             {picture && failed === picture.src && <p>{text('failed')}</p>}
             {picture && failed !== picture.src && (

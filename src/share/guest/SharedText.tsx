@@ -53,7 +53,7 @@ export function SharedText({ copy, onDrawn }: SharedTextProps) {
       ) : (
         <SharedHtml {...shared} content={content} onDrawn={onDrawn} />
       )}
-      {shown && <PictureViewer {...shown} zoom={zoom} onClose={() => setShown(null)} />}
+      {shown && <PictureViewer {...shown} zoom={zoom} isGallery onClose={() => setShown(null)} />}
     </>
   )
 }
