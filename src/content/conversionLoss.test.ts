@@ -15,6 +15,20 @@ test.each([
   expect(findConversionLoss(markdown(before), markdown(after))).toEqual({ words, links })
 })
 
+test.each([
+  '---\ntitle: A\n---\n\nb',
+  '> [!warning] **Careful**, see [it](https://a.b)\n> hot [^a]',
+  'a\n@[video](/api/attachments/1 "clip")\nb ==c== [^d]\n\n[^d]: e',
+  '| $x|y$ | b |\n| - | - |\n| [c](<https://a.b/x(y>) | <!-- d --> |',
+  '| a |\n| - |\n| $x\\|y$ |',
+])('nothing of %j is missed in rich text, nor on the way back', (content) => {
+  const note = markdown(content)
+  const rich = buildConvertedNoteContent(content, '', 'tiptap-json')
+  expect(findConversionLoss(note, rich)).toEqual({ words: [], links: [] })
+  const back = buildConvertedNoteContent(rich.content, '', 'markdown')
+  expect(findConversionLoss(rich, back)).toEqual({ words: [], links: [] })
+})
+
 test('a link of a kind that rich text refuses is named', () => {
   const note = markdown('call [home](javascript:alert) or [Ann](https://a.b)')
   const rich = buildConvertedNoteContent(note.content, '', 'tiptap-json')

@@ -85,6 +85,7 @@ function readRichText({ type, text, marks, attrs, content }: RichTextNode, conte
     contents.text += words(attrs?.latex, attrs?.content, attrs?.identifier, attrs?.alt, attrs?.title)
   addLink(contents, attrs?.href)
   addLink(contents, attrs?.src)
+  addLink(contents, attrs?.originalUrl)
   for (const node of content ?? []) readRichText(node, contents)
   contents.text += ' '
 }
@@ -97,7 +98,7 @@ function readHtml(parent: Node, contents: Contents): void {
     if (node.nodeType === 3) contents.text += node.nodeValue
     if (node.nodeType !== 1 || NO_TEXT.test(node.nodeName)) continue
     const element = node as Element
-    for (const name of ['href', 'src', 'data-src']) addLink(contents, element.getAttribute(name))
+    for (const name of ['href', 'src', 'data-src', 'data-original-url']) addLink(contents, element.getAttribute(name))
     const edge = INLINE.test(node.nodeName) ? '' : ' '
     contents.text += edge
     if (node.nodeName === 'IMG') contents.text += words(element.getAttribute('alt'), element.getAttribute('title'))
@@ -129,6 +130,9 @@ function readMarkdown(markdown: string, contents: Contents): void {
         shown = ' '
       } else if (name === 'Link' && written.startsWith(`[${VIDEO_LINK_LABEL}]`)) {
         // Stands under every video, for readers that show none.
+        shown = ' '
+      } else if (name === 'Link' && source[from - 1] === '@' && written.startsWith('[video](')) {
+        addLink(contents, addressOf(source.slice(node.getChild('URL')?.from, node.getChild('URL')?.to)))
         shown = ' '
       } else if (name === 'URL') {
         addLink(contents, addressOf(written))
