@@ -14,5 +14,6 @@ test.each([
   ['| a | b |\n| --- | :-: |\n| c | d |', '| a | b |\n\n| c | d |'],
   ['x[^1] $a_1$\n\n* * *\n\n[^1]: note', 'x $a_1$\n\nnote'],
   ['x ^blk_abcdef\ny', 'x\ny'],
+  ['@[video](/api/attachments/1 "first steps.mp4")', 'first steps.mp4'],
   ['<table><tr><td><p>Tea</p><p>pot</p></td><td>cup</td></tr></table>\n\na<br>b', 'Tea pot cup\n\na b'],
 ])('%j reads %j', (markdown, text) => expect(markdownToPlainText(markdown)).toBe(text))

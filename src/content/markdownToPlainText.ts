@@ -18,6 +18,7 @@ const between = '(?:</?(?:p|div|h[1-6]|ul|ol|li|table|thead|tbody|tr|t[dh]|block
 
 /** In this order, over the whole text. */
 const replacements: readonly [RegExp, string | ((...match: string[]) => string)][] = [
+  [/^[ \t]*@\[video\]\(\s*\S+?(?:\s+"([^"\n]*)")?\s*\)/gm, '$1'],
   [new RegExp(`!${LABEL}${TARGET}`, 'g'), '$1'],
   [new RegExp(`${LABEL}${TARGET}`, 'g'), '$1'],
   [/<([a-z][a-z0-9+.-]*:[^\s<>]*|[^\s<>@]+@[^\s<>]+)>/gi, '$1'],

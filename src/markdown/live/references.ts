@@ -12,7 +12,7 @@ export interface NoteReferences {
 const none: NoteReferences = { links: new Map(), footnotes: new Map() }
 
 const LINK =
-  /^ {0,3}\[(?!\^)((?:\\.|[^\]\\])+)\]:[ \t]*\n?[ \t]*(\S+)(?:[ \t]*\n?[ \t]*("[^"\n]*"|'[^'\n]*'|\([^)\n]*\)))?(?:[ \t]+\^blk_\S+)?[ \t]*$/gm
+  /^ {0,3}\[(?!\^)((?:\\.|[^\]\\]){1,999})\]:[ \t]*\n?[ \t]*(\S+)(?:[ \t]*\n?[ \t]*("[^"\n]*"|'[^'\n]*'|\([^)\n]*\)))?(?:[ \t]+\^blk_\S+)?[ \t]*$/gm
 const FOOTNOTE = /^ {0,3}\[\^([^\]\s]+)\]:/gm
 const FOOTNOTE_REFERENCE = /\[\^([^\]\s]+)\](?!:)|(?<!^ {0,3})\[\^([^\]\s]+)\]/gm
 
