@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import { createGzip } from 'node:zlib'
+import { constants, createBrotliCompress, createGzip } from 'node:zlib'
 import type { FolderRow, ListedRights, ListingAnswer, ListingPart, NoteRow } from '@/api/spaceListing'
 import { type Asker, type Held, type Space, toldRights } from '../access'
 import type { SignedInUser } from '../auth'
@@ -14,6 +14,14 @@ const slice = 500
 /** Whoever lacks more than this gets all of it. */
 const mostChanges = 2000
 const mostBuilt = 2
+/** Without it, the packer takes every piece for the whole. */
+const largeText = { [constants.BROTLI_PARAM_SIZE_HINT]: 2 ** 23 }
+/** Browsers take the first, which packs half as much again, from this machine and over https alone. */
+const packers = {
+  br: () => createBrotliCompress({ params: { [constants.BROTLI_PARAM_QUALITY]: 4, ...largeText } }),
+  gzip: () => createGzip({ level: 4 }),
+}
+export type Packing = keyof typeof packers
 const mostKept = 48 * 2 ** 20
 
 /** All of it stands in `notes_listed`. */
@@ -183,22 +191,32 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
    * Packed. Nobody gets what was taken out of the space since it was built: they may have come later. null: the reader's
    * rights have changed on the way.
    */
-  function whole(user: Asker, parts: readonly Space[], rights: string): Promise<Buffer | null> {
-    const known = kept.get(rights)
+  function whole(user: Asker, parts: readonly Space[], rights: string, packing: Packing): Promise<Buffer | null> {
+    const key = `${packing} ${rights}`
+    const known = kept.get(key)
     const since = known && changes(user, parts, known.mark)
     if (known && since?.parts.every(({ gone }) => gone?.length === 0)) return Promise.resolve(known.packed)
-    kept.delete(rights)
-    const underWay = building.get(rights)
+    kept.delete(key)
+    const underWay = building.get(key)
     if (underWay) return underWay
-    const build = inTurn(() => buildWhole(user, parts, rights)).finally(() => building.delete(rights))
-    building.set(rights, build)
+    const build = inTurn(async () => {
+      const built = await buildWhole(user, parts, rights, packing)
+      if (built) keep(key, built)
+      return built?.packed ?? null
+    }).finally(() => building.delete(key))
+    building.set(key, build)
     return build
   }
 
-  async function buildWhole(user: Asker, parts: readonly Space[], rights: string): Promise<Buffer | null> {
+  async function buildWhole(
+    user: Asker,
+    parts: readonly Space[],
+    rights: string,
+    packing: Packing,
+  ): Promise<Kept | null> {
     const mark = newestMark()
     const pieces: Buffer[] = []
-    const packer = createGzip({ level: 4 })
+    const packer = packers[packing]()
     packer.on('data', (piece: Buffer) => pieces.push(piece))
     const ended = new Promise((resolve, reject) => packer.once('end', resolve).once('error', reject))
     const write = async (text: string) => {
@@ -231,16 +249,15 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
     await ended
     const packed = Buffer.concat(pieces)
     if (rightsText(user, partsOf(user, parts[0] as Space)) !== rights) return null
-    keep(rights, { mark, packed })
-    return packed
+    return { mark, packed }
   }
 
-  function keep(rights: string, built: Kept) {
-    kept.set(rights, built)
+  function keep(key: string, built: Kept) {
+    kept.set(key, built)
     let size = 0
-    for (const [key, { packed }] of [...kept].toReversed()) {
+    for (const [one, { packed }] of [...kept].toReversed()) {
       size += packed.length
-      if (size > mostKept) kept.delete(key)
+      if (size > mostKept) kept.delete(one)
     }
   }
 
@@ -248,7 +265,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
   async function answer(
     user: SignedInUser,
     space: Space,
-    known: { since: number | undefined; rights: string; client: string },
+    known: { since: number | undefined; rights: string; client: string; packing: Packing },
   ): Promise<ListingAnswer | Buffer> {
     const parts = partsOf(user, space)
     const rights = rightsText(user, parts)
@@ -256,7 +273,9 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
     const told = since !== undefined && known.rights === rights ? changes(user, parts, since) : null
     const mark = since ?? newestMark()
     if (client) for (const part of parts) follow.run(user.id, client, spaceValue(part), mark)
-    return told ? { ...told, rights } : ((await whole(user, parts, rights)) ?? answer(user, space, known))
+    return told
+      ? { ...told, rights }
+      : ((await whole(user, parts, rights, known.packing)) ?? answer(user, space, known))
   }
 
   return { answer }

@@ -12,7 +12,7 @@ import {
 } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { findNote, insertNote, type StoredNote, saveText, trashNote } from '../notes/notes'
-import { createSpaceListing } from '../notes/spaceListing'
+import { createSpaceListing, type Packing } from '../notes/spaceListing'
 import { type NodeKey, notebookKey, noteKey, placeNode, splitNodeKey } from '../notes/tree'
 import { readNewNode, readSharedTree, readTree } from '../notes/treeNodes'
 import { hashDoorPassword, isDoorPassword } from '../passwords'
@@ -58,7 +58,10 @@ export const treeRoutes: RouteFamily = (app, services) => {
     const space = access.openSpace(user, request.query.workspaceId)
     const { since, rights = '', client = '' } = request.query
     if (since !== undefined) {
+      const accepted = request.headers['accept-encoding'] ?? ''
+      const packing: Packing = /\bbr\b/.test(accepted) ? 'br' : 'gzip'
       const known = {
+        packing,
         since: /^\d{1,15}$/.test(since) ? Number(since) : undefined,
         rights,
         client: client.slice(0, 100),
@@ -66,9 +69,8 @@ export const treeRoutes: RouteFamily = (app, services) => {
       const answer = await listing.answer(user, space, known)
       if (!Buffer.isBuffer(answer)) return answer
       reply.type('application/json; charset=utf-8').header('Vary', 'Origin, Accept-Encoding')
-      if (!/\bgzip\b/.test(request.headers['accept-encoding'] ?? ''))
-        return Readable.from([answer]).pipe(createGunzip())
-      return reply.header('Content-Encoding', 'gzip').send(answer)
+      if (!accepted.includes(packing)) return Readable.from([answer]).pipe(createGunzip())
+      return reply.header('Content-Encoding', packing).send(answer)
     }
     return { nodes: readTree(services, user, space, request.query.includeDeleted === '1') }
   })
