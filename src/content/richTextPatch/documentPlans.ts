@@ -1,4 +1,5 @@
 import type { RichTextDocument, RichTextNode } from '../formats'
+import { namesOfKinds } from '../nodeKinds'
 import { inPatchForm } from './editorForm'
 import { type BlockPatchOperation, blockIdOf, isTextBlock } from './operations'
 import { sameJson } from './sameJson'
@@ -78,7 +79,7 @@ interface Block {
   text: string | null
 }
 
-const topLevelTypes = new Set(['paragraph', 'heading', 'codeBlock', 'video', 'blockEmbed', 'mathBlock'])
+const topLevelTypes = new Set<string>(namesOfKinds(({ hasId, holds }) => hasId === true && holds !== 'blocks'))
 
 function collectBlocks({ content = [] }: RichTextDocument): Map<string, Block> | null {
   const blocks = new Map<string, Block>()
