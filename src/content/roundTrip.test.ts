@@ -125,8 +125,9 @@ const everything: RichTextDocument = {
   ],
 }
 
-test.each(Object.keys(nodeKinds))('the note below has a %s, which Markdown has to bring back', (name) => {
-  expect(JSON.stringify(everything)).toContain(`"type":"${name}"`)
+test('the note below has one of each kind, so that Markdown has to bring all of them back', () => {
+  const typesOf = ({ type, content = [] }: RichTextNode): string[] => [type, ...content.flatMap(typesOf)]
+  expect([...new Set(typesOf(everything))]).toEqual(expect.arrayContaining(Object.keys(nodeKinds)))
 })
 
 test('a note with every kind of content comes back from Markdown as it was, three times', () => {
