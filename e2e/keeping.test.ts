@@ -96,17 +96,15 @@ it('keeps text whose note was deleted for good, as a note of its own', async () 
   await page.context().close()
 })
 
-it('that two devices write at once is kept in two notes a moment later', async () => {
+it('that two devices write at once is all in the note a moment later', async () => {
   const { page, note } = await openNewNote(world, 'Both write', 'markdown', { withoutSocket: true })
   const second = await world.open({ withoutSocket: true })
   await second.locator('[role=option][data-note-id]', { hasText: note.title }).click()
   await editor(second).click()
   await Promise.all([page.keyboard.type('from the first'), second.keyboard.type('from the second')])
-  const texts = async () => {
-    const notes = await world.request<Note[]>('/notes')
-    return notes.flatMap(({ title, contentText }) => (title.includes(note.title) ? [contentText] : [])).sort()
-  }
-  await expect.poll(texts, { timeout: 8000 }).toEqual(['from the first', 'from the second'])
+  await expect.poll(() => stored(note), { timeout: 8000 }).toMatch(/(?=.*from the first)(?=.*from the second)/s)
+  const notes = await world.request<Note[]>('/notes')
+  expect(notes.filter(({ title }) => title.includes(note.title))).toHaveLength(1)
   for (const device of [page, second]) {
     await device.getByText('Save failed').waitFor({ state: 'detached', timeout: 4000 })
     await device.context().close()

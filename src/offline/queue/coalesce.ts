@@ -67,6 +67,11 @@ export function addWrite(queue: OfflineQueueItem[], item: OfflineQueueItem): Off
   }
 
   const host = own.findLast((other) => !isVersionConflictItem(other))
+  if (host && isBehind(host, item)) {
+    // It goes first: what others have changed since is in the newer text alone.
+    const earlier = { ...disown(item), writtenAt: host.writtenAt - 1 }
+    return queue.flatMap((other) => (other === host ? [earlier, other] : [other]))
+  }
   if (host && (!hasText || continues(host, item))) {
     const body: Body = { ...host.body, ...item.body }
     // A version reached without its content vouches for no content.
@@ -109,6 +114,13 @@ function continues(host: OfflineQueueItem, item: Pick<OfflineQueueItem, 'body' |
     item.body?.content === content ||
     descendsFrom(item.ancestry, 'content', content)
   )
+}
+
+/** Was the new text written before the queued one, on an older state of the note? */
+function isBehind(host: OfflineQueueItem, { body, ancestry }: OfflineQueueItem): boolean {
+  const [queued, content] = [host.body?.content, body?.content]
+  if (typeof queued !== 'string' || typeof content !== 'string' || queued === content) return false
+  return (versionOf(body) ?? Infinity) < (versionOf(host.body) ?? 0) && !descendsFrom(ancestry, 'content', queued)
 }
 
 /** The writer has gone on from the server's copy; the conflicted text is left as it is. */

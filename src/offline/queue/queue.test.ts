@@ -1,6 +1,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import type { OfflineWrite } from '@/api/services'
 import { subscribeToasts } from '@/shell/feedback/toasts'
+import { withPassed } from '../ancestry'
 import { deriveConflictCopyId } from '../conflicts/copyId'
 import { pageId } from '../page'
 import { getServerScope } from '../scope'
@@ -88,12 +89,15 @@ describe('coalescing', () => {
       ],
     ],
     [
-      'the highest version counts',
+      'text on an older copy goes before newer text, and never passes for having seen it',
       [
         ['update', text('T1', 3)],
         ['update', text('T2', 2)],
       ],
-      [['update', text('T2', 3)]],
+      [
+        ['update', text('T2', 2)],
+        ['update', text('T1', 3)],
+      ],
     ],
     [
       'a version reached by the title alone does not',
@@ -109,6 +113,12 @@ describe('coalescing', () => {
       expected.map(([type, body]) => [`${type}Note`, body ?? null]),
     )
   })
+})
+
+it('text that goes on from queued text stands on the version that this has reached', () => {
+  const queued = itemOf(['update', { content: 'T1', version: 3 }])
+  const next = itemOf(['update', { content: 'T2', version: 2 }], { ancestry: withPassed(undefined, { content: 'T1' }) })
+  expect([queued, next].reduce(addWrite, [])).toMatchObject([{ body: { content: 'T2', version: 3 } }])
 })
 
 describe('a replay', () => {

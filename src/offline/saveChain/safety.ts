@@ -115,18 +115,26 @@ class Save {
   }
 
   /** This save had to wait for its turn, and the writer's last words were kept meanwhile. */
-  private isOutdatedBy({ body, ancestry }: OfflineQueueItem): boolean {
-    const { content } = this.payload
+  private isOutdatedBy({ body, ancestry }: OfflineQueueItem, { content } = this.payload): boolean {
     return content !== undefined && body?.content !== content && descendsFrom(ancestry, 'content', content)
+  }
+
+  /** While this save was on its way, the queue has got newer words that hold it. */
+  private isOvertaken(): boolean {
+    const { own, noteId, startedAt } = this
+    return loadOfflineQueue().some(
+      (item) =>
+        item.noteId === noteId && item.page === pageId && item.writtenAt > startedAt && this.isOutdatedBy(item, own),
+    )
   }
 
   private async send(): Promise<Note> {
     // The request may arrive though its answer does not. The editor goes on from this text, on the version it knows.
     if (navigator.onLine !== false) {
       const asked = Number(this.asked.version)
-      learnOwnText(this.noteId, this.version, this.payload)
+      if (this.version !== asked) learnOwnText(this.noteId, this.version, this.payload)
       // The editor doesn't know what others have changed, and must not pass for having changed it back.
-      if (this.version !== asked) learnOwnText(this.noteId, asked, this.isJoined ? this.asked : this.payload)
+      learnOwnText(this.noteId, asked, this.isJoined ? this.asked : this.payload)
       keepSent(this.noteId, this.payload.content)
     }
     const payload = { ...this.payload, version: this.version }
@@ -239,7 +247,7 @@ class Save {
   }
 
   private queue(reason: unknown): never {
-    if (!this.enqueue()) throw reason
+    if (!this.isOvertaken() && !this.enqueue()) throw reason
     announce('sorna:offline-queued')
     return this.reportQueued()
   }
