@@ -11,6 +11,7 @@ import { emptyBlockId } from './emptyBlockId'
 import { editorExtensions } from './extensions'
 import { handleLinkClick } from './linkClicks'
 import { handleDrop } from './media/insertFiles'
+import { awaitsComponents } from './nodes/componentNodeView'
 import { parseRichTextContent } from './parseRichTextContent'
 import { handlePaste } from './paste/handlePaste'
 import { getCachedPlainText } from './plainText'
@@ -25,7 +26,7 @@ export interface EditorSettings {
 
 /** The one place where editors are made: their extensions, their answers to the page, and what follows every change. */
 export function createEditor({ session, content, editable, onDocumentChange }: EditorSettings): Editor {
-  return new Editor({
+  return new NoteEditor({
     extensions: [...editorExtensions(session), sessionFollower(session), emptyBlockId],
     editable,
     // Parsed with the editor's own schema, which exists by then.
@@ -38,6 +39,13 @@ export function createEditor({ session, content, editable, onDocumentChange }: E
     // Reports what was deleted, for nobody here, at the price of a walk per change.
     enableCoreExtensions: { delete: false },
   })
+}
+
+class NoteEditor extends Editor {
+  /** The page that takes the editor in has all of the text drawn again for the sake of components: not without any. */
+  override createNodeViews() {
+    if (awaitsComponents(this)) super.createNodeViews()
+  }
 }
 
 /** Keeps what the session knows of the document in step with it. */

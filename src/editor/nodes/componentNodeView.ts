@@ -26,6 +26,11 @@ interface Options {
   className?: string
 }
 
+const waiting = new WeakSet<Editor>()
+
+/** Nodes of this editor were drawn before the page took it in, and have no component yet. */
+export const awaitsComponents = (editor: Editor) => waiting.has(editor)
+
 /**
  * Draws a node with a component. The component is drawn again when its node changes or is selected, and at no other
  * time: a note may hold hundreds, and moving the caret must not cost a visit to each.
@@ -35,6 +40,7 @@ export function componentNodeView(Component: ComponentType<NodeViewProps>, optio
     // All views are made again when the page takes the editor in. Until then plain elements hold the text, and empty
     // ones the place of the rest: the schema's own would already load videos and pages.
     if (!(props.editor as { contentComponent?: unknown }).contentComponent) {
+      waiting.add(props.editor)
       const place = { dom: document.createElement(props.node.isInline ? 'span' : 'div') }
       return (options.contentAs ? {} : place) as ReturnType<NodeViewRenderer>
     }
