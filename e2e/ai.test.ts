@@ -154,3 +154,76 @@ it('selected code comes back in its place, and titles arrive while somebody type
   expect((await saved()).title).toBe('A better name')
   await page.close()
 })
+
+it('rich text comes back with one word changed, and all else as it was', async () => {
+  const colour = { type: 'textStyle', attrs: { color: '#ef4444' } }
+  const cell = (type: string, text: string, attrs = {}) => {
+    return { type, attrs, content: [{ type: 'paragraph', content: [{ type: 'text', text }] }] }
+  }
+  const row = (...content: object[]) => ({ type: 'tableRow', content })
+  const document = {
+    type: 'doc',
+    content: [
+      {
+        type: 'paragraph',
+        attrs: { textAlign: 'center' },
+        content: [
+          { type: 'text', text: 'All we need is ' },
+          { type: 'text', text: 'peace', marks: [{ type: 'italic' }, { type: 'underline' }, colour] },
+          { type: 'mathInline', attrs: { latex: 'x^2' } },
+        ],
+      },
+      {
+        type: 'table',
+        content: [
+          row(cell('tableHeader', 'Wide', { colspan: 2 })),
+          row(cell('tableCell', 'a'), cell('tableCell', 'b')),
+        ],
+      },
+      { type: 'paragraph', content: [{ type: 'text', text: 'The end' }] },
+    ],
+  }
+  const service = { name: 'Any', provider: 'custom', apiUrl: provider.url, apiKey: provider.key, model: 'chat-small' }
+  const { profile } = await world.request<{ profile: { id: string } }>('/user-preferences/ai-profiles', {
+    method: 'POST',
+    body: service,
+  })
+  await world.request(`/user-preferences/ai-profiles/${profile.id}/activate`, { method: 'PUT' })
+  const content = JSON.stringify(document)
+  const body = { title: 'Rich', content, contentText: 'All we need', contentFormat: 'tiptap-json' }
+  const note = await world.request<Note>('/notes', { method: 'POST', body })
+  const page = await world.open()
+  await page.locator('[role=option][data-note-id]', { hasText: 'Rich' }).click()
+  const panel = page.getByRole('dialog', { name: /^AI Writing/ })
+  const openPanel = () => button(page, 'AI Assistant').first().click()
+  const html = () => editor(page).evaluate((element) => element.innerHTML.replace(/ class="[^"]*"/g, ''))
+  await editor(page).getByText('The end').click()
+  await page.keyboard.press('End')
+  const before = await html()
+
+  await page.keyboard.press('Control+a')
+  await openPanel()
+  await panel.getByText('[Table]').waitFor()
+  provider.answer({ pieces: [] }, (messages) => ({
+    pieces: [
+      /^<[^>]*>\n([\s\S]*)\n<[^>]*>$/.exec(messages.at(-1)?.content ?? '')?.[1]?.replace('peace', 'quiet') ?? '',
+    ],
+  }))
+  await panel.getByRole('button', { name: 'Polish' }).click()
+  await panel.getByText('without a word').waitFor(patient)
+  await panel.getByRole('button', { name: 'Ask again' }).click()
+  await panel.getByRole('button', { name: 'Replace' }).click(patient)
+  await editor(page).getByText('quiet').waitFor(patient)
+  expect(await html()).toBe(before.replace('peace', 'quiet'))
+  const saved = async () => (await world.request<Note>(`/notes/${note.id}`)).content
+  await expect.poll(saved, patient).toContain('quiet')
+
+  await editor(page).getByText('All we need').click()
+  await page.keyboard.press('End')
+  await openPanel()
+  await panel.getByText('The whole note').waitFor()
+  await panel.getByRole('button', { name: 'Continue' }).click()
+  await panel.getByText('The text before the caret').waitFor(patient)
+  expect(provider.lastMessages().at(-1)?.content).not.toContain('The end')
+  await page.close()
+})

@@ -39,7 +39,7 @@ export const diagramInstructions: Readonly<Record<string, string>> = {
 }
 
 const onlyResult =
-  'Answer only with the result: no introduction, no remarks, no explanation of what you did. Do not repeat the marks around the text.'
+  'Answer only with the result: no introduction, no remarks, no explanation of what you did. Do not repeat the marks around the text. Signs such as ⟦1⟧ in it stand for pictures, files and tables: leave each in its place.'
 
 /** What the assistant's panel puts into one request; a text above it reaches us shortened beside the whole. */
 const panelBudget = 1800

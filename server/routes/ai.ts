@@ -5,9 +5,9 @@ import { createConfiguration } from '../ai/configuration'
 import { answerQuestion } from '../ai/evidence/answer'
 import { createEvidence, type EvidenceScope } from '../ai/evidence/evidence'
 import { writingMessages } from '../ai/prompts'
-import { createProvider } from '../ai/provider'
+import { createProvider, isTooLong } from '../ai/provider'
 import { type Input, inputOf, listOf, textOf } from '../input'
-import { invalid } from '../refusal'
+import { invalid, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
 
 type InSpace = { Querystring: { workspaceId?: string } }
@@ -37,7 +37,7 @@ export const aiRoutes: RouteFamily = (app, services) => {
       textOf(input, 'context'),
       textOf(input, 'customPrompt'),
     )
-    return streamAnswer(request, reply, (signal) => askModel(user, messages, { signal }))
+    return streamAnswer(request, reply, (signal) => sayingTooLong(askModel(user, messages, { signal })))
   })
 
   /** What both questions have in common. */
@@ -104,6 +104,19 @@ export const aiRoutes: RouteFamily = (app, services) => {
       },
     )
   })
+}
+
+/** The page then asks about less. */
+async function* sayingTooLong(answer: AsyncIterable<string>) {
+  try {
+    yield* answer
+  } catch (error) {
+    if (!isTooLong(error)) throw error
+    throw new Refusal(413, 'AI_TEXT_TOO_LONG', {
+      en: 'This text is too long for the AI model. Select a part of it.',
+      zh: '文字超出 AI 模型的长度限制，请选中其中一部分',
+    })
+  }
 }
 
 function readHistory(input: Input): AiTurn[] {

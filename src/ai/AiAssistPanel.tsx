@@ -26,21 +26,27 @@ import {
 import { type ReactNode, type Ref, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
-import { api } from '@/api'
 import type { TextKey } from '@/i18n'
+import { useInlineTexts } from '@/i18n/inlineTexts'
 import { useCopy } from '@/platform/useCopy'
-import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
 import { Spinner } from '@/ui/Spinner'
 import { CustomInstruction } from './CustomInstruction'
-import { aiFailureText } from './failure'
-import { removeReasoningBlocks } from './text/answers'
-import { type AssistAction, buildAssistPrompt, wholeTextActions } from './text/prompts'
-import { estimateTokens } from './text/tokens'
+import type { AssistAction } from './text/prompts'
+import { useAssistance } from './useAssistance'
 
-const INPUT_TOKENS = 1800
+const texts = {
+  note: ['整篇笔记', 'The whole note'],
+  notePart: ['笔记的开头部分', 'The beginning of the note'],
+  before: ['光标之前的文字', 'The text before the caret'],
+  beforePart: ['光标之前的最后一段文字', 'The last of the text before the caret'],
+  selection: ['选中文本', 'Selected text'],
+  selectionPart: ['选中文本的开头部分', 'The beginning of the selected text'],
+  nothingSelected: ['未选中文字。“续写”会从光标处接着写。', 'Nothing is selected. “Continue” goes on from the caret.'],
+  again: ['再试一次', 'Ask again'],
+} as const
 
 export const ASSIST_ACTIONS: readonly { id: AssistAction; labelKey: TextKey; icon: LucideIcon }[] = [
   { id: 'continue', labelKey: 'ai.actionContinue', icon: TextCursorInput },
@@ -58,12 +64,16 @@ export const ASSIST_ACTIONS: readonly { id: AssistAction; labelKey: TextKey; ico
 ]
 
 export interface AiAssistPanelProps {
-  /** What the actions work on. */
+  /** What the actions work on; without it, they are about the whole note, and "continue" goes on from the caret. */
   selectedText: string
   /** The whole note. */
   fullText: string
-  /** False: `selectedText` was taken for want of a selection, and there is nothing to replace. */
+  /** False: `selectedText` is only the note's beginning. */
   hasSelection?: boolean
+  /** From the note's beginning to the caret. */
+  textBefore(): string
+  /** The text as people read it, where models read it in another way. */
+  readable?(text: string): string
   onInsert(text: string): void
   onReplace(text: string): void
   onClose(): void
@@ -73,19 +83,20 @@ export interface AiAssistPanelProps {
 
 /** Writes something about the selected words. Nothing changes in the note until the user takes the answer over. */
 export function AiAssistPanel(props: AiAssistPanelProps) {
-  const { selectedText, hasSelection = true, onInsert, onReplace, onClose } = props
+  const { hasSelection = true, fullText, textBefore, readable = asItStands, onInsert, onReplace, onClose } = props
+  const selectedText = hasSelection ? props.selectedText : ''
   const { t } = useTranslation()
   const [isCustom, setCustom] = useState(false)
-  const [ran, setRan] = useState<AssistAction | null>(null)
-  const assistant = useAssistant(props)
-  const { result, error, isLoading } = assistant
+  const { text } = useInlineTexts(texts)
+  const [ran, setRan] = useState<{ action: AssistAction; instruction?: string } | null>(null)
+  const assistant = useAssistance({ selectedText, fullText, textBefore })
+  const { result, error, isLoading, material } = assistant
   const hasAnswer = isLoading || result !== ''
   const isStart = !hasAnswer && !error
-  // Of a longer selection the model has seen a part only.
-  const canReplace = hasSelection && estimateTokens(selectedText) <= INPUT_TOKENS
+  const canReplace = material?.of === 'selection' && material.isWhole
 
   const run = (action: AssistAction, instruction?: string) => {
-    setRan(action)
+    setRan({ action, instruction })
     setCustom(false)
     void assistant.run(action, instruction)
   }
@@ -94,11 +105,11 @@ export function AiAssistPanel(props: AiAssistPanelProps) {
     setCustom(false)
     assistant.reset()
   }
-  const take = (apply: (text: string) => void) => {
-    apply(result)
+  const take = (apply: (text: string) => void, answer = result) => {
+    apply(answer)
     onClose()
   }
-  const label = ASSIST_ACTIONS.find(({ id }) => id === ran)?.labelKey
+  const label = ASSIST_ACTIONS.find(({ id }) => id === ran?.action)?.labelKey
   const frame = useRef<FrameHandle>(null)
   return (
     <Frame
@@ -107,11 +118,16 @@ export function AiAssistPanel(props: AiAssistPanelProps) {
       position={props.position}
       title={label ? `${t('ai.assistant')} · ${t(label)}` : t('ai.assistant')}
     >
-      {isStart && selectedText && !isCustom && (
+      {isStart && !isCustom && (
         <section className="px-3.5 pb-2.5">
-          <h3 className="ui-caption">{t('ai.selectedText')}</h3>
-          <p className="mt-0.5 line-clamp-3 whitespace-pre-line break-words text-secondary text-sm">{selectedText}</p>
+          <h3 className="ui-caption">{selectedText ? t('ai.selectedText') : text('note')}</h3>
+          <p className="mt-0.5 line-clamp-3 whitespace-pre-line break-words text-secondary text-sm">
+            {selectedText ? readable(selectedText.slice(0, 500)) : text('nothingSelected')}
+          </p>
         </section>
+      )}
+      {!isStart && material && (
+        <p className="ui-caption px-3.5 pb-1.5">{text(material.isWhole ? material.of : `${material.of}Part`)}</p>
       )}
       {isStart && !isCustom && (
         <>
@@ -138,7 +154,7 @@ export function AiAssistPanel(props: AiAssistPanelProps) {
           asking={(question) => frame.current?.stayDuring(question) ?? question()}
         />
       )}
-      {hasAnswer && <Answer text={result} isLoading={isLoading} />}
+      {hasAnswer && <Answer text={readable(result)} isLoading={isLoading} />}
       {error && (
         <p
           role="alert"
@@ -148,7 +164,12 @@ export function AiAssistPanel(props: AiAssistPanelProps) {
         </p>
       )}
       {error && !result && (
-        <div className="flex justify-end border-line border-t px-2 py-1.5">
+        <div className="flex items-center justify-between border-line border-t px-2.5 py-1.5">
+          {ran && (
+            <Button size="sm" icon={<RefreshCw />} onClick={() => run(ran.action, ran.instruction)}>
+              {text('again')}
+            </Button>
+          )}
           <IconButton label={t('ai.retry')} size="md" onClick={retry}>
             <RotateCcw />
           </IconButton>
@@ -157,7 +178,7 @@ export function AiAssistPanel(props: AiAssistPanelProps) {
       {result && !isLoading && (
         <footer className="flex items-center gap-1 border-line border-t px-2.5 py-2">
           {canReplace && (
-            <Button size="sm" icon={<Replace />} onClick={() => take(onReplace)}>
+            <Button size="sm" icon={<Replace />} onClick={() => take(onReplace, withEdgesOf(selectedText, result))}>
               {t('ai.replace')}
             </Button>
           )}
@@ -169,7 +190,7 @@ export function AiAssistPanel(props: AiAssistPanelProps) {
           >
             {t('ai.insertAfter')}
           </Button>
-          <CopyButton text={result} />
+          <CopyButton text={readable(result)} />
           <span className="flex-1" />
           <IconButton label={t('ai.retry')} onClick={retry}>
             <RotateCcw />
@@ -180,68 +201,12 @@ export function AiAssistPanel(props: AiAssistPanelProps) {
   )
 }
 
-/** One request at a time; closing ends it. */
-function useAssistant({ selectedText, fullText }: AiAssistPanelProps) {
-  const { t } = useTranslation()
-  const [result, setResult] = useState('')
-  const [error, setError] = useState('')
-  const [isLoading, setLoading] = useState(false)
-  const running = useRef<AbortController>(null)
-  useEffect(() => () => running.current?.abort(), [])
+const asItStands = (text: string) => text
 
-  return {
-    result,
-    error,
-    isLoading,
-    reset() {
-      setResult('')
-      setError('')
-    },
-    async run(action: AssistAction, instruction?: string) {
-      running.current?.abort()
-      const controller = new AbortController()
-      running.current = controller
-      const { signal } = controller
-      setResult('')
-      setError('')
-      setLoading(true)
-      const plan = buildAssistPrompt({
-        action,
-        selectedText,
-        contentText: fullText,
-        maxInputTokens: INPUT_TOKENS,
-        question: instruction,
-      })
-      if (!selectedText && plan.truncated && wholeTextActions.has(action)) toast.info(t('ai.noteTooLongSelectFirst'))
-      else if (plan.notice) toast.info(plan.notice)
-
-      let text = ''
-      let frame = 0
-      const draw = () => {
-        frame = 0
-        if (!signal.aborted) setResult(removeReasoningBlocks(text))
-      }
-      try {
-        await api.aiChat(
-          action,
-          selectedText,
-          plan.promptText,
-          (piece) => {
-            text += piece
-            frame ||= requestAnimationFrame(draw)
-          },
-          instruction,
-          signal,
-        )
-        if (!signal.aborted && !removeReasoningBlocks(text)) setError(t('ai.requestFailed'))
-      } catch (failure) {
-        if (!signal.aborted) setError(aiFailureText(failure))
-      }
-      cancelAnimationFrame(frame)
-      draw()
-      if (!signal.aborted) setLoading(false)
-    },
-  }
+/** Models leave out the blanks and line breaks around a text, which part it from its neighbours. */
+function withEdgesOf(selected: string, answer: string): string {
+  const [, start = '', end = ''] = /^(\s*)[\s\S]*?(\s*)$/.exec(selected) ?? []
+  return start + answer.trim() + end
 }
 
 function Answer({ text, isLoading }: { text: string; isLoading: boolean }) {

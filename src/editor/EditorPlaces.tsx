@@ -1,6 +1,7 @@
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { AiAssistOnFirstUse } from '@/ai/AiAssistOnFirstUse'
+import { readNoteForAssistant } from '@/ai/text/passage'
 import { noteZoom, PictureViewer } from '@/ui/PictureViewer'
 import { closeAiAssistant, insertAiResult } from './commands/aiAssistant'
 import { insertNoteLinkFromPicker } from './commands/noteLinks'
@@ -96,12 +97,19 @@ function MediaChoice() {
 function AiAssistant() {
   const { session } = useRichTextEditor()
   const assistance = useValue(session.aiAssistance)
-  if (!assistance) return null
+  const note = useMemo(() => {
+    const { from, to } = assistance?.anchor ?? {}
+    return session.editor && from !== undefined && to !== undefined
+      ? readNoteForAssistant(session.editor.state.doc, from, to)
+      : null
+  }, [session, assistance])
+  if (!assistance || !note) return null
   return (
     <AiAssistOnFirstUse
-      {...assistance}
-      onReplace={(text) => insertAiResult(session, text, 'instead')}
-      onInsert={(text) => insertAiResult(session, text, 'behind')}
+      {...note}
+      position={assistance.position}
+      onReplace={(text) => insertAiResult(session, text, 'instead', note.contentOf(text, 'instead'))}
+      onInsert={(text) => insertAiResult(session, text, 'behind', note.contentOf(text, 'behind'))}
       onClose={() => closeAiAssistant(session)}
     />
   )

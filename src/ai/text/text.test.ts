@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
 import { extractFinalAnswer, parseTagList, removeReasoningBlocks, stripReasoning } from './answers'
+import { materialFor } from './material'
 import { buildAssistPrompt, chunkText, pickRelevantParagraphs } from './prompts'
 import { estimateTokens, truncateToTokenBudget } from './tokens'
 
@@ -77,5 +78,20 @@ describe('long notes', () => {
       '# One\n\n---\n\nabout dogs',
     )
     expect(pickRelevantParagraphs('first\n\nsecond', '???', 500)).toBe('first\n\nsecond')
+  })
+})
+
+it('without selected words, "continue" reads up to the caret and all else the note, each as far as the model takes it', () => {
+  const lines = Array.from({ length: 900 }, (_, index) => `line ${index} of a note`)
+  const writing = { selectedText: '', fullText: lines.join('\n'), textBefore: () => lines.slice(0, 800).join('\n') }
+  const before = materialFor('continue', writing, 300)
+  expect(before).toMatchObject({ of: 'before', isWhole: false })
+  expect(before.text).toMatch(/^line \d+ of a note\n[\s\S]*line 799 of a note$/)
+  const note = materialFor('explain', writing, 300)
+  expect(note).toMatchObject({ of: 'note', isWhole: false, text: expect.stringMatching(/^line 0 /) })
+  expect(materialFor('polish', { ...writing, selectedText: '  a\n' }, 300)).toEqual({
+    of: 'selection',
+    text: '  a\n',
+    isWhole: true,
   })
 })

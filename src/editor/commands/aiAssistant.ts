@@ -75,7 +75,12 @@ export function closeAiAssistant({ anchors, aiAssistance, editor }: EditorSessio
 }
 
 /** Puts an answer in the place of the words that it was asked about, or behind them. */
-export function insertAiResult(session: EditorSession, text: string, place: 'instead' | 'behind'): void {
+export function insertAiResult(
+  session: EditorSession,
+  text: string,
+  place: 'instead' | 'behind',
+  content?: Slice,
+): void {
   const assistance = session.aiAssistance.get()
   if (!assistance || !session.editor) {
     tellPlaceLost(text)
@@ -96,7 +101,7 @@ export function insertAiResult(session: EditorSession, text: string, place: 'ins
     console.error('AI Markdown conversion failed:', error)
     slice = plainSlice(session, text)
   }
-  if (!session.anchors.insert(anchor, slice)) tellPlaceLost(text)
+  if (!session.anchors.insert(anchor, content ?? slice)) tellPlaceLost(text)
   else if (isMarkdown) session.notices.show('success', t('tiptap.markdownConvertSuccess'))
 }
 

@@ -12,6 +12,7 @@ interface Assistance {
   selectedText: string
   fullText: string
   hasSelection: boolean
+  textBefore(): string
   position: { top: number; left: number }
 }
 
@@ -24,6 +25,7 @@ export function useAiAssistant(view: EditorView | null, places: InsertPlaces): {
 
   const open = () => {
     if (!view) return
+    const { doc } = view.state
     const { main } = view.state.selection
     const fullText = stripBlockMarkerTokens(view.state.doc.toString())
     const selected = stripBlockMarkerTokens(view.state.sliceDoc(main.from, main.to))
@@ -34,6 +36,7 @@ export function useAiAssistant(view: EditorView | null, places: InsertPlaces): {
       selectedText: selected || sliceText(fullText, 0, UNSELECTED_LENGTH),
       fullText,
       hasSelection: selected !== '',
+      textBefore: () => stripBlockMarkerTokens(doc.sliceString(0, main.from)),
       position: start ? placeAssistant(start, 24) : (before?.position ?? { top: 100, left: 100 }),
     }))
   }

@@ -1,0 +1,183 @@
+import { Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model'
+import { stripBlockMarkerTokens } from '@/content/blockMarkers'
+import { tiptapJsonToMarkdown } from '@/content/contentFormat'
+import type { RichTextDocument, RichTextNode } from '@/content/formats'
+import { markdownToHtml } from '@/content/markdownToHtml'
+import { nodeKindOf } from '@/content/nodeKinds'
+import { htmlToRichText } from '@/content/richTextHtml'
+import { sanitizeEditorHtml } from '@/content/sanitize'
+import { inlineText } from '@/i18n/inlineTexts'
+import { joinAnswer, MARK, withSpokenParts } from './joinAnswer'
+import type { Writing } from './material'
+
+/** An open note as the writing assistant reads it. */
+export interface ReadNote extends Writing {
+  /** For people: what stands behind the marks is named. */
+  readable(text: string): string
+  /** undefined: the answer is text as it stands. */
+  contentOf(answer: string, place: 'instead' | 'behind'): Slice | undefined
+}
+
+/** Without selected words, the passage is the whole note. Code is text: nothing in it is Markdown. */
+export function readNoteForAssistant(doc: Node, from: number, to: number): ReadNote {
+  const textBefore = () => takePassage(doc, 0, from).text
+  const $from = doc.resolve(from)
+  const isCode = $from.parent.type.spec.code === true && $from.sameParent(doc.resolve(to))
+  if (isCode && from < to) {
+    const selectedText = doc.textBetween(from, to, '\n')
+    return { selectedText, fullText: '', textBefore, readable: (text) => text, contentOf: () => undefined }
+  }
+  const selected = from < to ? takePassage(doc, from, to) : undefined
+  const hasWords = selected?.text.replace(MARK, '').trim()
+  const passage = selected && hasWords ? selected : takePassage(doc, 0, doc.content.size)
+  return {
+    selectedText: hasWords ? passage.text : '',
+    fullText: passage.text,
+    textBefore,
+    readable: (text) => text.replace(MARK, (mark) => nameOf(passage.kept.get(mark))),
+    contentOf(answer, place) {
+      if (isCode) return undefined
+      try {
+        return readAnswer(doc.type.schema, passage, answer, place)
+      } catch (error) {
+        console.error('The answer does not fit into the note:', error)
+        return undefined
+      }
+    },
+  }
+}
+
+const names = { image: ['[图片]', '[Picture]'], table: ['[表格]', '[Table]'], video: ['[视频]', '[Video]'] } as const
+
+function nameOf({ type, text }: RichTextNode = { type: '' }): string {
+  return text ?? (type in names ? inlineText(names[type as keyof typeof names]) : '[…]')
+}
+
+/** Rich text on its way to a model and back. */
+interface Passage {
+  /** What the model reads: Markdown, with a mark such as ⟦1⟧ for each thing that it couldn't understand. */
+  text: string
+  /** Where the passage begins and ends inside of its first and last block. */
+  open: readonly [start: number, end: number]
+  original: RichTextDocument
+  /** What stands behind the marks. */
+  kept: ReadonlyMap<string, RichTextNode>
+}
+
+function takePassage(doc: Node, from: number, to: number): Passage {
+  const [$from, $to] = [doc.resolve(from), doc.resolve(to)]
+  const { paragraph } = doc.type.schema.nodes
+  // Words of a table's cell are words, not a table.
+  let depth = $from.sharedDepth(to)
+  while (depth > 0 && !(paragraph && $from.node(depth).type.contentMatch.matchType(paragraph))) depth--
+  const start = $from.start(depth)
+  const { content = [] } = $from
+    .node(depth)
+    .cut(from - start, to - start)
+    .toJSON() as RichTextNode
+  const { original, kept } = withMarks({ type: 'doc', content }, doc.textContent)
+  return {
+    text: markdownOf(original),
+    open: [$from.depth - depth, $to.depth - depth],
+    original,
+    kept,
+  }
+}
+
+const markdownOf = (document: RichTextDocument) =>
+  stripBlockMarkerTokens(tiptapJsonToMarkdown(withSpokenParts(document))).trim()
+
+function withMarks(document: RichTextDocument, words: string) {
+  const kept: Map<string, RichTextNode> = new Map()
+  let count = 0
+  const keep = (node: RichTextNode): RichTextNode => {
+    let mark: string
+    do mark = `⟦${++count}⟧`
+    while (words.includes(mark))
+    kept.set(mark, node)
+    return { type: 'text', text: mark }
+  }
+  const walk = (node: RichTextNode): RichTextNode => {
+    const isLine = nodeKindOf(node.type)?.holds === 'text'
+    const content = node.content?.map((child) => {
+      if (isReadable(child)) return walk(child)
+      return isLine ? keep(child) : { type: 'paragraph', content: [keep(child)] }
+    })
+    return content ? { ...node, content } : node
+  }
+  return { original: walk(document) as RichTextDocument, kept }
+}
+
+const readable = new Set(['text', 'hardBreak', 'horizontalRule', 'mathInline', 'mathBlock'])
+
+function isReadable(node: RichTextNode): boolean {
+  if (node.marks?.some(({ type, attrs }) => type === 'link' && isFile(attrs?.href))) return false
+  if (node.type === 'table') return isEven(node) && !/^\s*</.test(markdownOf({ type: 'doc', content: [node] }))
+  return readable.has(node.type) || (nodeKindOf(node.type)?.holds ?? 'nothing') !== 'nothing'
+}
+
+/** No cell reaches over others. */
+const isEven = ({ content = [] }: RichTextNode) =>
+  content.every((row) => row.content?.every(({ attrs }) => (attrs?.colspan ?? 1) === 1 && (attrs?.rowspan ?? 1) === 1))
+
+const isFile = (href: unknown) => typeof href === 'string' && href.includes('/api/attachments/')
+
+/**
+ * What the model answered, as content for the passage's place or for one behind it. In its place, only what the model
+ * has changed changes.
+ */
+function readAnswer(schema: Schema, passage: Passage, answer: string, place: 'instead' | 'behind'): Slice {
+  const read = readMarkdown(answer, schema)
+  const isInstead = place === 'instead'
+  const joined = isInstead ? joinAnswer(passage.original, readMarkdown(passage.text, schema), read) : read
+  const content = putBack(joined.content ?? [], passage.kept, isInstead)
+  const fragment = Fragment.from(content.map((node) => schema.nodeFromJSON(node)))
+  const { openStart, openEnd } = Slice.maxOpen(fragment, false)
+  const [start, end] = isInstead ? passage.open : [openStart, openEnd]
+  return new Slice(fragment, Math.min(openStart, start), Math.min(openEnd, end))
+}
+
+const readMarkdown = (markdown: string, schema: Schema) =>
+  htmlToRichText(sanitizeEditorHtml(markdownToHtml(markdown, 'document')), schema)
+
+/** Each kept thing in the place of its mark. What the model has left out stands at the end. */
+function putBack(blocks: readonly RichTextNode[], kept: Passage['kept'], withAll: boolean): RichTextNode[] {
+  const waiting = new Map(kept)
+  const take = (mark: string) => {
+    const node = waiting.get(mark)
+    waiting.delete(mark)
+    return node
+  }
+  const isInline = ({ type }: RichTextNode) =>
+    type === 'text' || nodeKindOf(type)?.isInline === true || type === 'image'
+
+  const line = (node: RichTextNode): RichTextNode[] => {
+    const behind: RichTextNode[] = []
+    const content = (node.content ?? []).flatMap((child) => {
+      const marks = child.text?.match(MARK)
+      if (!marks) return [child]
+      return (child.text ?? '').split(/(⟦\d+⟧)/).flatMap((text): RichTextNode[] => {
+        if (!text) return []
+        if (!kept.has(text)) return [{ ...child, text }]
+        const thing = take(text)
+        if (thing && !isInline(thing)) behind.push(thing)
+        return thing && isInline(thing) ? [thing] : []
+      })
+    })
+    const isLeft = content.some(({ type, text }) => type !== 'text' || text?.trim())
+    return isLeft || behind.length === 0 ? [{ ...node, content }, ...behind] : behind
+  }
+  const walk = (node: RichTextNode): RichTextNode[] => {
+    if (node.type === 'codeBlock' || !node.content) return [node]
+    return nodeKindOf(node.type)?.holds === 'text' ? line(node) : [{ ...node, content: node.content.flatMap(walk) }]
+  }
+  const content = blocks.flatMap(walk)
+  if (!withAll) return content
+  const left = [...waiting.values()]
+  const things = left.filter(isInline)
+  return [
+    ...content,
+    ...left.filter((thing) => !isInline(thing)),
+    ...(things.length > 0 ? [{ type: 'paragraph', content: things }] : []),
+  ]
+}

@@ -1,0 +1,84 @@
+import { useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { api } from '@/api'
+import { toast } from '@/shell/feedback'
+import { aiFailureText, nothingSaid, nothingToRead } from './failure'
+import { removeReasoningBlocks } from './text/answers'
+import { type Material, materialFor, requestSizes, type Writing } from './text/material'
+import { type AssistAction, wholeTextActions } from './text/prompts'
+
+/** One request at a time; closing ends it. */
+export function useAssistance(writing: Writing) {
+  const { t } = useTranslation()
+  const [result, setResult] = useState('')
+  const [error, setError] = useState('')
+  const [isLoading, setLoading] = useState(false)
+  const [material, setMaterial] = useState<Material | null>(null)
+  const running = useRef<AbortController>(null)
+  useEffect(() => () => running.current?.abort(), [])
+
+  /** Text above what the model takes is cut, and asked about again. */
+  const ask = async (
+    action: AssistAction,
+    instruction: string | undefined,
+    signal: AbortSignal,
+    onPiece: (piece: string) => void,
+  ) => {
+    for (const size of requestSizes) {
+      const part = materialFor(action, writing, size)
+      const selected = part.of === 'selection' ? part.text : ''
+      if (!part.text.trim() && action !== 'custom') throw new Error(nothingToRead())
+      setMaterial(part)
+      try {
+        await api.aiChat(action, selected, selected ? undefined : part.text, onPiece, instruction, signal)
+        if (part.of === 'note' && !part.isWhole && wholeTextActions.has(action)) {
+          toast.info(t('ai.noteTooLongSelectFirst'))
+        }
+        return
+      } catch (failure) {
+        const isTooLong = (failure as { code?: string }).code === 'AI_TEXT_TOO_LONG'
+        if (!isTooLong || signal.aborted || size === requestSizes.at(-1)) throw failure
+      }
+    }
+  }
+
+  return {
+    result,
+    error,
+    isLoading,
+    /** What the last request was about. */
+    material,
+    reset() {
+      setResult('')
+      setError('')
+    },
+    async run(action: AssistAction, instruction?: string) {
+      running.current?.abort()
+      const controller = new AbortController()
+      running.current = controller
+      const { signal } = controller
+      setResult('')
+      setError('')
+      setLoading(true)
+
+      let text = ''
+      let frame = 0
+      const draw = () => {
+        frame = 0
+        if (!signal.aborted) setResult(removeReasoningBlocks(text))
+      }
+      try {
+        await ask(action, instruction, signal, (piece) => {
+          text += piece
+          frame ||= requestAnimationFrame(draw)
+        })
+        if (!signal.aborted && !removeReasoningBlocks(text)) setError(nothingSaid())
+      } catch (failure) {
+        if (!signal.aborted) setError(aiFailureText(failure))
+      }
+      cancelAnimationFrame(frame)
+      draw()
+      if (!signal.aborted) setLoading(false)
+    },
+  }
+}
