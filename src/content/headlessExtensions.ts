@@ -6,6 +6,7 @@ import { TextAlign } from '@tiptap/extension-text-align'
 import { StarterKit } from '@tiptap/starter-kit'
 import { blockEmbed } from './schema/blockEmbed'
 import { blockId } from './schema/blockId'
+import { blockLayout } from './schema/blockLayout'
 import { code } from './schema/code'
 import { footnoteDefinition, footnoteReference } from './schema/footnotes'
 import { image } from './schema/image'
@@ -22,6 +23,9 @@ export const getHeadlessSchema = once(() => getSchema(getTiptapExtensions()))
 
 /** The same with pictures inside paragraphs, where the visible editor has them. */
 export const getInlineImageSchema = once(() => getSchema(buildExtensions(image.configure({ inline: true }))))
+
+/** The same with the look of each block, for pages that only show a note. */
+export const getReadingSchema = once(() => getSchema([...buildExtensions(image), blockLayout]))
 
 function once<Value>(make: () => Value): () => Value {
   let value: Value | undefined

@@ -3,6 +3,7 @@ import './texts'
 
 export { inlineRemoteImages } from './assets'
 export { exportNotebook, type NotebookExport } from './folder'
+export { drawFormula } from './formula'
 export { exportNoteAsImage, exportSingleNoteAsImage } from './image'
 export { exportSingleNote } from './note'
 export { noteContentToExportHtml } from './noteText'

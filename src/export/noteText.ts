@@ -1,7 +1,9 @@
+import type { Schema } from '@tiptap/pm/model'
 import type { ContentFormat } from '@/api/records'
 import { closesFence, type Fence, openingFence } from '@/content/codeRanges'
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { detectFormat } from '@/content/formats'
+import { getReadingSchema } from '@/content/headlessExtensions'
 import { htmlToMarkdown } from '@/content/htmlToMarkdown'
 import { markdownToHtml } from '@/content/markdownToHtml'
 import { richTextToHtml } from '@/content/richTextHtml'
@@ -16,12 +18,16 @@ export interface NoteText {
 }
 
 /** Rich text and clipped pages as HTML. What can't be read as a document leaves at least its words. */
-export function richTextContentToHtml(content: string | null | undefined, contentText: string | null | undefined) {
+export function richTextContentToHtml(
+  content: string | null | undefined,
+  contentText: string | null | undefined,
+  schema?: Schema,
+) {
   const text = content?.trim()
   if (text && !/^[{[]/.test(text)) return content as string
   try {
     const document = text ? JSON.parse(text) : null
-    if (document?.type === 'doc' || Array.isArray(document?.content)) return richTextToHtml(document)
+    if (document?.type === 'doc' || Array.isArray(document?.content)) return richTextToHtml(document, schema)
   } catch (error) {
     console.warn('[exportService] document not readable, its plain text is exported:', error)
   }
@@ -37,7 +43,7 @@ export function noteContentToExportHtml(
 ): string {
   const text = content || contentText || ''
   if (contentFormat === 'markdown' || detectFormat(text) === 'md') return markdownToHtml(text)
-  return richTextContentToHtml(content, contentText)
+  return richTextContentToHtml(content, contentText, getReadingSchema())
 }
 
 /**

@@ -1,14 +1,16 @@
 import { parseCalloutHeader } from '@/content/callouts'
 import { type DiagramTheme, drawDiagram } from '@/content/diagrams'
+import { readEmbeddedBlock } from '@/content/embeddedBlock'
 import { highlightTreeToHtml } from '@/content/highlightedCode'
 import { parseInertHtml } from '@/content/richTextHtml'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { sanitize, sanitizeFormulaHtml } from '@/content/sanitize'
 import { findSidewaysPictures, frameSidewaysPicture } from '@/content/turnedPictures'
 import { renderLatex } from '@/content/typesetter'
+import { forEachFew } from '@/lib/forEachFew'
 import { type ExportImageStats, noImagesYet } from './archiveForm'
 import { inlineRemoteImages } from './assets'
-import { embedFonts, isUsedBy, styleRules } from './fonts'
+import { formulaStyles } from './fonts'
 import { type NoteText, noteContentToExportHtml } from './noteText'
 import { normalizeExportTables } from './tables'
 
@@ -49,6 +51,7 @@ export async function readNote(note: ReadingNote, theme: DiagramTheme = 'light')
   showTasks(body)
   nameNotes(body)
   nameVideos(body)
+  await showEmbeds(body)
   normalizeExportTables(body)
   await Promise.all([framePictures(body), drawDiagrams(body, theme)])
   await colourCode(body)
@@ -115,6 +118,21 @@ function nameVideos(body: HTMLElement): void {
   }
 }
 
+/** Blocks of other notes, as they read at this moment. */
+async function showEmbeds(body: HTMLElement): Promise<void> {
+  await forEachFew([...body.querySelectorAll('[data-sorna-block-embed]')], async (place) => {
+    const embedded = await readEmbeddedBlock(place.getAttribute('data-sorna-block-embed') ?? '')
+    if (!embedded) return place.remove()
+    const quote = body.ownerDocument.createElement('blockquote')
+    const [source, text] = [body.ownerDocument.createElement('p'), body.ownerDocument.createElement('p')]
+    source.append(Object.assign(body.ownerDocument.createElement('strong'), { textContent: embedded.title }))
+    text.textContent = embedded.text
+    text.style.whiteSpace = 'pre-wrap'
+    quote.append(source, text)
+    place.replaceWith(quote)
+  })
+}
+
 /** Pictures in a document of its own have no size yet, so each is measured beside it. */
 async function framePictures(body: HTMLElement): Promise<void> {
   await Promise.all(
@@ -178,10 +196,7 @@ async function drawFormulas(body: HTMLElement): Promise<string> {
       const { html } = await renderLatex(source, { displayMode: formula.hasAttribute('data-math-block') })
       if (html) formula.innerHTML = sanitizeFormulaHtml(html)
     }
-    const rules = styleRules().filter((rule) => /(?:^|,)\s*\.katex/.test(rule.selectorText))
-    const families = new Set(rules.filter(isUsedBy(body)).map((rule) => rule.style.fontFamily))
-    const fonts = await embedFonts((family) => [...families].some((list) => list.includes(family)))
-    return fonts + rules.map((rule) => rule.cssText).join('\n')
+    return await formulaStyles(body)
   } catch (error) {
     console.warn('[exportService] formulas keep their source:', error)
     return ''

@@ -78,7 +78,10 @@ async function exportAsWord({ title, content, contentText, contentFormat }: Note
     throw new Error(t('fixed.app.screenNotLoaded.text'))
   })
   const name = title || t('common.untitledNote')
-  const document = await exportNoteAsDocx(content || contentText || '', name, undefined, contentFormat)
+  const document = await exportNoteAsDocx(content || contentText || '', name, undefined, {
+    contentFormat,
+    drawFormula: exportService.drawFormula,
+  })
   return (await downloadDocxBlob(document, name)) || 'canceled'
 }
 

@@ -5,7 +5,7 @@ import { markdownToHtml } from '@/content/markdownToHtml'
 import { htmlToRichText } from '@/content/richTextHtml'
 import { saveBlob } from '../download'
 import { withDocxEnding } from './docxFile'
-import { richTextToWordIr } from './richTextToWordIr'
+import { type RichTextToWordOptions, richTextToWordIr } from './richTextToWordIr'
 import { irToDocx } from './writeDocx'
 
 /** A note's stored text as a Word file, whatever its format. */
@@ -13,9 +13,9 @@ export async function exportNoteAsDocx(
   content: string,
   title?: string,
   author?: string,
-  contentFormat?: ContentFormat,
+  { contentFormat, drawFormula }: { contentFormat?: ContentFormat } & Pick<RichTextToWordOptions, 'drawFormula'> = {},
 ): Promise<Blob> {
-  const document = await richTextToWordIr(documentOf(content, contentFormat), { title, author })
+  const document = await richTextToWordIr(documentOf(content, contentFormat), { title, author, drawFormula })
   return irToDocx(document, { title, author })
 }
 

@@ -4,8 +4,10 @@ import { attachmentIdFromUrl } from '@/api/attachmentAccess'
 import { getServerUrl } from '@/api/serverAddress'
 import { parseCalloutHeader } from '@/content/callouts'
 import { drawDiagram } from '@/content/diagrams'
+import { readEmbeddedBlock } from '@/content/embeddedBlock'
 import type { RichTextDocument, RichTextMark, RichTextNode } from '@/content/formats'
 import { t } from '@/i18n'
+import { formulaMarks } from './formulaMarks'
 import { fetchPictureForWord, type PictureTurns, type WordPicture } from './pictureForWord'
 import {
   deepestLevel,
@@ -31,13 +33,26 @@ export interface RichTextToWordOptions {
   author?: string
   /** Gives a picture in a format that Word shows; null when it can't be had. */
   loadPicture?(address: string, turns: PictureTurns): Promise<WordPicture | null>
+  /** Without it formulas stay as they were written. */
+  drawFormula?: ((latex: string, isBlock: boolean) => Promise<DrawnFormula | null>) | undefined
   /** Gives a file's name; null when it can't be had. */
   nameFile?(id: string): Promise<string | null>
 }
 
+/** In pixels. */
+export interface DrawnFormula {
+  address: string
+  width: number
+  height: number
+  /** How much of it lies below the line. */
+  depth: number
+}
+
 type ListKind = 'bullet' | 'ordered' | 'task'
 
-interface Context extends Required<Pick<RichTextToWordOptions, 'loadPicture' | 'nameFile'>> {
+interface Context
+  extends Required<Pick<RichTextToWordOptions, 'loadPicture' | 'nameFile'>>,
+    Pick<RichTextToWordOptions, 'drawFormula'> {
   /** How deep the list at hand lies. */
   depth: number
   /** Lists of numbers so far. */
@@ -55,12 +70,12 @@ const widestSpan = 32
 /** A note's document as Word has it. What isn't one gives an empty document; nothing fails for a picture. */
 export async function richTextToWordIr(
   input: RichTextDocument | string,
-  { title, author, loadPicture = fetchPictureForWord, nameFile = askFileName }: RichTextToWordOptions = {},
+  { title, author, loadPicture = fetchPictureForWord, nameFile = askFileName, drawFormula }: RichTextToWordOptions = {},
 ): Promise<WordIr> {
   const document = typeof input === 'string' ? parse(input) : input
   if (document?.type !== 'doc') return { meta: { title, author }, sections: [{ body: [paragraph([])] }] }
   const now = new Date().toISOString()
-  const context: Context = { loadPicture, nameFile, depth: 0, numbered: 0, pictures: new Map() }
+  const context: Context = { loadPicture, nameFile, drawFormula, depth: 0, numbered: 0, pictures: new Map() }
   const body = await convertBlocks(context, document.content)
   return { meta: { title, author, created: now, modified: now }, sections: [{ body }] }
 }
@@ -128,6 +143,18 @@ async function convertBlock(context: Context, node: RichTextNode): Promise<WordB
       return [paragraph([], { spacing: { before: 6, after: 6 }, isRule: true })]
     case 'table':
       return [await convertTable(context, node)]
+    case 'mathBlock':
+      return [paragraph(await convertInline(context, node), { alignment: 'center' })]
+    case 'blockEmbed': {
+      const embedded = await readEmbeddedBlock(String(attrs.href ?? ''))
+      if (!embedded) return []
+      const words = [
+        { type: 'text', text: embedded.title, marks: [{ type: 'bold' }] },
+        { type: 'hardBreak' },
+        { type: 'text', text: embedded.text },
+      ]
+      return convertBlock(context, { type: 'blockquote', content: [{ type: 'paragraph', content: words }] })
+    }
     default: {
       if (!content && isInline(node)) return [paragraph(await convertInline(context, node))]
       const blocks = await convertBlocks(context, content)
@@ -155,6 +182,7 @@ async function convertParagraph(context: Context, { attrs = {}, content }: RichT
   return paragraph(await convertInlines(context, content), {
     ...(alignment && { alignment }),
     ...(step > 0 && { indent: { left: step * 24 } }),
+    ...(Number(attrs.lineHeight) >= 1 && { spacing: { line: Number(attrs.lineHeight) } }),
   })
 }
 
@@ -207,6 +235,7 @@ async function convertInline(context: Context, node: RichTextNode): Promise<Word
   if (node.type === 'image') return [await convertPicture(context, node)]
   if (node.type === 'hardBreak') return [{ type: 'run', text: '\n' }]
   if (node.type === 'video') return convertVideo(context, node)
+  if (/^math(?:Inline|Block)$/.test(node.type)) return convertFormula(context, node)
   const leaf = leafRun(node)
   if (leaf) return [leaf]
   if (node.content) return convertInlines(context, node.content)
@@ -217,6 +246,19 @@ async function convertInline(context: Context, node: RichTextNode): Promise<Word
 async function convertVideo(context: Context, { attrs = {} }: RichTextNode): Promise<WordInline[]> {
   const address = String(attrs.originalUrl || attrs.src || '')
   return address ? [await linkTo(context, address, String(attrs.filename || address))] : []
+}
+
+/** Its source goes along: whoever makes a note of the document gets the formula back. */
+async function convertFormula({ drawFormula }: Context, node: RichTextNode): Promise<WordInline[]> {
+  const latex = String(node.attrs?.latex || textOf(node))
+  const isBlock = node.type === 'mathBlock'
+  const drawn = latex.trim() && (await drawFormula?.(latex, isBlock).catch(() => null))
+  if (!drawn) return latex ? [{ type: 'run', text: latex }] : []
+  const { address, width, height, depth } = drawn
+  const scale = Math.min(1, textWidth / (width * 0.75))
+  const points = (pixels: number) => pixels * 0.75 * scale
+  const size = { widthPt: points(width), heightPt: points(height), ...(!isBlock && { depthPt: points(depth) }) }
+  return [{ type: 'image', src: address, ...size, alt: (isBlock ? formulaMarks.block : formulaMarks.inline) + latex }]
 }
 
 /** What Word has nothing for stays as text: formulas, footnotes, mentions. */

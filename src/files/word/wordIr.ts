@@ -106,6 +106,8 @@ export interface WordImage {
   widthPt?: number
   heightPt?: number
   alt?: string
+  /** How far it reaches below the line. */
+  depthPt?: number
 }
 
 export interface WordTable {

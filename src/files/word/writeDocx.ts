@@ -294,7 +294,7 @@ function writeHyperlink(state: DocxPackageWriterState, { href, runs }: WordHyper
 const emu = (points: number) => Math.round(points * 12_700)
 
 function writePicture(state: DocxPackageWriterState, image: WordImage): string {
-  const { src, alt = '', widthPt = 200, heightPt = 150 } = image
+  const { src, alt = '', widthPt = 200, heightPt = 150, depthPt = 0 } = image
   const bytes = resolveImageBytes(src)
   if (!bytes) return writeRun({ type: 'run', text: '[image]' })
   const { rId } = state.allocImageRid(bytes)
@@ -303,7 +303,8 @@ function writePicture(state: DocxPackageWriterState, image: WordImage): string {
   const names = `id="${id}" name="Picture ${id}" descr="${escapeAttribute(alt)}"`
   const { wp, a, pic, r } = namespaces
   return [
-    '<w:r><w:drawing><wp:inline distT="0" distB="0" distL="0" distR="0"',
+    `<w:r>${wrap('rPr', depthPt >= 0.5 ? element('position', { val: -Math.round(depthPt * 2) }) : '')}`,
+    '<w:drawing><wp:inline distT="0" distB="0" distL="0" distR="0"',
     ` xmlns:wp="${wp}" xmlns:a="${a}" xmlns:pic="${pic}" xmlns:r="${r}">`,
     `<wp:extent ${size}/><wp:effectExtent l="0" t="0" r="0" b="0"/><wp:docPr ${names}/>`,
     '<wp:cNvGraphicFramePr><a:graphicFrameLocks noChangeAspect="1"/></wp:cNvGraphicFramePr>',

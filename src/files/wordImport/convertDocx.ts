@@ -1,6 +1,7 @@
 import { type Zippable, zipSync } from 'fflate'
 import mammoth from 'mammoth'
 import { type DocxArchiveStats, openDocxArchive } from '../word/docxArchive'
+import { readFormula } from '../word/formulaMarks'
 import { annotateDocument, readSize } from './annotate'
 import { codeStyles, findCode, withBlankLines } from './code'
 import { placeholderScheme } from './placeholder'
@@ -31,14 +32,17 @@ export async function convertDocx(
   onOpened(stats)
   const images: DocxExtractedImage[] = []
   const convertImage = mammoth.images.imgElement(async (image) => {
+    const { altText } = image as { altText?: string }
+    const { alt, ...size } = readSize(altText)
+    const formula = readFormula(alt ?? altText)
+    if (formula) return { src: '', alt: '', 'data-latex': formula.latex, 'data-display': String(formula.isBlock) }
     const path = new TextDecoder().decode(await image.readAsArrayBuffer())
     const id = `docx-image-${images.length + 1}`
     const picture = entries.get(path)?.read() ?? new Uint8Array()
     // A copy: the same picture may stand in the text again, and each is handed over whole.
     const buffer = picture.slice().buffer as ArrayBuffer
     images.push({ id, contentType: image.contentType || 'application/octet-stream', buffer })
-    const { altText } = image as { altText?: string }
-    return { ...readSize(altText), src: placeholderScheme + id, 'data-docx-image-id': id }
+    return { ...size, ...(alt !== undefined && { alt }), src: placeholderScheme + id, 'data-docx-image-id': id }
   })
 
   // The converter's own reader trusts the archive. It gets one that holds what was checked, and in place of each picture

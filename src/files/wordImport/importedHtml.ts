@@ -12,6 +12,7 @@ export function settleInnerLinks(html: string): string {
   const body = parseInertHtml(html)
   keepNumbers(body)
   findTasks(body)
+  findFormulas(body)
   // Links and heads look like that by themselves.
   for (const look of body.querySelectorAll('a u, th strong')) look.replaceWith(...look.childNodes)
   for (const link of body.querySelectorAll('a[href^="#"]')) {
@@ -69,6 +70,18 @@ function keepNumbers(body: HTMLElement): void {
       }
       next = count + 1
     }
+  }
+}
+
+function findFormulas(body: HTMLElement): void {
+  for (const picture of body.querySelectorAll<HTMLElement>('img[data-latex]')) {
+    const { latex = '', display } = picture.dataset
+    const isBlock = display === 'true' && picture.parentElement?.childNodes.length === 1
+    const formula = body.ownerDocument.createElement(isBlock ? 'div' : 'span')
+    formula.dataset.latex = latex
+    formula.setAttribute(isBlock ? 'data-math-block' : 'data-math-inline', 'true')
+    if (isBlock && picture.parentElement?.nodeName === 'P') picture.parentElement.replaceWith(formula)
+    else picture.replaceWith(formula)
   }
 }
 

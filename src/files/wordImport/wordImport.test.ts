@@ -1,6 +1,8 @@
 import { strToU8, unzipSync, zipSync } from 'fflate'
 import { expect, it } from 'vitest'
 import type { RichTextNode } from '@/content/formats'
+import { richTextToWordIr } from '../word/richTextToWordIr'
+import { irToDocx } from '../word/writeDocx'
 import { verifySavedWordImport } from './checks'
 import { convertDocx } from './convertDocx'
 import {
@@ -142,4 +144,23 @@ it('keeps numbers, underlines, sizes of pictures and the indentation of code', a
       '<p><img alt="A dot" width="100" height="50" src="sorna-docx-image://docx-image-1" data-docx-image-id="docx-image-1"></p>',
     ].join(''),
   )
+})
+
+it('formulas and quotes of a note come back from its Word file', async () => {
+  const formula = (type: string, latex: string) => ({ type, attrs: { latex } })
+  const content = [
+    { type: 'paragraph', content: [{ type: 'text', text: 'so ' }, formula('mathInline', 'a < "b"')] },
+    formula('mathBlock', '\\frac{1}{2}'),
+    { type: 'blockquote', content: [{ type: 'paragraph', content: [{ type: 'text', text: 'said' }] }] },
+  ]
+  const drawFormula = async () => ({ address: 'data:image/png;base64,iVBORw0K', width: 40, height: 20, depth: 4 })
+  const file = await irToDocx(await richTextToWordIr({ type: 'doc', content }, { drawFormula }))
+  const bytes = await new Promise<ArrayBuffer>((resolve) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(reader.result as ArrayBuffer)
+    reader.readAsArrayBuffer(file)
+  })
+  const { html, images } = await convertDocx(new Uint8Array(bytes))
+  expect(images).toEqual([])
+  expect(JSON.parse(htmlToRichTextJson(settleInnerLinks(html))).content).toMatchObject(content)
 })

@@ -1,0 +1,40 @@
+import { Extension } from '@tiptap/core'
+import { namesOfKinds } from '../nodeKinds'
+
+type Attributes = Readonly<Record<string, unknown>>
+
+const indentWidth = 32
+const mostIndents = 8
+
+/** How a block stands on the page, as its writer has set it: for pages that only show it. */
+export function blockLayoutStyle({ textAlign, indent, lineHeight }: Attributes = {}): string {
+  const level = Math.min(mostIndents, Math.max(0, Math.trunc(Number(indent)) || 0))
+  const height = Number(lineHeight)
+  return [
+    ['left', 'center', 'right', 'justify'].includes(String(textAlign)) && `text-align: ${textAlign}`,
+    level > 0 && `margin-left: ${level * indentWidth}px`,
+    height >= 1 && height <= 3 && `line-height: ${height}`,
+  ]
+    .filter(Boolean)
+    .join('; ')
+}
+
+/** Only the visible editor sets these; conversions have no use for them. */
+export const blockLayout = Extension.create({
+  name: 'blockLayout',
+  addGlobalAttributes() {
+    return (['indent', 'lineHeight'] as const).map((name) => ({
+      types: namesOfKinds(({ attributes }) => attributes !== undefined && name in attributes),
+      attributes: {
+        [name]: {
+          default: null,
+          parseHTML: () => null,
+          renderHTML: (attributes: Attributes) => {
+            const style = blockLayoutStyle({ [name]: attributes[name] })
+            return style ? { style } : {}
+          },
+        },
+      },
+    }))
+  },
+})

@@ -1,0 +1,53 @@
+import { sanitizeFormulaHtml } from '@/content/sanitize'
+import { renderLatex } from '@/content/typesetter'
+import type { DrawnFormula } from '@/files/word/richTextToWordIr'
+import { formulaStyles } from './fonts'
+import { paintPreviewSlice } from './paint'
+
+/** That of a Word document's text, in pixels. */
+const fontSize = 44 / 3
+/** Paper shows more than a screen. */
+const scale = 4
+/** Letters reach a little beyond their boxes. */
+const margin = 3
+
+/** A formula as a picture, for documents that have no typesetter. null: it can't be drawn. */
+export async function drawFormula(latex: string, isBlock: boolean): Promise<DrawnFormula | null> {
+  const { html } = await renderLatex(latex, { displayMode: isBlock })
+  if (!html) return null
+  const place = document.createElement('div')
+  place.setAttribute('aria-hidden', 'true')
+  place.style.cssText = 'all:initial;position:fixed;left:-100000px;top:0;width:max-content;pointer-events:none'
+  const formula = document.createElement('div')
+  formula.style.cssText = `display:inline-block;padding:${margin}px 1px;color:#000;font-size:${fontSize}px;line-height:1.2`
+  formula.innerHTML = sanitizeFormulaHtml(html)
+  for (const display of formula.querySelectorAll<HTMLElement>('.katex-display')) display.style.margin = '0'
+  // It stands on the line, and shows where that is.
+  const line = document.createElement('span')
+  line.style.cssText = 'display:inline-block;width:0;height:0'
+  const inner = formula.querySelector('.katex-base') ?? formula
+  inner.append(line)
+  const style = document.createElement('style')
+  style.textContent = await formulaStyles(formula)
+  // Apart from the application, which has rules of its own for formulas.
+  place.attachShadow({ mode: 'open' }).append(style, formula)
+  document.body.append(place)
+  try {
+    await document.fonts.ready
+    const { top: start, width } = formula.getBoundingClientRect()
+    // The lines around them are higher.
+    const parts = [...formula.querySelectorAll('.katex-base')].map((part) => part.getBoundingClientRect())
+    const offset = Math.floor(Math.min(...parts.map(({ top }) => top)) - start) - margin
+    const bottom = Math.ceil(Math.max(...parts.map((part) => part.bottom)) - start) + margin
+    const size = { width: Math.ceil(width), height: bottom - offset }
+    const page = { article: formula, styleText: style.textContent, background: 'transparent', width: size.width }
+    const canvas = await paintPreviewSlice(page, { offset, height: size.height }, scale)
+    return {
+      address: canvas.toDataURL('image/png'),
+      ...size,
+      depth: start + bottom - line.getBoundingClientRect().bottom,
+    }
+  } finally {
+    place.remove()
+  }
+}
