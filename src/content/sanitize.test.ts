@@ -26,7 +26,18 @@ test.each([
   ['<form><button>x</button></form><style>p{}</style>', 'x'],
 ])('%s becomes %s', (html, clean) => {
   expect(sanitizeEditorHtml(html)).toBe(clean)
-  expect(sanitizeDisplayHtml(html)).toBe(clean)
+  if (!clean.includes('href')) expect(sanitizeDisplayHtml(html)).toBe(clean)
+})
+
+test.each([
+  ['<a href="https://a.b">x</a>', '<a href="https://a.b" target="_blank" rel="noopener noreferrer">x</a>'],
+  [
+    '<a href="https://a.b" target="_top" rel="opener">x</a>',
+    '<a href="https://a.b" target="_blank" rel="noopener noreferrer">x</a>',
+  ],
+  ['<a href="note:x">x</a>', '<a href="note:x">x</a>'],
+])('where %s is only shown, it never takes the place of the page', (html, shown) => {
+  expect(sanitizeDisplayHtml(html)).toBe(shown)
 })
 
 test('drawings keep their shapes and lose their scripts', () => {

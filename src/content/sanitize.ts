@@ -50,31 +50,45 @@ function dropForeignData(_: Element, attribute: UponSanitizeAttributeHookEvent):
   if (/^data:/i.test(value) && !editorProfile.ALLOWED_URI_REGEXP?.test(value)) attribute.keepAttr = false
 }
 
-let notePurifier: typeof DOMPurify | undefined
-
-function sanitizeNote(html: string, settings: Config): string {
-  if (!notePurifier) {
-    notePurifier = createPurifier()
-    notePurifier.addHook('uponSanitizeAttribute', dropForeignData)
-    notePurifier.addHook('uponSanitizeAttribute', (_, attribute) => {
-      if (attribute.attrName !== 'class') return
-      attribute.attrValue = words(attribute.attrValue)
-        .filter((name) => NOTE_CLASS.test(name))
-        .join(' ')
-      attribute.keepAttr = attribute.attrValue !== ''
-    })
-  }
-  return notePurifier.sanitize(html, { ...settings, RETURN_DOM: false, RETURN_DOM_FRAGMENT: false })
+function createNotePurifier(): typeof DOMPurify {
+  const purifier = createPurifier()
+  purifier.addHook('uponSanitizeAttribute', dropForeignData)
+  purifier.addHook('uponSanitizeAttribute', (_, attribute) => {
+    if (attribute.attrName !== 'class') return
+    attribute.attrValue = words(attribute.attrValue)
+      .filter((name) => NOTE_CLASS.test(name))
+      .join(' ')
+    attribute.keepAttr = attribute.attrValue !== ''
+  })
+  return purifier
 }
+
+let editorPurifier: typeof DOMPurify | undefined
 
 /** Pasted HTML and Markdown on its way into an editor. */
 export function sanitizeEditorHtml(html: string): string {
-  return sanitizeNote(html, editorProfile)
+  editorPurifier ??= createNotePurifier()
+  return editorPurifier.sanitize(html, { ...editorProfile, RETURN_DOM: false, RETURN_DOM_FRAGMENT: false })
 }
 
-/** A note's HTML on a page that only shows it. */
+let displayPurifier: typeof DOMPurify | undefined
+
+/**
+ * A text on a page that only shows it. Its links open beside the page: in its place, somebody else's site could pass for
+ * the sign-in.
+ */
 export function sanitizeDisplayHtml(html: string): string {
-  return sanitizeNote(html, { ...editorProfile, FORBID_TAGS: words('form input textarea select button style') })
+  if (!displayPurifier) {
+    displayPurifier = createNotePurifier()
+    displayPurifier.addHook('afterSanitizeAttributes', (element) => {
+      const href = element.getAttribute('href') ?? ''
+      if (!/^(?:https?:|\/)/i.test(href)) return
+      element.setAttribute('target', '_blank')
+      element.setAttribute('rel', relBeside(href, element.getAttribute('rel')))
+    })
+  }
+  const settings = { ...editorProfile, FORBID_TAGS: words('form input textarea select button style') }
+  return displayPurifier.sanitize(html, { ...settings, RETURN_DOM: false, RETURN_DOM_FRAGMENT: false })
 }
 
 let guestPurifier: typeof DOMPurify | undefined
