@@ -1,7 +1,7 @@
 import { exposeOfflineAttachments } from '@/api/attachmentAccess'
 import type { Note } from '@/api/records'
 import type { LocalNote } from '@/api/services'
-import { cacheNoteContent, getNote, isNoteDetailCached, learnLocalText } from '@/offline'
+import { cacheNoteContent, getNote, isNoteDetailCached, keepConfirmed, learnLocalText } from '@/offline'
 
 interface CachedFirstOptions {
   noteId: string
@@ -30,7 +30,7 @@ export async function loadNoteCachedFirst({ noteId, fetchRemote, onRevalidated }
     await exposeOfflineAttachments(noteId).catch((error) => console.warn('[noteLoadSource] files not offered:', error))
     // Words that waited here may have reached the server meanwhile: then nobody but this copy has them.
     const newest = await getNote(noteId).catch(() => undefined)
-    const cached = withoutMark(newest && isNoteDetailCached(newest) ? newest : row)
+    const cached = keepConfirmed(withoutMark(newest && isNoteDetailCached(newest) ? newest : row))
     learnLocalText(cached)
     void revalidate(remote, cached, onRevalidated)
     return cached

@@ -1,3 +1,4 @@
+import type { Note } from '@/api/records'
 import {
   type Ancestry,
   adoptAncestry,
@@ -13,9 +14,11 @@ import {
 import { keepBase } from './grownFrom'
 import {
   CONFIRMED_PREFIX,
+  type ConfirmedMark,
   DRAFT_INDEX_KEY,
   DRAFT_PREFIX,
   isConfirmedSlot,
+  readConfirmed,
   readDraftIndex,
   removeKey,
   storeText,
@@ -287,9 +290,13 @@ export function cancelDraftClear(noteId: string): void {
   clearTimers.delete(noteId)
 }
 
-function confirmSlot({ slot, draft }: Stored): void {
+type ServerText = Pick<Note, 'version' | 'title' | 'content'>
+
+function confirmSlot({ slot, draft }: Stored, server?: ServerText): void {
+  const isAll = server?.content === draft.content && server.title === draft.title
+  const mark: ConfirmedMark = { ...markOf(draft), ...(isAll && { version: server.version }) }
   try {
-    writeKey(CONFIRMED_PREFIX + slot, JSON.stringify(markOf(draft)))
+    writeKey(CONFIRMED_PREFIX + slot, JSON.stringify(mark))
   } catch {
     // Full storage: the draft is gone sooner than its confirmation.
     removeSlot(slot)
@@ -297,15 +304,30 @@ function confirmSlot({ slot, draft }: Stored): void {
 }
 
 /** The server holds this text: no page's draft of it is needed any more, nor of a text that it grew from. */
-export function confirmDrafts(noteId: string, text: NotePayload, ancestry?: Ancestry): void {
+export function confirmDrafts(noteId: string, text: NotePayload, ancestry?: Ancestry, server?: ServerText): void {
   for (const stored of storedDrafts(noteId)) {
     const { content, title } = stored.draft
     const isEqual = content === text.content && (text.title === undefined || title === text.title)
     const isOlder = text.content !== undefined && descendsFrom(ancestry, 'content', content)
     // The same text under a title that came later, and was still being typed when the browser died.
     const hasNewerTitle = content === text.content && !descendsFrom(ancestry, 'title', title)
-    if (isEqual || (isOlder && !hasNewerTitle)) confirmSlot(stored)
+    if (isEqual || (isOlder && !hasNewerTitle)) confirmSlot(stored, server)
   }
+}
+
+/**
+ * This device's copy of a note with what the server has confirmed since: a page that is left right after a save takes
+ * the answer along, before the copy has it.
+ */
+export function withConfirmedText<Copy extends Note>(copy: Copy): Copy {
+  let newest = copy
+  for (const { slot, draft } of storedDrafts(copy.id)) {
+    const { version = 0 } = readConfirmed(slot, draft) ?? {}
+    const { title, content, contentText, editorMode } = draft
+    const contentFormat = editorMode === 'md' ? 'markdown' : 'tiptap-json'
+    if (version > newest.version) newest = { ...copy, version, title, content, contentText, contentFormat }
+  }
+  return newest
 }
 
 /** Was the draft typed after the other text was written? A draft comes first when both hold the same. */
@@ -315,7 +337,7 @@ export function isNewerText(draft: DraftText, other: { writtenAt: number; conten
 
 /** Settles this page's draft after a confirmed save that left at `sentAt`. Text typed since stays unconfirmed. */
 export function settleDraft(
-  confirmed: { id: string; version: number; title: string; content: string },
+  confirmed: ServerText & { id: string },
   sent: NotePayload,
   sentAt: number,
   ancestry?: Ancestry,
@@ -323,7 +345,7 @@ export function settleDraft(
   if (sent.content === undefined) return
   cancelDraftClear(confirmed.id)
   acknowledged.add(confirmed.id)
-  confirmDrafts(confirmed.id, sent, ancestry)
+  confirmDrafts(confirmed.id, sent, ancestry, confirmed)
   const own = ownDraft(confirmed.id)
   if (!own || own.draft.conflicted || isConfirmedSlot(own.slot, own.draft)) return
   if (own.draft.savedAt < sentAt) confirmSlot(own)

@@ -53,12 +53,22 @@ export function readDraftIndex(): string[] {
   return [...slots]
 }
 
+/** What the server has confirmed. */
+export interface ConfirmedMark extends TextMark {
+  /** The note's, if this text is all of it. */
+  version?: number
+}
+
+export function readConfirmed(slot: string, draft: { title?: string; content?: string }): ConfirmedMark | null {
+  const confirmed = readJson<ConfirmedMark>(CONFIRMED_PREFIX + slot)
+  if (!confirmed) return null
+  const mark = markOf(draft)
+  return confirmed.content === mark.content && confirmed.title === mark.title ? confirmed : null
+}
+
 /** Has the server confirmed the very text of this slot? */
 export function isConfirmedSlot(slot: string, draft: { title?: string; content?: string }): boolean {
-  const confirmed = readJson<TextMark>(CONFIRMED_PREFIX + slot)
-  if (!confirmed) return false
-  const mark = markOf(draft)
-  return confirmed.content === mark.content && confirmed.title === mark.title
+  return readConfirmed(slot, draft) !== null
 }
 
 /** Conflicted text is also in the queue, and the server's side on the server. */

@@ -437,6 +437,22 @@ describe('a pull', () => {
     expect(await page.api.getNote('n1')).toMatchObject({ content: 'T1', title: 'Renamed', version: 2 })
   })
 
+  it('is not needed for words whose page was left before this device had the answer', async () => {
+    const first = await openPage()
+    const note = await first.api.getNote('n1')
+    const before = await first.getNote('n1')
+    await first.type(note, 'T1')
+    await first.putNote(before!)
+    first.leave()
+    server.isDown = true
+    for (const _visit of [1, 2]) {
+      const next = await openPage()
+      expect(await next.api.getNote('n1')).toMatchObject({ content: 'T1', version: 2 })
+      expect(next.takeOverQueuedText('n1')).toBeNull()
+      next.leave()
+    }
+  })
+
   it('deletes nothing on the word of this device, and keeps notes with waiting writes', async () => {
     const page = await openPage()
     await page.api.getNote('n1')

@@ -3,12 +3,12 @@ import type { Note } from '@/api/records'
 import type { LocalNote, OfflineReadHooks } from '@/api/services'
 import { t } from '@/i18n'
 import { learnServerText } from './ancestry'
-import { confirmDrafts } from './drafts'
+import { confirmDrafts, withConfirmedText } from './drafts'
 import { isOtherPageOpen } from './page'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem } from './queue/items'
 import { clearOfflineSnapshot, recordOfflineNoteSnapshot } from './snapshots'
 import { isReady } from './store/db'
-import { getAllNotes, getNote, isNoteDetailCached } from './store/notes'
+import { getAllNotes, getNote, isNoteDetailCached, putTextUnlessOlder } from './store/notes'
 
 /*
  * Reads ask the server first; the copy on this device answers when the server can't.
@@ -55,11 +55,18 @@ export async function readWithOfflineFallback<T>(
 async function readLocalNote(noteId: string): Promise<Note> {
   const note = await getNote(noteId)
   if (!note) throw new Error(t('fixed.offline.store.noteMissing'))
-  if (isNoteDetailCached(note)) return note as Note
+  if (isNoteDetailCached(note)) return keepConfirmed(note as Note)
   // What the device had before somebody else wrote on is better than nothing. It still says which version it is.
   const { __earlier, ...row } = note
   if (!__earlier) throw new Error(t('fixed.offline.store.noteIncomplete'))
-  return { ...row, ...__earlier }
+  return keepConfirmed({ ...row, ...__earlier })
+}
+
+/** The newest text of the note that the server is known to have held. */
+export function keepConfirmed(copy: Note): Note {
+  const newest = withConfirmedText(copy)
+  if (newest !== copy) void putTextUnlessOlder(newest)
+  return newest
 }
 
 /** The notes of this device as their writer knows them: what waits for the server counts as done. */
@@ -78,11 +85,15 @@ export async function getAllNotesAsWritten(): Promise<LocalNote[]> {
 
 /**
  * What is written on this device's copy grows from it, also where that holds words that another window has yet to send.
- * Those of a page that is gone are about to be this page's own.
+ * Those of a page that is gone are about to be this page's own, and the copy may hold some of them, too: then only the
+ * queue knows what the server had.
  */
 export function learnLocalText(note: Note): void {
   const isOwn = ({ noteId, page, body }: OfflineQueueItem) =>
-    noteId === note.id && !isOtherPageOpen(page) && body?.content === note.content
+    noteId === note.id &&
+    typeof body?.content === 'string' &&
+    !isOtherPageOpen(page) &&
+    (body.content === note.content || body.version === note.version)
   if (!loadOfflineQueue().some(isOwn)) learnServerText(note)
 }
 
@@ -100,7 +111,7 @@ export async function getNoteOfflineFirst(noteId: string, network: () => Promise
     onOnline: (answer) => {
       clearOfflineSnapshot(noteId)
       learnServerText(answer)
-      confirmDrafts(noteId, answer)
+      confirmDrafts(noteId, answer, undefined, answer)
     },
     onFallback: (note) => {
       recordOfflineNoteSnapshot(note)

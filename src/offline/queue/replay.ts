@@ -265,7 +265,7 @@ class Delivery {
       return 'delivered'
     }
     if (typeof note?.version === 'number' && typeof note.content === 'string') learnServerText(note)
-    if (hasContentFields(item.body)) confirmDrafts(item.noteId, item.body as NotePayload, item.ancestry)
+    if (hasContentFields(item.body)) confirmDrafts(item.noteId, item.body as NotePayload, item.ancestry, note)
     if (this.unchanged(item)) removeQueueItem(item.id, this.scope)
     else this.moveOn(item, note)
     return 'delivered'

@@ -63,6 +63,20 @@ const textOf = ({ version, title, content, contentText, contentFormat, updatedAt
   ...{ version, title, content, contentText, contentFormat, updatedAt },
 })
 
+/** Stores a text that the server held, also where only the list's entry of a newer one is here. */
+export function putTextUnlessOlder(note: Note): Promise<void> {
+  return softly('putTextUnlessOlder', undefined, async (db) => {
+    const { store, done } = db.transaction('notes', 'readwrite')
+    const stored = await store.get(note.id)
+    const isListed = stored && !isNoteDetailCached(stored) && stored.version > note.version
+    const held = isListed ? stored.__earlier : stored
+    if ((held?.version ?? 0) < note.version) {
+      await store.put(isListed ? { ...stored, __earlier: textOf(note) } : { ...note, __detailCached: true })
+    }
+    await done
+  })
+}
+
 /** Merges a server list into the notes: stored texts survive while their version is still the listed one. */
 export function putNoteListItems(items: NoteListItem[]): Promise<void> {
   return softly('putNoteListItems', undefined, async (db) => {

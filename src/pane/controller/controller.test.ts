@@ -318,6 +318,48 @@ describe('a draft that a closed page left behind', () => {
   })
 })
 
+/** Texts of blocks, each with its id: 'a:one b:two'. */
+const inBlocks = (text: string) => {
+  const content = text.split(' ').map((part) => {
+    const [blockId, words] = part.split(':')
+    return { type: 'paragraph', attrs: { blockId }, content: [{ type: 'text', text: words }] }
+  })
+  return JSON.stringify({ type: 'doc', content })
+}
+
+describe('a text that waited while others wrote on', () => {
+  const meetings = {
+    'the line to the server opens': () => window.dispatchEvent(new Event('online')),
+    'the page is left': () => window.dispatchEvent(new Event('pagehide')),
+  }
+  it.each(Object.entries(meetings))(
+    'never passes for a newer one when %s before both are joined',
+    async (_case, meet) => {
+      const before = await openPage()
+      rich('n1', inBlocks('a:one b:two'))
+      const note = await before.api.getNote('n1')
+      server.isDown = true
+      await before.type(note, inBlocks('a:mine b:two'))
+      before.leave()
+      server.isDown = false
+      server.change('n1', { content: inBlocks('a:one b:theirs') })
+      const page = await openPage()
+      const { openPane } = await import('./testPane')
+      const opening = openPane(await page.api.getNote('n1'))
+      for (let moment = 0; moment < 50; moment++) {
+        meet()
+        await Promise.resolve()
+      }
+      const pane = await opening
+      await pane.settled()
+      await page.syncNow()
+      await pane.settled()
+      const [text] = server.texts()
+      expect([text?.includes('mine'), text?.includes('theirs'), server.texts().length]).toEqual([true, true, 1])
+    },
+  )
+})
+
 describe('converting', () => {
   it('rewrites what was typed last', async () => {
     const { pane } = await openNote('n1', 'old')

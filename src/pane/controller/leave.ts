@@ -3,7 +3,7 @@ import { isNewerNoteVersion } from '@/editor/saveContract'
 import { confirmNoteSave, isTextQueued, listUnkeptNotes, saveDraft, saveTypedTitle } from '@/offline'
 import { provideOpenNotes, type SettledNote } from '@/shell/openNotes'
 import { flushEditor, showServerNote } from './remote'
-import { queueText } from './save'
+import { queueText, versionUnder } from './save'
 import { allSessions, draftOf, isUnkept, type NoteSession, takeSnapshot, typedBeyondNote } from './state'
 
 /** The editor hands over what it holds; what it keeps to itself goes into a draft. */
@@ -39,7 +39,7 @@ function keepEverything({ isLeaving }: { isLeaving: boolean }): boolean {
     // Of a page that is only hidden, half a title is no edit yet: its draft is enough.
     const text = (isLeaving ? typedBeyondNote(session) : null) ?? unsaved
     if (!text || (text === unsaved && unsaved.isQueued && isTextQueued(note.id))) continue
-    const isQueued = queueText(session, text, note.version)
+    const isQueued = queueText(session, text, versionUnder(session, text))
     isKept &&= isQueued || !isUnkept(note.id, text)
   }
   return isKept

@@ -88,9 +88,15 @@ function withWrittenFormat(note: Note, before: Note): Note {
   return { ...note, contentFormat: 'tiptap-json' }
 }
 
+/** The note on screen may be newer than an unsaved text, until both are joined: its version must not pass for the text's. */
+export function versionUnder({ note, unsaved }: NoteSession, text: NoteText): number {
+  return text === unsaved && !unsaved.isTitleAlone ? unsaved.baseVersion : note.version
+}
+
 function sendUnsaved(session: NoteSession, text: UnsavedText, generation?: number): Promise<boolean> {
-  const { version, contentFormat } = session.note
+  const { contentFormat } = session.note
   const { title, content, contentText, isTitleAlone } = text
+  const version = versionUnder(session, text)
   const body = { title, version, contentFormat, ...(!isTitleAlone && { content, contentText }) }
   session.store.actions.setSyncStatus('saving')
   return session.track(send(session, { turn: session.turn, generation, sentAt: Date.now(), body }))
