@@ -6,6 +6,7 @@ import type { NodeKindName } from '@/content/nodeKinds'
 import { richTextToPlainText } from '@/content/noteBlocks'
 import type { CodeHighlighter } from '@/content/runtime/codeHighlighter'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
+import { blockLayoutStyle } from '@/content/schema/blockLayout'
 import { imageTransformCss, normalizeImageRotation, parseBooleanAttr } from '@/content/schema/image'
 import { isMermaidLanguage } from '@/editor/nodes/code/codeLanguages'
 import { t } from '@/i18n'
@@ -110,10 +111,15 @@ type Render = (node: RichTextNode, children: () => string) => string
 
 const element =
   (tag: string): Render =>
-  (_, children) =>
-    `<${tag}>${children()}</${tag}>`
+  ({ attrs }, children) =>
+    `<${tag}${layoutOf(attrs)}>${children()}</${tag}>`
 
-/** Table cells keep what they span. */
+function layoutOf(attrs: RichTextNode['attrs']): string {
+  const style = blockLayoutStyle(attrs)
+  return style && ` style="${style}"`
+}
+
+/** Table cells keep what they span, and the side to which their text goes. */
 const cell =
   (tag: 'td' | 'th'): Render =>
   ({ attrs }, children) => {
@@ -121,32 +127,34 @@ const cell =
       const count = Number(attrs?.[name])
       return Number.isInteger(count) && count > 1 ? ` ${name}="${count}"` : ''
     })
-    return `<${tag}${spans.join('')}>${children()}</${tag}>`
+    const layout = layoutOf({ ...attrs, textAlign: attrs?.align })
+    return `<${tag}${spans.join('')}${layout}>${children()}</${tag}>`
   }
 
 const nodes: Record<NodeKindName | 'text', Render> = {
-  paragraph: (_, children) => `<p>${children() || '<br>'}</p>`,
+  paragraph: ({ attrs }, children) => `<p${layoutOf(attrs)}>${children() || '<br>'}</p>`,
   heading: ({ attrs }, children) => {
     const level = Math.min(Math.max(Math.trunc(Number(attrs?.level ?? 1)) || 1, 1), 6)
-    return `<h${level}>${children()}</h${level}>`
+    return `<h${level}${layoutOf(attrs)}>${children()}</h${level}>`
   },
   bulletList: element('ul'),
   orderedList: ({ attrs }, children) => {
     const start = Number(attrs?.start ?? 1)
-    return `<ol${Number.isInteger(start) && start !== 1 ? ` start="${start}"` : ''}>${children()}</ol>`
+    const first = Number.isInteger(start) && start !== 1 ? ` start="${start}"` : ''
+    return `<ol${first}${layoutOf(attrs)}>${children()}</ol>`
   },
   listItem: element('li'),
-  taskList: (_, children) => `<ul class="task-list">${children()}</ul>`,
+  taskList: ({ attrs }, children) => `<ul class="task-list"${layoutOf(attrs)}>${children()}</ul>`,
   taskItem: ({ attrs }, children) => {
     const checked = attrs?.checked === true ? ' checked' : ''
-    return `<li class="task-item"><input type="checkbox" disabled${checked}>${children()}</li>`
+    return `<li class="task-item"${layoutOf(attrs)}><input type="checkbox" disabled${checked}>${children()}</li>`
   },
   codeBlock: (node) => renderSharedCodeBlock(node),
   mathInline: ({ attrs }) => mathPlaceholder(textOf(attrs?.latex), false),
   mathBlock: ({ attrs }) => mathPlaceholder(textOf(attrs?.latex), true),
   footnoteReference: (node) => footnoteReference(identifierOf(node), footnotes),
   footnoteDefinition: (node) => footnoteDefinition(identifierOf(node), textOf(node.attrs?.content), footnotes),
-  blockquote: (node, children) => callout(node) ?? `<blockquote>${children()}</blockquote>`,
+  blockquote: (node, children) => callout(node) ?? element('blockquote')(node, children),
   horizontalRule: () => '<hr>',
   image: ({ attrs, marks }) => withMarks(image(attrs), marks),
   video: ({ attrs }) => sharedVideo(attrs),
