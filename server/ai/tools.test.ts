@@ -66,7 +66,8 @@ it('formats notes without losing a word, and leaves alone what would suffer', as
     const text = quoted(messages.at(-1)?.content)
     return { pieces: ['```markdown\n# ', text.replace('Two eggs', ''), '\n```'] }
   }
-  expect(await format(plan, list, coloured, locked)).toEqual({ success: 1, failed: 3 })
+  const reason = expect.stringMatching(/changed words.*colours.*locked/)
+  expect(await format(plan, list, coloured, locked)).toEqual({ success: 1, failed: 3, reason })
   const formatted = await read(plan.id)
   expect(formatted.contentFormat).toBe('tiptap-json')
   expect(JSON.parse(formatted.content).content[0]).toMatchObject({ type: 'heading' })
@@ -174,7 +175,11 @@ it('makes notes of documents, with their pictures as files', async () => {
   form.append('files', new File([`<p>See <img src="data:image/png;base64,${dot}"></p>`], 'page.html'))
   form.append('files', new File(['x'], 'broken.docx'))
   const answer = await admin.fetch('/api/ai/import-to-knowledge', { method: 'POST', body: form })
-  expect(await resultOf(((await answer.json()) as { job: LongJob }).job)).toEqual({ success: 2, failed: 1 })
+  expect(await resultOf(((await answer.json()) as { job: LongJob }).job)).toEqual({
+    success: 2,
+    failed: 1,
+    reason: expect.stringContaining('damaged'),
+  })
   const notes = (await admin.ask<Note[]>('/notes')).body
   const page = await read(notes.find(({ title }) => title === 'page')?.id ?? '')
   expect(page.content).toMatch(/!\[\]\(\/api\/attachments\/[0-9a-f-]{36}\)/)

@@ -22,7 +22,7 @@ import { createLibrary } from '../notes/library'
 import { saveText } from '../notes/notes'
 import { type IndexedText, searchedText } from '../notes/searchIndex'
 import { beginVersion } from '../notes/versions'
-import { invalid, notFound, Refusal, speaksChinese } from '../refusal'
+import { invalid, notFound, Refusal, type Said, speaksChinese } from '../refusal'
 import type { RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
 
@@ -166,6 +166,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     const folder = speaksChinese(request) ? '导入的文档' : 'Imported documents'
     return longWork.start(user, async (onProgress): Promise<BatchCounts> => {
       const notes: ArrivingNote[] = []
+      const reasons = new Set<Said>()
       for (const [current, { filename, bytes }] of files.entries()) {
         onProgress({ phase: 'read', current, total: files.length, message: filename })
         try {
@@ -177,11 +178,12 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
           notes.push({ title: basename(filename, extname(filename)), content, contentText, contentFormat: 'markdown' })
         } catch (error) {
           if (!(error instanceof Refusal)) console.error('Importing a document:', error)
+          reasons.add(error instanceof Refusal ? error.said : unreadable)
         }
       }
       if (notes.length > 0)
         await fileNotes({ services, library, attachments }, user, space, notes, { notebookId, folder })
-      return { success: notes.length, failed: files.length - notes.length }
+      return { success: notes.length, failed: files.length - notes.length, ...told(request, reasons) }
     })
   })
 
@@ -202,49 +204,55 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     const summary = speaksChinese(request) ? 'AI 格式化' : 'Formatted by AI'
     return longWork.start(user, async (onProgress): Promise<BatchCounts> => {
       const counts = { success: 0, failed: 0 }
+      const reasons = new Set<Said>()
       for (const [done, id] of ids.entries()) {
         onProgress({ phase: 'format', current: done, total: ids.length, message: '' })
-        const isFormatted = await format(user, id, locked, summary).catch((error: unknown) => {
+        const whyNot = await format(user, id, locked, summary).catch((error: unknown) => {
           // Without its provider, none of the others would fare better.
           const isAway = error instanceof Refusal && (error.status === 409 || error.status === 502) && !isTooLong(error)
           if (isAway && counts.success === 0) throw error
           if (!(error instanceof Refusal)) console.error('Formatting a note:', error)
-          return false
+          return error instanceof Refusal ? error.said : unreadable
         })
-        counts[isFormatted ? 'success' : 'failed'] += 1
+        counts[whyNot ? 'failed' : 'success'] += 1
+        if (whyNot) reasons.add(whyNot)
       }
-      return counts
+      return { ...counts, ...told(request, reasons) }
     })
   })
 
-  /** Whatever is in doubt leaves the note as it is. */
+  /** Whatever is in doubt leaves the note as it is, and is said. */
   async function format(
     user: SignedInUser,
     id: string,
     locked: ReadonlySet<string>,
     summary: string,
-  ): Promise<boolean> {
+  ): Promise<Said | undefined> {
     const find = () => {
       const note = library.find(id)
       const isOpen = note && !note.isTrashed && !note.isLocked && !(note.notebookId && locked.has(note.notebookId))
       return isOpen && library.access.may(user, 'write', note) ? note : undefined
     }
     const note = find()
-    const markdown = note && (await plainMarkdown(note))
-    if (!note || !markdown?.trim() || markdown.length > longestFormatted * 8) return false
+    if (!note) return closed
+    const markdown = await plainMarkdown(note)
+    if (markdown === undefined) return tooRich
+    if (!markdown.trim()) return blank
+    if (markdown.length > longestFormatted * 8) return tooLong
     const text = stripBlockMarkers(markdown)
-    if (estimateTokens(text) > longestFormatted) return false
+    if (estimateTokens(text) > longestFormatted) return tooLong
     const messages = writingMessages('format_markdown', text, undefined, undefined)
     const answer = unwrapFence(await wholeAnswer(askModel(user, messages)))
     const linked = db.prepare('SELECT targetBlockId FROM note_links WHERE targetNoteId = ?').pluck().all(id) as string[]
     const formatted = nameBlocks(markdown, answer, new Set(linked))
-    if (formatted === undefined) return false
+    if (!answer.trim()) return silent
+    if (formatted === undefined) return reworded
     const next = await convertText({
       text: formatted,
       from: 'markdown',
       to: note.contentFormat === 'markdown' ? 'markdown' : 'tiptap-json',
     })
-    if (!(await saysAll(note, next))) return false
+    if (!(await saysAll(note, next))) return reworded
     const saved = transaction(() => {
       const now = find()
       if (!now || now.version !== note.version) return undefined
@@ -252,11 +260,34 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
       saveText(services, user, now, next, now.version, 'edit', summary)
       return now
     })
-    if (!saved) return false
+    if (!saved) return changed
     realtime.publishNoteUpdated(saved, user)
     library.tellListed(user, saved)
-    return true
+    return undefined
   }
+}
+
+/* Why a note or document was left as it is. */
+
+const closed = { en: 'Some notes are locked or may not be changed.', zh: '有的笔记已锁定或无权修改。' }
+const tooRich = {
+  en: 'Some notes have colours, merged cells or other things that formatting would lose.',
+  zh: '有的笔记含有颜色、合并单元格等格式化后会丢失的内容。',
+}
+const blank = { en: 'Some notes have no text.', zh: '有的笔记没有文字。' }
+const tooLong = { en: 'Some notes are too long for the AI.', zh: '有的笔记过长，AI 无法处理。' }
+const silent = { en: 'The AI answered without a word.', zh: 'AI 没有给出任何内容。' }
+const reworded = {
+  en: 'The AI changed words or links instead of the format alone.',
+  zh: 'AI 改动了文字或链接，而不只是格式。',
+}
+const changed = { en: 'Some notes were changed by somebody meanwhile.', zh: '有的笔记在此期间被修改。' }
+const unreadable = { en: 'Some texts cannot be read.', zh: '有的内容无法读取。' }
+
+function told(request: FastifyRequest, reasons: ReadonlySet<Said>): { reason?: string } {
+  if (reasons.size === 0) return {}
+  const sentences = new Set([...reasons].map(({ en, zh }) => (speaksChinese(request) ? zh : en)))
+  return { reason: [...sentences].slice(0, 3).join(speaksChinese(request) ? '' : ' ') }
 }
 
 interface SentDocument {

@@ -4,6 +4,8 @@ import { type ChangeEvent, type DragEvent, type ReactNode, useRef, useState } fr
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { isWritableNote } from '@/api/records'
+import type { BatchCounts } from '@/api/routes/ai'
+import { t } from '@/i18n'
 import { useInlineTexts } from '@/i18n/inlineTexts'
 import { sliceText } from '@/lib/sliceText'
 import { copyTextToClipboard } from '@/platform/clipboard'
@@ -27,6 +29,12 @@ const texts = {
 } as const
 
 const failed = (failure: unknown) => `❌ ${aiFailureText(failure)}`
+
+function outcome(key: 'aiChat.importSuccess' | 'aiChat.formatSuccess', counts: BatchCounts): string {
+  const { success, failed: missed, reason = '' } = counts
+  const told = `${t(key, { success, failed: missed })}\n${reason}`.trim()
+  return success === 0 && missed > 0 ? `❌ ${told}` : told
+}
 
 interface KnowledgeToolsSectionProps {
   /** Folders that a password closes. */
@@ -107,8 +115,8 @@ function KnowledgeImport({ onImported }: { onImported(): void }) {
     setBusy(true)
     setResult('')
     try {
-      const { success, failed: missed } = await api.importToKnowledge(files)
-      setResult(t('aiChat.importSuccess', { success, failed: missed }))
+      const counts = await api.importToKnowledge(files)
+      setResult(outcome('aiChat.importSuccess', counts))
       onImported()
     } catch (failure) {
       setResult(failed(failure))
@@ -149,8 +157,7 @@ function BatchFormatting({ lockedNotebookIds }: { lockedNotebookIds: ReadonlySet
       const names = notes.map(({ title }) => title || t('common.untitledNote'))
       if (notes.length === 0) setResult(text('nothingToFormat'))
       else if (await confirm(names)) {
-        const { success, failed: missed } = await api.batchFormatNotes(notes.map(({ id }) => id))
-        setResult(t('aiChat.formatSuccess', { success, failed: missed }))
+        setResult(outcome('aiChat.formatSuccess', await api.batchFormatNotes(notes.map(({ id }) => id))))
       }
     } catch (failure) {
       setResult(failed(failure))
@@ -279,7 +286,7 @@ function ResultLine({ text }: { text: string }) {
       className={clsx('mt-2 flex items-start gap-1.5 break-words text-sm', hasFailed ? 'text-danger' : 'text-success')}
     >
       {!hasFailed && <CircleCheck aria-hidden className="mt-px size-3.5 shrink-0" />}
-      <span className="min-w-0">{text}</span>
+      <span className="min-w-0 whitespace-pre-line">{text}</span>
     </p>
   )
 }

@@ -79,6 +79,8 @@ export interface NotebookSuggestion {
 export interface BatchCounts {
   success: number
   failed: number
+  /** Why the others failed, in sentences. */
+  reason?: string
 }
 
 /** These members speak for themselves, whatever the server's error says. */
