@@ -124,7 +124,7 @@ export function createEvidence(services: Services) {
     const byWords = expression ? findByWords(expression, notes) : []
     const files = expression ? documents.findByWords(user, expression, notes, mostDocuments) : []
     const found = new Map(files.map((file) => [file.attachmentId, file]))
-    const { near, isStale } = (await nearest) ?? { near: [], isStale: false }
+    const { near, isStale, isSearched } = (await nearest) ?? { near: [], isStale: false, isSearched: false }
     const scores = new Map<string, number>()
     const add = (ids: readonly string[]) =>
       ids.forEach((id, place) => {
@@ -138,6 +138,8 @@ export function createEvidence(services: Services) {
       ...(byWords.length + found.size > 0 ? [say('full text', '全文检索')] : []),
       ...(near.length > 0 ? [say('vectors', '向量检索')] : []),
     ]
+    // Notes about something else would only be named for nothing.
+    if (best.length === 0 && isSearched && !words.asksForAll(question)) return { sources: [], retrieval, isStale }
     if (best.length === 0) {
       const newest = findNewest(notes)
       const way = say('changed last', '最近更新')

@@ -52,12 +52,19 @@ export function createWords(db: Database) {
     return words.sort((a, b) => a.notes - b.notes).slice(0, mostWords)
   }
 
-  return { rarestWords, hasSubject }
+  return { rarestWords, hasSubject, asksForAll }
 }
 
 /** "What is new?" asks for nothing that a note could say. */
 function hasSubject(question: string): boolean {
   return wordsOf(question).length > 0
+}
+
+/** "Summarise the key points" is about whatever there is. */
+function asksForAll(question: string): boolean {
+  return /\b(recent|latest|newest|overview|summar|everything|all (?:of )?my)|最近|最新|近期|总结|概括|汇总|梳理|核心要点/i.test(
+    question,
+  )
 }
 
 /** As the index writes them: small, and without accents. */

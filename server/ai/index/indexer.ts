@@ -6,6 +6,7 @@ import { createSecrets } from '../../secrets'
 import { createConfiguration, type Endpoint } from '../configuration'
 import { embedTexts } from '../provider'
 import type { IndexAnswer, IndexRequest, IndexRequests, IndexStatus, NearNote } from './messages'
+import { nearEnough, strangers, unrelatedDistance } from './nearness'
 import { type Piece, piecesOf } from './pieces'
 import { type Model, openVectorStore } from './store'
 
@@ -253,6 +254,22 @@ function refuse(modelId: number, noteId: string) {
   ).run(modelId, noteId)
 }
 
+/** By the model's address and name; a server has few. */
+const strangersOf = new Map<string, number[][]>()
+
+/** The question's vector, and how far from it a text lies that has nothing to do with it. */
+async function measure(endpoint: Endpoint, name: string, question: string) {
+  const key = `${endpoint.url} ${name}`
+  const known = strangersOf.get(key)
+  const texts = known ? [question] : [question, ...strangers]
+  const [vector = [], ...others] = await embedTexts(endpoint, name, texts, ended.signal)
+  // The provider may have changed what stands behind the name.
+  const isUsable = !known || known[0]?.length === vector.length
+  if (!known) strangersOf.set(key, others)
+  else if (!isUsable) strangersOf.delete(key)
+  return { vector, apart: isUsable ? unrelatedDistance(vector, known ?? others) : 1 }
+}
+
 const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['asks']) => unknown } = {
   rebuild({ userId, workspaceId }) {
     const found = configuration.embeddingModel(userId)
@@ -280,17 +297,20 @@ const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['ask
 
   async search({ userId, question, notes }) {
     const current = currentModel(userId)
-    if (!current?.model?.dimension) return { near: [], isStale: false }
+    if (!current?.model?.dimension) return { near: [], isStale: false, isSearched: false }
     const { endpoint, name, model } = current
     const text = question.slice(0, longestQuestion)
-    const [vector = []] = await embedTexts(endpoint, name, [text], ended.signal)
+    const { vector, apart } = await measure(endpoint, name, text)
+    const found = store.nearest(model, vector, notes)
+    const limit = found[0] ? nearEnough(found[0].distance, apart) : 0
     const near = new Map<string, NearNote>()
-    for (const { noteId, hash } of store.nearest(model, vector, notes)) {
+    for (const { noteId, hash, distance } of found) {
+      if (distance > limit) break
       const note = near.get(noteId) ?? { noteId, hashes: [] }
       note.hashes.push(hash)
       near.set(noteId, note)
     }
-    return { near: [...near.values()].slice(0, mostNear), isStale: stateOf(model.id).isBehind }
+    return { near: [...near.values()].slice(0, mostNear), isStale: stateOf(model.id).isBehind, isSearched: true }
   },
 
   status({ userId, workspaceId }): IndexStatus {

@@ -64,7 +64,9 @@ it('finds a note by its meaning, follows it, and forgets it', async () => {
     .poll(async () => (await statusOf(admin)).index, patient)
     .toMatchObject({ indexedNotes: 2, totalNotes: 2, pending: 0, vectorAvailable: true, vectorDimension: 128 })
   expect((await sources(admin, 'Which holiday did we book?'))[0]).toBe('Summer')
-  expect((await sources(admin, 'How is my car?'))[0]).toBe('Garage')
+  expect(await sources(admin, 'How is my car?')).toEqual(['Garage'])
+  expect(await sources(admin, 'Who bakes bread?')).toEqual([])
+  expect(await sources(admin, 'Summarize the key points')).toHaveLength(2)
   expect(textsSent().join()).not.toContain('physician')
 
   const sent = textsSent().length

@@ -8,7 +8,7 @@ import type { Database } from '../../db'
 import type { Said } from '../../refusal'
 import type { Secrets } from '../../secrets'
 import { createConfiguration } from '../configuration'
-import type { IndexAnswer, IndexRequests, IndexStatus, NearNote } from './messages'
+import type { IndexAnswer, IndexRequests, IndexStatus } from './messages'
 import { indexFile } from './store'
 
 /** A question isn't held up for longer by a slow provider: words find something, too. */
@@ -66,8 +66,8 @@ export function createVectorIndex(services: { db: Database; access: Access; secr
     { id: userId }: { id: string },
     question: string,
     notes: { where: string; values: string[] },
-  ): Promise<{ near: NearNote[]; isStale: boolean }> {
-    const nothing = { near: [], isStale: false }
+  ): Promise<IndexRequests['search']['gives']> {
+    const nothing = { near: [], isStale: false, isSearched: false }
     if (!isMade() || !configuration.embeddingModel(userId)) return nothing
     const found = ask('search', { userId, question, notes }).catch(() => nothing)
     const tooLate = new Promise<typeof nothing>((resolve) => {
