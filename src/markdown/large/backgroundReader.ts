@@ -5,8 +5,8 @@ import { fallbackPlainText, type MarkdownAnalysis } from '../analysis/analyzeMar
 import type { TextListener, TextReader } from '../source/textReader'
 
 const ANALYSIS_DELAY = 450
-/** The text is drawn first. */
-const DRAWING_TIME = 50
+/** The text is drawn first, on a phone, too. */
+const DRAWING_TIME = 300
 
 /** Has large texts read beside the page, a moment after each pause. What was read of an older text never counts. */
 export function openBackgroundReader(

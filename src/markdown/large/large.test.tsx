@@ -47,7 +47,7 @@ function open(content: string) {
 
 it('a very large note is saved after a pause, with the search text that was read meanwhile', () => {
   const { updates, ref, onHeadingsChange } = open(`# Title\n\n${'**word** '.repeat(100_000)}`)
-  wait(100)
+  wait(400)
   expect(onHeadingsChange).toHaveBeenLastCalledWith([{ id: 'large-md-h-0', level: 1, text: 'Title', pos: 0 }])
 
   typeAt(7, ' one')
