@@ -10,6 +10,7 @@ import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { parseQuickCapture, splitRecognizedSegments } from '../capture/parser'
+import { useLatest } from '../page/useLatest'
 import { useTaskPicture } from '../rows/useTaskPicture'
 import { pictureMarkup, uploadTaskPictures } from './pictures'
 
@@ -30,6 +31,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
   const copy = useRef<HTMLDivElement>(null)
   const segments = useMemo(() => splitRecognizedSegments(value, parseQuickCapture(value).recognizedRanges), [value])
   const hasRecognized = segments.some(({ recognized }) => recognized)
+  const hint = useMemo(() => t('tasks.addTaskPlaceholder'), [t])
 
   /** Behind the caret or the selection; what is selected by then stays. */
   const insert = useCallback(
@@ -67,6 +69,9 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
     setPictures([])
     if (!(await onSubmit(sent.map(({ id }) => id)))) setPictures((since) => [...sent, ...since])
   }
+
+  const latestSubmit = useLatest(submit)
+  const press = useCallback(() => void latestSubmit.current(), [latestSubmit])
 
   function paste(event: ClipboardEvent) {
     const files = [...event.clipboardData.files].filter(({ type }) => type.startsWith('image/'))
@@ -110,7 +115,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
           void upload([...event.dataTransfer.files].filter(({ type }) => type.startsWith('image/')))
         }}
       >
-        <Plus aria-hidden className="size-4 shrink-0 text-faint" />
+        {plus}
         <div className="relative min-w-0 flex-1 text-md">
           {hasRecognized && (
             <div
@@ -132,8 +137,8 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
           <input
             ref={inputRef}
             value={value}
-            placeholder={t('tasks.addTaskPlaceholder')}
-            aria-label={t('tasks.addTaskPlaceholder')}
+            placeholder={hint}
+            aria-label={hint}
             className={clsx(
               'h-10 w-full bg-transparent caret-primary outline-none placeholder:text-quaternary',
               hasRecognized && 'text-transparent',
@@ -149,9 +154,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
           />
         </div>
         {isUploading ? <Spinner className="size-4" /> : <PictureButton onPick={upload} />}
-        <Button size="sm" className="md:hidden" disabled={!value.trim() || isUploading} onClick={submit}>
-          {t('tasks.add')}
-        </Button>
+        <AddButton disabled={!value.trim() || isUploading} onPress={press} />
       </div>
       {pictures.length > 0 && (
         <ul className="mt-2 flex flex-wrap gap-2">
@@ -173,7 +176,19 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
   )
 }
 
-/** Drawn once, not with each letter. */
+// What follows is drawn once, not with each letter.
+
+const plus = <Plus aria-hidden className="size-4 shrink-0 text-faint" />
+
+const AddButton = memo(function AddButton({ disabled, onPress }: { disabled: boolean; onPress(): void }) {
+  const { t } = useTranslation()
+  return (
+    <Button size="sm" className="md:hidden" disabled={disabled} onClick={onPress}>
+      {t('tasks.add')}
+    </Button>
+  )
+})
+
 const PictureButton = memo(function PictureButton({ onPick }: { onPick(files: File[]): void }) {
   const { t } = useTranslation()
   return (
