@@ -6,6 +6,7 @@ import { parseCalloutHeader } from '@/content/callouts'
 import { drawDiagram } from '@/content/diagrams'
 import { readEmbeddedBlock } from '@/content/embeddedBlock'
 import type { RichTextDocument, RichTextMark, RichTextNode } from '@/content/formats'
+import type { NodeKindName } from '@/content/nodeKinds'
 import { t } from '@/i18n'
 import { formulaMarks } from './formulaMarks'
 import { fetchPictureForWord, type PictureTurns, type WordPicture } from './pictureForWord'
@@ -110,57 +111,74 @@ async function mapInOrder<T>(nodes: readonly RichTextNode[] = [], convert: (node
 const convertBlocks = (context: Context, nodes: readonly RichTextNode[] | undefined) =>
   mapInOrder(nodes, (node) => convertBlock(context, node))
 
-async function convertBlock(context: Context, node: RichTextNode): Promise<WordBlock[]> {
-  const { type, attrs = {}, content } = node
-  switch (type) {
-    case 'paragraph':
-      return [await convertParagraph(context, node)]
-    case 'heading':
-      return [{ ...(await convertParagraph(context, node)), headingLevel: clamp(attrs.level, 1, 6) }]
-    case 'bulletList':
-      return convertList(context, node, 'bullet')
-    case 'orderedList':
-      return convertList(context, node, 'ordered')
-    case 'taskList':
-      return convertList(context, node, 'task')
-    case 'blockquote': {
-      const blocks = await convertBlocks(context, nameCallout(content))
-      const quoted = (block: WordBlock) =>
-        block.type === 'table' ? block : { ...indented(block, 24), shading: quietShade, styleId: 'Quote' }
-      return (blocks.length > 0 ? blocks : [paragraph([])]).map(quoted)
-    }
-    case 'codeBlock': {
-      const diagram = attrs.language === 'mermaid' && (await convertDiagram(context, textOf(node)))
-      if (diagram) return [paragraph([diagram], { alignment: 'center' })]
-      return textOf(node)
-        .split(/\r?\n/)
-        .map((line) => {
-          const props = { fontFamily: codeFont }
-          return paragraph(line ? [{ type: 'run', text: line, props }] : [], { shading: quietShade, defaultRun: props })
-        })
-    }
-    case 'horizontalRule':
-      return [paragraph([], { spacing: { before: 6, after: 6 }, isRule: true })]
-    case 'table':
-      return [await convertTable(context, node)]
-    case 'mathBlock':
-      return [paragraph(await convertInline(context, node), { alignment: 'center' })]
-    case 'blockEmbed': {
-      const embedded = await readEmbeddedBlock(String(attrs.href ?? ''))
-      if (!embedded) return []
-      const words = [
-        { type: 'text', text: embedded.title, marks: [{ type: 'bold' }] },
-        { type: 'hardBreak' },
-        { type: 'text', text: embedded.text },
-      ]
-      return convertBlock(context, { type: 'blockquote', content: [{ type: 'paragraph', content: words }] })
-    }
-    default: {
-      if (!content && isInline(node)) return [paragraph(await convertInline(context, node))]
-      const blocks = await convertBlocks(context, content)
-      return blocks.length > 0 ? blocks : [paragraph([])]
-    }
-  }
+function convertBlock(context: Context, node: RichTextNode): Promise<WordBlock[]> {
+  const known = Object.hasOwn(blocks, node.type) ? blocks[node.type as NodeKindName] : undefined
+  return (known ?? (!node.content && isInline(node) ? ownLine : itsContent))(context, node)
+}
+
+type ConvertBlock = (context: Context, node: RichTextNode) => Promise<WordBlock[]>
+
+const ownLine: ConvertBlock = async (context, node) => [paragraph(await convertInline(context, node))]
+
+const itsContent: ConvertBlock = async (context, { content }) => {
+  const inner = await convertBlocks(context, content)
+  return inner.length > 0 ? inner : [paragraph([])]
+}
+
+const blocks: Record<NodeKindName, ConvertBlock> = {
+  paragraph: async (context, node) => [await convertParagraph(context, node)],
+  heading: async (context, node) => [
+    { ...(await convertParagraph(context, node)), headingLevel: clamp(node.attrs?.level, 1, 6) },
+  ],
+  bulletList: (context, node) => convertList(context, node, 'bullet'),
+  orderedList: (context, node) => convertList(context, node, 'ordered'),
+  taskList: (context, node) => convertList(context, node, 'task'),
+  listItem: itsContent,
+  taskItem: itsContent,
+  blockquote: convertQuote,
+  codeBlock: convertCode,
+  horizontalRule: async () => [paragraph([], { spacing: { before: 6, after: 6 }, isRule: true })],
+  table: async (context, node) => [await convertTable(context, node)],
+  tableRow: itsContent,
+  tableHeader: itsContent,
+  tableCell: itsContent,
+  hardBreak: itsContent,
+  image: ownLine,
+  video: ownLine,
+  mathInline: ownLine,
+  mathBlock: async (context, node) => [paragraph(await convertInline(context, node), { alignment: 'center' })],
+  footnoteReference: ownLine,
+  footnoteDefinition: ownLine,
+  blockEmbed: convertEmbed,
+}
+
+async function convertQuote(context: Context, { content }: RichTextNode): Promise<WordBlock[]> {
+  const inner = await convertBlocks(context, nameCallout(content))
+  const quoted = (block: WordBlock) =>
+    block.type === 'table' ? block : { ...indented(block, 24), shading: quietShade, styleId: 'Quote' }
+  return (inner.length > 0 ? inner : [paragraph([])]).map(quoted)
+}
+
+async function convertCode(context: Context, node: RichTextNode): Promise<WordBlock[]> {
+  const diagram = node.attrs?.language === 'mermaid' && (await convertDiagram(context, textOf(node)))
+  if (diagram) return [paragraph([diagram], { alignment: 'center' })]
+  const props = { fontFamily: codeFont }
+  return textOf(node)
+    .split(/\r?\n/)
+    .map((line) =>
+      paragraph(line ? [{ type: 'run', text: line, props }] : [], { shading: quietShade, defaultRun: props }),
+    )
+}
+
+async function convertEmbed(context: Context, { attrs }: RichTextNode): Promise<WordBlock[]> {
+  const embedded = await readEmbeddedBlock(String(attrs?.href ?? ''))
+  if (!embedded) return []
+  const words = [
+    { type: 'text', text: embedded.title, marks: [{ type: 'bold' }] },
+    { type: 'hardBreak' },
+    { type: 'text', text: embedded.text },
+  ]
+  return convertQuote(context, { type: 'blockquote', content: [{ type: 'paragraph', content: words }] })
 }
 
 /** Some notes hold text and pictures where blocks should be. */
