@@ -127,3 +127,20 @@ it('Markdown that was written offline, without its shared document, meets what o
   expect(server.notes.get('n2')?.content).toBe('one and more\n\ntwo, too')
   expect(server.notes.size).toBe(2)
 })
+
+it('what is typed on words that arrived without an answer is joined with those of others, too', async () => {
+  const first = await open()
+  server.losesNextAnswer = true
+  await first.type('a:one! b:two c:three')
+  await first.page.api.getNote('n1')
+  first.page.leave()
+  server.isDown = true
+  const { page, note, type } = await open()
+  page.takeOverQueuedText('n1')
+  expect(note.version).toBe(2)
+  await type('a:one!! b:two c:three')
+  server.isDown = false
+  server.change('n1', { content: rich('a:one! b:two c:THREE') })
+  await page.syncNow()
+  expect(texts()).toEqual(['a:one!! b:two c:THREE'])
+})

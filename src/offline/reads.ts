@@ -93,7 +93,7 @@ export function learnLocalText(note: Note): void {
     noteId === note.id &&
     typeof body?.content === 'string' &&
     !isOtherPageOpen(page) &&
-    (body.content === note.content || body.version === note.version)
+    Number(body.version ?? note.version) >= note.version
   if (!loadOfflineQueue().some(isOwn)) learnServerText(note)
 }
 
