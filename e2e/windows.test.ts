@@ -4,7 +4,7 @@ import type { MindMap, NoteListItem } from '@/api/records'
 import type { DiaryTimeline } from '@/api/routes/diary'
 import type { FileListPage } from '@/api/routes/files'
 import type { Task } from '@/api/routes/tasks'
-import { createWorld, type World } from './world'
+import { createWorld, editor, signIn, type World } from './world'
 
 let world: World
 beforeAll(async () => {
@@ -122,3 +122,39 @@ it(
   },
   duration + 120_000,
 )
+
+it('on a shared computer the next person finds nothing of the one before, and is told nothing of their team', async () => {
+  const next = { username: 'mona', password: 'secret-password' }
+  await world.request('/users', { method: 'POST', body: next })
+  const { id: workspaceId } = await world.request<{ id: string }>('/workspaces', {
+    method: 'POST',
+    body: { name: 'Board' },
+  })
+  await world.request('/notebooks', { method: 'POST', body: { name: 'Minutes', workspaceId } })
+  const page = await world.open()
+  await switchTo(page, 'Board')
+  await page.getByRole('treeitem', { name: 'Minutes' }).waitFor()
+  await page.getByRole('button', { name: 'New Note' }).first().click()
+  await page.getByRole('menuitem', { name: /^New Note/ }).click()
+  await editor(page).click()
+  await page.keyboard.type('Salaries for next year')
+  const texts = async () =>
+    (await world.request<NoteListItem[]>(`/notes?workspaceId=${workspaceId}`)).map(({ contentText }) => contentText)
+  await expect.poll(texts).toEqual(['Salaries for next year'])
+
+  await page.getByRole('button', { name: 'Logout' }).click()
+  await page.locator('input[autocomplete="username"]').waitFor()
+  const left = () =>
+    page.evaluate(async () => {
+      const names = (await indexedDB.databases()).map(({ name }) => name)
+      return [
+        names.filter((name) => /sorna-(cache|y)-/.test(name ?? '')),
+        JSON.stringify(localStorage).includes('Salaries'),
+      ]
+    })
+  await expect.poll(left).toEqual([[], false])
+  await signIn(page, next)
+  await page.getByRole('button', { name: 'Workspace: My notes' }).waitFor()
+  expect(await page.getByText(/no longer belong/).count()).toBe(0)
+  await page.context().close()
+})
