@@ -19,9 +19,16 @@ interface FoundNote extends SearchHit, Space {
 const mostHits = 200
 /** Bytes of texts that are looked through for the place to show. Further notes are listed without it. */
 const mostText = 10_000_000
+/** Bytes of a note that comes with its whole text at once. */
+const shortText = mostText / mostHits
+const size = 'octet_length(notes.content) + octet_length(notes.contentText)'
 const forReading = { config: { scope: 'notes:read' } } as const
 
 export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) => {
+  const whole = db.prepare('SELECT content, contentText, contentFormat FROM notes WHERE id = ?')
+  const textOf = db.prepare('SELECT contentText FROM notes WHERE id = ?').pluck()
+  const hasMore = db.prepare('SELECT 1 FROM note_search WHERE note_search MATCH ? LIMIT 1 OFFSET ?')
+
   /** A document may be shared without its folder, whose name is then nobody's business. */
   function folderOfShared(user: SignedInUser, noteId: string): Pick<SearchHit, 'notebookId' | 'notebookName'> {
     const note = findNoteHead(db, noteId)
@@ -42,27 +49,30 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
     if (!expression) return []
     const loose = looseFolder(db, space)
     documents.settle()
-    const found = db
-      .prepare(
-        // The best are picked first: sorting every match together with its text takes longer.
-        `SELECT notes.id, notes.userId, notes.workspaceId, COALESCE(notes.notebookId, ?) AS notebookId, notebooks.name AS notebookName,
-           notes.title, substr(notes.contentText, 1, 500) AS contentText, notes.contentFormat,
-           octet_length(notes.content) + octet_length(notes.contentText) AS size, notes.isPinned, notes.isFavorite, notes.updatedAt
+    const best = db.prepare(
+      // Picked first, by the index alone: looking at every match takes several times as long. CROSS keeps that order.
+      `SELECT notes.id, notes.userId, notes.workspaceId, COALESCE(notes.notebookId, ?) AS notebookId, notebooks.name AS notebookName,
+         notes.title, substr(notes.contentText, 1, IIF(${size} > ${shortText}, 500, ${shortText})) AS contentText,
+         notes.contentFormat, ${size} AS size, notes.isPinned, notes.isFavorite, notes.updatedAt
+       FROM (
+         SELECT notes.id, rank
          FROM (
-           SELECT notes.id, bm25(note_search, 8, 1) AS rank
-           FROM note_search
-           JOIN note_search_ids ON note_search_ids.rowid = note_search.rowid
-           JOIN notes ON notes.id = note_search_ids.noteId
-           WHERE note_search MATCH ? AND notes.isTrashed = 0 AND ${where}
-           ORDER BY rank, notes.updatedAt DESC LIMIT ${mostHits}
-         ) AS best
-         JOIN notes ON notes.id = best.id
-         LEFT JOIN notebooks ON notebooks.id = COALESCE(notes.notebookId, ?)
-         ORDER BY best.rank, notes.updatedAt DESC`,
-      )
-      .all(loose, expression, ...values, loose) as FoundNote[]
-    const whole = db.prepare('SELECT content, contentText, contentFormat FROM notes WHERE id = ?')
-    const textOf = db.prepare('SELECT contentText FROM notes WHERE id = ?').pluck()
+           SELECT rowid AS number, bm25(note_search, 8, 1) AS rank FROM note_search
+           WHERE note_search MATCH ? ORDER BY rank, rowid DESC LIMIT ?
+         )
+         CROSS JOIN note_search_ids ON note_search_ids.rowid = number
+         CROSS JOIN notes ON notes.id = note_search_ids.noteId
+         WHERE notes.isTrashed = 0 AND ${where}
+         ORDER BY rank, notes.updatedAt DESC LIMIT ${mostHits}
+       ) AS best
+       JOIN notes ON notes.id = best.id
+       LEFT JOIN notebooks ON notebooks.id = COALESCE(notes.notebookId, ?)
+       ORDER BY best.rank, notes.updatedAt DESC`,
+    )
+    const amongBest = (count: number) => best.all(loose, expression, count, ...values, loose) as FoundNote[]
+    let found = amongBest(2 * mostHits)
+    // The best of all spaces may lie in others.
+    if (found.length < mostHits && hasMore.get(expression, 2 * mostHits)) found = amongBest(-1)
     const theirs = found.filter((note) => space.workspaceId === null && !sameSpace(space, note))
     for (const note of theirs) Object.assign(note, folderOfShared(user, note.id))
     const sources = sourceFilesOf(
@@ -72,8 +82,8 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
     let unread = mostText
     return found.flatMap((note) => {
       const source = sources.get(note.id)
-      if (unread > 0) note.contentText = textOf.get(note.id) as string
-      else if (!source) return hitOf(note, terms)
+      if (unread <= 0 && !source) return hitOf(note, terms)
+      if (unread > 0 && note.size > shortText) note.contentText = textOf.get(note.id) as string
       unread -= note.size
       const hit = hitOf(note, terms)
       if (!source && (note.contentFormat !== 'markdown' || hit.matchCount !== 0)) return hit
