@@ -13,7 +13,7 @@ it('keeps the colours of areas, rounds those between, and leaves photos alone', 
     [0xff, 0xff, 0xff],
     [0xf9, 0xfa, 0xfb],
     [0x24, 0x29, 0x2f],
-    [0x88, 0x88, 0x88],
+    [0x92, 0x92, 0x92],
   ])
   const photo = Uint32Array.from({ length: 5000 }, (_, at) => (0xff000000 | (at * 7919)) >>> 0)
   expect(indexColours(photo)).toBeNull()

@@ -64,8 +64,12 @@ export function indexColours(pixels: Uint32Array): { numbers: Uint8Array; palett
 
 const channelsOf = (colour: number) => [colour & 255, (colour >> 8) & 255, (colour >> 16) & 255]
 
-/** Sixteen steps for each channel. */
+const step = 255 / 7
+
+/** Eight steps for each channel. */
 function roundedShade(colour: number): number {
-  const [red = 0, green = 0, blue = 0] = channelsOf(colour).map((channel) => Math.round(channel / 17) * 17)
+  const [red = 0, green = 0, blue = 0] = channelsOf(colour).map((channel) =>
+    Math.round(Math.round(channel / step) * step),
+  )
   return red | (green << 8) | (blue << 16)
 }

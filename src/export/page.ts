@@ -109,7 +109,7 @@ const style = `
   @media print {
     .page { max-width: none; padding: 24px 28px; }
     .content a { color: inherit; }
-    .content pre { -webkit-print-color-adjust: exact; print-color-adjust: exact; }
+    .content :is(pre, mark, th, .callout) { -webkit-print-color-adjust: exact; print-color-adjust: exact; }
     pre, blockquote, .callout, table, tr, img { break-inside: avoid; }
     h1, h2, h3, h4, h5, h6, tr:not(:has(td)) { break-after: avoid; }
   }`

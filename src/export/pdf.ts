@@ -3,7 +3,7 @@ import { saveBlob } from '@/files/download'
 import { t } from '@/i18n'
 import { exportDesktopPdf } from '@/platform/desktopBridge'
 import { sanitizeFileName } from './archiveNames'
-import { collectLines, cutPageSlices } from './cuts'
+import { collectLines, cutPageSlices, type PageSlice } from './cuts'
 import { packFewColours } from './fewColours'
 import { openHiddenFrame, waitForPictures } from './frame'
 import { buildExportHtmlDocument } from './page'
@@ -38,8 +38,16 @@ export async function exportSingleNoteAsPDF(noteOrId: ReadingNote | string): Pro
   }
 }
 
-const scale = 2
+const scale = { pictures: 2, text: 1.5 }
 const jpegQuality = 0.92
+
+function hasPictures(article: Element, { offset, height }: PageSlice): boolean {
+  const start = article.getBoundingClientRect().top + offset
+  return [...article.querySelectorAll('img')].some((picture) => {
+    const { top, bottom } = picture.getBoundingClientRect()
+    return bottom > start && top < start + height
+  })
+}
 
 async function encodePage(canvas: HTMLCanvasElement): Promise<PdfPicture['content']> {
   const pixels = canvas.getContext('2d')?.getImageData(0, 0, canvas.width, canvas.height).data
@@ -66,7 +74,8 @@ export async function renderHtmlToPdf(html: string): Promise<Blob> {
     const sliceHeight = Math.floor((PDF_AREA.height * width) / PDF_AREA.width)
     const pages = []
     for (const slice of cutPageSlices(height, sliceHeight, [], collectLines(article))) {
-      const canvas = await paintPreviewSlice({ article, styleText, background: '#fff', width }, slice, scale)
+      const times = hasPictures(article, slice) ? scale.pictures : scale.text
+      const canvas = await paintPreviewSlice({ article, styleText, background: '#fff', width }, slice, times)
       const { width: across, height: down } = canvas
       pages.push({ content: await encodePage(canvas), width: across, height: down })
       // Phones have little memory for pictures, and no hurry to give it back.
