@@ -33,7 +33,7 @@ function draw(content: string, id = 'a-new'): number {
             message={message}
             isAnswering
             onOpenReference={nothing}
-            onEdit={nothing}
+            onEdit={async () => true}
             onRegenerate={nothing}
             onDelete={nothing}
           />

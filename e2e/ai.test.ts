@@ -125,6 +125,39 @@ it('of a long talk, nothing is lost when the server or the model fails', async (
   await button(page, 'Stop').click()
   await page.getByText('Stopped', { exact: true }).waitFor(patient)
   await expect.poll(() => provider.requests.at(-1)?.wasLeft, patient).toBe(true)
+
+  // What the server refuses stays in its field.
+  const isChat = /\/api\/ai\/(chat-history|conversations\/)/
+  await page.route(isChat, (route) => (route.request().method() === 'GET' ? route.continue() : route.abort()))
+  await first.hover()
+  await first.getByRole('button', { name: 'Edit' }).click()
+  const field = page.getByRole('textbox', { name: 'Edit question' })
+  await field.fill('Asked in better words')
+  await field.press('Control+Enter')
+  await page.locator('[data-toasts]').getByText('AI request failed').last().waitFor(patient)
+  expect(await field.inputValue()).toBe('Asked in better words')
+  await button(page, 'Rename chat').first().click()
+  const name = page.getByRole('textbox', { name: 'Rename chat' })
+  await name.fill('A better name')
+  await name.press('Enter')
+  await page.waitForTimeout(500)
+  expect(await name.inputValue()).toBe('A better name')
+  await page.unroute(isChat)
+  await name.press('Enter')
+  await button(page, 'A better name').waitFor(patient)
+  await field.press('Control+Enter')
+  await expect.poll(stored, patient).toContain('Asked in better words')
+
+  const count = (await stored()).length
+  const question = page.getByRole('alertdialog').or(page.getByRole('dialog')).last()
+  const early = page.getByRole('article').filter({ hasText: 'Message 118' })
+  await early.hover()
+  for (const ask of [early.getByRole('button', { name: 'Regenerate' }), button(page, 'Clear chat')]) {
+    await ask.click()
+    await question.getByText('cannot be recovered').waitFor(patient)
+    await question.getByRole('button', { name: 'Cancel' }).last().click()
+  }
+  expect(await stored()).toHaveLength(count)
   await page.close()
 })
 

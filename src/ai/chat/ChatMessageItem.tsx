@@ -41,7 +41,8 @@ export interface ChatMessageItemProps {
   isAnswering: boolean
   onOpenReference(reference: AiReference): void
   onOpenNote?(noteId: string): void
-  onEdit(id: string, text: string): void
+  /** False: the server refused it, and the words stay in their field. */
+  onEdit(id: string, text: string): Promise<boolean>
   onRegenerate(id: string): void
   onDelete(id: string): void
 }
@@ -58,9 +59,8 @@ export const ChatMessageItem = memo(function ChatMessageItem(props: ChatMessageI
           <EditBox
             text={message.content}
             onCancel={() => setEditing(false)}
-            onSave={(text) => {
-              setEditing(false)
-              onEdit(message.id, text)
+            onSave={async (text) => {
+              if (await onEdit(message.id, text)) setEditing(false)
             }}
           />
         ) : (
@@ -197,11 +197,23 @@ function Actions({
   )
 }
 
-function EditBox({ text, onSave, onCancel }: { text: string; onSave(text: string): void; onCancel(): void }) {
+interface EditBoxProps {
+  text: string
+  onSave(text: string): Promise<void>
+  onCancel(): void
+}
+
+function EditBox({ text, onSave, onCancel }: EditBoxProps) {
   const { text: label } = useInlineTexts(texts)
   const [draft, setDraft] = useState(text)
   const layer = useFieldLayer(true, onCancel)
-  const save = () => draft.trim() && onSave(draft.trim())
+  const [isSaving, setSaving] = useState(false)
+  const save = async () => {
+    if (!draft.trim() || isSaving) return
+    setSaving(true)
+    await onSave(draft.trim())
+    setSaving(false)
+  }
   return (
     <div className="flex w-full flex-col gap-2">
       <Textarea
@@ -209,19 +221,20 @@ function EditBox({ text, onSave, onCancel }: { text: string; onSave(text: string
         autoFocus
         rows={3}
         aria-label={label('question')}
+        readOnly={isSaving}
         value={draft}
         onChange={(event) => setDraft(event.target.value)}
         onKeyDown={(event) => {
           if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || isComposing(event.nativeEvent)) return
           event.preventDefault()
-          save()
+          void save()
         }}
       />
       <div className="flex justify-end gap-2">
         <Button size="sm" variant="ghost" onClick={onCancel}>
           {label('cancel')}
         </Button>
-        <Button size="sm" disabled={!draft.trim()} onClick={save}>
+        <Button size="sm" busy={isSaving} disabled={!draft.trim()} onClick={save}>
           {label('save')}
         </Button>
       </div>

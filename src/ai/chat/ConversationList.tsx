@@ -13,7 +13,8 @@ interface ConversationListProps {
   activeId: string | undefined
   isAnswering: boolean
   onOpen(id: string): void
-  onRename(id: string, title: string): void
+  /** False: the server refused it, and the name stays in its field. */
+  onRename(id: string, title: string): Promise<boolean>
   onDelete(id: string): void
 }
 
@@ -48,9 +49,10 @@ function ConversationListRow({ conversation, isActive, isAnswering, onOpen, onRe
       <li>
         <RenameField
           title={title}
-          onEnd={(next) => {
-            setRenaming(false)
-            if (next !== null) onRename(id, next)
+          onEnd={async (next) => {
+            const isOver = next === null || (await onRename(id, next))
+            if (isOver) setRenaming(false)
+            return isOver
           }}
         />
       </li>
@@ -92,16 +94,16 @@ function ConversationListRow({ conversation, isActive, isAnswering, onOpen, onRe
   )
 }
 
-/** `null`: nothing changes. */
-function RenameField({ title, onEnd }: { title: string; onEnd(title: string | null): void }) {
+/** `null`: nothing changes. It stays open until `onEnd` says true. */
+function RenameField({ title, onEnd }: { title: string; onEnd(title: string | null): Promise<boolean> }) {
   const { t } = useTranslation()
-  const isOver = useRef(false)
-  const end = (next: string | null) => {
-    if (isOver.current) return
-    isOver.current = true
-    onEnd(next)
+  const isEnding = useRef(false)
+  const end = async (next: string | null) => {
+    if (isEnding.current) return
+    isEnding.current = true
+    isEnding.current = await onEnd(next)
   }
-  const layer = useFieldLayer(true, () => end(null))
+  const layer = useFieldLayer(true, () => void end(null))
   return (
     <Input
       autoFocus
@@ -113,10 +115,10 @@ function RenameField({ title, onEnd }: { title: string; onEnd(title: string | nu
       }}
       onBlur={(event) => {
         layer.onBlur()
-        end(event.currentTarget.value)
+        void end(event.currentTarget.value)
       }}
       onKeyDown={(event) => {
-        if (event.key === 'Enter' && !isComposing(event.nativeEvent)) end(event.currentTarget.value)
+        if (event.key === 'Enter' && !isComposing(event.nativeEvent)) void end(event.currentTarget.value)
       }}
       className="h-[30px] pointer-coarse:h-11"
     />

@@ -265,7 +265,7 @@ function Messages({ chat, onNavigateToNote, start }: MessagesProps) {
     },
     [openNote],
   )
-  const edit = useCallback((id: string, words: string) => void actions.current.chat.edit(id, words), [actions])
+  const edit = useCallback((id: string, words: string) => actions.current.chat.edit(id, words), [actions])
   const regenerate = useCallback((id: string) => void actions.current.chat.regenerate(id), [actions])
   const remove = useCallback((id: string) => void actions.current.chat.remove(id), [actions])
 

@@ -2,10 +2,13 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { AiConversation } from '@/api/routes/ai'
+import { t } from '@/i18n'
+import { inlineText } from '@/i18n/inlineTexts'
 import { latest } from '@/lib/latest'
 import { sliceText } from '@/lib/sliceText'
 import { showConfirmDialog, toast } from '@/shell/feedback'
-import { aiFailureText } from '../failure'
+import { aiFailureText, nothingSaid } from '../failure'
+import { removeReasoningBlocks } from '../text/answers'
 import {
   type AiChatMessage,
   CHAT_HISTORY_LIMIT,
@@ -242,7 +245,9 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
       }
 
       const { message, failure, put } = await receive(question, before, answer, id, controller)
-      const final = failure ? { ...message, content: aiFailureText(failure) } : message
+      const isSilent = !message.stopped && !removeReasoningBlocks(message.content)
+      const told = failure ? aiFailureText(failure) : isSilent ? nothingSaid() : undefined
+      const final = told ? { ...message, content: told } : message
       put(final)
       end()
       if (final.content.trim()) await store(() => api.appendAiChatHistory(toStoredMessage(final, id)))
@@ -256,9 +261,12 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
       const old = current.current.messages
       const questionAt = findQuestion(old, answerId)
       const asked = old[questionAt]
-      const controller = asked ? begin() : null
-      if (!asked || !controller) return
+      const answerAt = old.findIndex((message) => message.id === answerId)
+      if (!asked || running.current) return
+      if (old.length > answerAt + 1 && !(await mayGo('regenerate', 'laterGo'))) return
       const id = current.current.activeId
+      const controller = old === current.current.messages ? begin() : null
+      if (!controller) return
       const createdAt = new Date().toISOString()
       const answer: AiChatMessage = {
         id: nextMessageId('a'),
@@ -267,14 +275,15 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
         createdAt,
         isStreaming: true,
       }
-      const answerAt = old.findIndex((message) => message.id === answerId)
       show(id, [...old.slice(0, answerAt), answer])
       const { message, failure, put } = await receive(asked.content, old.slice(0, questionAt), answer, id, controller)
       end()
       // Leaving the page is no choice against the old answer.
-      if (failure || !message.content.trim() || isClosed.current) {
+      const isSilent = !removeReasoningBlocks(message.content)
+      if (failure || isSilent || isClosed.current) {
         update(id, () => old)
         if (failure) toast.error(aiFailureText(failure))
+        else if (!message.stopped) toast.error(nothingSaid())
         return
       }
       put(message)
@@ -282,20 +291,16 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
       await reloadConversations()
     },
 
-    /** Changes the stored words of a question; nothing is asked again. */
-    async edit(messageId: string, text: string) {
+    /** Changes the stored words of a question; nothing is asked again. False: it was refused, and that was said. */
+    async edit(messageId: string, text: string): Promise<boolean> {
       const id = current.current.activeId
       const old = current.current.messages.find((message) => message.id === messageId)
-      if (!old) return
-      const put = (next: AiChatMessage) =>
-        update(id, (list) => list.map((message) => (message.id === messageId ? next : message)))
+      if (!old) return true
       const edited = { ...old, content: text }
-      put(edited)
-      await store(
-        () => api.appendAiChatHistory(toStoredMessage(edited, id)),
-        () => put(old),
-      )
-      await reloadConversations()
+      if (!(await store(() => api.appendAiChatHistory(toStoredMessage(edited, id))))) return false
+      update(id, (list) => list.map((message) => (message.id === messageId ? edited : message)))
+      void reloadConversations()
+      return true
     },
 
     async remove(messageId: string) {
@@ -313,7 +318,8 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
 
     async clear() {
       const { activeId: id, messages: old } = current.current
-      if (running.current) return
+      if (running.current || !(await mayGo('clear', 'allGo'))) return
+      if (running.current || current.current.messages !== old) return
       show(id, [])
       await store(
         () => api.clearAiChatHistory(id),
@@ -340,15 +346,13 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
       opening.current = openConversation(id)
     },
 
-    async rename(id: string, text: string) {
-      const old = titleOf(id) ?? ''
+    /** False: it was refused, and that was said. */
+    async rename(id: string, text: string): Promise<boolean> {
       const title = sliceText(text.trim(), 0, 100)
-      if (title === old) return
-      setTitle(id, title)
-      await store(
-        () => api.aiConversations.update(id, { title }),
-        () => setTitle(id, old),
-      )
+      if (title === (titleOf(id) ?? '')) return true
+      const isStored = await store(() => api.aiConversations.update(id, { title }))
+      if (isStored) setTitle(id, title)
+      return isStored
     },
 
     async removeConversation(id: string) {
@@ -367,6 +371,28 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
     },
   }
 }
+
+const questions = {
+  clear: ['清空对话', 'Clear chat'],
+  allGo: [
+    '这个对话的所有消息将被清除，且无法恢复。',
+    'All messages of this chat will be removed and cannot be recovered.',
+  ],
+  regenerate: ['重新生成', 'Regenerate'],
+  laterGo: [
+    '新的回答会取代这条回答，其后的所有消息将一并清除，且无法恢复。',
+    'A new answer takes the place of this one. All messages after it will be removed and cannot be recovered.',
+  ],
+} as const
+
+const mayGo = (action: 'clear' | 'regenerate', what: 'allGo' | 'laterGo') =>
+  showConfirmDialog({
+    title: inlineText(questions[action]),
+    description: inlineText(questions[what]),
+    confirmText: inlineText(questions[action]),
+    cancelText: t('common.cancel'),
+    danger: true,
+  })
 
 /** What is gone already need not be deleted. */
 function ignoreMissing(failure: unknown): void {
