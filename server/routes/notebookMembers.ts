@@ -6,7 +6,7 @@ import type {
   OverridePermission,
   OwnershipTransferResult,
 } from '@/api/routes/publication'
-import type { NotebookShareInfo, NotebookShareLink } from '@/api/routes/sharing'
+import type { JoinedNotebook, NotebookShareInfo, NotebookShareLink } from '@/api/routes/sharing'
 import { holds, type Right } from '../access'
 import type { SignedInUser } from '../auth'
 import { flagOf, type Input, inputOf, textOf } from '../input'
@@ -222,13 +222,13 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     return { name, icon, ...members.ownerNames(notebook), role: invitation.role }
   })
 
-  app.post<OneToken>('/notebooks/share/:token/join', (request): Done => {
+  app.post<OneToken>('/notebooks/share/:token/join', (request): JoinedNotebook => {
     const user = auth.requireUser(request)
-    transaction(() => {
+    const joined = transaction(() => {
       const { notebook, invitation } = invited(request.params.token)
       const right = rightOfRole[invitation.role as Role]
       const isNew = members.join(user, notebook, { source: 'invite_link', right, mayDownload: 1, mayReshare: 0 })
-      if (!isNew) return
+      if (!isNew) return notebook
       const { changes } = db
         .prepare(
           `UPDATE notebook_invitations SET useCount = useCount + 1
@@ -242,9 +242,10 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
           'As many people have joined by this link as its owner allows.',
           '通过此链接加入的人数已达上限',
         )
+      return notebook
     })
     members.tell([user.id])
-    return { success: true }
+    return { success: true, notebookId: joined.id }
   })
 
   // Rules for single users

@@ -127,7 +127,7 @@ export {
   subscribeOfflineQueue,
 } from './queue/items'
 export { exportQueueDiagnostics, retryAllQueueItems, retryQueueItem } from './queue/retry'
-export { isOfflineDataMode, keepConfirmed, learnLocalText } from './reads'
+export { holdLocalText, isOfflineDataMode, keepConfirmed, learnLocalText } from './reads'
 export { type CodedError, makeCodedError } from './saveChain/codedError'
 export { installSaveChain } from './saveChain/install'
 export { isVersionConflict } from './saveChain/safety'

@@ -1,7 +1,10 @@
 import { ChevronLeft, FileText } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { announce } from '@/lib/events'
+import { useMayCreateNotes } from '@/notes/lockedNotebooks'
 import { getShortcutLabel, useShortcutChanges } from '@/shell/shortcuts'
 import { useAppActions, useAppValue } from '@/shell/store'
+import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { useNoteController } from './controller'
@@ -24,14 +27,20 @@ function EmptyScreen() {
   const { t } = useTranslation()
   useShortcutChanges()
   const keys = getShortcutLabel('new-note')
+  const mayCreate = useMayCreateNotes()
   return (
     <div className="relative flex flex-1 flex-col bg-bg">
       <BackHeader />
-      <div className="flex flex-1 flex-col items-center justify-center gap-1 p-6 text-center max-md:pb-28">
+      {/* It comes a moment late: a note may be about to open. */}
+      <div className="flex flex-1 animate-fade-in flex-col items-center justify-center gap-1 p-6 text-center [animation-delay:150ms] [animation-fill-mode:backwards] max-md:pb-28">
         <FileText aria-hidden className="mb-3 size-9 stroke-[1.1] text-faint max-md:hidden" />
         <p className="font-medium text-md text-secondary">{t('editor.selectNote')}</p>
-        <p className="text-tertiary">{t('editor.orCreateNew')}</p>
-        {keys && (
+        {mayCreate && (
+          <Button variant="ghost" onClick={() => announce('sorna:new-note')}>
+            {t('editor.orCreateNew')}
+          </Button>
+        )}
+        {keys && mayCreate && (
           <p className="mt-4 flex items-center gap-2 text-quaternary text-sm max-md:hidden">
             <kbd className="rounded-button border border-line bg-surface px-1.5 py-0.5 text-xs">{keys}</kbd>
             {t('editor.newNoteShortcut')}

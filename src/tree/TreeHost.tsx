@@ -74,7 +74,7 @@ export function TreeHost({ variant, className, rowHeight: ownHeight, View }: Tre
     }
   }, [actions, openMenuAt, openCreateMenuAt])
 
-  useSharedNotebooks(tree.nodes)
+  useSharedNotebooks(tree)
   const visible = useMemo(() => filterUnlockedBranches(tree.nodes, unlocked), [tree.nodes, unlocked])
   const find = (id: string | null) => visible.find((node) => node.id === id)
 

@@ -1,15 +1,18 @@
 import { useEffect } from 'react'
 import { type SharedNotebook, useAppActions, useAppSnapshot } from '@/shell/store'
 import type { KnowledgeTreeNode } from './model'
+import type { TreeState } from './treeStore'
 
 /** Tells the rest of the page which folders others shared: only the tree knows their names. */
-export function useSharedNotebooks(nodes: readonly KnowledgeTreeNode[]): void {
+export function useSharedNotebooks({ nodes, isKnown }: TreeState): void {
   const { setSharedNotebooks } = useAppActions()
   const getState = useAppSnapshot()
   useEffect(() => {
+    // A tree that has yet to load takes no folder away.
+    if (nodes.length === 0 && !isKnown) return
     const shared = listSharedNotebooks(nodes)
     if (shared.length > 0 || getState().sharedNotebooks.length > 0) setSharedNotebooks(shared)
-  }, [nodes, setSharedNotebooks, getState])
+  }, [nodes, isKnown, setSharedNotebooks, getState])
 }
 
 function listSharedNotebooks(nodes: readonly KnowledgeTreeNode[]): SharedNotebook[] {

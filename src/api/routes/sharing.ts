@@ -33,6 +33,9 @@ export type NotebookShareLinkSettings = Partial<Pick<NotebookShareLink, 'role' |
 /** `rotateToken`: a new link, the old one stops working. `resetUses`: the count starts again. */
 export type NotebookShareLinkChange = NotebookShareLinkSettings | { rotateToken: true } | { resetUses: true }
 
+/** `notebookId` is missing in answers of older servers. */
+export type JoinedNotebook = Done & { notebookId?: string }
+
 /** What an invitation offers. */
 export interface NotebookShareInfo {
   name: string
@@ -205,7 +208,7 @@ export const sharingRoutes = {
     sendJson<NotebookShareLink>('PATCH', route`/notebooks/${id}/share-link`, changes),
   deleteNotebookShareLink: (id: string) => sendJson<Done>('DELETE', route`/notebooks/${id}/share-link`),
   getNotebookShareInfo: (token: string) => getJson<NotebookShareInfo>(route`/notebooks/share/${token}`),
-  joinNotebookShareLink: (token: string) => sendJson<Done>('POST', route`/notebooks/share/${token}/join`),
+  joinNotebookShareLink: (token: string) => sendJson<JoinedNotebook>('POST', route`/notebooks/share/${token}/join`),
 
   createShare: (share: CreateNoteShareRequest) => sendJson<NoteShare>('POST', '/shares', share),
   getShares: () => getJson<NoteShare[]>('/shares'),

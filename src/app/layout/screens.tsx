@@ -28,6 +28,7 @@ import { NavigatorKnowledgeTree, Sidebar } from '@/tree/Sidebar'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { WorkspaceWatch } from '@/workspace/workspaces'
 import { openNoteTransfer, openPublicSpace, type SpaceAction, SpacesMenu } from '../rail/SpacesMenu'
+import { useShownAtStart } from '../startup/useShownAtStart'
 import { AttachmentDetailDrawer, FilePlaces } from './FilePlaces'
 import { FolderSyncScheduler } from './FolderSyncScheduler'
 import { CommandPalette, KeyedDialogs } from './KeyedDialogs'
@@ -79,6 +80,7 @@ export const companions: readonly ComponentType[] = [
   OfflineIndicator,
   VersionWatch,
   NewNotes,
+  ShownAtStart,
   RequestedNotes,
   InPhoneApp,
   FolderSyncScheduler,
@@ -101,6 +103,11 @@ export const companions: readonly ComponentType[] = [
 
 function NewNotes() {
   useNewNote()
+  return null
+}
+
+function ShownAtStart() {
+  useShownAtStart()
   return null
 }
 

@@ -6,6 +6,7 @@ import { useInlineTexts } from '@/i18n/inlineTexts'
 import { messageOf } from '@/notes/commands/writeNotes'
 import { toast } from '@/shell/feedback'
 import { hasStoredToken, navigateToAppPath } from '@/shell/paths'
+import { keepShownAtStart } from '@/shell/shownAtStart'
 import { Button } from '@/ui/Button'
 import { IconText } from '@/ui/IconText'
 import { Spinner } from '@/ui/Spinner'
@@ -57,10 +58,13 @@ export function NotebookShareJoinPage({ token }: { token: string }) {
     }
   }, [token])
 
-  async function join() {
+  async function join({ name, icon, role }: NotebookShareInfo) {
     setJoining(true)
     try {
-      await api.joinNotebookShareLink(token)
+      const { notebookId } = await api.joinNotebookShareLink(token)
+      if (notebookId) {
+        keepShownAtStart({ notebook: { id: notebookId, name, icon, canCreate: role === 'editor' } })
+      }
       toast.success(text('joined'))
       navigateToAppPath('/')
     } catch (error) {
@@ -98,7 +102,7 @@ export function NotebookShareJoinPage({ token }: { token: string }) {
     .replace('{role}', text(role === 'editor' ? 'editor' : 'viewer'))
   return (
     <Card caption={text('caption')} title={<IconText text={`${icon || '📒'} ${name}`} />} about={about}>
-      <Button size="lg" className="w-full" busy={isJoining} onClick={() => void join()}>
+      <Button size="lg" className="w-full" busy={isJoining} onClick={() => void join(state.offer)}>
         {text(isJoining ? 'joining' : 'join')}
       </Button>
     </Card>

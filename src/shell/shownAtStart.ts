@@ -1,0 +1,31 @@
+import { getCurrentWorkspace, getTokenUserId } from '@/api/session'
+import type { SharedNotebook } from './store'
+
+/** What this window begins with when its page comes back. */
+export interface ShownAtStart {
+  note?: { id: string; title: string; notebookId: string; isInFront: boolean }
+  /** Of somebody else, joined just now. */
+  notebook?: Pick<SharedNotebook, 'id' | 'name' | 'icon' | 'canCreate'>
+}
+
+const key = 'sorna-shown-at-start'
+
+/** Each window has its own, for one account in one space. */
+export function keepShownAtStart(shown: ShownAtStart): void {
+  const record = { ...shown, userId: getTokenUserId(), workspaceId: getCurrentWorkspace() }
+  try {
+    sessionStorage.setItem(key, JSON.stringify(record))
+  } catch {
+    // The window then begins with the list.
+  }
+}
+
+export function readShownAtStart(): ShownAtStart {
+  try {
+    const record = JSON.parse(sessionStorage.getItem(key) ?? 'null')
+    const isOfHere = record?.userId === getTokenUserId() && record?.workspaceId === getCurrentWorkspace()
+    return isOfHere ? record : {}
+  } catch {
+    return {}
+  }
+}
