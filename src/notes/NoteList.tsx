@@ -14,11 +14,12 @@ import { useBulkAi } from './ai/useBulkAi'
 import { runNoteCommand, useNoteContext } from './commands'
 import type { NoteCreateKind } from './commands/createNote'
 import { useOpenNote } from './commands/openNote'
+import { findLastUsedNotebook, findPlaceForNew } from './commands/placeForNew'
 import { NewNoteMenu } from './dialogs/NewNoteMenu'
 import { MoveNotesDialog, NotebookPickerDialog } from './dialogs/NotebookDialog'
 import { FileDropZone } from './FileDropZone'
 import type { NoteListView } from './listQuery'
-import { listNotebooksForNew, useMayCreateNotes, warnOfNoPlace } from './lockedNotebooks'
+import { listNotebooksForNew, useMayCreateNotes } from './lockedNotebooks'
 import { NoteCalendar } from './NoteCalendar'
 import { NoteListHeader } from './NoteListHeader'
 import { NoteListState } from './NoteListState'
@@ -285,23 +286,28 @@ function useDayFilter(viewMode: string) {
 /** Creates a note in the notebook at hand, or asks for one. */
 function useNoteCreation() {
   const { t } = useTranslation()
-  const getState = useAppSnapshot()
+  const context = useNoteContext()
   const createNoteInNotebook = useCreateNoteInNotebook()
   const [pending, setPending] = useState<{ kind: NoteCreateKind; notebooks: Notebook[] } | null>(null)
 
   const requestCreate = (kind: NoteCreateKind) => {
-    const state = getState()
+    const state = context.getState()
     const notebooks = listNotebooksForNew(state)
     const selected = notebooks.find(({ id }) => id === state.selectedNotebookId)
     const notebook = selected ?? (notebooks.length === 1 ? notebooks[0] : undefined)
     if (state.viewMode === 'trash') toast.info(t('noteList.cannotCreateInTrash'))
-    else if (notebooks.length === 0) warnOfNoPlace()
+    else if (notebooks.length === 0) void createInFirst(kind)
     else if (notebook) void createNoteInNotebook(notebook.id, kind)
     else setPending({ kind, notebooks })
+  }
+  const createInFirst = async (kind: NoteCreateKind) => {
+    const notebookId = await findPlaceForNew(context)
+    if (notebookId) await createNoteInNotebook(notebookId, kind)
   }
   const picker = (
     <NotebookPickerDialog
       isOpen={pending !== null}
+      initialId={pending ? findLastUsedNotebook(context.getState()) : undefined}
       notebooks={pending?.notebooks ?? []}
       onClose={() => setPending(null)}
       onPick={(notebookId) => {

@@ -4,9 +4,9 @@ import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import type { NoteContext } from './commands'
 import { rowOf, showNewNote } from './commands/createNote'
+import { findPlaceForNew } from './commands/placeForNew'
 import { codeOf, messageOf } from './commands/writeNotes'
 import { importedKinds } from './importedKinds'
-import { findImportNotebook, warnOfNoPlace } from './lockedNotebooks'
 
 const wordService = () => import('@/files/wordNoteService')
 
@@ -42,9 +42,9 @@ export async function importWordNote(context: NoteContext, notebookId: string, f
 
 /** One after the other into the open notebook, or the first. A single note opens. */
 export async function importDroppedFiles(context: NoteContext, files: readonly File[]): Promise<void> {
-  const { app, getState } = context
-  const notebookId = findImportNotebook(getState())?.id
-  if (!notebookId) return warnOfNoPlace()
+  const { app } = context
+  const notebookId = await findPlaceForNew(context)
+  if (!notebookId) return
   const known = files.filter(importOf)
   const ignored = files.length - known.length
   if (ignored > 0) toast.warning(t('fixed.notes.drop.ignored', { count: ignored, kinds: importedKinds.join(' / ') }))

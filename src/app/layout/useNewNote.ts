@@ -3,7 +3,7 @@ import { t } from '@/i18n'
 import { on, type SornaEvents } from '@/lib/events'
 import { type NoteContext, useNoteContext } from '@/notes/commands'
 import { createNote } from '@/notes/commands/createNote'
-import { findImportNotebook, warnOfNoPlace } from '@/notes/lockedNotebooks'
+import { findPlaceForNew } from '@/notes/commands/placeForNew'
 import { toast } from '@/shell/feedback'
 import { useShortcutKeys } from '@/shell/shortcuts'
 
@@ -27,13 +27,8 @@ export function useNewNote(): void {
 }
 
 async function create(context: NoteContext, file?: OpenedFile): Promise<void> {
-  // Right after the start they are still on their way.
-  if (context.getState().notebooks.length === 0) await context.app.refreshNotebooks()
-  const notebookId = findImportNotebook(context.getState())?.id
-  if (!notebookId) {
-    warnOfNoPlace()
-    return
-  }
+  const notebookId = await findPlaceForNew(context)
+  if (!notebookId) return
   if (!file) {
     await createNote(context, { notebookId, title: t('common.untitledNote') }, { showsFolder: true })
     return

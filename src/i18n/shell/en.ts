@@ -428,6 +428,7 @@ export const en = {
     notes: {
       calendar: { previous: 'Previous month', next: 'Next month', today: 'Back to this month' },
       newMarkdownTitle: 'Untitled Markdown',
+      firstNotebook: 'My notes',
       moveAcrossWorkspaces: 'The selected notes are in different workspaces. Move them separately.',
       moveToOtherSpace: 'Notes cannot move to a notebook in another workspace',
       deleteForGoodTitle: 'Delete "{{title}}" for good?',

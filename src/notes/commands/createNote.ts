@@ -7,6 +7,7 @@ import { toast } from '@/shell/feedback'
 import { hearTyping, setWritingStart, takeTyping } from '../writingStart'
 import type { NoteContext } from './context'
 import { openNote } from './openNote'
+import { rememberNotebook } from './placeForNew'
 
 /** A rich-text note, a Markdown one, or one made of a Word document. */
 export type NoteCreateKind = 'normal' | 'markdown' | 'word'
@@ -29,6 +30,7 @@ export async function createNote(
   try {
     const workspace = getCurrentWorkspace()
     const created = await api.createNote(fields)
+    if (!isWritten) rememberNotebook(created.notebookId)
     // Whoever has gone to another space meanwhile finds it when they come back.
     if (getCurrentWorkspace() !== workspace) {
       takeTyping()

@@ -13,6 +13,8 @@ interface NotebookDialogProps {
   confirmText: string
   notebooks: readonly Notebook[]
   currentNotebookId?: string
+  /** Chosen already, as far as it is among them. */
+  initialId?: string
   onPick(notebookId: string): void
   onClose(): void
 }
@@ -27,7 +29,8 @@ function NotebookDialog({ isOpen, onPick, onClose, ...given }: NotebookDialogPro
   const [selectedId, setSelectedId] = useState<string | null>(null)
   const tree = useMemo(() => buildNotebookTree(props.notebooks), [props.notebooks])
   useEffect(() => {
-    if (isOpen) setSelectedId(null)
+    const { notebooks, initialId } = asked.current
+    if (isOpen) setSelectedId(notebooks.find(({ id }) => id === initialId)?.id ?? null)
   }, [isOpen])
   return (
     <Dialog
@@ -65,7 +68,7 @@ function NotebookDialog({ isOpen, onPick, onClose, ...given }: NotebookDialogPro
 }
 
 export interface NotebookPickerDialogProps
-  extends Pick<NotebookDialogProps, 'isOpen' | 'notebooks' | 'onPick' | 'onClose'> {}
+  extends Pick<NotebookDialogProps, 'isOpen' | 'notebooks' | 'initialId' | 'onPick' | 'onClose'> {}
 
 /** Where a new note goes. */
 export function NotebookPickerDialog(props: NotebookPickerDialogProps) {

@@ -4,7 +4,8 @@ import { t } from '@/i18n'
 import { useNoteContext } from '@/notes/commands'
 import { createNote } from '@/notes/commands/createNote'
 import { closeNote, openBeside } from '@/notes/commands/openNote'
-import { listNotebooksForNew, warnOfNoPlace } from '@/notes/lockedNotebooks'
+import { findPlaceForNew } from '@/notes/commands/placeForNew'
+import { listNotebooksForNew } from '@/notes/lockedNotebooks'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { type EditorSplitState, type NoteTab, useAppActions, useAppSnapshot } from '@/shell/store'
@@ -85,7 +86,7 @@ export function useNoteTabs() {
         )
         if (target) void create(contentFormat, target)
         else if (open.length > 0) return 'ask'
-        else warnOfNoPlace()
+        else void findPlaceForNew(context).then((id) => (id ? create(contentFormat, id) : undefined))
         return 'done'
       },
     }

@@ -1,0 +1,64 @@
+import { api } from '@/api'
+import { isWritableNote, type Notebook } from '@/api/records'
+import { getCurrentWorkspace } from '@/api/session'
+import { t } from '@/i18n'
+import { readChoice, writeChoice } from '@/lib/choices'
+import { toast } from '@/shell/feedback'
+import type { AppState } from '@/shell/store'
+import { mayWriteInSpace, refusalText } from '@/workspace/workspaces'
+import { findImportNotebook, warnOfNoPlace } from '../lockedNotebooks'
+import { notifyKnowledgeTreeChanged } from '../refreshSpace'
+import type { NoteContext } from './context'
+
+/**
+ * Where a note goes that nobody has chosen a folder for: the folder at hand, or the first. A space that has none yet
+ * gets one along with its first note. null: there is no place, and the user knows.
+ */
+export async function findPlaceForNew(context: Pick<NoteContext, 'app' | 'getState'>): Promise<string | null> {
+  const { app, getState } = context
+  const atHand = () => findImportNotebook(getState())?.id
+  const known = atHand()
+  if (known) return known
+  // Right after the start they are still on their way.
+  const areKnown = await app.refreshNotebooks()
+  const loaded = atHand()
+  if (loaded) return loaded
+  if (!areKnown || !mayWriteInSpace() || getState().notebooks.some(isWritableNote)) {
+    warnOfNoPlace()
+    return null
+  }
+  const workspace = getCurrentWorkspace()
+  if (making?.workspace !== workspace)
+    making = { workspace, made: api.createNotebook({ name: t('fixed.notes.firstNotebook'), icon: '📒' }) }
+  try {
+    const notebook = await making!.made
+    if (getCurrentWorkspace() !== workspace) return null
+    app.addNotebook(notebook)
+    notifyKnowledgeTreeChanged('folder-created')
+    return notebook.id
+  } catch (error) {
+    toast.error(refusalText(error, t('noteList.createFailed')))
+    return null
+  } finally {
+    making = null
+  }
+}
+
+/** Two presses are no reason for two folders. */
+let making: { workspace: string; made: Promise<Notebook> } | null = null
+
+const lastUsedKey = () => `sorna-last-notebook:${getCurrentWorkspace()}`
+
+/** The next note is likely to go there, too. */
+export function rememberNotebook(notebookId: string): void {
+  writeChoice(lastUsedKey(), notebookId)
+}
+
+/** The folder of the last new note on this device, else of the note that changed last. */
+export function findLastUsedNotebook({ notes }: Pick<AppState, 'notes'>): string | undefined {
+  const newest = notes.reduce<AppState['notes'][number] | undefined>(
+    (last, note) => (last && last.updatedAt >= note.updatedAt ? last : note),
+    undefined,
+  )
+  return readChoice(lastUsedKey()) ?? newest?.notebookId
+}
