@@ -1,7 +1,11 @@
+import { readFile, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { promisify } from 'node:util'
+import { brotliCompress } from 'node:zlib'
 import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
-import { defineConfig, type Rolldown } from 'vite'
+import { defineConfig, type Plugin, type Rolldown } from 'vite'
 import packageInfo from './package.json' with { type: 'json' }
 
 const serverPort = process.env.SORNA_PORT ?? '3001'
@@ -10,7 +14,7 @@ const { homepage = '' } = packageInfo as { homepage?: string }
 export default defineConfig({
   // The page is also opened from files and below path prefixes, so its own addresses are relative.
   base: './',
-  plugins: [react(), tailwindcss()],
+  plugins: [react(), tailwindcss(), packedStart()],
   define: {
     'import.meta.env.SORNA_HOMEPAGE': JSON.stringify(homepage),
     // What share links begin with while the server names nothing.
@@ -55,5 +59,25 @@ function startChunk(): Rolldown.CodeSplittingNameFunction {
       for (const one of isAtStart ? [id] : importers) known.set(one, isAtStart === true)
     }
     return isAtStart ? 'start' : null
+  }
+}
+
+/**
+ * What everybody waits for lies packed beside itself, as tightly as can be: that takes seconds, which a server that is
+ * asked for it hasn't got.
+ */
+function packedStart(): Plugin {
+  return {
+    name: 'packed-start',
+    apply: 'build',
+    async writeBundle({ dir = '' }, bundle) {
+      const awaited = Object.keys(bundle).filter((name) => /^assets\/(?:start|en|zh-CN)-[^/]+\.(?:js|css)$/.test(name))
+      await Promise.all(
+        awaited.map(async (name) => {
+          const path = join(dir, name)
+          await writeFile(`${path}.br`, await promisify(brotliCompress)(await readFile(path)))
+        }),
+      )
+    },
   }
 }

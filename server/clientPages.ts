@@ -89,10 +89,13 @@ const packers = {
 }
 const packed = new Map<string, Buffer>()
 
-/** Hashed files never change, so each is compressed once. */
+/** Hashed files never change, so each is compressed once. Those that everybody waits for the build has packed ahead. */
 async function compressed(path: string, coding: (typeof codings)[number]): Promise<Buffer> {
   const key = `${coding} ${path}`
-  const content = packed.get(key) ?? (await packers[coding](await readFile(path)))
+  const ahead = `${path}.br`
+  const content =
+    packed.get(key) ??
+    (coding === 'br' && (await isFile(ahead)) ? await readFile(ahead) : await packers[coding](await readFile(path)))
   packed.set(key, content)
   return content
 }
