@@ -11,6 +11,7 @@ import { loadNoteCachedFirst, shouldApplyRevalidatedNote } from './noteLoadSourc
 
 const local = vi.hoisted(() => ({ row: undefined as object | undefined, cached: [] as unknown[] }))
 vi.mock('@/offline', () => ({
+  holdLocalText: () => {},
   keepConfirmed: (note: object) => note,
   learnLocalText: () => {},
   getNote: async () => local.row,

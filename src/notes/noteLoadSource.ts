@@ -1,7 +1,7 @@
 import { exposeOfflineAttachments } from '@/api/attachmentAccess'
 import type { Note } from '@/api/records'
 import type { LocalNote } from '@/api/services'
-import { cacheNoteContent, getNote, isNoteDetailCached, keepConfirmed, learnLocalText } from '@/offline'
+import { cacheNoteContent, getNote, holdLocalText, isNoteDetailCached, keepConfirmed, learnLocalText } from '@/offline'
 
 interface CachedFirstOptions {
   noteId: string
@@ -24,6 +24,7 @@ export async function loadNoteCachedFirst({ noteId, fetchRemote, onRevalidated }
     () => {}, // told below
   )
   const row = await getNote(noteId).catch(() => undefined)
+  if (row) holdLocalText(row)
   // A note that the caller holds already answers sooner than the device, and is newer than its copy.
   if (!answered && row && isNoteDetailCached(row)) {
     // Pictures that are here, too, are drawn from here at once.

@@ -58,7 +58,7 @@ export function showWaitingText(session: NoteSession, { evenShown = false } = {}
 
 /** The note has moved on since the text was written: nobody is to write in a text that lacks the rest. */
 async function showJoined(session: NoteSession, note: Note): Promise<void> {
-  const { unsaved } = session
+  const { unsaved, turn } = session
   if (!unsaved) return
   session.setFlags({ isCheckingDraft: true })
   const { title, content, contentText, baseVersion } = unsaved
@@ -66,11 +66,12 @@ async function showJoined(session: NoteSession, note: Note): Promise<void> {
   const ancestry = ancestryOf(note.id, baseVersion)
   const rebased = await rebaseOrJoin(text, ancestry, note, { unattended: true }).catch(() => null)
   session.setFlags({ isCheckingDraft: false })
-  if (session.unsaved !== unsaved) return
+  // A save of it may have ended meanwhile, well or not.
+  if (session.turn !== turn || !session.unsaved) return
   if (rebased?.kind === 'delivered') session.unsaved = null
   if (rebased?.kind === 'send') {
     const { title = note.title, content = note.content, contentText = note.contentText } = rebased.payload
-    session.unsaved = { ...unsaved, title, content, contentText, baseVersion: note.version }
+    adopt(session, { ...unsaved, title, content, contentText, baseVersion: note.version })
   }
   showUnsaved(session)
 }
@@ -90,7 +91,7 @@ function showUnsaved(session: NoteSession): void {
   if (!session.unsaved) return
   const { title, content, contentText, contentFormat, baseVersion } = session.unsaved
   session.put({ ...session.note, title, content, contentText, contentFormat, version: baseVersion })
-  void saveAgain(session, { evenQueued: true })
+  void saveAgain(session, { evenQueued: true, evenSaving: true })
 }
 
 /** When the note opens for editing. The function returned ends it; an unanswered question comes again next time. */
