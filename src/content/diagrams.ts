@@ -7,6 +7,10 @@ export interface MermaidRenderResult {
 
 export type DiagramTheme = 'light' | 'dark'
 
+export function isMermaidLanguage(language: string | null | undefined): boolean {
+  return ['mermaid', 'mmd'].includes((language ?? '').trim().toLowerCase())
+}
+
 type Renderer = typeof import('mermaid')['default']
 
 let loading: Promise<Renderer> | undefined

@@ -1,5 +1,5 @@
 import { parseCalloutHeader } from '@/content/callouts'
-import { type DiagramTheme, drawDiagram } from '@/content/diagrams'
+import { type DiagramTheme, drawDiagram, isMermaidLanguage } from '@/content/diagrams'
 import { readEmbeddedBlock } from '@/content/embeddedBlock'
 import { highlightTreeToHtml } from '@/content/highlightedCode'
 import { parseInertHtml } from '@/content/richTextHtml'
@@ -154,7 +154,8 @@ const tallestDiagram = 960
 
 /** One after the other, as the library wants it. What can't be drawn leaves as its source. */
 async function drawDiagrams(body: HTMLElement, theme: DiagramTheme): Promise<void> {
-  for (const code of body.querySelectorAll('pre > code.language-mermaid')) {
+  for (const code of body.querySelectorAll<HTMLElement>('pre > code[class]')) {
+    if (!isMermaidLanguage(languageOf(code))) continue
     const drawn = await drawDiagram(code.textContent ?? '', theme)
     if (!drawn) continue
     const picture = body.ownerDocument.createElement('img')
@@ -166,12 +167,14 @@ async function drawDiagrams(body: HTMLElement, theme: DiagramTheme): Promise<voi
   }
 }
 
+const languageOf = (code: HTMLElement) => /(?:^|\s)language-(\S+)/.exec(code.className)?.[1] ?? ''
+
 async function colourCode(body: HTMLElement): Promise<void> {
   const blocks = [...body.querySelectorAll<HTMLElement>('pre > code')]
   if (blocks.length === 0) return
   const highlighter = await loadCodeHighlighter().catch(() => null)
   for (const block of blocks) {
-    const language = /(?:^|\s)language-(\S+)/.exec(block.className)?.[1] ?? ''
+    const language = languageOf(block)
     const text = block.textContent ?? ''
     if (highlighter && text.trim() && !block.querySelector('[class*="hljs-"]')) {
       try {

@@ -3,7 +3,7 @@ import { api } from '@/api'
 import { attachmentIdFromUrl } from '@/api/attachmentAccess'
 import { getServerUrl } from '@/api/serverAddress'
 import { parseCalloutHeader } from '@/content/callouts'
-import { drawDiagram } from '@/content/diagrams'
+import { drawDiagram, isMermaidLanguage } from '@/content/diagrams'
 import { readEmbeddedBlock } from '@/content/embeddedBlock'
 import type { RichTextDocument, RichTextMark, RichTextNode } from '@/content/formats'
 import type { NodeKindName } from '@/content/nodeKinds'
@@ -160,7 +160,7 @@ async function convertQuote(context: Context, { content }: RichTextNode): Promis
 }
 
 async function convertCode(context: Context, node: RichTextNode): Promise<WordBlock[]> {
-  const diagram = node.attrs?.language === 'mermaid' && (await convertDiagram(context, textOf(node)))
+  const diagram = isMermaidLanguage(String(node.attrs?.language ?? '')) && (await convertDiagram(context, textOf(node)))
   if (diagram) return [paragraph([diagram], { alignment: 'center' })]
   const props = { fontFamily: codeFont }
   return textOf(node)

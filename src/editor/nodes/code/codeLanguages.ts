@@ -40,7 +40,3 @@ export function listCodeLanguages(registered: readonly string[]): string[] {
   others.delete('plaintext')
   return ['auto', 'plaintext', ...[...others].sort((a, b) => a.localeCompare(b))]
 }
-
-export function isMermaidLanguage(language: string | null | undefined): boolean {
-  return ['mermaid', 'mmd'].includes((language ?? '').trim().toLowerCase())
-}

@@ -2,11 +2,11 @@ import type { Node } from '@tiptap/pm/model'
 import { Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import { AttrStep } from '@tiptap/pm/transform'
 import { Decoration, DecorationSet, type EditorView } from '@tiptap/pm/view'
+import { isMermaidLanguage } from '@/content/diagrams'
 import { EDITOR_RUNTIME_CHANGE_EVENT, getEditorRuntimeDecision, isEditorCapabilityEnabled } from '@/content/runtime'
 import type { CodeHighlighter } from '@/content/runtime/codeHighlighter'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { on } from '@/lib/events'
-import { isMermaidLanguage } from './codeLanguages'
 
 export interface HighlightSegment {
   from: number
