@@ -1,3 +1,4 @@
+import clsx from 'clsx'
 import { RefreshCw, X } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { useInlineTexts } from '@/i18n/inlineTexts'
@@ -41,10 +42,14 @@ export function NoteShareDialog({ noteId, noteTitle, initialShareId, onClose }: 
         </IconButton>
       </header>
       <div className="min-h-0 flex-1 overflow-y-auto overscroll-contain">
-        <PublicOriginStrip publicOrigin={publicOrigin} />
-        <div className="flex max-md:flex-col-reverse">
+        <div
+          className={clsx(
+            'flex border-line border-t',
+            links.length > 0 ? 'max-md:flex-col-reverse' : 'max-md:flex-col',
+          )}
+        >
           <ShareForm {...shares} />
-          <section aria-busy={isLoading} className="min-w-0 flex-1 pt-[18px] pb-2.5 md:min-h-[380px]">
+          <section aria-busy={isLoading} className="min-w-0 flex-1 pt-[18px] pb-2.5 md:min-h-[340px]">
             <h3 className="mb-1 flex h-5 items-center justify-between pr-[18px] pl-6 font-semibold max-md:pl-[18px]">
               {text('existing')}
               <IconButton label={text('reload')} onClick={shares.load}>
@@ -73,6 +78,7 @@ export function NoteShareDialog({ noteId, noteTitle, initialShareId, onClose }: 
             )}
           </section>
         </div>
+        <PublicOriginStrip publicOrigin={publicOrigin} />
       </div>
     </Dialog>
   )

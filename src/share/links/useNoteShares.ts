@@ -95,8 +95,7 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
       } else {
         const limits = { ...(expiresAt && { expiresAt }), ...(cap !== null && { maxViews: cap }) }
         await api.createShare({ noteId, permission, ...withPassword, ...limits })
-        if (publicOrigin.requiresAnonymousCheck) toast.warning(text('createdCheck'))
-        else toast.success(text('created'))
+        toast.success(text(publicOrigin.requiresAnonymousCheck ? 'createdCheck' : 'created'))
       }
       setForm(emptyForm)
       announce('sorna:note-shares-changed')
@@ -114,8 +113,7 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
       return
     }
     setCopiedId(link.id)
-    if (publicOrigin.requiresAnonymousCheck) toast.warning(text('copiedCheck'))
-    else toast.success(text('copied'))
+    toast.success(text(publicOrigin.requiresAnonymousCheck ? 'copiedCheck' : 'copied'))
   }
 
   async function act(link: NoteShare, action: ShareAction) {
