@@ -1,5 +1,5 @@
 import clsx from 'clsx'
-import { LogOut, PanelLeftClose, PanelLeftOpen, Settings, Tag, Tags, Users, X } from 'lucide-react'
+import { LogOut, NotebookText, PanelLeftClose, PanelLeftOpen, Settings, Tag, Tags, Users, X } from 'lucide-react'
 import { Fragment, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { AccountSwitcherSheet } from '@/auth/AccountSwitcherSheet'
@@ -11,6 +11,7 @@ import { useAppActions, useAppValue, type ViewMode } from '@/shell/store'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { useWorkspaceFeatures } from '@/workspace/useWorkspaceFeatures'
 import { isOnOffer, railPlaces } from '../layout/screens'
+import type { TreeColumn } from '../layout/useTreeColumn'
 import { WorkspaceLayoutMenu } from '../layout/WorkspaceLayoutMenu'
 import { RailButton } from './RailButton'
 import { groupRailItems } from './railItems'
@@ -18,10 +19,10 @@ import { signOut } from './signOut'
 
 const SwitchToLocal = onFirstUse(async () => (await import('./SwitchToLocal')).SwitchToLocal, { isExtra: true })
 
-/** The narrow column at the far left, and beside the sidebar in the phone's drawer. */
-export function NavRail({ variant = 'desktop' }: { variant?: 'desktop' | 'mobile' }) {
+/** The narrow column at the far left, and beside the sidebar in the phone's drawer, where no tree is folded. */
+export function NavRail({ tree }: { tree?: TreeColumn }) {
   const { t } = useTranslation()
-  const isMobile = variant === 'mobile'
+  const isMobile = !tree
   const [railMode] = useRailMode()
   const showLabel = railMode === 'label'
   const viewMode = useAppValue((state) => state.viewMode)
@@ -46,9 +47,21 @@ export function NavRail({ variant = 'desktop' }: { variant?: 'desktop' | 'mobile
         isMobile ? 'md:hidden' : 'max-md:hidden',
       )}
     >
-      {isMobile ? <MobileHead /> : <DesktopHead />}
+      {tree ? <DesktopHead tree={tree} /> : <MobileHead />}
       <Divider />
       <div className="flex min-h-0 w-full flex-1 flex-col items-center gap-0.5 overflow-y-auto overflow-x-hidden py-px [scrollbar-width:none]">
+        {tree?.isFolded && (
+          <>
+            <RailButton
+              icon={NotebookText}
+              name={t('sidebar.allNotes')}
+              showLabel={showLabel}
+              isCurrent={viewMode === 'all'}
+              onClick={() => open('all')}
+            />
+            <Divider />
+          </>
+        )}
         {groups.map((items, index) => (
           <Fragment key={items[0]?.group}>
             {index > 0 && <Divider />}
@@ -76,6 +89,8 @@ export function NavRail({ variant = 'desktop' }: { variant?: 'desktop' | 'mobile
       />
       {isAccountHistoryAvailable() && <Accounts showLabel={showLabel} />}
       {isDesktopApp() && <SwitchToLocal showLabel={showLabel} />}
+      {/* It acts at once, so no slip from its neighbour may reach it. */}
+      <Divider apart />
       <RailButton
         icon={LogOut}
         name={t('sidebar.logout')}
@@ -104,18 +119,16 @@ function Accounts({ showLabel }: { showLabel: boolean }) {
   )
 }
 
-function DesktopHead() {
+function DesktopHead({ tree: { isFolded, toggle } }: { tree: TreeColumn }) {
   const { t } = useTranslation()
-  const isCollapsed = useAppValue((state) => state.sidebarCollapsed)
-  const { toggleSidebar } = useAppActions()
   return (
     <>
       <RailButton
-        icon={isCollapsed ? PanelLeftOpen : PanelLeftClose}
-        name={t(isCollapsed ? 'common.expand' : 'common.collapse')}
-        onClick={toggleSidebar}
+        icon={isFolded ? PanelLeftOpen : PanelLeftClose}
+        name={t(isFolded ? 'common.expand' : 'common.collapse')}
+        onClick={toggle}
       />
-      {isCollapsed && <WorkspaceLayoutMenu isOnRail />}
+      {isFolded && <WorkspaceLayoutMenu isOnRail />}
     </>
   )
 }
@@ -142,6 +155,6 @@ function MobileHead() {
   )
 }
 
-function Divider() {
-  return <hr className="my-1.5 w-6 shrink-0 border-line" />
+function Divider({ apart = false }) {
+  return <hr className={clsx('w-6 shrink-0 border-line', apart ? 'my-4' : 'my-1.5')} />
 }
