@@ -34,6 +34,7 @@ const texts = {
   saveFailed: ['保存失败', 'Saving failed'],
   regenerate: ['重新生成', 'Regenerate'],
   close: ['关闭', 'Close'],
+  nothing: ['AI 没有画出导图，请再试一次', 'The AI drew nothing. Ask again.'],
   failed: ['AI 生成失败', 'AI could not draw it'],
 } as const
 
@@ -43,6 +44,7 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
   const { text } = useInlineTexts(texts)
   const app = useAppActions()
   const [source, setSource] = useState('')
+  const [isSilent, setSilent] = useState(false)
   const [isSaving, setSaving] = useState(false)
   const { isRunning, mayClose, write } = useWriting()
 
@@ -50,14 +52,15 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
     () =>
       write(async ({ signal, onPiece }) => {
         setSource('')
+        setSilent(false)
         try {
           const contentText = noteText({ note, controller })
           if (!contentText) throw new Error(t('editor.aiSummaryEmptyContent'))
           const { promptText } = promptFor('mermaid_mindmap', { title: note.title, contentText }, 3000)
           const answer = await api.aiChat('mermaid_mindmap', promptText, undefined, onPiece, undefined, signal)
           const diagram = cleanMermaid(answer)
-          if (!diagram) throw new Error(t('editor.aiSummaryEmptyResult'))
           setSource(diagram)
+          setSilent(!diagram && !signal.aborted)
         } catch (error) {
           if (signal.aborted) return
           console.error('AI mermaid error:', error)
@@ -108,7 +111,7 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
       size="lg"
       title={text('title')}
       footer={
-        source &&
+        (source || isSilent) &&
         !isRunning && (
           <>
             <Button variant="ghost" onClick={onClose}>
@@ -117,20 +120,26 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
             <Button variant="ghost" onClick={start}>
               {text('regenerate')}
             </Button>
-            <Button variant="outline" onClick={() => copy(source, text('copied'))}>
-              {text('copySource')}
-            </Button>
+            {source && (
+              <Button variant="outline" onClick={() => copy(source, text('copied'))}>
+                {text('copySource')}
+              </Button>
+            )}
             {makeMindMap && source.startsWith('mindmap') && (
               <Button variant="outline" busy={isSaving} onClick={saveAsMap}>
                 {text(isSaving ? 'saving' : 'saveAsMap')}
               </Button>
             )}
-            {controller.isEditable && <Button onClick={insert}>{text('insert')}</Button>}
+            {source && controller.isEditable && <Button onClick={insert}>{text('insert')}</Button>}
           </>
         )
       }
     >
-      {isRunning || !source ? (
+      {isSilent ? (
+        <p role="alert" className="py-16 text-center text-secondary">
+          {text('nothing')}
+        </p>
+      ) : isRunning || !source ? (
         <p role="status" className="flex items-center justify-center gap-2 py-16 text-tertiary">
           <Spinner />
           {text('generating')}

@@ -1,7 +1,7 @@
 import '../texts'
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { aiFailureText } from '@/ai/failure'
+import { aiFailureText, nothingSaid } from '@/ai/failure'
 import { removeReasoningBlocks } from '@/ai/text/answers'
 import { useWriting, type Writing } from '@/ai/useWriting'
 import { api } from '@/api'
@@ -27,18 +27,20 @@ export function AiSummary({ note, controller, onClose }: NotePanelProps) {
   const { t } = useTranslation()
   const { text } = useInlineTexts(paneAiTexts)
   const [summary, setSummary] = useState('')
+  const [isSilent, setSilent] = useState(false)
   const { isRunning, mayClose, write } = useWriting()
 
   const start = useCallback(
     () =>
       write(async (writing) => {
         setSummary('')
+        setSilent(false)
         try {
           const content = noteText({ note, controller })
           if (!content) throw new Error(t('editor.aiSummaryEmptyContent'))
           const result = await summarise(note.title, content, writing)
-          if (!result) throw new Error(t('editor.aiSummaryEmptyResult'))
           setSummary(result)
+          setSilent(!result && !writing.signal.aborted)
         } catch (error) {
           if (writing.signal.aborted) return
           console.error('AI summary error:', error)
@@ -72,7 +74,7 @@ export function AiSummary({ note, controller, onClose }: NotePanelProps) {
       dismissible={mayClose}
       title={t('editor.aiSummaryTitle')}
       footer={
-        summary &&
+        (summary || isSilent) &&
         !isRunning && (
           <>
             <Button variant="ghost" onClick={onClose}>
@@ -81,15 +83,21 @@ export function AiSummary({ note, controller, onClose }: NotePanelProps) {
             <Button variant="ghost" onClick={start}>
               {t('editor.aiSummaryRegenerate')}
             </Button>
-            <Button variant="outline" onClick={() => copy()}>
-              {t('editor.aiSummaryCopy')}
-            </Button>
-            {controller.isEditable && <Button onClick={append}>{t('editor.aiSummaryAppend')}</Button>}
+            {summary && (
+              <Button variant="outline" onClick={() => copy()}>
+                {t('editor.aiSummaryCopy')}
+              </Button>
+            )}
+            {summary && controller.isEditable && <Button onClick={append}>{t('editor.aiSummaryAppend')}</Button>}
           </>
         )
       }
     >
-      {isRunning || !summary ? (
+      {isSilent ? (
+        <p role="alert" className="py-10 text-center text-secondary">
+          {nothingSaid()}
+        </p>
+      ) : isRunning || !summary ? (
         <p role="status" className="flex items-center justify-center gap-2 py-10 text-tertiary">
           <Spinner />
           {t('editor.aiSummaryGenerating')}
