@@ -37,17 +37,24 @@ it('a pasted picture goes along into the Word document', async () => {
   await page.close()
 })
 
-it('formulas keep their shape outside of the application, also beside a tall bracket', async () => {
-  const latex = '\\left(\\frac{\\frac{a}{b}}{c}\\right)^n \\begin{pmatrix}1\\\\2\\\\3\\end{pmatrix}'
-  await write('Interest', { type: 'mathBlock', attrs: { latex } })
+/** The note's picture as a drawing, in a window where nothing of the application is. */
+async function openDrawing(title: string): Promise<Page> {
   const page = await world.open()
-  await choose(page, 'Interest', 'Export as PNG')
+  await choose(page, title, 'Export as PNG')
   const dialog = page.getByRole('dialog', { name: 'Export note as image' })
   await dialog.getByText('SVG', { exact: true }).click()
   const drawing = await saved(page, () => dialog.getByRole('button', { name: 'Export', exact: true }).click())
+  await page.close()
   const alone = await world.browser.newPage()
   await alone.route('**/*', (route) => route.fulfill({ contentType: 'image/svg+xml', body: drawing.bytes }))
   await alone.goto('http://drawing.test/')
+  return alone
+}
+
+it('formulas keep their shape outside of the application, also beside a tall bracket', async () => {
+  const latex = '\\left(\\frac{\\frac{a}{b}}{c}\\right)^n \\begin{pmatrix}1\\\\2\\\\3\\end{pmatrix}'
+  await write('Interest', { type: 'mathBlock', attrs: { latex } })
+  const alone = await openDrawing('Interest')
   const look = await alone.evaluate(async () => {
     await document.fonts.ready
     const line = document.querySelector('.vlist') as Element
@@ -55,7 +62,34 @@ it('formulas keep their shape outside of the application, also beside a tall bra
   })
   expect(look).toEqual(['table-cell', 0])
   await alone.close()
-  await page.close()
+})
+
+it('turned pictures cover nothing, diagrams are drawn, and code wraps', async () => {
+  const wide = `data:image/svg+xml,${encodeURIComponent('<svg xmlns="http://www.w3.org/2000/svg" width="400" height="100"/>')}`
+  const code = (language: string, text: string) => ({
+    type: 'codeBlock',
+    attrs: { language },
+    content: [{ type: 'text', text }],
+  })
+  await write(
+    'Map',
+    { type: 'paragraph', content: [{ type: 'image', attrs: { src: wide, rotation: 90 } }] },
+    code('mermaid', 'graph LR\n  A --> B'),
+    code('text', 'long '.repeat(100)),
+  )
+  const alone = await openDrawing('Map')
+  const look = await alone.evaluate(() => {
+    const [turned, diagram] = [...document.querySelectorAll('img')].map((picture) => picture.getBoundingClientRect())
+    const code = document.querySelector('pre') as Element
+    return {
+      turned: turned && [turned.width, turned.height].map(Math.round),
+      isDiagramBelow: turned !== undefined && diagram !== undefined && diagram.top >= turned.bottom,
+      blocksOfCode: document.querySelectorAll('pre').length,
+      isCodeWhole: code.scrollWidth <= code.clientWidth,
+    }
+  })
+  expect(look).toEqual({ turned: [100, 400], isDiagramBelow: true, blocksOfCode: 1, isCodeWhole: true })
+  await alone.close()
 })
 
 it('a note leaves with its last words: as Markdown, and without the server as PDF and picture', async () => {

@@ -1,3 +1,4 @@
+import { formatNumber } from '@/lib/formatDate'
 import './texts'
 import clsx from 'clsx'
 import { CircleCheck, Info, RotateCcw, TriangleAlert } from 'lucide-react'
@@ -137,7 +138,7 @@ function Figures({ job: { metrics } }: { job: WordImportJobState }) {
     entries: archiveStats?.entryCount,
     unpacked: archiveStats && formatWordImportSize(archiveStats.uncompressedBytes),
     pictures: `${uploadedImages}/${imageCount ?? archiveStats?.imageCount ?? 0}`,
-    characters: contentChars?.toLocaleString(),
+    characters: contentChars === undefined ? undefined : formatNumber(contentChars),
   }
   return (
     <dl className="my-3 grid grid-cols-2 gap-px overflow-hidden rounded-card border border-line bg-line sm:grid-cols-4">

@@ -52,8 +52,10 @@ export async function convertDocx(
     parts[path] = /\.(?:xml|rels)$/i.test(path) ? read() : new TextEncoder().encode(path)
   }
   const textOf = (path: string) => new TextDecoder().decode(entries.get(path)?.read())
-  if (entries.has(mainPart)) {
-    const annotated = annotateDocument(textOf(mainPart), textOf('word/numbering.xml'), textOf('word/styles.xml'))
+  const document = textOf(mainPart)
+  // In another encoding, or with other prefixes, it stays as it is.
+  if (document.includes('<w:body')) {
+    const annotated = annotateDocument(document, textOf('word/numbering.xml'), textOf('word/styles.xml'))
     parts[mainPart] = new TextEncoder().encode(annotated)
   }
   const archive = zipSync(parts, { level: 0 })

@@ -5,6 +5,7 @@ import type { ApiError } from '@/api/request'
 import { directJson, route, workspaceQuery } from '@/api/routeHelpers'
 import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
 import { t } from '@/i18n'
+import { formatNumber } from '@/lib/formatDate'
 import { randomUuid } from '@/lib/randomUuid'
 import { WORD_IMPORT_LIMITS } from '../word/docxArchive'
 import { withoutDocxEnding } from '../word/docxFile'
@@ -130,7 +131,7 @@ function keepLimit(
   key: 'htmlTooLarge' | 'textTooLarge' | 'contentTooLarge',
 ): number {
   if (text.length <= WORD_IMPORT_LIMITS[limit]) return text.length
-  throw importError(code, key, { length: text.length.toLocaleString() })
+  throw importError(code, key, { length: formatNumber(text.length) })
 }
 
 const longestFrame = 200
