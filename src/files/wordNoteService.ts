@@ -7,6 +7,7 @@ import { reportWordImportProgress, startWordImportJob } from './wordImport/wordI
 export { pickDocxFile } from './word/docxFile'
 export { downloadDocxBlob, exportNoteAsDocx } from './word/exportNoteAsDocx'
 export { replaceWordAttachment, wordFileLabel } from './word/wordNote'
+export { docxToHtml } from './wordImport/docxToHtml'
 
 /** Makes a note of a Word document, under a dialog of its own. Fails when the user closes that without a note. */
 export function importDocxAsNote({ notebookId, file }: { notebookId: string; file: File }): Promise<WordImportResult> {

@@ -24,9 +24,8 @@ export function markdownToDocumentJson(markdown: string): string {
 }
 
 export async function convertDocxToHtml(file: Blob): Promise<string> {
-  const { default: mammoth } = await import('mammoth')
-  const { value } = await mammoth.convertToHtml({ arrayBuffer: await file.arrayBuffer() })
-  return value ?? ''
+  const { docxToHtml } = await import('@/files/wordNoteService')
+  return docxToHtml(file)
 }
 
 export const isBookmarkFile = (text: string) =>

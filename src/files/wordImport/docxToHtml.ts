@@ -1,0 +1,12 @@
+import { dataAddress } from '../word/richTextToWordIr'
+import { convertDocx } from './convertDocx'
+import { replaceDocxImageSources, settleInnerLinks } from './importedHtml'
+
+/** A Word file as HTML with its pictures inside, for imports that find one among other things. */
+export async function docxToHtml(file: Blob): Promise<string> {
+  const { html, images } = await convertDocx(new Uint8Array(await file.arrayBuffer()))
+  const addresses = images.map(
+    async ({ id, contentType, buffer }) => [id, await dataAddress(new Blob([buffer], { type: contentType }))] as const,
+  )
+  return replaceDocxImageSources(settleInnerLinks(html), new Map(await Promise.all(addresses)))
+}
