@@ -1,5 +1,6 @@
 import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
 import type { Note } from '@/api/records'
+import type { LocalNote } from '@/api/services'
 import type { Ancestry, NotePayload } from './ancestry'
 import { pageId } from './page'
 import { contentFingerprint } from './snapshots'
@@ -71,6 +72,14 @@ export function holdText(noteId: string, content: unknown): void {
   const fingerprint = contentFingerprint(content)
   moveToEnd(texts, fingerprint, content, TEXTS_HELD)
   moveToEnd(held, noteId, texts, NOTES_HELD)
+}
+
+/**
+ * Before the server's newer text takes its place on this device: words may wait that grew from it, of a page that was gone
+ * before it had kept it for them.
+ */
+export function holdLocalText({ id, content, __earlier }: LocalNote): void {
+  holdText(id, __earlier?.content ?? content)
 }
 
 function moveToEnd<Value>(map: Map<string, Value>, key: string, value: Value, most: number): void {

@@ -109,6 +109,7 @@ export {
   shouldOfferRestore,
   takeOverDraft,
 } from './drafts'
+export { holdLocalText } from './grownFrom'
 export { lendRoom } from './localSpace'
 export { whenWordsMayLeave } from './mayLeave'
 export { areOthersOpen, createClientUuid, isOtherPageOpen, onPageGone, pageId } from './page'
@@ -127,7 +128,7 @@ export {
   subscribeOfflineQueue,
 } from './queue/items'
 export { exportQueueDiagnostics, retryAllQueueItems, retryQueueItem } from './queue/retry'
-export { holdLocalText, isOfflineDataMode, keepConfirmed, learnLocalText } from './reads'
+export { isOfflineDataMode, keepConfirmed, learnLocalText } from './reads'
 export { type CodedError, makeCodedError } from './saveChain/codedError'
 export { installSaveChain } from './saveChain/install'
 export { isVersionConflict } from './saveChain/safety'

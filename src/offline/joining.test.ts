@@ -1,4 +1,5 @@
 import { IDBFactory } from 'fake-indexeddb'
+import { openDB } from 'idb'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
 import type { RichTextDocument } from '@/content/formats'
@@ -143,4 +144,20 @@ it('what is typed on words that arrived without an answer is joined with those o
   server.change('n1', { content: rich('a:one! b:two c:THREE') })
   await page.syncNow()
   expect(texts()).toEqual(['a:one!! b:two c:THREE'])
+})
+
+it('so are words of a page that was gone before it had kept what they grew from', async () => {
+  const { page } = await open()
+  const body = { content: rich('a:one! b:two c:three'), contentText: '', version: 1 }
+  page.enqueueOfflineWrite({ type: 'updateNote', noteId: 'n1', url: '/notes/n1', method: 'PUT', body })
+  page.leave()
+  await vi.waitFor(async () => {
+    const kept = await openDB('sorna-grown-from')
+    expect(await kept.count('texts')).toBe(1)
+    await kept.clear('texts')
+    kept.close()
+  })
+  server.change('n1', { content: rich('a:one b:two c:THREE') })
+  await (await openPage()).syncNow()
+  expect(texts()).toEqual(['a:one! b:two c:THREE'])
 })

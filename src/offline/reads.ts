@@ -4,7 +4,6 @@ import type { LocalNote, OfflineReadHooks } from '@/api/services'
 import { t } from '@/i18n'
 import { learnServerText } from './ancestry'
 import { confirmDrafts, withConfirmedText } from './drafts'
-import { holdText } from './grownFrom'
 import { isOtherPageOpen } from './page'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem } from './queue/items'
 import { clearOfflineSnapshot, recordOfflineNoteSnapshot } from './snapshots'
@@ -96,11 +95,6 @@ export function learnLocalText(note: Note): void {
     !isOtherPageOpen(page) &&
     Number(body.version ?? note.version) >= note.version
   if (!loadOfflineQueue().some(isOwn)) learnServerText(note)
-}
-
-/** Words that wait here may have grown from what this device had, whose place the server's newer text is about to take. */
-export function holdLocalText({ id, content, __earlier }: LocalNote): void {
-  holdText(id, __earlier?.content ?? content)
 }
 
 const isCreationWaiting = (noteId: string) =>

@@ -14,9 +14,10 @@ import {
   withPassed,
 } from '../ancestry'
 import { confirmDrafts } from '../drafts'
-import { keepSent } from '../grownFrom'
+import { holdLocalText, keepSent } from '../grownFrom'
 import { getOfflineScope } from '../scope'
 import { isOutOfReach } from '../serverNote'
+import { getNote } from '../store/notes'
 import { fileConflict } from './coalesce'
 import { isLocalNoteId, recordOfflineIdMapping } from './idMap'
 import {
@@ -292,6 +293,8 @@ class Delivery {
 
   /** The server's text has moved on, or may have. Whether that is a conflict, only the text itself can tell. */
   private async compare(item: OfflineQueueItem): Promise<Outcome | 'again'> {
+    const copy = await getNote(item.noteId)
+    if (copy) holdLocalText(copy)
     const answer = await this.request(item, 'GET', `/notes/${item.noteId}`, undefined)
     if (typeof answer === 'string') return answer
     if (!answer.ok) return this.refuse(item, answer)
