@@ -22,6 +22,7 @@ import { useIsPhone } from './useIsPhone'
 import { useRefusedFileDrops } from './useRefusedFileDrops'
 import { useRoomOnTurnedPhone } from './useRoomOnTurnedPhone'
 import { useSaveBeforeLeaving } from './useSaveBeforeLeaving'
+import { useTreeColumn } from './useTreeColumn'
 import { useWindowTitle } from './useWindowTitle'
 import { WorkspaceLayoutMenu } from './WorkspaceLayoutMenu'
 
@@ -30,13 +31,17 @@ export function AppLayout() {
   const isPhone = useIsPhone()
   const [railMode] = useRailMode()
   const fallback = useLayoutFallback()
-  const view = useAppValue(({ viewMode, editorFullscreen, sidebarCollapsed, noteListCollapsed }) => ({
+  const tree = useTreeColumn()
+  const view = useAppValue(({ viewMode, editorFullscreen, noteListCollapsed }) => ({
     viewMode,
     editorFullscreen,
-    sidebarCollapsed,
     noteListCollapsed: isNoteListFolded({ viewMode, noteListCollapsed, fallback }),
   }))
-  const panels = resolvePanelVisibility({ ...view, railVisible: railMode !== 'hidden' || view.sidebarCollapsed })
+  const panels = resolvePanelVisibility({
+    ...view,
+    sidebarCollapsed: tree.isFolded,
+    railVisible: railMode !== 'hidden' || tree.isFolded,
+  })
 
   const { setEditorFullscreen } = useAppActions()
   useLayer(view.editorFullscreen, () => setEditorFullscreen(false), 'page')
@@ -44,7 +49,7 @@ export function AppLayout() {
   useSaveBeforeLeaving()
   useRefusedFileDrops()
   useRoomOnTurnedPhone()
-  useDesktopMenuBridge(isPhone)
+  useDesktopMenuBridge(isPhone, tree.toggle)
   useWindowTitle()
   useLoadingAhead()
 
@@ -56,7 +61,7 @@ export function AppLayout() {
       {!isPhone && panels.showRail && (
         <NamedSection id="NavRail">
           <ErrorBoundary>
-            <NavRail />
+            <NavRail tree={tree} />
           </ErrorBoundary>
         </NamedSection>
       )}

@@ -52,7 +52,7 @@ function Drawer({ isLeaving, onGone }: { isLeaving: boolean; onGone(): void }) {
         )}
         onAnimationEnd={(event) => isLeaving && event.target === event.currentTarget && onGone()}
       >
-        <NavRail variant="mobile" />
+        <NavRail />
         <div className="flex min-w-0 flex-1 flex-col">
           <ErrorBoundary>{Sidebar && <Sidebar />}</ErrorBoundary>
         </div>

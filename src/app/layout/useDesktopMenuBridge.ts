@@ -1,13 +1,16 @@
-import { useEffect } from 'react'
+import { useEffect, useEffectEvent } from 'react'
 import { announce } from '@/lib/events'
 import { onDesktopEvent, onDesktopFormatMenu } from '@/platform/desktopBridge'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
 import { answerOpenedFiles } from './openedFiles'
 
 /** Hands on what the desktop shell's menus, its dock and opened files ask for. */
-export function useDesktopMenuBridge(hasDrawer: boolean): void {
-  const { toggleSidebar, setMobileSidebar } = useAppActions()
+export function useDesktopMenuBridge(hasDrawer: boolean, toggleTree: () => void): void {
+  const { setMobileSidebar } = useAppActions()
   const getState = useAppSnapshot()
+  const toggleSidebar = useEffectEvent(() =>
+    hasDrawer ? setMobileSidebar(!getState().mobileSidebarOpen) : toggleTree(),
+  )
   useEffect(() => {
     const newNote = () => announce('sorna:new-note')
     const search = () => announce('sorna:open-command-palette')
@@ -18,9 +21,7 @@ export function useDesktopMenuBridge(hasDrawer: boolean): void {
       onDesktopEvent('dock:search', search),
       onDesktopEvent('menu:open-settings', () => announce('sorna:open-settings')),
       onDesktopEvent('menu:open-shortcuts', () => announce('sorna:open-shortcut-help')),
-      onDesktopEvent('menu:toggle-sidebar', () =>
-        hasDrawer ? setMobileSidebar(!getState().mobileSidebarOpen) : toggleSidebar(),
-      ),
+      onDesktopEvent('menu:toggle-sidebar', () => toggleSidebar()),
       onDesktopEvent('menu:focus-note-list', () => announce('sorna:focus-note-list')),
       onDesktopFormatMenu((format) => announce('sorna:format', format)),
       answerOpenedFiles(),
@@ -28,5 +29,5 @@ export function useDesktopMenuBridge(hasDrawer: boolean): void {
     return () => {
       for (const stop of stops) stop()
     }
-  }, [hasDrawer, toggleSidebar, setMobileSidebar, getState])
+  }, [])
 }
