@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { CloudOff, RefreshCw, Search, Share2 } from 'lucide-react'
-import { useState } from 'react'
+import { useRef, useState } from 'react'
 import type { ManagedNoteShare } from '@/api/routes/sharing'
 import { useInlineTexts } from '@/i18n/inlineTexts'
 import { useOpenNote } from '@/notes/commands/openNote'
@@ -13,7 +13,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { Input } from '@/ui/Input'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
-import { useMediaQuery } from '@/ui/useMediaQuery'
+import { useIsNarrow } from '@/ui/useIsNarrow'
 import { managementTexts } from './managementTexts'
 import { NoteShareDialog } from './NoteShareDialog'
 import { PublicOriginPanel } from './PublicOriginPanel'
@@ -31,7 +31,8 @@ export function ShareManagementPage() {
   const management = useShareManagement()
   const { list, busy, error, refresh, act } = management
   const [edited, setEdited] = useState<ManagedNoteShare | null>(null)
-  const isNarrow = useMediaQuery('(max-width: 1023px)')
+  const area = useRef<HTMLDivElement>(null)
+  const isNarrow = useIsNarrow(area, 840)
   const openNote = useOpenNote()
   const app = useAppActions()
   const rows = list?.items ?? []
@@ -84,7 +85,11 @@ export function ShareManagementPage() {
       <Counts stats={list?.stats ?? noShares} />
       <Filters management={management} />
 
-      <div className="min-h-0 flex-1 overflow-auto border-line border-t" aria-busy={busy !== null}>
+      <div
+        ref={area}
+        className="@container min-h-0 flex-1 overflow-auto border-line border-t"
+        aria-busy={busy !== null}
+      >
         {busy === 'loading' ? (
           <p role="status" className="flex items-center justify-center gap-2 py-16 text-tertiary">
             <Spinner />
@@ -111,7 +116,15 @@ export function ShareManagementPage() {
             <thead className="sticky top-0 z-10 bg-bg text-left text-tertiary text-xs">
               <tr className="h-[30px] shadow-[inset_0_-1px_var(--color-border)]">
                 {columns.map((column, index) => (
-                  <th key={column} className={clsx('font-semibold', index === 0 && 'w-[30%] pl-7')}>
+                  <th
+                    key={column}
+                    className={clsx(
+                      'font-semibold',
+                      index === 0 && 'w-[30%] min-w-[268px] pl-7',
+                      // The first to go, so that titles keep their room.
+                      ['security', 'access'].includes(column) && '@max-[1080px]:hidden',
+                    )}
+                  >
                     {text(column)}
                   </th>
                 ))}

@@ -64,7 +64,7 @@ function Place({ share }: { share: ManagedNoteShare }) {
   const { shareToken, workspaceName, notebookName } = share
   return (
     <span className="flex min-w-0 gap-2.5 text-tertiary text-xs">
-      <span title={shareToken} className="font-mono">
+      <span title={shareToken} className="whitespace-nowrap font-mono">
         {shortenShareToken(shareToken)}
       </span>
       <span className="truncate">
@@ -118,7 +118,7 @@ export function ShareManagementTableRow(props: ShareRowProps) {
         {note && <span className="block pl-3.5 text-tertiary text-xs">{note}</span>}
       </td>
       <td className="whitespace-nowrap text-secondary">{shareLinkPermissionLabel(share.permission)}</td>
-      <td className="whitespace-nowrap text-secondary">
+      <td className="@max-[1080px]:hidden whitespace-nowrap text-secondary">
         {share.hasPassword ? (
           <span className="flex items-center gap-1.5">
             <Lock aria-hidden className="size-3 text-tertiary" />
@@ -128,7 +128,7 @@ export function ShareManagementTableRow(props: ShareRowProps) {
           <span className="text-tertiary">{text('noPassword')}</span>
         )}
       </td>
-      <td>
+      <td className="@max-[1080px]:hidden">
         <Sessions share={share} />
       </td>
       <td className="whitespace-nowrap text-secondary tabular-nums">{formatShareLinkExpiry(share.expiresAt)}</td>

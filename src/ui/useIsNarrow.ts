@@ -1,0 +1,17 @@
+import { type RefObject, useLayoutEffect, useState } from 'react'
+
+/** Whether an element has less than this width, whatever stands beside it. Windows say little about that. */
+export function useIsNarrow(element: RefObject<HTMLElement | null>, width: number): boolean {
+  const [isNarrow, setNarrow] = useState(false)
+  useLayoutEffect(() => {
+    const measured = element.current
+    if (!measured) return
+    const measure = () => setNarrow(measured.clientWidth > 0 && measured.clientWidth < width)
+    measure()
+    if (typeof ResizeObserver === 'undefined') return
+    const sizes = new ResizeObserver(measure)
+    sizes.observe(measured)
+    return () => sizes.disconnect()
+  }, [element, width])
+  return isNarrow
+}
