@@ -70,6 +70,8 @@ export interface AiAssistPanelProps {
   fullText: string
   /** False: `selectedText` is only the note's beginning. */
   hasSelection?: boolean
+  /** False: the answer can only stand behind the selection. */
+  isReplaceable?: boolean
   /** From the note's beginning to the caret. */
   textBefore(): string
   /** The text as people read it, where models read it in another way. */
@@ -93,7 +95,7 @@ export function AiAssistPanel(props: AiAssistPanelProps) {
   const { result, error, isLoading, material } = assistant
   const hasAnswer = isLoading || result !== ''
   const isStart = !hasAnswer && !error
-  const canReplace = material?.of === 'selection' && material.isWhole
+  const canReplace = (props.isReplaceable ?? true) && material?.of === 'selection' && material.isWhole
 
   const run = (action: AssistAction, instruction?: string) => {
     setRan({ action, instruction })

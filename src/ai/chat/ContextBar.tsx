@@ -14,6 +14,7 @@ import { type ReactNode, useEffect, useState } from 'react'
 import type { AiDiagnostics, AiReliableStatus, ReliableContextMode } from '@/api/records'
 import { downloadAiDiagnostics } from '@/api/reliableStream'
 import { useInlineTexts } from '@/i18n/inlineTexts'
+import { formatNumber as count, formatDayAndTime } from '@/lib/formatDate'
 import { IconButton } from '@/ui/IconButton'
 import { Textarea } from '@/ui/Textarea'
 import { useMediaQuery } from '@/ui/useMediaQuery'
@@ -199,7 +200,6 @@ function DiagnosticsPanel({
   status,
 }: ContextBarProps & { status: AiReliableStatus | null }) {
   const { text } = useInlineTexts(contextTexts)
-  const count = (value: number) => value.toLocaleString()
   const index = status?.index
   const rows: [string, string][] = [
     [text('scope'), mode === 'current-note' && noteTitle ? `${text(mode)} · ${noteTitle}` : text(mode)],
@@ -265,8 +265,7 @@ function DiagnosticsPanel({
 
 export function formatLastIndexedAt(time: string | null | undefined, never: string): string {
   if (!time) return never
-  const date = new Date(time)
-  return Number.isNaN(date.getTime()) ? time : date.toLocaleString()
+  return formatDayAndTime(time) || time
 }
 
 /** Kept for the next visit, where this browser keeps anything. */

@@ -1,5 +1,6 @@
 import type { AiReference, AiTurn } from '@/api/records'
 import type { StoredChatMessage } from '@/api/routes/ai'
+import { formatNumericTime } from '@/lib/formatDate'
 import { sliceText } from '@/lib/sliceText'
 
 export interface AiChatMessage {
@@ -41,10 +42,7 @@ export function conversationTitleFromQuestion(question: string): string {
 }
 
 export function formatChatMessageTime(createdAt: string | undefined): string {
-  const time = new Date(createdAt ?? '')
-  if (Number.isNaN(time.getTime())) return ''
-  const twoDigits = '2-digit'
-  return time.toLocaleString(undefined, { month: twoDigits, day: twoDigits, hour: twoDigits, minute: twoDigits })
+  return formatNumericTime(createdAt)
 }
 
 /** The answer's question: the nearest before it. */

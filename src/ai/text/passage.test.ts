@@ -1,4 +1,5 @@
 import { Node, type Slice } from '@tiptap/pm/model'
+import { Selection } from '@tiptap/pm/state'
 import { Transform } from '@tiptap/pm/transform'
 import { expect, it } from 'vitest'
 import type { RichTextMark, RichTextNode } from '@/content/formats'
@@ -141,6 +142,15 @@ it.each(passages)('one word changes, and nothing else: %s', (_, ...content) => {
     const $place = document.resolve(place)
     expect(replace(document, $place.start(), $place.end(), change).toJSON()).toEqual(expected)
     expect(replace(document, place, place + before.length, change).toJSON()).toEqual(expected)
+    // From the middle of one block into another.
+    const [first, last] = [Selection.atStart(document).from + 1, Selection.atEnd(document).to]
+    for (const [from, to] of [
+      [place, last],
+      [first, place + before.length],
+    ] as const) {
+      if (!readNoteForAssistant(document, from, to).isReplaceable) continue
+      expect(replace(document, from, to, change).toJSON()).toEqual(expected)
+    }
   }
 })
 

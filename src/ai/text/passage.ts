@@ -12,6 +12,8 @@ import type { Writing } from './material'
 
 /** An open note as the writing assistant reads it. */
 export interface ReadNote extends Writing {
+  /** False: the selection holds a part of a table, whose cells no text can take the place of. */
+  isReplaceable: boolean
   /** For people: what stands behind the marks is named. */
   readable(text: string): string
   /** undefined: the answer is text as it stands. */
@@ -25,7 +27,11 @@ export function readNoteForAssistant(doc: Node, from: number, to: number): ReadN
   const isCode = $from.parent.type.spec.code === true && $from.sameParent(doc.resolve(to))
   if (isCode && from < to) {
     const selectedText = doc.textBetween(from, to, '\n')
-    return { selectedText, fullText: '', textBefore, readable: (text) => text, contentOf: () => undefined }
+    const asItStands = (text: string) => text
+    return {
+      ...{ selectedText, fullText: '', textBefore, isReplaceable: true },
+      ...{ readable: asItStands, contentOf: () => undefined },
+    }
   }
   const selected = from < to ? takePassage(doc, from, to) : undefined
   const hasWords = selected?.text.replace(MARK, '').trim()
@@ -34,6 +40,7 @@ export function readNoteForAssistant(doc: Node, from: number, to: number): ReadN
     selectedText: hasWords ? passage.text : '',
     fullText: passage.text,
     textBefore,
+    isReplaceable: passage.isWhole,
     readable: (text) => text.replace(MARK, (mark) => nameOf(passage.kept.get(mark))),
     contentOf(answer, place) {
       if (isCode) return undefined
@@ -59,6 +66,8 @@ interface Passage {
   text: string
   /** Where the passage begins and ends inside of its first and last block. */
   open: readonly [start: number, end: number]
+  /** Without parts of tables. */
+  isWhole: boolean
   original: RichTextDocument
   /** What stands behind the marks. */
   kept: ReadonlyMap<string, RichTextNode>
@@ -76,9 +85,14 @@ function takePassage(doc: Node, from: number, to: number): Passage {
     .cut(from - start, to - start)
     .toJSON() as RichTextNode
   const { original, kept } = withMarks({ type: 'doc', content }, doc.textContent)
+  const isWhole = [$from, $to].every((end) => {
+    for (let at = depth + 1; at <= end.depth; at++) if (end.node(at).type.name === 'table') return false
+    return true
+  })
   return {
-    text: markdownOf(original),
+    text: isWhole ? markdownOf(original) : doc.textBetween(from, to, '\n', ' '),
     open: [$from.depth - depth, $to.depth - depth],
+    isWhole,
     original,
     kept,
   }
