@@ -2,6 +2,7 @@ import { RefreshCw } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { getBaseUrl } from '@/api/serverAddress'
 import { useInlineTexts } from '@/i18n/inlineTexts'
+import { formatDayAndTime } from '@/lib/formatDate'
 import { getSyncSummary, type SyncSummary, subscribeSyncSummary, syncNow } from '@/offline'
 import { Button } from '@/ui/Button'
 import { ToolLine } from './parts'
@@ -34,9 +35,7 @@ export function LocalFirstSyncCard() {
   }
 
   const waiting = Math.max(0, summary.pending - summary.versionConflicts)
-  const at = summary.lastSyncAt
-    ? new Date(summary.lastSyncAt).toLocaleString(isChinese ? 'zh-CN' : 'en')
-    : text('never')
+  const at = summary.lastSyncAt ? formatDayAndTime(summary.lastSyncAt) : text('never')
   const server = getBaseUrl().replace(/\/api$/, '')
   const facts = [`${text('waiting')} ${waiting}${isChinese ? ' 条' : ''}`, `${text('last')} ${at}`, server]
   return (

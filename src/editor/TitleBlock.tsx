@@ -1,6 +1,5 @@
 import { useTranslation } from 'react-i18next'
-import { currentLanguage } from '@/i18n'
-import { parseServerDate } from '@/lib/serverTime'
+import { formatDayAndTime, formatNumber } from '@/lib/formatDate'
 import { TitleField, type TitleHandle } from '@/ui/TitleField'
 import { useRichTextEditor } from './editorContext'
 import { useValue } from './viewState/value'
@@ -37,21 +36,19 @@ function Metadata() {
   const { t } = useTranslation()
   const { note, session } = useRichTextEditor()
   const stats = useValue(session.stats)
-  const time = parseServerDate(note.updatedAt)
+  const time = formatDayAndTime(note.updatedAt)
   return (
     <p
       data-mobile-editor-metadata
       className="mt-2 flex flex-wrap gap-x-3.5 text-sm text-tertiary tabular-nums max-md:gap-x-2.5"
     >
       <span>{t('tiptap.version') + note.version}</span>
-      {time && <span>{t('tiptap.updatedAt') + formatTime(time)}</span>}
+      {time && <span>{t('tiptap.updatedAt') + time}</span>}
       <span>
-        {stats.words.toLocaleString()}
-        {t('tiptap.words')} · {stats.charsNoSpace.toLocaleString()}
+        {formatNumber(stats.words)}
+        {t('tiptap.words')} · {formatNumber(stats.charsNoSpace)}
         {t('tiptap.chars')}
       </span>
     </p>
   )
 }
-
-const formatTime = (time: Date) => time.toLocaleString(currentLanguage(), { dateStyle: 'medium', timeStyle: 'short' })

@@ -1,7 +1,7 @@
 import type { CalloutKind } from '@/content/callouts'
 import { escapeHtmlText } from '@/content/escapeHtml'
-import { currentLanguage, t } from '@/i18n'
-import { parseServerDate } from '@/lib/serverTime'
+import { t } from '@/i18n'
+import { formatDayAndTime } from '@/lib/formatDate'
 import { type ReadingNote, readNote } from './reading'
 
 /** Bullets by their depth; the three signs repeat, down to the ninth list. */
@@ -127,5 +127,5 @@ export async function buildExportHtmlDocument(note: ReadingNote): Promise<string
 }
 
 function timeOf(time: string | undefined): string {
-  return parseServerDate(time)?.toLocaleString(currentLanguage()) ?? time ?? ''
+  return formatDayAndTime(time) || (time ?? '')
 }

@@ -1,6 +1,7 @@
 import { createInstance, type i18n, type TOptions } from 'i18next'
 import LanguageDetector, { type DetectorOptions } from 'i18next-browser-languagedetector'
 import { initReactI18next } from 'react-i18next'
+import { setDateLanguage } from '@/lib/formatDate'
 import type { TextKey } from './keys'
 import { loadShellTexts } from './shell'
 import { type Language, showTextsIn, texts } from './texts'
@@ -82,5 +83,9 @@ function start(): i18n {
           ? next.services.interpolator.interpolate(options.defaultValue, options, next.language, {})
           : key,
     })
+  // Browsers say "fr", whose texts are those of another language.
+  const followDates = () => setDateLanguage(next.resolvedLanguage === 'en' ? next.language : 'zh-CN')
+  next.on('languageChanged', followDates)
+  followDates()
   return next
 }

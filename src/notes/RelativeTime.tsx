@@ -1,23 +1,14 @@
 import type { TFunction } from 'i18next'
 import { useSyncExternalStore } from 'react'
 import { useTranslation } from 'react-i18next'
-import { parseServerDate } from '@/lib/serverTime'
+import { type Age, formatDay, formatRelative } from '@/lib/formatDate'
 
 const minute = 60_000
-const dates = new Intl.DateTimeFormat()
 
 /** How long ago it was, for a week; the date after that. */
-export function formatRelativeTime(timestamp: string, translate: TFunction, now = Date.now()): string {
-  const time = parseServerDate(timestamp)
-  if (!time) return ''
-  const minutes = Math.floor((now - time.getTime()) / minute)
-  const hours = Math.floor(minutes / 60)
-  const days = Math.floor(hours / 24)
-  if (minutes < 1) return translate('common.justNow')
-  if (hours < 1) return translate('common.minutesAgo', { count: minutes })
-  if (days < 1) return translate('common.hoursAgo', { count: hours })
-  if (days < 7) return translate('common.daysAgo', { count: days })
-  return dates.format(time)
+export function formatRelativeTime(timestamp: string, translate: TFunction, now?: number): string {
+  const words = (age: Age, count?: number) => translate(`common.${age}`, { count })
+  return formatRelative(timestamp, words, 7, now) || formatDay(timestamp)
 }
 
 interface RelativeTimeProps {

@@ -3,8 +3,8 @@ import { ArrowRight, FileCode, FileText } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { SearchHit } from '@/api/records'
+import { formatDay } from '@/lib/formatDate'
 import { Highlighted } from './highlight'
-import { formatSearchResultDate } from './searchResults'
 
 export interface SearchResultCardProps {
   hit: SearchHit
@@ -20,7 +20,7 @@ export interface SearchResultCardProps {
 const matchedKeys = { title: 'fixed.search.inTitle', content: 'fixed.search.inContent' } as const
 
 export const SearchResultCard = memo(function SearchResultCard(props: SearchResultCardProps) {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const { hit, index, isActive, pathLabel, query, onActivate, onOpen } = props
   const Icon = hit.contentFormat === 'markdown' ? FileCode : FileText
   const matched = hit.matchedField && hit.matchedField !== 'title+content' ? hit.matchedField : null
@@ -65,7 +65,7 @@ export const SearchResultCard = memo(function SearchResultCard(props: SearchResu
             {pathLabel}
           </span>
           <span aria-hidden>·</span>
-          <span className="shrink-0">{formatSearchResultDate(hit.updatedAt, i18n.language)}</span>
+          <span className="shrink-0">{formatDay(hit.updatedAt) || hit.updatedAt}</span>
           <span aria-hidden>·</span>
           <span className="shrink-0">{t(matched ? matchedKeys[matched] : 'fixed.search.inBoth')}</span>
         </span>

@@ -1,5 +1,5 @@
 import type { SearchHit } from '@/api/records'
-import { parseServerDate, parseServerTimestamp } from '@/lib/serverTime'
+import { parseServerTimestamp } from '@/lib/serverTime'
 
 export type SearchField = 'all' | 'title' | 'content'
 export type SearchOrder = 'relevance' | 'recent'
@@ -9,10 +9,4 @@ export function arrangeHits(hits: readonly SearchHit[], field: SearchField, orde
   const found = hits.filter(({ matchedField = 'title+content' }) => field === 'all' || matchedField.includes(field))
   if (order === 'relevance') return found
   return found.sort((a, b) => parseServerTimestamp(b.updatedAt) - parseServerTimestamp(a.updatedAt))
-}
-
-export function formatSearchResultDate(text: string, language: string): string {
-  const locale = language.toLowerCase().startsWith('zh') ? 'zh-CN' : undefined
-  const options = { year: 'numeric', month: 'short', day: 'numeric' } as const
-  return parseServerDate(text)?.toLocaleDateString(locale, options) ?? text ?? ''
 }

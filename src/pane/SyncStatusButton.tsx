@@ -1,7 +1,8 @@
 import clsx from 'clsx'
 import { Check, CloudOff, Files, RefreshCw, TriangleAlert } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
-import { currentLanguage, t as translate } from '@/i18n'
+import { t as translate } from '@/i18n'
+import { formatClock, formatToTheSecond } from '@/lib/formatDate'
 import { hasOpenConflict } from '@/offline'
 import { type SyncStatus, useAppValue } from '@/shell/store'
 import { Tooltip } from '@/ui/Tooltip'
@@ -121,11 +122,6 @@ function describeAge(since: string, now: number): string {
   return translate('editor.savedHoursAgo', { count: Math.floor(seconds / 3600) })
 }
 
-const formatMoment = (iso: string) => format(iso, { dateStyle: 'medium', timeStyle: 'medium' })
-const formatTime = (iso: string) => format(iso, { hour: '2-digit', minute: '2-digit' })
-
-/** A time that can't be shown stands as it was stored. */
-function format(iso: string, options: Intl.DateTimeFormatOptions): string {
-  const date = new Date(iso)
-  return Number.isNaN(date.getTime()) ? iso : date.toLocaleString(currentLanguage(), options)
-}
+// A time that can't be shown stands as it was stored.
+const formatMoment = (iso: string) => formatToTheSecond(iso) || iso
+const formatTime = (iso: string) => formatClock(iso) || iso

@@ -3,6 +3,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { BackupEntry, BackupStatus, BackupType } from '@/api/routes/admin'
+import { formatDayAndTime } from '@/lib/formatDate'
 import { latest } from '@/lib/latest'
 import { showConfirmDialog } from '@/shell/feedback'
 import { failureText } from '@/shell/feedback/useSending'
@@ -210,7 +211,7 @@ function BackupRow({ backup, onOpen, onRemove }: BackupRowProps) {
             {t(`dataManager.backup.${type === 'full' ? 'withFiles' : 'withoutFiles'}`)}
           </span>
           <span className="w-16">{formatDataSize(size)}</span>
-          <span>{new Date(createdAt).toLocaleString()}</span>
+          <span>{formatDayAndTime(createdAt)}</span>
           <span>
             {noteCount} notes · {notebookCount} notebooks
           </span>

@@ -2,6 +2,7 @@ import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { BackupEntry, BackupRestorePlan } from '@/api/routes/admin'
+import { formatNumber } from '@/lib/formatDate'
 import { failureText } from '@/shell/feedback/useSending'
 import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 import { Button } from '@/ui/Button'
@@ -72,7 +73,7 @@ export function RestoreBackupDialog({ target, write, onClose, onSuccess }: Resto
   }
 
   const sum = (key: 'willClear' | 'willInsert') =>
-    (plan?.tables ?? []).reduce((rows, table) => rows + table[key], 0).toLocaleString()
+    formatNumber((plan?.tables ?? []).reduce((rows, table) => rows + table[key], 0))
   const isBusy = phase === 'restoring' || phase === 'done'
   const changed = plan?.tables.filter(({ willClear, willInsert }) => willClear + willInsert > 0) ?? []
   return (

@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { SmtpSettings } from '@/api/routes/admin'
+import { formatDayAndTime } from '@/lib/formatDate'
 import { failureText } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
@@ -82,7 +83,7 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
   const state = isLoaded && (
     <>
       {t(`dataManager.smtp.${form.enabled ? 'enabled' : 'disabled'}`)}
-      {form.updatedAt && ` · ${new Date(form.updatedAt).toLocaleString()}`}
+      {form.updatedAt && ` · ${formatDayAndTime(form.updatedAt)}`}
     </>
   )
   return (

@@ -4,6 +4,7 @@ import { api } from '@/api'
 import type { BackupEntry, WebDavConfig, WebDavSettings } from '@/api/routes/admin'
 import { useInlineTexts } from '@/i18n/inlineTexts'
 import { formatBytes } from '@/lib/formatBytes'
+import { formatDayAndTime } from '@/lib/formatDate'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { failureText } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
@@ -250,7 +251,7 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
 
 function Status({ config: { remoteDirectory, status } }: { config: WebDavConfig }) {
   const { text } = useInlineTexts(texts)
-  const time = (at: string | null) => (at ? new Date(at).toLocaleString() : text('never'))
+  const time = (at: string | null) => formatDayAndTime(at) || text('never')
   const verdict = status.lastTestOk === undefined ? '' : ` · ${text(status.lastTestOk ? 'ok' : 'failed')}`
   const facts = [
     [text('directory'), remoteDirectory || '-'],

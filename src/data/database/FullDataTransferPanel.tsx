@@ -3,6 +3,7 @@ import { useRef, useState } from 'react'
 import { api } from '@/api'
 import { useInlineTexts } from '@/i18n/inlineTexts'
 import { formatBytes } from '@/lib/formatBytes'
+import { formatNumber } from '@/lib/formatDate'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { failureText } from '@/shell/feedback/useSending'
 import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
@@ -30,7 +31,7 @@ export async function isZipArchiveFile(file: File): Promise<boolean> {
 
 /** A whole server in one file: out with a fresh full backup, in with a plan, a backup of today, and then the restore. */
 export function FullDataTransferPanel() {
-  const { text, isChinese } = useInlineTexts(texts)
+  const { text } = useInlineTexts(texts)
   const [job, setJob] = useState<'export' | 'import' | null>(null)
   const [file, setFile] = useState<File | null>(null)
   const [notice, setNotice] = useState<Message | null>(null)
@@ -109,7 +110,7 @@ export function FullDataTransferPanel() {
       const { success, error, dryRun } = await api.backup.restore(arrived.filename, true)
       if (!success || !dryRun) throw new Error(error || text('checkFailed'))
       const sum = (key: 'willClear' | 'willInsert') =>
-        dryRun.tables.reduce((rows, table) => rows + table[key], 0).toLocaleString(isChinese ? 'zh-CN' : 'en')
+        formatNumber(dryRun.tables.reduce((rows, table) => rows + table[key], 0))
       const { attachments, fonts } = dryRun.files
       const lines = [
         text('backup') + arrived.filename,

@@ -2,6 +2,7 @@ import { CircleCheck, TriangleAlert } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { AttachmentHealthReport } from '@/api/routes/admin'
+import { formatDayAndTime } from '@/lib/formatDate'
 import { Button } from '@/ui/Button'
 import { formatDataSize } from '../formatDataSize'
 import { Figures } from '../parts'
@@ -23,7 +24,7 @@ export function HealthReport({ report, isRepairing, onReplace, onRemoveDangling 
       <header className="flex flex-wrap items-center gap-2 [&>svg]:size-4">
         {report.ok ? <CircleCheck className="text-success" /> : <TriangleAlert className="text-warning" />}
         <h5 className="font-medium">{t('dataManager.dataFile.healthReportTitle')}</h5>
-        <span className="text-sm text-tertiary">{new Date(report.checkedAt).toLocaleString()}</span>
+        <span className="text-sm text-tertiary">{formatDayAndTime(report.checkedAt)}</span>
       </header>
       <Figures
         items={[

@@ -22,7 +22,8 @@ import type { Note } from '@/api/records'
 import type { DiaryPost } from '@/api/routes/diary'
 import type { NoteBacklink } from '@/api/routes/notes'
 import { PERSONAL_WORKSPACE } from '@/api/session'
-import { addDaysToDateKey, addMonthsToDateKey, dateKeyFromToday, monthCells, parseLocalDateKey } from '@/lib/dateKeys'
+import { addDaysToDateKey, addMonthsToDateKey, dateKeyFromToday, monthCells } from '@/lib/dateKeys'
+import { formatDayAndTime, formatFullDay, formatMonth } from '@/lib/formatDate'
 import { parseServerDate } from '@/lib/serverTime'
 import { useOpenNote } from '@/notes/commands/openNote'
 import { excerptNoteContent, notePlainText } from '@/notes/journals/excerpt'
@@ -63,7 +64,7 @@ interface DailyJournalViewProps {
 export function DailyJournalView(props: DailyJournalViewProps) {
   const { selectedDate, onDateChange, onWriteMoment, journalScope: scope, onJournalScopeChange } = props
   const { activeWorkspaceId } = props
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const { day, hasFailed, reload } = useJournalDay(selectedDate, scope)
   const nodes = useSpaceTree(spaceOf(scope))
   const archive = useJournalArchive(reload)
@@ -77,8 +78,6 @@ export function DailyJournalView(props: DailyJournalViewProps) {
   const node = note && nodes.find(({ resourceType, resourceId }) => resourceType === 'note' && resourceId === note.id)
   const children = node ? nodes.filter(({ parentId, isDeleted }) => parentId === node.id && isDeleted === 0) : []
   const spaceLabel = t(isTeams ? 'fixed.dailyRecords.workspace' : 'fixed.dailyRecords.personal')
-  const say = (options: Intl.DateTimeFormatOptions, date = parseLocalDateKey(selectedDate)) =>
-    new Intl.DateTimeFormat(i18n.language, options).format(date)
 
   const openJournalNote = (opened: Note) => {
     switchWorkspace(opened.workspaceId || PERSONAL_WORKSPACE)
@@ -176,7 +175,7 @@ export function DailyJournalView(props: DailyJournalViewProps) {
               </Button>
             </div>
             <h2 className="flex flex-wrap items-center gap-3 pt-1 pb-1.5 font-semibold text-2xl">
-              {say({ dateStyle: 'full' })}
+              {formatFullDay(selectedDate)}
               {selectedDate === dateKeyFromToday() && <Badge tone="accent">{t('fixed.dailyRecords.today')}</Badge>}
             </h2>
             <div className="-ml-2 flex items-center">
@@ -249,7 +248,7 @@ export function DailyJournalView(props: DailyJournalViewProps) {
                       <span className="mt-3 flex items-center gap-1.5 text-sm text-tertiary">
                         <Clock aria-hidden className="size-3.5" />
                         {t('fixed.dailyRecords.updatedAt', {
-                          time: say({ dateStyle: 'medium', timeStyle: 'short' }, updatedAt),
+                          time: formatDayAndTime(updatedAt),
                         })}
                       </span>
                     )}
@@ -288,7 +287,7 @@ export function DailyJournalView(props: DailyJournalViewProps) {
         </div>
       </div>
       <aside className="shrink-0 divide-y divide-line border-line px-5 max-lg:border-t lg:w-80 lg:overflow-y-auto lg:border-l">
-        <MonthCard {...{ selectedDate, onDateChange }} label={say({ year: 'numeric', month: 'long' })} />
+        <MonthCard {...{ selectedDate, onDateChange }} label={formatMonth(selectedDate)} />
         <section className="py-4">
           <h3 className="pb-2 font-semibold">{t('fixed.dailyRecords.overview')}</h3>
           <div className="grid grid-cols-2 gap-3">

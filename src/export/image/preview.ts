@@ -1,4 +1,5 @@
-import { currentLanguage, t } from '@/i18n'
+import { t } from '@/i18n'
+import { formatDayAndTime } from '@/lib/formatDate'
 import type { OnProgress } from '@/lib/transferProgress'
 import { embedFonts } from '../fonts'
 import type { PaintedPage } from '../paint'
@@ -87,10 +88,9 @@ export async function prepareReadingPreview(
 }
 
 function metaLine({ createdAt, updatedAt }: ReadingNote): HTMLElement[] {
-  const time = (text: string) => new Date(text).toLocaleString(currentLanguage())
   const parts = [
-    createdAt && say(`创建：${time(createdAt)}`, `Created: ${time(createdAt)}`),
-    updatedAt && say(`更新：${time(updatedAt)}`, `Updated: ${time(updatedAt)}`),
+    createdAt && say(`创建：${formatDayAndTime(createdAt)}`, `Created: ${formatDayAndTime(createdAt)}`),
+    updatedAt && say(`更新：${formatDayAndTime(updatedAt)}`, `Updated: ${formatDayAndTime(updatedAt)}`),
   ].filter(Boolean)
   if (parts.length === 0) return []
   const line = document.createElement('div')

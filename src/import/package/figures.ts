@@ -1,5 +1,4 @@
-import { currentLanguage } from '@/i18n'
-import { parseServerDate } from '@/lib/serverTime'
+import { formatDayAndTime } from '@/lib/formatDate'
 
 /** Reports of other servers may lack figures, or hold odd ones. */
 export function countOrZero(value: unknown): number {
@@ -8,8 +7,5 @@ export function countOrZero(value: unknown): number {
 }
 
 export function formatImportTime(value: string | null | undefined): string {
-  if (!value) return '—'
-  const time = parseServerDate(value)
-  if (!time) return value
-  return time.toLocaleString(currentLanguage(), { dateStyle: 'medium', timeStyle: 'short' })
+  return formatDayAndTime(value) || value || '—'
 }

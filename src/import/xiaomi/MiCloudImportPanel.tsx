@@ -1,3 +1,4 @@
+import { formatSortableDay } from '@/lib/formatDate'
 import '../texts'
 import { RefreshCw, Unplug } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
@@ -37,8 +38,6 @@ const texts = {
 interface CloudMemo extends Memo {
   id: string
 }
-
-const dateForm = new Intl.DateTimeFormat('zh-CN', { year: 'numeric', month: '2-digit', day: '2-digit' })
 
 /** Notes straight out of the cloud. The server goes on with them when nobody looks; whoever comes back finds the job. */
 export function MiCloudImportPanel() {
@@ -104,7 +103,7 @@ export function MiCloudImportPanel() {
       id: String(id),
       title,
       folder: folderName,
-      date: modifyDate ? dateForm.format(new Date(modifyDate)) : '',
+      date: modifyDate ? formatSortableDay(modifyDate) : '',
     }))
     setMemos(found)
     setSelected(new Set(found.map(({ key }) => key)))

@@ -3,8 +3,7 @@ import { Network, Star, Trash2, User } from 'lucide-react'
 import type { DragEvent } from 'react'
 import { useTranslation } from 'react-i18next'
 import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
-import { currentLanguage } from '@/i18n'
-import { parseServerDate } from '@/lib/serverTime'
+import { formatDay } from '@/lib/formatDate'
 import { IconButton } from '@/ui/IconButton'
 import { useLongPress } from '@/ui/useLongPress'
 import type { ListedMap } from './useMindMapList'
@@ -62,7 +61,7 @@ export function MindMapListItem({ item, isActive, indent, ...does }: MindMapList
         <span className="min-w-0 flex-1">
           <span className="block truncate font-medium leading-[17px]">{title || t('mindMap.untitled')}</span>
           <span className="flex items-center gap-1 text-2xs text-quaternary tabular-nums">
-            {parseServerDate(updatedAt)?.toLocaleDateString(currentLanguage(), { dateStyle: 'medium' })}
+            {formatDay(updatedAt)}
             {author && (
               <span title={author} className="flex min-w-0 items-center gap-1">
                 · <User aria-hidden className="size-2.5" />

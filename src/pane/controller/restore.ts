@@ -1,6 +1,7 @@
 import type { Note } from '@/api/records'
 import { takeTextOnItsWay } from '@/editor/noteSavers'
-import { currentLanguage, t } from '@/i18n'
+import { t } from '@/i18n'
+import { formatDayAndTime } from '@/lib/formatDate'
 import {
   discardDraft,
   forceClearDraft,
@@ -152,7 +153,7 @@ const isAboutTitle = ({ isTitleAlone, content }: NoteDraft, note: Note) => isTit
 
 function askToDiscard(draft: NoteDraft, note: Note): Promise<boolean> {
   const { savedAt, contentText, title, ancestry } = draft
-  const time = new Date(savedAt).toLocaleString(currentLanguage())
+  const time = formatDayAndTime(savedAt)
   if (isAboutTitle(draft, note)) {
     const isNamedAnew = !descendsFrom(ancestry, 'title', note.title)
     return showConfirmDialog({

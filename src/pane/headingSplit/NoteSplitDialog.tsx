@@ -1,3 +1,4 @@
+import { formatNumber } from '@/lib/formatDate'
 import './texts'
 import { Check, Scissors } from 'lucide-react'
 import { useEffect, useMemo, useRef, useState } from 'react'
@@ -272,7 +273,7 @@ interface SectionListProps {
 }
 
 function SectionList({ sections, selected, onChange }: SectionListProps) {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const count = sections.length
   const retained = count - selected.size
   const indexes = sections.map(({ index }) => index)
@@ -314,7 +315,7 @@ function SectionList({ sections, selected, onChange }: SectionListProps) {
               }
             />
             <span className="shrink-0 pl-3 text-quaternary text-sm tabular-nums">
-              {t('fixed.noteSplit.characters', { formatted: sourceCharacters.toLocaleString(i18n.language) })}
+              {t('fixed.noteSplit.characters', { formatted: formatNumber(sourceCharacters) })}
             </span>
           </li>
         ))}

@@ -262,7 +262,7 @@ interface VersionRowProps {
 }
 
 function VersionRow({ version, isSelected, onSelect }: VersionRowProps) {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const { label, tone } = kinds[version.changeType] ?? kinds.edit
   return (
     <button
@@ -279,9 +279,7 @@ function VersionRow({ version, isSelected, onSelect }: VersionRowProps) {
           {t(`versions.type${label}`)}
         </span>
         <span className="font-semibold text-base text-primary">v{version.version}</span>
-        <span className="ml-auto text-quaternary text-xs">
-          {formatVersionTime(version.createdAt, t, i18n.language)}
-        </span>
+        <span className="ml-auto text-quaternary text-xs">{formatVersionTime(version.createdAt, t)}</span>
       </span>
       <span className="flex w-full min-w-0 gap-2 leading-[18px]">
         <span className="max-w-full shrink-0 truncate">{version.title || t('versions.noTitle')}</span>
@@ -297,7 +295,7 @@ interface Restoring extends VersionHistoryPanelProps {
 }
 
 function Preview({ version, markdown, ...restoring }: Restoring & Selected) {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   return (
     <section className="flex min-h-0 min-w-0 flex-1 flex-col bg-bg">
       <header className="flex shrink-0 items-start gap-2 pt-[18px] pr-5 pl-8 max-md:pt-4 max-md:pr-4 max-md:pl-6">
@@ -306,8 +304,7 @@ function Preview({ version, markdown, ...restoring }: Restoring & Selected) {
             {version.title || t('versions.noTitle')}
           </h3>
           <p className="mt-0.5 flex flex-wrap items-center gap-2 text-sm text-tertiary tabular-nums">
-            {t('versions.versionLabel', { version: version.version })} ·{' '}
-            {formatVersionTime(version.createdAt, t, i18n.language)}
+            {t('versions.versionLabel', { version: version.version })} · {formatVersionTime(version.createdAt, t)}
             <Badge>{getContentFormatLabel(version.contentFormat)}</Badge>
           </p>
         </div>

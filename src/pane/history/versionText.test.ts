@@ -1,5 +1,6 @@
 import type { TFunction } from 'i18next'
 import { expect, it } from 'vitest'
+import { setDateLanguage } from '@/lib/formatDate'
 import { formatVersionTime, getVersionPreviewText } from './versionText'
 
 const richText = (text: string) =>
@@ -18,10 +19,11 @@ it.each([
 })
 
 it('says how long ago a version was, and after a week when', () => {
+  setDateLanguage('en-US')
   const now = Date.parse('2024-05-09T08:00:00Z')
   const translate = ((key: string, options?: { n: number }) =>
     `${key.replace('versions.', '')} ${options?.n ?? ''}`.trim()) as TFunction
-  const shown = (time: string) => formatVersionTime(time, translate, 'en-US', now)
+  const shown = (time: string) => formatVersionTime(time, translate, now)
   expect(shown('2024-05-09 07:59:30')).toBe('justNow')
   expect(shown('2024-05-09 07:00:01')).toBe('minutesAgo 59')
   expect(shown('2024-05-09 07:00:00')).toBe('hoursAgo 1')

@@ -1,7 +1,7 @@
 import type { TFunction } from 'i18next'
 import type { NoteVersion } from '@/api/routes/sharing'
 import { normalizeToMarkdown } from '@/content/contentFormat'
-import { parseServerDate } from '@/lib/serverTime'
+import { type Age, formatRecentTime, formatRelative } from '@/lib/formatDate'
 
 const formatNames: Record<string, string> = { markdown: 'Markdown', 'tiptap-json': 'Rich Text', html: 'HTML' }
 
@@ -24,18 +24,8 @@ export function getVersionPreviewText(version: Pick<NoteVersion, 'content' | 'co
   }
 }
 
-const minute = 60_000
-
 /** How long ago it was, for a week; day and time after that. */
-export function formatVersionTime(createdAt: string, translate: TFunction, language: string, now = Date.now()): string {
-  const time = parseServerDate(createdAt)
-  if (!time) return ''
-  const minutes = Math.floor((now - time.getTime()) / minute)
-  const hours = Math.floor(minutes / 60)
-  const days = Math.floor(hours / 24)
-  if (minutes < 1) return translate('versions.justNow')
-  if (hours < 1) return translate('versions.minutesAgo', { n: minutes })
-  if (days < 1) return translate('versions.hoursAgo', { n: hours })
-  if (days < 7) return translate('versions.daysAgo', { n: days })
-  return time.toLocaleString(language, { month: 'short', day: 'numeric', hour: '2-digit', minute: '2-digit' })
+export function formatVersionTime(createdAt: string, translate: TFunction, now?: number): string {
+  const words = (age: Age, n?: number) => translate(`versions.${age}`, { n })
+  return formatRelative(createdAt, words, 7, now) || formatRecentTime(createdAt)
 }

@@ -1,11 +1,11 @@
 import { KeyRound, Pencil, Trash2, UserCheck, UserX } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import type { ManagedUser } from '@/api/routes/accounts'
+import { formatDayAndTime } from '@/lib/formatDate'
 import { Badge } from '@/ui/Badge'
 import { IconButton } from '@/ui/IconButton'
 import { UserAvatar } from '@/workspace/UserAvatar'
 import { userDisplayName } from '@/workspace/userDisplayName'
-import { serverTimeText } from '../security/serverTimeText'
 
 interface UserEntryProps {
   user: ManagedUser
@@ -45,7 +45,7 @@ export function UserEntry({ user, isOwn, onEdit, onReset, onSwitchState, onDelet
             {t('userManagement.colNotes')}: {user.noteCount ?? 0}
           </span>
           <span>
-            {t('userManagement.colLastLogin')}: {user.lastLoginAt ? serverTimeText(user.lastLoginAt) : '—'}
+            {t('userManagement.colLastLogin')}: {user.lastLoginAt ? formatDayAndTime(user.lastLoginAt) : '—'}
           </span>
         </p>
       </div>

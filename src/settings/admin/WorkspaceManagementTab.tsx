@@ -1,3 +1,4 @@
+import { formatDayAndTime } from '@/lib/formatDate'
 import '@/workspace/texts'
 import { Building2, Pencil, RefreshCw, Trash2 } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
@@ -13,7 +14,6 @@ import { IconButton } from '@/ui/IconButton'
 import { DeleteWorkspaceDialog } from '@/workspace/DeleteWorkspaceDialog'
 import { EditWorkspaceDialog } from '@/workspace/EditWorkspaceDialog'
 import { DEFAULT_WORKSPACE_ICON, ownerOf } from '@/workspace/workspaceChange'
-import { serverTimeText } from '../security/serverTimeText'
 import { AdminHeader, AdminList, SearchField } from './AdminList'
 import { filterWorkspaces } from './workspaceList'
 
@@ -117,7 +117,7 @@ function WorkspaceEntry({ workspace, onEdit, onDelete }: WorkspaceEntryProps) {
     ],
     [t('workspaceManagement.colMembers'), t('workspaceManagement.members', { count: memberCount ?? 0 })],
     [t('workspaceManagement.colNotebooks'), t('workspaceManagement.notebooks', { count: notebookCount ?? 0 })],
-    [t('workspaceManagement.colCreatedAt'), createdAt ? serverTimeText(createdAt) : '—'],
+    [t('workspaceManagement.colCreatedAt'), createdAt ? formatDayAndTime(createdAt) : '—'],
   ]
   return (
     <li className="flex items-center gap-3 py-2.5">

@@ -1,12 +1,12 @@
 import { ChevronDown, ChevronUp, Folder, Pencil, RefreshCw, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { useInlineTexts } from '@/i18n/inlineTexts'
+import { formatDayAndTime } from '@/lib/formatDate'
 import type { FolderSyncChanges, FolderSyncConfig, FolderSyncScanResult } from '@/platform/desktopBridge'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
-import { serverTimeText } from '../security/serverTimeText'
 import { FolderSyncEditor } from './FolderSyncEditor'
 import { FolderSyncReport } from './FolderSyncReport'
 import type { NotebookOption } from './notebookOptions'
@@ -87,8 +87,8 @@ export function FolderSyncConfigCard(props: FolderSyncConfigCardProps) {
       )}
       {(lastScanAt || lastSyncedAt) && (
         <p className="mt-2 ml-6.5 flex flex-wrap gap-x-4 text-sm text-tertiary">
-          {lastScanAt && <span>{text('scanned') + serverTimeText(lastScanAt)}</span>}
-          {lastSyncedAt && <span>{text('synced') + serverTimeText(lastSyncedAt)}</span>}
+          {lastScanAt && <span>{text('scanned') + formatDayAndTime(lastScanAt)}</span>}
+          {lastSyncedAt && <span>{text('synced') + formatDayAndTime(lastSyncedAt)}</span>}
         </p>
       )}
       {counts && (

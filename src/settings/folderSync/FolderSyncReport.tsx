@@ -11,10 +11,10 @@ import {
 } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useInlineTexts } from '@/i18n/inlineTexts'
+import { formatDayAndTime } from '@/lib/formatDate'
 import { type FolderSyncIndexEntry, type FolderSyncLogEntry, getDesktopFolderSync } from '@/platform/desktopBridge'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
-import { serverTimeText } from '../security/serverTimeText'
 import { pushedLine } from './prefs'
 import { folderSyncStatusLabel, folderSyncTexts, formatFolderSyncSize } from './texts'
 
@@ -114,7 +114,7 @@ export function FolderSyncReport({ folderId, onOpenNote }: { folderId: string; o
           <ul className="max-h-48 space-y-0.5 overflow-y-auto text-sm">
             {entries.map(({ id, createdAt, type, message }) => (
               <li key={id} className="break-words text-tertiary">
-                <span className="text-quaternary tabular-nums">{serverTimeText(createdAt)} </span>
+                <span className="text-quaternary tabular-nums">{formatDayAndTime(createdAt)} </span>
                 <span className={logColour(type)}>[{type}]</span> {message}
               </li>
             ))}

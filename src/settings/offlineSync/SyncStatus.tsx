@@ -2,6 +2,7 @@ import { CircleCheck, HardDriveDownload, TriangleAlert } from 'lucide-react'
 import { Figures, Notice } from '@/data/parts'
 import { useInlineTexts } from '@/i18n/inlineTexts'
 import { formatBytes } from '@/lib/formatBytes'
+import { formatDayAndTime } from '@/lib/formatDate'
 import { startOfflineWorkspaceSync } from '@/offline/workspaceSync'
 import type { OfflineSyncState } from '@/offline/workspaceSync/progress'
 import { pauseOfflineWorkspaceSync, resumeOfflineWorkspaceSync } from '@/offline/workspaceSync/run'
@@ -23,12 +24,12 @@ interface SyncStatusProps {
 }
 
 export function SyncStatus({ progress, settings: { enabled, paused }, onSettings }: SyncStatusProps) {
-  const { text, isChinese } = useInlineTexts(offlineSyncTexts)
+  const { text } = useInlineTexts(offlineSyncTexts)
   const { state, scopeLabel, lastSyncAt, lastError, storage } = progress
   const isBusy = isOfflineSyncBusy(progress)
   // The notes are here, and there is something to say of the files.
   const isIncomplete = state === 'ready' && lastError !== null
-  const last = lastSyncAt ? new Date(lastSyncAt).toLocaleString(isChinese ? 'zh-CN' : 'en') : text('never')
+  const last = formatDayAndTime(lastSyncAt) || text('never')
   return (
     <section className="mb-8 flex flex-col gap-4 border-line border-y py-4">
       <div className="flex flex-wrap items-center gap-x-3 gap-y-2.5">

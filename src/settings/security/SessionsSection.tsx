@@ -4,6 +4,7 @@ import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { AuthSession } from '@/api/routes/accounts'
+import { formatDayAndTime } from '@/lib/formatDate'
 import { latest } from '@/lib/latest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Badge } from '@/ui/Badge'
@@ -11,7 +12,6 @@ import { Button } from '@/ui/Button'
 import { Spinner } from '@/ui/Spinner'
 import { LoadFailed } from './LoadFailed'
 import { EndButton, SecuritySection } from './SecuritySection'
-import { serverTimeText } from './serverTimeText'
 import { sessionDeviceLabel } from './sessionDeviceLabel'
 
 export function SessionsSection() {
@@ -101,7 +101,7 @@ function SessionRow({ session, revoking, onRevoke }: SessionRowProps) {
         <p className="text-sm text-tertiary tabular-nums">
           {ip ? t('securitySettings.sessions.from', { ip }) : t('securitySettings.sessions.unknownIp')}
           {' · '}
-          {t('securitySettings.sessions.lastSeen', { time: serverTimeText(lastSeenAt) })}
+          {t('securitySettings.sessions.lastSeen', { time: formatDayAndTime(lastSeenAt) })}
         </p>
       </div>
       {!current && (

@@ -3,6 +3,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api, withSudo } from '@/api'
 import type { TwoFactorSetup, TwoFactorStatus } from '@/api/routes/accounts'
+import { formatDayAndTime } from '@/lib/formatDate'
 import { latest } from '@/lib/latest'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { showPromptDialog } from '@/shell/feedback'
@@ -13,7 +14,6 @@ import { PairingPanel } from './PairingPanel'
 import { RecoveryCodesPanel } from './RecoveryCodesPanel'
 import { EndButton, LinkButton, SecuritySection } from './SecuritySection'
 import { SwitchOffPanel } from './SwitchOffPanel'
-import { serverTimeText } from './serverTimeText'
 import { useNotice } from './useNotice'
 
 type Panel =
@@ -105,7 +105,7 @@ export function TwoFactorSection() {
               <ShieldCheck aria-hidden className="size-[18px] text-success" />
               <div className="min-w-0 flex-1">
                 <p className="font-medium tabular-nums">
-                  {t('securitySettings.twoFactor.enabledAt', { date: serverTimeText(status.enabledAt) })}
+                  {t('securitySettings.twoFactor.enabledAt', { date: formatDayAndTime(status.enabledAt) })}
                 </p>
                 <p className="text-sm text-tertiary">
                   {t('securitySettings.twoFactor.recoveryRemaining', { count: status.recoveryCodesRemaining })}

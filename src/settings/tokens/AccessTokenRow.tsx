@@ -1,7 +1,6 @@
 import clsx from 'clsx'
 import { Folder, KeyRound } from 'lucide-react'
 import type { PersonalAccessToken } from '@/api/routes/accounts'
-import { currentLanguage } from '@/i18n'
 import { useInlineTexts } from '@/i18n/inlineTexts'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
@@ -19,7 +18,7 @@ export function AccessTokenRow({ token, onEdit, onRevoke }: AccessTokenRowProps)
   const { text } = useInlineTexts(tokenTexts)
   const { name, scopes, resourceMode, notebookResources = [], createdAt, expiresAt, lastUsedAt, lastUsedIp } = token
   const state = tokenState(token)
-  const time = (value: string | null | undefined) => formatTokenExpiry(value, currentLanguage(), text)
+  const time = (value: string | null | undefined) => formatTokenExpiry(value, text)
   return (
     <li className={clsx('flex gap-4 py-3.5 max-sm:flex-col', state !== 'active' && 'opacity-70')}>
       <div className="min-w-0 flex-1 space-y-1.5">

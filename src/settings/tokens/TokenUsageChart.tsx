@@ -1,7 +1,8 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TokenUsageReport } from '@/api/routes/accounts'
-import { formatUsageDayLabel, usageBars, usageChart } from './tokenUsage'
+import { formatNumericDay } from '@/lib/formatDate'
+import { usageBars, usageChart } from './tokenUsage'
 
 const { width, height, sideMargin, top, plotHeight, baseLine, labelLine } = usageChart
 
@@ -36,7 +37,7 @@ export function TokenUsageChart({ series }: Pick<TokenUsageReport, 'series'>) {
           <g
             key={bar.day}
             tabIndex={0}
-            aria-label={`${formatUsageDayLabel(bar.day)}: ${bar.count}`}
+            aria-label={`${formatNumericDay(bar.day)}: ${bar.count}`}
             onPointerEnter={() => setActive(bar.day)}
             onPointerLeave={() => setActive(null)}
             onFocus={() => setActive(bar.day)}
@@ -61,7 +62,7 @@ export function TokenUsageChart({ series }: Pick<TokenUsageReport, 'series'>) {
         .filter(({ isLabelled }) => isLabelled)
         .map((bar) => (
           <Label key={bar.day} x={bar.slotLeft + bar.slotWidth / 2} y={labelLine} className="text-tertiary">
-            {formatUsageDayLabel(bar.day)}
+            {formatNumericDay(bar.day)}
           </Label>
         ))}
       {pointed && (

@@ -4,6 +4,7 @@ import type {
   TokenNotebookOption,
   TokenNotebookResource,
 } from '@/api/routes/accounts'
+import { formatDayAndTime } from '@/lib/formatDate'
 import { parseServerDate } from '@/lib/serverTime'
 
 /** What the dialogs fill in. */
@@ -95,9 +96,9 @@ export function tokenScopeLabel(scope: string, text: TokenText): string {
   return Object.hasOwn(tokenTexts, scope) ? text(scope as keyof typeof tokenTexts) : scope
 }
 
-export function formatTokenExpiry(value: string | null | undefined, language: string, text: TokenText): string {
+export function formatTokenExpiry(value: string | null | undefined, text: TokenText): string {
   if (!value) return text('never')
-  return parseServerDate(value)?.toLocaleString(language, { dateStyle: 'medium', timeStyle: 'short' }) ?? '—'
+  return formatDayAndTime(value) || '—'
 }
 
 export function tokenState({ revokedAt, expiresAt }: PersonalAccessToken): 'active' | 'expired' | 'revoked' {

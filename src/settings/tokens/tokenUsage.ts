@@ -1,3 +1,5 @@
+import { formatNumber } from '@/lib/formatDate'
+
 export const TOKEN_USAGE_DAY_RANGES = [7, 30, 90] as const
 
 export interface UsageTrend {
@@ -21,14 +23,9 @@ export function computeUsageTrend(total: number, prevTotal: number): UsageTrend 
 
 export function formatCompactCount(count: number): string {
   if (count < 1000) return String(count)
-  if (count < 10_000) return count.toLocaleString()
+  if (count < 10_000) return formatNumber(count)
   const short = (unit: number) => (count / unit).toFixed(1).replace(/\.0$/, '')
   return count < 1_000_000 ? `${short(1000)}k` : `${short(1_000_000)}M`
-}
-
-/** Without a zone the key would be read as midnight in Greenwich, which is another day in America. */
-export function formatUsageDayLabel(day: string): string {
-  return new Date(`${day}T00:00:00`).toLocaleDateString(undefined, { month: 'numeric', day: 'numeric' })
 }
 
 const width = 600

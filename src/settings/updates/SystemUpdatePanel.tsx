@@ -9,6 +9,7 @@ import {
   systemUpdate,
 } from '@/api/systemUpdate'
 import { useInlineTexts } from '@/i18n/inlineTexts'
+import { formatClockSeconds } from '@/lib/formatDate'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { IconButton } from '@/ui/IconButton'
@@ -310,7 +311,7 @@ function Job({ job, isBusy, onCancel }: { job: SystemUpdateJob; isBusy: boolean;
               key={index}
               className={clsx(level === 'error' && 'text-danger', level === 'warn' && 'text-warning')}
             >
-              {new Date(at).toLocaleTimeString()} {message}
+              {formatClockSeconds(at)} {message}
             </li>
           ))}
         </ol>

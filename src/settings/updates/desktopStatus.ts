@@ -1,5 +1,6 @@
 import { inlineText } from '@/i18n/inlineTexts'
 import { formatBytes } from '@/lib/formatBytes'
+import { formatNumericTime } from '@/lib/formatDate'
 import type { DesktopUpdatePhase, DesktopUpdateStatus } from '@/platform/desktopBridge'
 
 /** What the shell's records mean, and how they read. */
@@ -66,10 +67,7 @@ export function clampPercent(value: unknown): number {
 }
 
 export function formatLastUpdateCheck(time: string): string {
-  const date = new Date(time)
-  if (!time || Number.isNaN(date.getTime())) return inlineText(['尚未检查', 'Never'])
-  const style = { month: '2-digit', day: '2-digit', hour: '2-digit', minute: '2-digit' } as const
-  return date.toLocaleString(undefined, style)
+  return formatNumericTime(time) || inlineText(['尚未检查', 'Never'])
 }
 
 /** The release names an installer that isn't there: only the release's own page helps. */

@@ -4,8 +4,8 @@ import { type KeyboardEvent, type Ref, useState } from 'react'
 import { api } from '@/api'
 import { COMMENT_CANCELLED } from '@/api/guestName'
 import { useInlineTexts } from '@/i18n/inlineTexts'
+import { formatRecentClock } from '@/lib/formatDate'
 import { isComposing } from '@/lib/isComposing'
-import { parseServerDate } from '@/lib/serverTime'
 import { codeOf, messageOf } from '@/notes/commands/writeNotes'
 import { toast } from '@/shell/feedback'
 import { IconButton } from '@/ui/IconButton'
@@ -25,7 +25,7 @@ interface SharedCommentsProps {
 
 /** Beside the text on wide screens, and after it on phones. */
 export function SharedComments({ ref, shareToken, shared, nickname }: SharedCommentsProps) {
-  const { text, isChinese } = useInlineTexts(guestTexts)
+  const { text } = useInlineTexts(guestTexts)
   const { comments, accessToken, addComment } = shared
   const [content, setContent] = useState(() => readGuestComment(shareToken))
   const [isSending, setSending] = useState(false)
@@ -58,15 +58,6 @@ export function SharedComments({ ref, shareToken, shared, nickname }: SharedComm
     void submitSharedComment()
   }
 
-  const dateOf = (time: string) =>
-    parseServerDate(time)?.toLocaleString(isChinese ? 'zh-CN' : 'en-US', {
-      month: 'short',
-      day: 'numeric',
-      hour: '2-digit',
-      minute: '2-digit',
-      hourCycle: 'h23',
-    })
-
   return (
     <section
       ref={ref}
@@ -95,7 +86,7 @@ export function SharedComments({ ref, shareToken, shared, nickname }: SharedComm
               {[...comment.username][0]?.toUpperCase() ?? '?'}
             </span>
             <b className="truncate font-semibold">{comment.username}</b>
-            <time className="text-quaternary text-xs">{dateOf(comment.createdAt)}</time>
+            <time className="text-quaternary text-xs">{formatRecentClock(comment.createdAt)}</time>
             <p className="col-span-2 col-start-2 whitespace-pre-wrap break-words text-secondary leading-5 max-md:text-md">
               {comment.content}
             </p>

@@ -3,6 +3,7 @@ import { Check, CircleAlert, ListTree, MessageSquare, Pencil, RefreshCw, UserRou
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useInlineTexts } from '@/i18n/inlineTexts'
+import { formatDay } from '@/lib/formatDate'
 import { parseServerDate } from '@/lib/serverTime'
 import { Badge } from '@/ui/Badge'
 import { Button, type ButtonProps } from '@/ui/Button'
@@ -28,7 +29,7 @@ interface HeaderProps {
 /** Who shares this, what one may do here, and while somebody writes, whether their words are safe. */
 export function SharedNoteHeader({ ownerName, shared, editing, viewerName, ...props }: HeaderProps) {
   const { t } = useTranslation()
-  const { text, isChinese } = useInlineTexts(guestTexts)
+  const { text } = useInlineTexts(guestTexts)
   const { copy, comments, hasNewVersion } = shared
   const { sheet, saveState, message, nickname, isAuthor } = editing
   const updated = parseServerDate(copy?.updatedAt)
@@ -50,7 +51,7 @@ export function SharedNoteHeader({ ownerName, shared, editing, viewerName, ...pr
               {updated && (
                 <span className="max-md:hidden">
                   {text('updatedOn')}
-                  {updated.toLocaleDateString(isChinese ? 'zh-CN' : 'en-US')}
+                  {formatDay(updated)}
                 </span>
               )}
             </span>

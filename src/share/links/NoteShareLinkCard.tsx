@@ -2,6 +2,7 @@ import clsx from 'clsx'
 import { Check, Copy, ExternalLink, Lock, Trash2 } from 'lucide-react'
 import type { NoteShare } from '@/api/routes/sharing'
 import { useInlineTexts } from '@/i18n/inlineTexts'
+import { formatDayAndTime } from '@/lib/formatDate'
 import { parseServerDate } from '@/lib/serverTime'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
@@ -45,8 +46,7 @@ export function NoteShareLinkCard({ link, address, isEdited, isCopied, onCopy, o
         <span className="ml-auto text-sm text-tertiary tabular-nums max-md:ml-0 max-md:w-full">
           {text('sessions')} {viewCount}
           {maxViews ? ` / ${maxViews}` : ''}
-          {expiry &&
-            ` · ${text('expires')} ${expiry.toLocaleString(undefined, { dateStyle: 'short', timeStyle: 'short' })}`}
+          {expiry && ` · ${text('expires')} ${formatDayAndTime(expiry)}`}
         </span>
       </div>
       <p className="mt-0.5 mb-1.5 break-all text-tertiary">

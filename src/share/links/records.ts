@@ -7,6 +7,7 @@ import type {
   ShareStatus,
 } from '@/api/routes/sharing'
 import { inlineText } from '@/i18n/inlineTexts'
+import { formatExpiry } from '@/lib/formatDate'
 import { parseServerDate } from '@/lib/serverTime'
 import type { BadgeProps } from '@/ui/Badge'
 
@@ -58,16 +59,7 @@ export function shareStatusBadge(status: ShareStatus): { label: string; tone: No
 
 export function formatShareLinkExpiry(expiresAt: string | null | undefined): string {
   if (!expiresAt) return inlineText(['无限制', 'No limit'])
-  const time = parseServerDate(expiresAt)
-  if (!time) return '—'
-  return time.toLocaleString('zh-CN', {
-    year: 'numeric',
-    month: '2-digit',
-    day: '2-digit',
-    hour: '2-digit',
-    minute: '2-digit',
-    hourCycle: 'h23',
-  })
+  return formatExpiry(expiresAt) || '—'
 }
 
 export function shortenShareToken(token: string): string {

@@ -1,7 +1,7 @@
 import clsx from 'clsx'
 import { RefreshCw, Trash2 } from 'lucide-react'
 import { useInlineTexts } from '@/i18n/inlineTexts'
-import { parseServerDate } from '@/lib/serverTime'
+import { formatDayAndTime } from '@/lib/formatDate'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { isFlagSet } from './records'
@@ -32,7 +32,7 @@ export function PublicComments({ scope }: { scope: SharingScope }) {
                   <span className="min-w-0 break-words font-medium">
                     {nickname} · {noteTitle}
                   </span>
-                  <time className="text-sm text-tertiary">{parseServerDate(createdAt)?.toLocaleString()}</time>
+                  <time className="text-sm text-tertiary">{formatDayAndTime(createdAt)}</time>
                 </p>
                 <p className="whitespace-pre-wrap break-words text-secondary">{content}</p>
               </div>

@@ -3,8 +3,8 @@ import { type KeyboardEvent, useState } from 'react'
 import { GUEST_NAME_MAX_LENGTH } from '@/api/guestName'
 import type { PublicNote } from '@/api/routes/publication'
 import { useInlineTexts } from '@/i18n/inlineTexts'
+import { formatDayAndTime } from '@/lib/formatDate'
 import { isComposing } from '@/lib/isComposing'
-import { parseServerDate } from '@/lib/serverTime'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { Spinner } from '@/ui/Spinner'
@@ -23,7 +23,7 @@ interface PublicCommentsProps {
 
 /** What guests say about a note. Where nobody may comment any more, what was said stays readable. */
 export function PublicComments({ notebook, note }: PublicCommentsProps) {
-  const { text, isChinese } = useInlineTexts(publicTexts)
+  const { text } = useInlineTexts(publicTexts)
   const { info, comments, addComment } = notebook
   const [nickname, setNickname] = useState(readNickname)
   const [content, setContent] = useState(() => unsent.get(note.id) ?? '')
@@ -65,9 +65,7 @@ export function PublicComments({ notebook, note }: PublicCommentsProps) {
           <li key={comment.id}>
             <p className="flex flex-wrap items-baseline gap-x-2">
               <b className="min-w-0 break-words font-semibold">{comment.nickname}</b>
-              <time className="text-sm text-tertiary">
-                {parseServerDate(comment.createdAt)?.toLocaleString(isChinese ? 'zh-CN' : 'en-US')}
-              </time>
+              <time className="text-sm text-tertiary">{formatDayAndTime(comment.createdAt)}</time>
             </p>
             <p className="whitespace-pre-wrap break-words text-secondary">{comment.content}</p>
           </li>

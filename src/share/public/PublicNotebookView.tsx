@@ -11,7 +11,7 @@ import {
 import { attachmentIdFromUrl } from '@/api/attachmentAccess'
 import type { PublicNote } from '@/api/routes/publication'
 import { useInlineTexts } from '@/i18n/inlineTexts'
-import { parseServerDate } from '@/lib/serverTime'
+import { formatDayAndTime } from '@/lib/formatDate'
 import { toast } from '@/shell/feedback'
 import { buildAppPathUrl } from '@/shell/paths'
 import { Badge } from '@/ui/Badge'
@@ -200,11 +200,8 @@ function Reading({ notebook }: { notebook: PublicNotebook }) {
 }
 
 function About({ note }: { note: PublicNote }) {
-  const { text, isChinese } = useInlineTexts(publicTexts)
-  const time = parseServerDate(note.updatedAt)?.toLocaleString(isChinese ? 'zh-CN' : 'en-US', {
-    dateStyle: 'medium',
-    timeStyle: 'short',
-  })
+  const { text } = useInlineTexts(publicTexts)
+  const time = formatDayAndTime(note.updatedAt)
   return (
     <p className="flex flex-wrap items-center gap-1.5 text-sm text-tertiary">
       <Badge tone="success">{text('isPublished')}</Badge>

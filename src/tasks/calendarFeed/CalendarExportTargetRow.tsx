@@ -3,6 +3,7 @@ import { Check, Copy, Link, Pencil, Trash2, X } from 'lucide-react'
 import { useState } from 'react'
 import type { CalendarExportTarget } from '@/api/routes/habits'
 import { useInlineTexts } from '@/i18n/inlineTexts'
+import { formatDayAndTime } from '@/lib/formatDate'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
@@ -57,7 +58,7 @@ export function CalendarExportTargetRow(props: CalendarExportTargetRowProps) {
         <p className={clsx('flex flex-wrap items-center gap-1.5 text-sm', isSuccess ? 'text-success' : 'text-danger')}>
           {isSuccess ? <Check aria-hidden className="size-3.5" /> : <X aria-hidden className="size-3.5" />}
           {text(isSuccess ? 'exported' : 'exportFailed')}
-          {lastExportAt && <span className="text-tertiary">{new Date(lastExportAt).toLocaleString()}</span>}
+          {lastExportAt && <span className="text-tertiary">{formatDayAndTime(lastExportAt)}</span>}
           {lastError && (
             <button type="button" className="underline" onClick={() => setErrorShown(!isErrorShown)}>
               {text(isErrorShown ? 'hide' : 'details')}

@@ -1,3 +1,4 @@
+import { formatDay } from '@/lib/formatDate'
 import '@/tasks/texts'
 import clsx from 'clsx'
 import { Copy } from 'lucide-react'
@@ -89,7 +90,7 @@ export function CalendarFeedDialog({ onClose }: { onClose(): void }) {
             {t(feed.enabled ? 'tasks.calendarFeed.active' : 'tasks.calendarFeed.disabled')}
             {feed.lastAccessedAt && (
               <span className="ml-auto text-sm text-tertiary">
-                {`${t('tasks.calendarFeed.lastAccess')}: ${new Date(feed.lastAccessedAt).toLocaleDateString()}`}
+                {`${t('tasks.calendarFeed.lastAccess')}: ${formatDay(feed.lastAccessedAt)}`}
               </span>
             )}
           </p>

@@ -1,3 +1,4 @@
+import { formatRelativeHours } from '@/lib/formatDate'
 import '@/tasks/texts'
 import {
   CalendarDays,
@@ -28,7 +29,7 @@ import { refusalText } from '@/workspace/workspaces'
 import { deleteTaskInboxItem, isOnItsWay, listTaskInbox, type TaskInboxItem } from '../capture/inbox'
 import { PlanningPanel, type PlanningPanelProps, useExpanded } from '../panels/PlanningPanel'
 import { useFreshLoad } from '../panels/useFreshLoad'
-import { formatRelativeHours, formatTaskDueLabel } from '../planning/inbox'
+import { formatTaskDueLabel } from '../planning/inbox'
 import { TaskCheck } from '../rows/marks'
 import { TaskTitleView } from '../rows/TaskTitleView'
 import { titleText } from '../rows/titleParts'
@@ -183,8 +184,8 @@ interface EntryProps {
 }
 
 function Entry({ item, isBusy, onComplete, onOrganize }: EntryProps) {
-  const { text, isChinese } = useInlineTexts(texts)
-  const due = formatTaskDueLabel(item, isChinese)
+  const { text } = useInlineTexts(texts)
+  const due = formatTaskDueLabel(item)
   const excerpt = item.captureExcerpt?.trim()
   const { icon: Icon, label } = sources[item.captureSourceType ?? ''] ?? { icon: Zap, label: 'fromAnywhere' }
   const source = item.captureSourceTitle || text(label)
@@ -212,7 +213,7 @@ function Entry({ item, isBusy, onComplete, onOrganize }: EntryProps) {
         <p className="mt-0.5 flex items-center gap-1.5 text-sm text-tertiary" title={`${text('source')}: ${source}`}>
           <Icon aria-hidden className="size-3.5 shrink-0" />
           <span className="truncate">{source}</span>
-          <span className="shrink-0">· {`${text('captured')} ${formatRelativeHours(item.inboxAt, isChinese)}`}</span>
+          <span className="shrink-0">· {`${text('captured')} ${formatRelativeHours(item.inboxAt)}`}</span>
         </p>
       </div>
       <Button

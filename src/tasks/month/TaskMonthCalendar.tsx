@@ -1,3 +1,4 @@
+import { formatLongDay, formatLongDayOfWeek, formatMonth, formatShortDayOfWeek, formatWeekday } from '@/lib/formatDate'
 import '@/tasks/texts'
 import clsx from 'clsx'
 import { ChevronLeft, ChevronRight } from 'lucide-react'
@@ -5,7 +6,7 @@ import { type DragEvent, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Task } from '@/api/routes/tasks'
 import { resolvedLanguage } from '@/i18n'
-import { addMonthsToDateKey, monthCells, parseLocalDateKey } from '@/lib/dateKeys'
+import { addMonthsToDateKey, monthCells } from '@/lib/dateKeys'
 import { sliceText } from '@/lib/sliceText'
 import { isMobileAgent } from '@/platform/isMobileAgent'
 import { Button } from '@/ui/Button'
@@ -43,9 +44,6 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
   const mayWrite = useMayWriteInSpace()
   const byDay = useMemo(() => groupTasksByDay(tasks), [tasks])
   const isChinese = resolvedLanguage() === 'zh-CN'
-  const locale = isChinese ? 'zh-CN' : 'en-US'
-  const say = (day: string, options: Intl.DateTimeFormatOptions) =>
-    new Intl.DateTimeFormat(locale, options).format(parseLocalDateKey(day))
 
   const cells = monthCells(month)
   // Whole weeks of the next month say nothing here.
@@ -71,7 +69,7 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
     <div className="flex min-h-0 flex-1 flex-col max-md:overflow-y-auto md:flex-row">
       <div className="flex min-w-0 flex-1 flex-col px-3 pb-4 max-md:shrink-0 max-md:basis-auto md:min-h-0 md:overflow-y-auto md:px-6">
         <header className="flex h-10 shrink-0 items-center gap-1">
-          <h2 className="flex-1 font-semibold text-md">{say(month, { year: 'numeric', month: 'long' })}</h2>
+          <h2 className="flex-1 font-semibold text-md">{formatMonth(month)}</h2>
           <Button
             size="sm"
             variant="ghost"
@@ -91,7 +89,7 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
         </header>
         <div className="grid grid-cols-7 pb-1 text-center text-quaternary text-xs">
           {cells.slice(0, 7).map((day) => (
-            <span key={day}>{say(day, { weekday: 'short' })}</span>
+            <span key={day}>{formatWeekday(day)}</span>
           ))}
         </div>
         <div className="grid shrink-0 grow auto-rows-fr grid-cols-7 gap-px overflow-hidden rounded-card border border-line bg-line">
@@ -128,7 +126,7 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
                 <button
                   type="button"
                   aria-pressed={selected === day}
-                  aria-label={say(day, { month: 'long', day: 'numeric' })}
+                  aria-label={formatLongDay(day)}
                   className={clsx(
                     'px-1 text-sm tabular-nums max-md:h-7 max-md:w-full max-md:text-left',
                     day === today && 'font-semibold text-accent-strong',
@@ -180,7 +178,7 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
       </div>
       <aside className="shrink-0 border-line px-4 pb-4 max-md:border-t md:w-65 md:overflow-y-auto md:border-l">
         <h3 className="flex h-10 items-center gap-2 font-medium">
-          {say(selected, { month: isChinese ? 'long' : 'short', day: 'numeric', weekday: 'long' })}
+          {(isChinese ? formatLongDayOfWeek : formatShortDayOfWeek)(selected)}
           <span className="font-normal text-sm text-tertiary">{t('tasks.taskCount', { count: listed.length })}</span>
         </h3>
         {listed.length === 0 && <TaskEmptyState type="no-scheduled" compact />}

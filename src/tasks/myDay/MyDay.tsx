@@ -1,3 +1,4 @@
+import { formatMyDay } from '@/lib/formatDate'
 import '@/tasks/texts'
 import clsx from 'clsx'
 import { Plus, RefreshCw, Search, Star, Sun, TriangleAlert, X } from 'lucide-react'
@@ -5,7 +6,6 @@ import { useCallback, useEffect, useMemo, useState } from 'react'
 import { api } from '@/api'
 import type { Task } from '@/api/routes/tasks'
 import { useInlineTexts } from '@/i18n/inlineTexts'
-import { parseLocalDateKey } from '@/lib/dateKeys'
 import { isComposing } from '@/lib/isComposing'
 import { toast } from '@/shell/feedback'
 import { EmptyState } from '@/ui/EmptyState'
@@ -44,7 +44,7 @@ const mostSuggestions = 6
 /** What somebody means to do today, three tasks of it in focus. No task's dates change. */
 export function MyDay(props: PlanningPanelProps) {
   const { onTaskMutated, standalone } = props
-  const { text, isChinese } = useInlineTexts(texts)
+  const { text } = useInlineTexts(texts)
   const { isExpanded, toggle } = useExpanded('sorna-my-day-expanded', props, true)
   const now = useNow()
   const day = now.slice(0, 10)
@@ -139,17 +139,11 @@ export function MyDay(props: PlanningPanelProps) {
       .slice(0, mostResults)
   }, [tasks, now, plan.taskIds, query])
 
-  const dayLabel = new Intl.DateTimeFormat(isChinese ? 'zh-CN' : 'en-US', {
-    month: 'long',
-    day: 'numeric',
-    weekday: 'short',
-  }).format(parseLocalDateKey(day))
-
   return (
     <PlanningPanel
       icon={<Sun />}
       title={text('title')}
-      detail={dayLabel}
+      detail={formatMyDay(day)}
       subtitle={text('subtitle')}
       isExpanded={isExpanded}
       standalone={standalone}

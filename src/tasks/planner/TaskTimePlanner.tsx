@@ -5,6 +5,7 @@ import { api } from '@/api'
 import type { Task } from '@/api/routes/tasks'
 import { useInlineTexts } from '@/i18n/inlineTexts'
 import { addDaysToDateKey, dateKeyFromToday } from '@/lib/dateKeys'
+import { formatPlannedDay } from '@/lib/formatDate'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
@@ -28,7 +29,6 @@ import {
   findOverlappingBlocks,
   formatClockTime,
   formatDurationMinutes,
-  formatPlannerDayLabel,
   localDateTimeToIso,
   minutesBetween,
   nextHalfHourStart,
@@ -196,7 +196,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
     <PlanningPanel
       icon={<Clock />}
       title={text('title')}
-      detail={formatPlannerDayLabel(day, isChinese)}
+      detail={formatPlannedDay(day)}
       subtitle={text('subtitle')}
       isExpanded={isExpanded}
       standalone={standalone}
@@ -425,9 +425,7 @@ function BlockCard(props: BlockCardProps) {
             <p className="font-semibold text-md">
               {formatClockTime(block.startAt)}
               {dayOfInstant(block.startAt) < day && (
-                <span className="ml-1.5 font-normal text-sm text-tertiary">
-                  {formatPlannerDayLabel(dayOfInstant(block.startAt), isChinese)}
-                </span>
+                <span className="ml-1.5 font-normal text-sm text-tertiary">{formatPlannedDay(block.startAt)}</span>
               )}
             </p>
             <p className="text-sm text-tertiary">

@@ -76,14 +76,6 @@ export function formatClockTime(instant: string): string {
   return [date.getHours(), date.getMinutes()].map((value) => String(value).padStart(2, '0')).join(':')
 }
 
-export function formatPlannerDayLabel(day: string, isChinese: boolean): string {
-  return new Intl.DateTimeFormat(isChinese ? 'zh-CN' : undefined, {
-    month: 'short',
-    day: 'numeric',
-    weekday: 'short',
-  }).format(parseLocalDateKey(day))
-}
-
 /** Minutes covered by at least one block. */
 export function occupiedMinutes(blocks: readonly Pick<TimeBlock, 'startAt' | 'endAt'>[]): number {
   let covered = 0

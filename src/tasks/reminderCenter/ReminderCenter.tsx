@@ -1,3 +1,4 @@
+import { formatDayAndTime } from '@/lib/formatDate'
 import '@/tasks/texts'
 import clsx from 'clsx'
 import { AlarmClock, Bell, BellOff, BellRing, CalendarClock, ChevronDown, Ellipsis, RefreshCw } from 'lucide-react'
@@ -5,7 +6,6 @@ import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { ReminderChange, ReminderOverview, ReminderOverviewItem } from '@/api/routes/tasks'
-import { parseServerDate } from '@/lib/serverTime'
 import { toast } from '@/shell/feedback'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
@@ -168,12 +168,11 @@ function ReminderLine({ reminder, isOff, isBusy, onGo, onChange }: ReminderLineP
   const { t } = useTranslation()
   const { snoozedUntil, reminderAt, dueAt, dueDate, offsetMinutes, enabled } = reminder
   // A due time is the device's own; the other times are the server's.
-  const local = (date: Date | null) => date?.toLocaleString(undefined, { dateStyle: 'short', timeStyle: 'short' }) ?? ''
-  const due = dueAt ? local(new Date(dueAt.replace(' ', 'T'))) : dueDate
+  const due = dueAt ? formatDayAndTime(new Date(dueAt.replace(' ', 'T'))) : dueDate
   const details = [
     snoozedUntil
-      ? `${t('tasks.reminderCenter.snoozedUntil')}: ${local(parseServerDate(snoozedUntil))}`
-      : reminderAt && `${t('tasks.reminderCenter.reminderAt')}: ${local(parseServerDate(reminderAt))}`,
+      ? `${t('tasks.reminderCenter.snoozedUntil')}: ${formatDayAndTime(snoozedUntil)}`
+      : reminderAt && `${t('tasks.reminderCenter.reminderAt')}: ${formatDayAndTime(reminderAt)}`,
     due && `${t('tasks.reminderCenter.dueAt')}: ${due}`,
     !snoozedUntil && formatReminderOffsetLabel(offsetMinutes, t),
   ].filter(Boolean)

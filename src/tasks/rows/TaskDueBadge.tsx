@@ -3,6 +3,7 @@ import { Calendar } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import type { TextKey } from '@/i18n'
 import { addDaysToDateKey, isDateKey, parseLocalDateKey } from '@/lib/dateKeys'
+import { formatWholeWeekday } from '@/lib/formatDate'
 import { useNow } from '../clock'
 import { taskDatePart, taskTimePart } from '../model/fields'
 import { isTaskOverdue } from '../model/filter'
@@ -15,7 +16,7 @@ interface TaskDueBadgeProps {
 
 /** Only what is due today or overdue is a coloured word; other days colour their icon. */
 export function TaskDueBadge({ dateStr, dueAt, isCompleted = false }: TaskDueBadgeProps) {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const now = useNow()
   const today = now.slice(0, 10)
   const day = taskDatePart(dateStr)
@@ -30,13 +31,12 @@ export function TaskDueBadge({ dateStr, dueAt, isCompleted = false }: TaskDueBad
     tomorrow: 'tasks.tomorrow',
     overdue: 'tasks.overdue',
   }
-  const locale = i18n.language === 'zh-CN' ? 'zh-CN' : 'en-US'
   const date = parseLocalDateKey(day)
   const key = said[kind]
   const label = key
     ? t(key)
     : kind === 'thisWeek'
-      ? new Intl.DateTimeFormat(locale, { weekday: 'long' }).format(date)
+      ? formatWholeWeekday(day)
       : `${date.getMonth() + 1}/${date.getDate()}`
   const time = day === today || day === addDaysToDateKey(today, 1) ? '' : taskTimePart(dueAt)
   return (

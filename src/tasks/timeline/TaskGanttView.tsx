@@ -1,11 +1,11 @@
+import { formatDayOfMonth, formatMonth, formatShortDay, formatShortMonth, formatWeekday } from '@/lib/formatDate'
 import '@/tasks/texts'
 import clsx from 'clsx'
 import { ChevronLeft, ChevronRight, Lock } from 'lucide-react'
 import { type PointerEvent as ReactPointerEvent, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Task, TaskDependency, TaskProject } from '@/api/routes/tasks'
-import { resolvedLanguage } from '@/i18n'
-import { addDaysToDateKey, addMonthsToDateKey, dateKeyFromToday, parseLocalDateKey } from '@/lib/dateKeys'
+import { addDaysToDateKey, addMonthsToDateKey, dateKeyFromToday } from '@/lib/dateKeys'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { VirtualRows } from '@/ui/VirtualRows'
@@ -69,9 +69,6 @@ export function TaskGanttView(props: TaskGanttViewProps) {
   const scheduled = useMemo(() => tasks.filter(hasGanttDates), [tasks])
   const unscheduled = useMemo(() => tasks.filter((task) => !hasGanttDates(task)), [tasks])
   const today = useToday()
-  const locale = resolvedLanguage() === 'zh-CN' ? 'zh-CN' : 'en-US'
-  const say = (day: string, options: Intl.DateTimeFormatOptions) =>
-    new Intl.DateTimeFormat(locale, options).format(parseLocalDateKey(day))
   const page = (by: 1 | -1) =>
     setStart(mode === 'week' ? addDaysToDateKey(start, by * 7) : addMonthsToDateKey(start, by))
 
@@ -122,7 +119,7 @@ export function TaskGanttView(props: TaskGanttViewProps) {
         <IconButton label={t('tasks.gantt.next')} onClick={() => page(1)}>
           <ChevronRight />
         </IconButton>
-        <span className="flex-1 px-2 font-medium">{say(start, { year: 'numeric', month: 'long' })}</span>
+        <span className="flex-1 px-2 font-medium">{formatMonth(start)}</span>
         {(['week', 'month'] as const).map((one) => (
           <Button key={one} size="sm" variant="ghost" aria-pressed={mode === one} onClick={() => setMode(one)}>
             {t(`tasks.gantt.${one}`)}
@@ -168,10 +165,10 @@ export function TaskGanttView(props: TaskGanttViewProps) {
                 {days.map((day) => (
                   <div key={day} className="flex-1 pt-1.5 text-center text-sm text-tertiary leading-4">
                     <span className={clsx(day === today && 'font-semibold text-accent-strong')}>
-                      {say(day, mode === 'week' ? { weekday: 'short' } : { day: 'numeric' })}
+                      {mode === 'week' ? formatWeekday(day) : formatDayOfMonth(day)}
                     </span>
                     <span className="block text-quaternary text-xs">
-                      {say(day, mode === 'week' ? { month: 'short', day: 'numeric' } : { month: 'short' })}
+                      {mode === 'week' ? formatShortDay(day) : formatShortMonth(day)}
                     </span>
                   </div>
                 ))}

@@ -3,6 +3,7 @@ import { FolderOpen, History, SearchX } from 'lucide-react'
 import { type KeyboardEvent, type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isNodeUnlocked } from '@/api/folderUnlock'
+import { formatUpdateTime } from '@/lib/formatDate'
 import { useAppValue } from '@/shell/store'
 import { EmptyState } from '@/ui/EmptyState'
 import { Spinner } from '@/ui/Spinner'
@@ -31,7 +32,7 @@ import { useTreePointer } from '../useTreePointer'
 import { Breadcrumb } from './Breadcrumb'
 import { NavigatorRow } from './NavigatorRow'
 import { NavigatorToolbar } from './NavigatorToolbar'
-import { formatUpdateTime, type NavigatorNodes, pickRecentNotes, readNavigatorNodes } from './nodes'
+import { type NavigatorNodes, pickRecentNotes, readNavigatorNodes } from './nodes'
 import { useLevel, useListPlace } from './useLevel'
 import './texts'
 
@@ -49,7 +50,7 @@ const detailsHeight = 14
 
 function NavigatorView(props: TreeViewProps) {
   const { variant, className, isActive, tree, visible, unlocked, filter, newNode, actions, rowHeight } = props
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const root = useRef<HTMLDivElement>(null)
   const scroller = useRef<HTMLDivElement>(null)
   const filterRef = useRef<HTMLInputElement>(null)
@@ -160,9 +161,7 @@ function NavigatorView(props: TreeViewProps) {
             count={isRoot && isUnlocked ? counts.get(node.id) : undefined}
             details={
               hasDetails
-                ? [nodes.getNodePathLabel(node), formatUpdateTime(node.updatedAt, i18n.language)]
-                    .filter(Boolean)
-                    .join(' · ')
+                ? [nodes.getNodePathLabel(node), formatUpdateTime(node.updatedAt)].filter(Boolean).join(' · ')
                 : undefined
             }
             handlers={handlers}

@@ -10,7 +10,7 @@ import type { KnowledgeTreeNode } from '../model'
 import { readRecentNodes, rememberOpenedNode, writeRecentNodes } from '../treePrefs'
 import { treeStore } from '../treeStore'
 import { NavigatorKnowledgeTree } from './NavigatorKnowledgeTree'
-import { formatUpdateTime, readNavigatorNodes } from './nodes'
+import { readNavigatorNodes } from './nodes'
 
 const makeNode = (path: string, more: Partial<KnowledgeTreeNode> = {}) => {
   const titles = path.split('/')
@@ -39,14 +39,6 @@ describe('the nodes', () => {
     const found = nodes.search(' PLAN ').map((node) => `${node.title}: ${nodes.getNodePathLabel(node)}`)
     expect(found).toEqual(['note Plan: Work / Team', 'note plans: Shared with me'])
     expect(nodes.search('  ')).toEqual([])
-  })
-
-  it.each([
-    ['2026-03-05 12:00:00', '3/5'],
-    ['2025-03-05 12:00:00', '2025/3/5'],
-    ['never', ''],
-  ])('tell of %s as %s', (time, expected) => {
-    expect(formatUpdateTime(time, 'zh-CN', new Date('2026-06-01')).split(' ')[0]).toBe(expected)
   })
 })
 

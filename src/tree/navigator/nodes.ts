@@ -1,5 +1,4 @@
 import { t } from '@/i18n'
-import { parseServerDate } from '@/lib/serverTime'
 import {
   compareTreeNodes,
   getNodeAncestors,
@@ -79,26 +78,4 @@ export function pickRecentNotes(
     )
     .slice(0, limit)
     .map(({ node }) => node)
-}
-
-const formats = new Map<string, Intl.DateTimeFormat>()
-
-/** Day and time, with the year when it is another one. */
-export function formatUpdateTime(updatedAt: string, language: string, now = new Date()): string {
-  const time = parseServerDate(updatedAt)
-  if (!time) return ''
-  const isOtherYear = time.getFullYear() !== now.getFullYear()
-  const key = `${language} ${isOtherYear}`
-  let format = formats.get(key)
-  if (!format) {
-    format = new Intl.DateTimeFormat(language, {
-      ...(isOtherYear && { year: 'numeric' }),
-      month: 'numeric',
-      day: 'numeric',
-      hour: '2-digit',
-      minute: '2-digit',
-    })
-    formats.set(key, format)
-  }
-  return format.format(time)
 }

@@ -3,8 +3,8 @@ import { Copy, KeyRound, Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { api } from '@/api'
 import type { WorkspaceInvite } from '@/api/routes/accounts'
-import { currentLanguage } from '@/i18n'
 import { useInlineTexts } from '@/i18n/inlineTexts'
+import { formatDayAndTime } from '@/lib/formatDate'
 import { parseServerDate } from '@/lib/serverTime'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { showConfirmDialog, toast } from '@/shell/feedback'
@@ -96,9 +96,7 @@ function WorkspaceInviteRow({ invite, onDelete }: { invite: WorkspaceInvite; onD
           {text('role')}: {roleLabel(invite.role)} · {text('uses')} {invite.useCount}/{invite.maxUses || '∞'}
         </p>
         <p className="text-sm text-tertiary">
-          {end
-            ? text('validUntil') + end.toLocaleString(currentLanguage(), { dateStyle: 'medium', timeStyle: 'short' })
-            : text('forever')}
+          {end ? text('validUntil') + formatDayAndTime(end) : text('forever')}
           {states.length > 0 && <span className="ml-2 text-danger">{states.join(' · ')}</span>}
         </p>
       </div>

@@ -1,9 +1,8 @@
 import { UserMinus } from 'lucide-react'
 import { api } from '@/api'
 import type { WorkspaceMember, WorkspaceRole } from '@/api/routes/accounts'
-import { currentLanguage } from '@/i18n'
 import { useInlineTexts } from '@/i18n/inlineTexts'
-import { parseServerDate } from '@/lib/serverTime'
+import { formatDay } from '@/lib/formatDate'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { failureText } from '@/shell/feedback/useSending'
 import { IconButton } from '@/ui/IconButton'
@@ -59,7 +58,7 @@ export function MemberList({ workspaceId, members, isManager, onChanged }: Membe
             <p className="truncate font-medium">{member.username}</p>
             <p className="truncate text-sm text-tertiary">
               {member.email || text('noEmail')} · {text('joined')}
-              {parseServerDate(member.joinedAt)?.toLocaleDateString(currentLanguage()) ?? '—'}
+              {formatDay(member.joinedAt) || '—'}
             </p>
           </div>
           {isManager && member.role !== 'owner' ? (
