@@ -24,7 +24,7 @@ test('yesterday is restored on all open pages, and unsent words are kept beside 
   await dialog.getByRole('tab', { name: 'System', exact: true }).click()
   await dialog.getByRole('tab', { name: 'Backup', exact: true }).click()
   await dialog.getByRole('button', { name: 'Full backup now' }).click()
-  await settings.getByPlaceholder('Your password').fill(admin.password)
+  await settings.getByPlaceholder('Enter your login password').fill(admin.password)
   await settings.keyboard.press('Enter')
   await dialog.getByText(/^manual-.*-full\.zip$/).waitFor(wait)
   const name = await dialog.getByText(/^manual-.*-full\.zip$/).innerText()
@@ -48,8 +48,8 @@ test('yesterday is restored on all open pages, and unsent words are kept beside 
     .first()
     .click()
   await settings.getByPlaceholder(name).fill(name)
-  await settings.getByRole('button', { name: 'Restore', exact: true }).click()
-  await settings.getByText(/^Restored/).waitFor(wait)
+  await settings.getByRole('button', { name: 'Confirm Restore', exact: true }).click()
+  await settings.getByText(/^Restore complete/).waitFor(wait)
 
   await expect.poll(() => text().catch(() => ''), wait).toBe('Yesterday')
   // The line is tried again at ever longer distances.
