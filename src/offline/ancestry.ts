@@ -84,7 +84,8 @@ export function descendsFrom(ancestry: Ancestry | undefined, field: 'title' | 'c
 
 // ---- what this page knows, by note and server version ----
 
-const VERSIONS_KEPT = 4
+/** The last ones used: an editor may stay on an old version for long while others write on. */
+const VERSIONS_KEPT = 12
 const known = new Map<string, Map<number, Ancestry>>()
 
 function versionsOf(noteId: string): Map<number, Ancestry> {
@@ -95,8 +96,9 @@ function versionsOf(noteId: string): Map<number, Ancestry> {
 
 function setAncestry(noteId: string, version: number, ancestry: Ancestry): void {
   const versions = versionsOf(noteId)
+  versions.delete(version)
   versions.set(version, ancestry)
-  for (const old of [...versions.keys()].sort((a, b) => a - b).slice(0, -VERSIONS_KEPT)) versions.delete(old)
+  for (const old of [...versions.keys()].slice(0, -VERSIONS_KEPT)) versions.delete(old)
 }
 
 /** The server's own text of a note. */
@@ -117,7 +119,7 @@ export function adoptAncestry(noteId: string, version: number, ancestry: Ancestr
 
 /** The note is opened anew: what was typed on it before is no ancestor of what comes now. */
 export function forgetOwnTexts(noteId: string): void {
-  for (const [version, { base }] of versionsOf(noteId)) setAncestry(noteId, version, { base, passed: [] })
+  for (const [version, { base }] of [...versionsOf(noteId)]) setAncestry(noteId, version, { base, passed: [] })
 }
 
 export function ancestryOf(noteId: string, version: number | undefined): Ancestry | undefined {

@@ -74,6 +74,16 @@ it.each([false, true])('so do those of a device that was away, reloaded meanwhil
   expect(page.countQueuedWrites()).toBe(0)
 })
 
+it('so do those of an editor that stays behind while others write on and on', async () => {
+  const { type, page } = await open()
+  for (let step = 1; step < 20; step++) {
+    server.change('n1', { content: rich(`a:${step} b:two c:three`) })
+    await page.api.getNote('n1')
+    await type(`a:one b:two c:${step}`)
+  }
+  expect(texts()).toEqual(['a:19 b:two c:19'])
+})
+
 it('a text that has arrived without an answer is nobody else’s', async () => {
   const { type, page } = await open()
   server.losesNextAnswer = true
