@@ -12,20 +12,22 @@ interface Found {
 
 const nothing: Found = { hits: [], isLoading: false, error: '' }
 
-/** What the server finds for a text. The hits before stay until the new ones are there. */
+/**
+ * What the server finds for a text. The hits before stay until the new ones are there; `isLoading` says so from the
+ * first letter that they weren't found by.
+ */
 export function useSearch(query: string): Found {
   const text = query.trim()
-  const [found, setFound] = useState<Found>(nothing)
+  const [found, setFound] = useState({ ...nothing, text: '' })
   useEffect(() => {
     if (!text) {
-      setFound(nothing)
+      setFound({ ...nothing, text })
       return
     }
     let isCurrent = true
     const show = (next: Found) => {
-      if (isCurrent) setFound(next)
+      if (isCurrent) setFound({ ...next, text })
     }
-    setFound(({ hits }) => ({ hits, isLoading: true, error: '' }))
     searchNotes(text).then(
       (hits) => show({ hits, isLoading: false, error: '' }),
       (error) => {
@@ -39,5 +41,6 @@ export function useSearch(query: string): Found {
       isCurrent = false
     }
   }, [text])
-  return found
+  if (!text) return nothing
+  return found.text === text ? found : { hits: found.hits, isLoading: true, error: '' }
 }

@@ -32,18 +32,17 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
   const rows = [...commands.map((command) => () => actions.run(command)), ...hits.map((hit) => () => actions.open(hit))]
   // While notes are searched, the first note is meant, though commands stand above it.
   const first = isForCommands ? 0 : commands.length
-  const [chosen, setChosen] = useState<number | null>(null)
-  const active = chosen ?? first
+  // A choice holds for the answers it was made among: new ones begin with the first.
+  const [chosen, setChosen] = useState({ index: 0, query: '', hits })
+  const active = chosen.query === query && chosen.hits === hits ? chosen.index : first
 
   const list = useRef<HTMLDivElement>(null)
   const choose = (index: number) => {
-    setChosen(index)
+    setChosen({ index, query, hits })
     list.current?.querySelector(`[data-row="${index}"]`)?.scrollIntoView({ block: 'nearest' })
   }
-  // biome-ignore lint/correctness/useExhaustiveDependencies: new answers begin with the first
-  useEffect(() => setChosen(null), [query, hits])
 
-  // What is on screen may still answer the letters before: an early Enter waits.
+  // Notes on the screen may still answer the words before: an early Enter waits.
   const [isEnterWaiting, setEnterWaiting] = useState(false)
   const enter = useEffectEvent(() => {
     setEnterWaiting(false)
@@ -57,7 +56,7 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
     if (isComposing(event.nativeEvent)) return
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]
     if (event.key === 'Enter') {
-      if (chosen === null && isLoading) setEnterWaiting(true)
+      if (isLoading && active >= commands.length) setEnterWaiting(true)
       else rows[active]?.()
     } else if (step && rows.length > 0) choose(Math.max(0, Math.min(active + step, rows.length - 1)))
     else return
@@ -70,7 +69,7 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
     id: `${id}-${index}`,
     index,
     isActive: index === active,
-    onPoint: () => index !== active && setChosen(index),
+    onPoint: () => index !== active && setChosen({ index, query, hits }),
     onPick: () => rows[index]?.(),
   })
   return (

@@ -49,6 +49,22 @@ it('opens the first note for an Enter that comes before the answer, and none of 
   expect(state.activeNote?.id).toBe('a')
 })
 
+it('opens nothing that was found by the words before, whatever was chosen there', async () => {
+  type('plan')
+  await settle()
+  press('ArrowDown')
+  vi.mocked(api.search).mockResolvedValue([hit('c', 'open')])
+  // No effect has run in between, as on a slow machine.
+  act(() => {
+    type('other')
+    press('ArrowDown')
+    press('Enter')
+  })
+  expect(onClose).not.toHaveBeenCalled()
+  await settle()
+  expect(state.activeNote?.id).toBe('c')
+})
+
 it('leaves Enter to the word being composed, and the arrows choose', async () => {
   type('plan')
   await settle()
