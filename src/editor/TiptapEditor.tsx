@@ -48,7 +48,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
   const live = useRef<LiveEditor | null>(null)
   const [editor, setEditor] = useState<Editor | null>(null)
   const sheet = useRef<HTMLDivElement>(null)
-  const titleInput = useRef<HTMLInputElement>(null)
+  const titleInput = useRef<HTMLTextAreaElement>(null)
   const isTitleComposing = useRef(false)
   const layout = usePhoneLayout(note.id, editable)
 

@@ -5,7 +5,7 @@ import { takeTyping } from '@/notes/writingStart'
 export function useWritingStart(
   startAt: 'title' | 'text' | undefined,
   isReady: boolean,
-  title: RefObject<HTMLInputElement | null>,
+  title: RefObject<HTMLTextAreaElement | null>,
   writeText: (typed: string) => void,
 ): void {
   const start = useEffectEvent(() => {

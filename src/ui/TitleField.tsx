@@ -6,7 +6,7 @@ import { isTouchDevice } from '@/platform/isTouchDevice'
 
 /** How others reach the field's text. */
 export interface TitleHandle {
-  input: RefObject<HTMLInputElement | null>
+  input: RefObject<HTMLTextAreaElement | null>
   /** A word is being composed: the text isn't done yet. */
   isComposing: RefObject<boolean>
 }
@@ -38,6 +38,15 @@ export function TitleField({
   const isFirstTap = useRef(false)
   const pause = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(pause.current), [])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a title from elsewhere may have more lines
+  useEffect(() => {
+    const area = field.input.current
+    if (!area) return
+    fitHeight(area)
+    const refit = () => fitHeight(area)
+    window.addEventListener('resize', refit)
+    return () => window.removeEventListener('resize', refit)
+  }, [field.input, title, small])
   const waitForPause = () => {
     clearTimeout(pause.current)
     // A word being composed is no title yet.
@@ -58,39 +67,61 @@ export function TitleField({
     else onEnter()
   }
   return (
-    <input
-      ref={field.input}
-      defaultValue={title}
-      placeholder={t('tiptap.titlePlaceholder')}
-      aria-label={t('tiptap.titlePlaceholder')}
-      readOnly={!editable}
-      spellCheck={false}
-      maxLength={1000}
-      autoComplete="off"
-      onFocus={() => {
-        isFirstTap.current = isTouchDevice()
-      }}
-      onClick={({ currentTarget }) => {
-        // On a touch screen nothing has selected the name that a new note was given.
-        if (isFirstTap.current && defaultNames.includes(currentTarget.value)) currentTarget.select()
-        isFirstTap.current = false
-      }}
-      onKeyDown={handleKey}
-      onInput={waitForPause}
-      onCompositionStart={() => {
-        field.isComposing.current = true
-      }}
-      onCompositionEnd={() => {
-        field.isComposing.current = false
-      }}
-      onBlur={(event) => {
-        clearTimeout(pause.current)
-        onLeave(event.currentTarget.value)
-      }}
-      className={clsx(
-        'w-full bg-transparent font-bold text-pm-heading tracking-tight outline-none read-only:cursor-default',
-        small ? 'text-xl' : 'text-3xl max-md:text-2xl',
-      )}
-    />
+    <h1>
+      <textarea
+        ref={field.input}
+        rows={1}
+        defaultValue={title}
+        placeholder={t('tiptap.titlePlaceholder')}
+        aria-label={t('tiptap.titlePlaceholder')}
+        readOnly={!editable}
+        spellCheck={false}
+        maxLength={1000}
+        autoComplete="off"
+        onFocus={() => {
+          isFirstTap.current = isTouchDevice()
+        }}
+        onClick={({ currentTarget }) => {
+          // On a touch screen nothing has selected the name that a new note was given.
+          if (isFirstTap.current && defaultNames.includes(currentTarget.value)) currentTarget.select()
+          isFirstTap.current = false
+        }}
+        onKeyDown={handleKey}
+        onInput={({ currentTarget }) => {
+          joinLines(currentTarget)
+          fitHeight(currentTarget)
+          waitForPause()
+        }}
+        onCompositionStart={() => {
+          field.isComposing.current = true
+        }}
+        onCompositionEnd={() => {
+          field.isComposing.current = false
+        }}
+        onBlur={(event) => {
+          clearTimeout(pause.current)
+          onLeave(event.currentTarget.value)
+        }}
+        className={clsx(
+          'field-sizing-content block w-full resize-none overflow-hidden bg-transparent font-bold text-pm-heading tracking-tight outline-none read-only:cursor-default',
+          small ? 'text-xl' : 'text-3xl max-md:text-2xl',
+        )}
+      />
+    </h1>
   )
+}
+
+/** A title has one line, however many the page needs for it. */
+function joinLines(area: HTMLTextAreaElement): void {
+  if (!area.value.includes('\n')) return
+  const caret = area.selectionEnd
+  area.value = area.value.replaceAll('\n', ' ')
+  area.setSelectionRange(caret, caret)
+}
+
+/** For browsers that don't fit a field to its text by themselves. */
+function fitHeight(area: HTMLTextAreaElement): void {
+  if (!window.CSS?.supports || CSS.supports('field-sizing', 'content')) return
+  area.style.height = 'auto'
+  area.style.height = `${area.scrollHeight}px`
 }

@@ -39,7 +39,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
   const { t } = useTranslation()
   const { isCompact } = usePhoneLayout(note.id, editable)
   const host = useRef<HTMLDivElement>(null)
-  const title = { input: useRef<HTMLInputElement>(null), isComposing: useRef(false) }
+  const title = { input: useRef<HTMLTextAreaElement>(null), isComposing: useRef(false) }
   const [characters, setCharacters] = useState(note.content.length)
   const [words, setWords] = useState(0)
   const [isReading, setReading] = useState(true)

@@ -1,3 +1,4 @@
+import { formatNumber } from '@/lib/formatDate'
 import '@/editor/texts'
 import { type Ref, useEffect, useImperativeHandle, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -65,8 +66,8 @@ export function LargeRichTextSafeViewer({ ref, note, onHeadingsChange, onEditorR
         <p className="mt-1.5 flex flex-wrap gap-1.5">
           {profile && (
             <>
-              <Badge>{profile.characters.toLocaleString() + text('characters')}</Badge>
-              <Badge>{text('about') + profile.approximateNodes.toLocaleString() + text('nodes')}</Badge>
+              <Badge>{formatNumber(profile.characters) + text('characters')}</Badge>
+              <Badge>{text('about') + formatNumber(profile.approximateNodes) + text('nodes')}</Badge>
             </>
           )}
           {decision?.reasons.map((reason) => (
@@ -83,12 +84,9 @@ export function LargeRichTextSafeViewer({ ref, note, onHeadingsChange, onEditorR
         )}
       </LargeNoteBanner>
       <div className="flex-none px-6 pt-5 pb-2 max-md:px-[18px] max-md:pt-3">
-        <input
-          readOnly
-          value={note.title}
-          aria-label={t('tiptap.titlePlaceholder')}
-          className="w-full bg-transparent font-bold text-3xl text-pm-heading tracking-tight outline-none max-md:text-2xl"
-        />
+        <h1 className="wrap-anywhere font-bold text-3xl text-pm-heading tracking-tight max-md:text-2xl">
+          {note.title}
+        </h1>
         <p className="mt-2 flex flex-wrap items-center gap-1.5">
           <Badge>{getOriginalContentFormat(note) ?? 'tiptap-json'}</Badge>
           <Badge tone="success">{t('markdown.largeDocument.originalProtected')}</Badge>
@@ -109,7 +107,7 @@ export function LargeRichTextSafeViewer({ ref, note, onHeadingsChange, onEditorR
         className="min-h-0 w-full flex-1 resize-none border-t bg-transparent px-6 py-3 font-mono text-md text-pm-text leading-[23px] outline-none max-md:px-[18px]"
       />
       <div className="flex flex-none flex-wrap items-center gap-x-1.5 border-t px-4 py-1 text-quaternary text-xs tabular-nums">
-        <span>{shown.length.toLocaleString() + t('tiptap.chars')}</span>
+        <span>{formatNumber(shown.length) + t('tiptap.chars')}</span>
         <span>·</span>
         <span>{t('markdown.largeDocument.richFeaturesDisabled')}</span>
         <span className="ml-auto">{t('markdown.largeDocument.copyAvailable')}</span>

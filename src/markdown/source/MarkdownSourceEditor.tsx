@@ -69,7 +69,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
   const area = useRef<HTMLDivElement>(null)
   const column = useRef<HTMLDivElement>(null)
   const [preview, setPreview] = useState<HTMLDivElement | null>(null)
-  const title = { input: useRef<HTMLInputElement>(null), isComposing: useRef(false) }
+  const title = { input: useRef<HTMLTextAreaElement>(null), isComposing: useRef(false) }
   useTouchTracking()
 
   const [places] = useState(() => new InsertPlaces())
