@@ -10,6 +10,7 @@ import { resolveJournalScope } from '@/notes/journals/journals'
 import { formatLocalDateTime } from '@/notes/journals/slashItems'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
+import { PageHeader } from '@/shell/PageHeader'
 import { Button } from '@/ui/Button'
 import { DailyJournalView } from './journal/DailyJournalView'
 import { SegmentSwitch } from './journal/SegmentSwitch'
@@ -94,12 +95,11 @@ export function DailyRecordsHub() {
 
   return (
     <div data-daily-records-hub="" className="flex min-h-0 min-w-0 flex-1 flex-col bg-bg">
-      <header className="shrink-0 border-line border-b px-4 pt-2.5 pb-1.5 md:px-6">
-        <div className="flex flex-wrap items-center justify-between gap-x-4 gap-y-2">
-          <h1 className="flex min-w-0 items-baseline gap-2.5">
-            <span className="whitespace-nowrap font-semibold text-lg">{t('fixed.dailyRecords.title')}</span>
-            <span className="truncate font-normal text-tertiary max-md:hidden">{t('fixed.dailyRecords.subtitle')}</span>
-          </h1>
+      <PageHeader
+        title={t('fixed.dailyRecords.title')}
+        detail={<span className="max-md:hidden">{t('fixed.dailyRecords.subtitle')}</span>}
+      >
+        <div className="max-md:order-last max-md:basis-full max-md:px-2 max-md:pt-1">
           <SegmentSwitch
             as="nav"
             label={t('fixed.dailyRecords.views')}
@@ -112,7 +112,9 @@ export function DailyRecordsHub() {
             onChange={show}
           />
         </div>
-        <div className="-mx-2 mt-1.5 flex items-center gap-0.5 overflow-x-auto [scrollbar-width:none]">
+      </PageHeader>
+      <div className="shrink-0 border-line border-b px-4 pb-1.5 md:px-6">
+        <div className="-mx-2 flex items-center gap-0.5 overflow-x-auto [scrollbar-width:none]">
           <Button {...quick} icon={<NotebookPen />} onClick={() => openJournalOf(dateKeyFromToday())}>
             {t('fixed.dailyRecords.todayJournal')}
           </Button>
@@ -141,7 +143,7 @@ export function DailyRecordsHub() {
             />
           </span>
         </div>
-      </header>
+      </div>
       <div className="flex min-h-0 min-w-0 flex-1 flex-col">
         {view === 'moments' && (
           <DiaryTimeline key={workspaceId} {...{ located, isWriting }} onOpenCalendar={() => show('calendar')} />

@@ -21,6 +21,7 @@ import {
 } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
+import { OpenDrawerButton } from '@/shell/OpenDrawerButton'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
@@ -62,23 +63,29 @@ export function MindMapHeader(props: MindMapHeaderProps) {
       kind: 'quiet',
     }))
   return (
-    <header className="flex min-h-11 shrink-0 flex-wrap items-center gap-x-px border-line border-b px-2 md:pr-2.5 md:pl-5">
+    <header
+      data-mobile-safe-topbar=""
+      className="flex min-h-11 shrink-0 flex-wrap items-center gap-x-px border-line border-b px-2 md:pr-2.5 md:pl-5"
+    >
       {isFocused && (
         <Button size="sm" variant="outline" className="mr-2" onClick={() => editor.run(act.focusNode(null))}>
           {t('mindMap.showAll')}
         </Button>
       )}
+      <OpenDrawerButton />
       <IconButton size="lg" label={t('mindMap.openList')} className="md:hidden" onClick={props.onOpenList}>
         <Network />
       </IconButton>
-      <h1 className="mr-2.5 min-w-0 truncate font-semibold text-md tracking-tight max-md:text-lg">{title}</h1>
+      <h1 className="mr-2.5 min-w-0 truncate font-semibold text-md tracking-tight max-md:flex-1 max-md:text-lg">
+        {title}
+      </h1>
       {canWrite ? <SaveMark state={saveState} /> : <Badge>{t('mindMap.readOnly')}</Badge>}
       {isRelating && (
         <span role="status" className="ml-3 animate-pulse truncate text-sm text-warning">
           {t('mindMap.drawingRelation')}
         </span>
       )}
-      <span className="flex-1" />
+      <span className="flex-1 max-md:hidden" />
       {canWrite && (
         <>
           <Tool label={t('mindMap.undo')} disabled={!canUndo} onClick={editor.undo} icon={<Undo2 />} />

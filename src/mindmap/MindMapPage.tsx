@@ -7,15 +7,17 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { getCurrentWorkspace, WORKSPACE_CHANGED_EVENT } from '@/api/session'
 import { announce, on } from '@/lib/events'
+import { formatNumber } from '@/lib/formatDate'
 import { toast } from '@/shell/feedback'
 import { failureText } from '@/shell/feedback/useSending'
+import { PageHeader } from '@/shell/PageHeader'
 import { useContextMenu } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import { ContextMenu } from '@/ui/ContextMenu'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
-import { Input } from '@/ui/Input'
 import { useLayer } from '@/ui/layers'
+import { SearchField } from '@/ui/SearchField'
 import { Spinner } from '@/ui/Spinner'
 import { useMediaQuery } from '@/ui/useMediaQuery'
 import { MindMapCanvas } from './canvas/MindMapCanvas'
@@ -110,9 +112,17 @@ export function MindMapPage() {
             isNarrow && (open ? 'absolute inset-y-0 left-0 z-[5] w-70 animate-fade-in' : 'w-full'),
           )}
         >
-          <header className="flex h-11 shrink-0 items-center gap-2 pr-2 pl-4">
-            <Network aria-hidden className="size-4 text-tertiary" />
-            <h2 className="min-w-0 flex-1 truncate font-semibold text-md tracking-tight">{t('mindMap.title')}</h2>
+          <PageHeader
+            isColumn
+            title={t('mindMap.title')}
+            detail={
+              list.maps && (
+                <span title={t('mindMap.totalCount', { count: list.maps.length })} className="text-sm max-md:hidden">
+                  {formatNumber(list.maps.length)}
+                </span>
+              )
+            }
+          >
             {list.mayWrite && (
               <IconButton label={t('mindMap.create')} onClick={() => setDialog('templates')}>
                 <Plus />
@@ -123,19 +133,9 @@ export function MindMapPage() {
                 <X />
               </IconButton>
             )}
-          </header>
-          <p className="px-4 pb-2 text-2xs text-tertiary">
-            {t('mindMap.totalCount', { count: list.maps?.length ?? 0 })}
-          </p>
+          </PageHeader>
           <div className="relative flex items-center gap-0.5 px-2 pb-2">
-            <Input
-              type="search"
-              aria-label={t('mindMap.searchMaps')}
-              placeholder={t('mindMap.searchMaps')}
-              value={query}
-              className="h-7 min-w-0 flex-1 pointer-coarse:h-9"
-              onChange={(event) => setQuery(event.target.value)}
-            />
+            <SearchField label={t('mindMap.searchMaps')} value={query} onChange={setQuery} className="flex-1" />
             <IconButton
               label={t('mindMap.starred')}
               pressed={starredOnly}

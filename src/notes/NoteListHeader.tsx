@@ -1,14 +1,14 @@
 import type { TFunction } from 'i18next'
-import { CalendarDays, FileText, Plus, Trash2 } from 'lucide-react'
+import { CalendarDays, Plus, Trash2 } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
+import { PageHeader } from '@/shell/PageHeader'
 import { type AppState, useAppValue } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
 import type { NoteCreateKind } from './commands/createNote'
 import { NewNoteMenu } from './dialogs/NewNoteMenu'
 import { NoteSortMenu } from './NoteSortMenu'
 import type { NoteListSort } from './noteSort'
-import { OpenDrawerButton } from './OpenDrawerButton'
 
 interface NoteListHeaderProps {
   sort: NoteListSort
@@ -22,7 +22,7 @@ interface NoteListHeaderProps {
   onEmptyTrash(): void
 }
 
-/** The view's title and tools. On phones the title stands in the middle, and a button leads to the drawer. */
+/** The view's title and tools. */
 export function NoteListHeader(props: NoteListHeaderProps) {
   const { t } = useTranslation()
   const { prefs, setPref } = useUserPreferences()
@@ -30,15 +30,7 @@ export function NoteListHeader(props: NoteListHeaderProps) {
   const isInTrash = viewMode === 'trash'
   const isCalendarOn = props.isCalendarOpen || props.hasDay
   return (
-    <header
-      data-mobile-safe-topbar=""
-      className="flex shrink-0 items-center gap-0.5 pt-(--safe-area-top,0px) pr-2 pl-4 max-md:min-h-13 max-md:pl-2 md:h-[calc(44px+var(--safe-area-top,0px))]"
-    >
-      <OpenDrawerButton />
-      <FileText aria-hidden className="mr-1.5 size-[15px] shrink-0 text-faint max-md:hidden" />
-      <h1 className="min-w-0 flex-1 truncate font-semibold text-md text-primary tracking-tight max-md:text-center max-md:text-lg">
-        <ViewTitle />
-      </h1>
+    <PageHeader isColumn title={<ViewTitle />} className="md:pt-(--safe-area-top,0px)">
       {!isInTrash && viewMode !== 'search' && (
         <>
           <NoteSortMenu
@@ -74,7 +66,7 @@ export function NoteListHeader(props: NoteListHeaderProps) {
           />
         )
       )}
-    </header>
+    </PageHeader>
   )
 }
 

@@ -48,7 +48,8 @@ export class ErrorBoundary extends Component<ErrorBoundaryProps, ErrorBoundarySt
   }
 }
 
-function PartFailed({ onRetry }: Failure) {
+/** Says so, with a way to try again. */
+export function PartFailed({ onRetry }: Failure) {
   const { t } = useTranslation()
   return (
     <div className="grid min-w-0 flex-1 place-items-center text-tertiary">

@@ -15,7 +15,7 @@ export interface OnFirstUse<Props> {
 interface StandIns<Props> {
   /** Shown until the code is there. */
   Waiting?: ComponentType
-  /** Above the news that it isn't, for a screen that covers every other way out on phones. */
+  /** Above the news that it is on its way, or isn't to be had, for a screen that covers every other way out on phones. */
   WayOut?: ComponentType
   /** Nothing is missing without it: nothing shows until it is there, also when it can't be fetched. */
   isExtra?: boolean
@@ -55,12 +55,12 @@ export function onFirstUse<Props extends object>(
 
     if (Loaded) return <Loaded {...props} />
     if (isExtra) return null
-    if (state !== 'failed') return <Waiting />
+    if (state !== 'failed' && !WayOut) return <Waiting />
     if (Failed) return <Failed {...props} onRetry={ask} />
     return (
       <div className="flex min-h-0 flex-1 flex-col">
         {WayOut && <WayOut />}
-        <NotLoaded onRetry={ask} />
+        {state === 'failed' ? <NotLoaded onRetry={ask} /> : <Waiting />}
       </div>
     )
   }

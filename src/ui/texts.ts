@@ -1,6 +1,7 @@
 import { addTexts } from '@/i18n/texts'
 
 const zhCN = {
+  pager: { previous: '上一页', next: '下一页' },
   emojiPicker: {
     title: '选择 Emoji 图标',
     search: '搜索 Emoji',
@@ -21,6 +22,7 @@ const zhCN = {
 }
 
 const en = {
+  pager: { previous: 'Previous', next: 'Next' },
   emojiPicker: {
     title: 'Choose an emoji icon',
     search: 'Search emoji',

@@ -24,6 +24,7 @@ import { useInlineTexts } from '@/i18n/inlineTexts'
 import { on } from '@/lib/events'
 import { isComposing } from '@/lib/isComposing'
 import { toast } from '@/shell/feedback'
+import { PageHeader } from '@/shell/PageHeader'
 import { useAppValue } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
@@ -52,8 +53,6 @@ export interface KnowledgeChatProps {
   onNavigateToNote?(noteId: string): void
   /** Notes below these stay as they are. */
   lockedNotebookIds?: ReadonlySet<string>
-  /** Stands before the title on phones, and leads to the drawer. */
-  menuButton?: ReactNode
 }
 
 interface KnowledgeChatPanelProps extends KnowledgeChatProps {
@@ -73,7 +72,6 @@ export function KnowledgeChatPanel({
   onClose,
   onNavigateToNote,
   lockedNotebookIds = noFolders,
-  menuButton,
   phoneContext,
   isDimmed = false,
 }: KnowledgeChatPanelProps) {
@@ -130,29 +128,24 @@ export function KnowledgeChatPanel({
         )
       )}
       <div className="flex min-h-0 min-w-0 flex-1 flex-col">
-        <header
-          data-mobile-safe-topbar={menuButton && ''}
-          className="flex min-h-11 shrink-0 items-center gap-2 border-line border-b px-2.5 max-md:gap-0 max-md:px-1 max-md:pt-[calc(var(--safe-area-top,0px)+2px)] max-md:pb-0.5"
+        <PageHeader
+          isColumn
+          className="border-line border-b md:pl-2.5"
+          start={
+            <IconButton
+              label={t(isListOpen ? 'aiChat.collapseSidebar' : 'aiChat.expandSidebar')}
+              size={isNarrow ? 'lg' : 'sm'}
+              aria-expanded={isListOpen}
+              onClick={() => setListOpen(!isListOpen)}
+            >
+              {isNarrow ? <MessagesSquare /> : isListOpen ? <PanelLeftClose /> : <PanelLeftOpen />}
+            </IconButton>
+          }
+          title={t('aiChat.title')}
+          detail={
+            stats && !isNarrow && <span className="text-sm">{t('aiChat.statsNotes', { count: stats.noteCount })}</span>
+          }
         >
-          {menuButton}
-          <IconButton
-            label={t(isListOpen ? 'aiChat.collapseSidebar' : 'aiChat.expandSidebar')}
-            size={isNarrow ? 'lg' : 'sm'}
-            aria-expanded={isListOpen}
-            onClick={() => setListOpen(!isListOpen)}
-          >
-            {isNarrow ? <MessagesSquare /> : isListOpen ? <PanelLeftClose /> : <PanelLeftOpen />}
-          </IconButton>
-          <Sparkles aria-hidden className="size-4 shrink-0 text-accent-strong max-md:hidden" />
-          <h1 className="truncate font-semibold text-md tracking-tight max-md:ml-1 max-md:text-lg">
-            {t('aiChat.title')}
-          </h1>
-          {stats && (
-            <span className="whitespace-nowrap text-tertiary text-xs tabular-nums max-lg:hidden">
-              {t('aiChat.statsNotes', { count: stats.noteCount })}
-            </span>
-          )}
-          <span className="flex-1" />
           {!isNarrow && <AiProfileSwitcher />}
           <div className="flex shrink-0">
             {newButton}
@@ -170,7 +163,7 @@ export function KnowledgeChatPanel({
               <X />
             </IconButton>
           </div>
-        </header>
+        </PageHeader>
         {isNarrow && phoneContext}
         <div className={clsx('flex min-h-0 flex-1 flex-col', isDimmed && 'opacity-60')}>
           <Messages

@@ -2,7 +2,6 @@ import { useCallback } from 'react'
 import { ReliableContextChat } from '@/ai/chat/ReliableContextChat'
 import { useOpenNote } from '@/notes/commands/openNote'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
-import { OpenDrawerButton } from '@/notes/OpenDrawerButton'
 import { useAppActions } from '@/shell/store'
 
 /** The chat with the notes, and the way to those that it names. */
@@ -21,7 +20,6 @@ export function AiChatPage() {
       onClose={() => app.setViewMode('all')}
       onNavigateToNote={show}
       lockedNotebookIds={useLockedNotebookIds()}
-      menuButton={<OpenDrawerButton />}
     />
   )
 }

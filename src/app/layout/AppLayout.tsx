@@ -5,7 +5,7 @@ import { toast } from '@/shell/feedback'
 import { useRailMode } from '@/shell/railMode'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { useLayoutFallback } from '@/shell/useLayoutFallback'
-import { ErrorBoundary, type Failure } from '@/ui/ErrorBoundary'
+import { ErrorBoundary, type Failure, PartFailed } from '@/ui/ErrorBoundary'
 import { useLayer } from '@/ui/layers'
 import { NamedSection } from '@/ui/NamedSection'
 import { NavRail } from '../rail/NavRail'
@@ -80,9 +80,7 @@ export function AppLayout() {
       <MainArea>
         {Page ? (
           <div className="flex min-w-0 flex-1 flex-col md:pt-(--safe-area-top)">
-            {/* The chat has the way to the drawer in its own title line. */}
-            {view.viewMode !== 'ai-chat' && <MobileViewHeader />}
-            <ErrorBoundary resetKey={view.viewMode}>
+            <ErrorBoundary resetKey={view.viewMode} Failed={PageFailed}>
               <ModulePage key={view.viewMode} mode={view.viewMode} Page={Page} />
             </ErrorBoundary>
           </div>
@@ -97,6 +95,16 @@ export function AppLayout() {
         </ErrorBoundary>
       ))}
     </div>
+  )
+}
+
+/** The page's own head is gone with it. */
+function PageFailed(failure: Failure) {
+  return (
+    <>
+      <MobileViewHeader />
+      <PartFailed {...failure} />
+    </>
   )
 }
 

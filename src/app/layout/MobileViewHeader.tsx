@@ -1,17 +1,14 @@
-import { OpenDrawerButton } from '@/notes/OpenDrawerButton'
+import { useTranslation } from 'react-i18next'
+import { PageHeader } from '@/shell/PageHeader'
 import { useSiteConfig } from '@/shell/site'
+import { useAppValue } from '@/shell/store'
+import { RAIL_ITEMS } from '../rail/railItems'
 
-/** Stands above the pages that have no header of their own, and leads to the drawer. */
+/** On phones, the head of a page that can't show its own, and the way out of it. */
 export function MobileViewHeader() {
+  const { t } = useTranslation()
   const { siteConfig } = useSiteConfig()
-  return (
-    <header
-      data-mobile-header=""
-      data-mobile-safe-topbar=""
-      className="flex shrink-0 items-center gap-1 border-line border-b px-2 pt-[calc(var(--safe-area-top)+4px)] pb-1 md:hidden"
-    >
-      <OpenDrawerButton />
-      <span className="truncate font-semibold text-lg text-primary">{siteConfig.title}</span>
-    </header>
-  )
+  const viewMode = useAppValue((state) => state.viewMode)
+  const page = RAIL_ITEMS.find(({ mode }) => mode === viewMode)
+  return <PageHeader title={page ? t(page.labelKey) : siteConfig.title} className="md:hidden" />
 }

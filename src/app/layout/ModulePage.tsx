@@ -5,6 +5,7 @@ import type { ViewMode } from '@/shell/store'
 import { EmptyState } from '@/ui/EmptyState'
 import { useWorkspaceFeatures } from '@/workspace/useWorkspaceFeatures'
 import { RAIL_ITEMS } from '../rail/railItems'
+import { MobileViewHeader } from './MobileViewHeader'
 
 /**
  * The page of a module, or the news that the workspace's owner has switched it off. Whoever was writing there finds it
@@ -19,7 +20,12 @@ export function ModulePage({ mode, Page }: { mode: ViewMode; Page: ComponentType
   wasShown.current ||= !isOff
   return (
     <>
-      {isOff && <EmptyState icon={<ToggleLeft />} title={t('workspaceSwitcher.moduleOff')} className="flex-1" />}
+      {isOff && (
+        <>
+          <MobileViewHeader />
+          <EmptyState icon={<ToggleLeft />} title={t('workspaceSwitcher.moduleOff')} className="flex-1" />
+        </>
+      )}
       {wasShown.current && (
         <Activity mode={isOff ? 'hidden' : 'visible'}>
           <Page />

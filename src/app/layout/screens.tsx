@@ -19,6 +19,7 @@ import { SettingsContent } from '@/settings/SettingsModal'
 import { InlineComments } from '@/share/comments/InlineComments'
 import { NoteShareHost } from '@/share/links/NoteShareHost'
 import { NotebookShareHost } from '@/share/notebook/NotebookShareHost'
+import { DialogView } from '@/shell/feedback'
 import { isPageViewMode, type PageViewMode, useAppActions, useAppSnapshot, type ViewMode } from '@/shell/store'
 import { TaskQuickCapture } from '@/tasks/capture/TaskQuickCapture'
 import { ReminderWatch } from '@/tasks/reminders/ReminderWatch'
@@ -26,6 +27,7 @@ import { TaskDataTransfer } from '@/tasks/transfer/TaskDataTransfer'
 import { NoteTransferHost } from '@/transfer/NoteTransferHost'
 import { NavigatorKnowledgeTree, Sidebar } from '@/tree/Sidebar'
 import { onFirstUse } from '@/ui/onFirstUse'
+import { loadOverlays } from '@/ui/useOverlays'
 import { WorkspaceWatch } from '@/workspace/workspaces'
 import { openNoteTransfer, openPublicSpace, type SpaceAction, SpacesMenu } from '../rail/SpacesMenu'
 import { useShownAtStart } from '../startup/useShownAtStart'
@@ -58,7 +60,9 @@ const SearchCenter = onFirstUse(async () => (await import('@/notes/SearchCenter'
 
 export const columns: Partial<Columns> = { Sidebar, NoteList, EditorPane: EditorSplitView, SearchCenter }
 
-const Tasks = onFirstUse(async () => (await import('@/tasks/page/TaskCenterHost')).TaskCenterHost)
+const Tasks = onFirstUse(async () => (await import('@/tasks/page/TaskCenterHost')).TaskCenterHost, {
+  WayOut: MobileViewHeader,
+})
 
 /** The views that fill the main area. */
 export const pages: Partial<Record<PageViewMode, ComponentType>> = {
@@ -153,6 +157,8 @@ export const railPlaces: Partial<RailPlaces> = {
  * without them.
  */
 export const loadedAhead: readonly (() => Promise<unknown>)[] = [
+  loadOverlays,
+  DialogView.load,
   CommandPalette.load,
   NavigatorKnowledgeTree.load,
   NoteScreen.load,

@@ -1,9 +1,9 @@
+import { formatNumber } from '@/lib/formatDate'
 import '../texts'
 import clsx from 'clsx'
 import {
   BrushCleaning,
   ChevronDown,
-  ChevronLeft,
   ChevronRight,
   CloudOff,
   FolderOpen,
@@ -15,19 +15,20 @@ import {
   Search,
   Trash2,
   Upload,
-  X,
 } from 'lucide-react'
 import { type DragEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { FileStats, LibraryFile } from '@/api/routes/files'
 import { pickFiles } from '@/platform/pickFile'
+import { PageHeader } from '@/shell/PageHeader'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { IconText } from '@/ui/IconText'
-import { Input } from '@/ui/Input'
-import { useFieldLayer, useLayer } from '@/ui/layers'
+import { useLayer } from '@/ui/layers'
 import { Menu, MenuRadioGroup, MenuRadioItem } from '@/ui/Menu'
+import { Pager } from '@/ui/Pager'
+import { SearchField } from '@/ui/SearchField'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
@@ -76,7 +77,7 @@ export function FileManager({ onOpenNote }: FileManagerProps) {
       <div className="min-h-0 flex-1 overflow-y-auto px-6 pt-1.5 max-md:px-4">
         <Content state={state} onOpenNote={onOpenNote} />
       </div>
-      <Pager state={state} />
+      <Pages state={state} />
       {drop.isOver && mayWrite && (
         <div className="pointer-events-none absolute inset-3 z-10 grid place-items-center rounded-window border-2 border-accent border-dashed bg-[color-mix(in_srgb,var(--color-bg)_82%,transparent)] font-medium text-accent-strong text-lg">
           {t('fixed.files.dropHere')}
@@ -107,24 +108,25 @@ function Header({ state, onUpload }: { state: FileManagerState; onUpload(): void
   const found = reclaimable && reclaimable.items > 0 ? reclaimable : undefined
   const foundSize = formatFileSize(found?.bytes)
   return (
-    <header className="flex shrink-0 items-center gap-2 pt-2.5 pr-4 pb-2 pl-6 max-md:flex-wrap max-md:px-4">
-      <div className="min-w-0 flex-1 max-md:basis-full">
-        <h1 className="flex items-baseline font-semibold text-xl leading-6 tracking-tight max-md:sr-only">
-          {t(isHost ? 'fixed.files.host' : 'fixed.files.title')}
+    <PageHeader
+      title={t(isHost ? 'fixed.files.host' : 'fixed.files.title')}
+      detail={
+        <span className="flex items-center gap-2.5 text-sm">
+          <span className="truncate">
+            {isHost
+              ? t('fixed.files.hostHint')
+              : stats &&
+                t('fixed.files.totals', {
+                  total: formatNumber(stats.total),
+                  size: formatFileSize(stats.totalBytes),
+                  images: formatNumber(stats.images.count),
+                  files: formatNumber(stats.files.count),
+                })}
+          </span>
           {stats?.storage && <StorageBadge storage={stats.storage} />}
-        </h1>
-        <p className="min-h-[17px] truncate text-sm text-tertiary tabular-nums">
-          {isHost
-            ? t('fixed.files.hostHint')
-            : stats &&
-              t('fixed.files.totals', {
-                total: stats.total.toLocaleString(),
-                size: formatFileSize(stats.totalBytes),
-                images: stats.images.count.toLocaleString(),
-                files: stats.files.count.toLocaleString(),
-              })}
-        </p>
-      </div>
+        </span>
+      }
+    >
       <HeaderButton
         icon={<Globe />}
         label={t(isHost ? 'fixed.files.leaveHost' : 'fixed.files.host')}
@@ -184,13 +186,15 @@ function Header({ state, onUpload }: { state: FileManagerState; onUpload(): void
           icon={<Upload />}
           busy={busy === 'uploading'}
           aria-label={t('fixed.files.upload')}
-          className="max-md:ml-auto"
+          className="max-md:size-10 max-md:px-0 md:ml-1"
           onClick={onUpload}
         >
-          {t(busy === 'uploading' ? 'fixed.files.uploadShort' : 'fixed.files.upload')}
+          <span className="max-md:hidden">
+            {t(busy === 'uploading' ? 'fixed.files.uploadShort' : 'fixed.files.upload')}
+          </span>
         </Button>
       )}
-    </header>
+    </PageHeader>
   )
 }
 
@@ -205,7 +209,7 @@ function HeaderButton({ icon, label, children, className, ...rest }: HeaderButto
       {...rest}
       label={label}
       size="md"
-      className={clsx('w-auto! gap-1.5 px-2 font-medium text-sm max-md:min-w-9', className)}
+      className={clsx('w-auto! gap-1.5 px-2 font-medium text-sm max-md:size-10', className)}
     >
       {icon}
       <span className="max-lg:hidden">{label}</span>
@@ -230,7 +234,7 @@ function StorageBadge({ storage }: { storage: NonNullable<FileStats['storage']> 
   return (
     <span
       title={detail ? `${label} · ${detail}` : label}
-      className="ml-2.5 flex items-center gap-1.5 font-normal text-tertiary text-xs tracking-normal max-md:hidden"
+      className="flex shrink-0 items-center gap-1.5 font-normal text-tertiary text-xs tracking-normal max-md:hidden"
     >
       <span className={clsx('size-1.5 rounded-full bg-[var(--color-text-faint)]', isRemote && colour)} />
       {label}
@@ -242,7 +246,6 @@ function StorageBadge({ storage }: { storage: NonNullable<FileStats['storage']> 
 function FilterBar({ state }: { state: FileManagerState }) {
   const { t } = useTranslation()
   const { stats, query, isHost, search, setSearch } = state
-  const layer = useFieldLayer(search !== '', () => setSearch(''))
   const categories: [FileManagerCategory, number | undefined, string?][] = [
     ['all', stats?.total],
     ['image', stats?.images.count],
@@ -272,31 +275,17 @@ function FilterBar({ state }: { state: FileManagerState }) {
               onClick={() => state.chooseCategory(category)}
             >
               {t(category === 'unreferenced' && isHost ? 'fixed.files.unreferencedHost' : `fixed.files.${category}`)}
-              <small className="font-normal text-quaternary text-xs tabular-nums">{count.toLocaleString()}</small>
+              <small className="font-normal text-quaternary text-xs tabular-nums">{formatNumber(count)}</small>
             </button>
           )
         })}
       </nav>
-      <div className="relative my-1 w-53 max-md:ml-2 max-md:flex-1">
-        <Search className="pointer-events-none absolute top-1/2 left-2 size-3.5 -translate-y-1/2 text-faint" />
-        <Input
-          {...layer}
-          value={search}
-          placeholder={t('fixed.files.searchPlaceholder')}
-          aria-label={t('fixed.files.searchPlaceholder')}
-          className="h-7! border-transparent! bg-hover! px-7! text-sm max-md:h-9! focus:border-accent!"
-          onChange={(event) => setSearch(event.target.value)}
-        />
-        {search && (
-          <IconButton
-            label={t('fixed.files.clearSearch')}
-            className="absolute top-1/2 right-0.5 -translate-y-1/2"
-            onClick={() => setSearch('')}
-          >
-            <X />
-          </IconButton>
-        )}
-      </div>
+      <SearchField
+        label={t('fixed.files.searchPlaceholder')}
+        value={search}
+        onChange={setSearch}
+        className="my-1 w-53 max-md:ml-2 max-md:flex-1"
+      />
       <Select
         aria-label={t('fixed.files.sort')}
         value={query.sort}
@@ -466,26 +455,19 @@ function FileListEmptyState({ hasFilter, onUpload }: { hasFilter: boolean; onUpl
   )
 }
 
-function Pager({ state }: { state: FileManagerState }) {
+function Pages({ state }: { state: FileManagerState }) {
   const { t } = useTranslation()
   const { query, pages, shown, load } = state
   const { page, pageSize } = query
   const isLoading = load === 'loading'
   if (pages === 1 && page === 1 && shown.total <= filePageSizes[0]) return null
-  const plain = { size: 'sm', variant: 'ghost' } as const
   return (
-    <footer className="flex h-10 shrink-0 items-center gap-1.5 border-line border-t px-4 text-sm text-tertiary tabular-nums max-md:h-13">
-      <Button {...plain} icon={<ChevronLeft />} disabled={page <= 1 || isLoading} onClick={() => state.goTo(page - 1)}>
-        {t('fixed.files.previous')}
-      </Button>
-      <span className="max-md:flex-1 max-md:text-center">
-        {t('fixed.files.page', { page, pages, total: shown.total })}
-      </span>
-      <Button {...plain} disabled={page >= pages || isLoading} onClick={() => state.goTo(page + 1)}>
-        {t('fixed.files.next')}
-        <ChevronRight />
-      </Button>
-      <span className="flex-1 max-md:hidden" />
+    <Pager
+      {...{ page, pages }}
+      text={t('fixed.files.page', { page, pages, total: shown.total })}
+      busy={isLoading}
+      onPage={state.goTo}
+    >
       <span className="max-md:hidden">{t('fixed.files.perPage')}</span>
       <span className="max-md:hidden">
         <Select
@@ -497,7 +479,7 @@ function Pager({ state }: { state: FileManagerState }) {
           className="w-auto! border-transparent! bg-transparent! text-sm"
         />
       </span>
-    </footer>
+    </Pager>
   )
 }
 

@@ -1,5 +1,5 @@
 import clsx from 'clsx'
-import { CloudOff, RefreshCw, Search, Share2 } from 'lucide-react'
+import { CloudOff, RefreshCw, Share2 } from 'lucide-react'
 import { useRef, useState } from 'react'
 import type { ManagedNoteShare } from '@/api/routes/sharing'
 import { useInlineTexts } from '@/i18n/inlineTexts'
@@ -7,10 +7,12 @@ import { useOpenNote } from '@/notes/commands/openNote'
 import { messageOf } from '@/notes/commands/writeNotes'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
+import { PageHeader } from '@/shell/PageHeader'
 import { useAppActions } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
-import { Input } from '@/ui/Input'
+import { Pager } from '@/ui/Pager'
+import { SearchField } from '@/ui/SearchField'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { useIsNarrow } from '@/ui/useIsNarrow'
@@ -64,11 +66,7 @@ export function ShareManagementPage() {
 
   return (
     <section className="flex min-h-0 min-w-0 flex-1 flex-col bg-bg">
-      <header className="flex items-start gap-2 px-7 pt-5 pb-3.5 max-md:px-[18px] max-md:pt-3.5">
-        <div className="min-w-0 flex-1">
-          <h1 className="font-semibold text-xl tracking-tight">{text('title')}</h1>
-          <p className="text-tertiary max-md:hidden">{text('subtitle')}</p>
-        </div>
+      <PageHeader title={text('title')} detail={<span className="max-md:hidden">{text('subtitle')}</span>}>
         {risk !== 'none' && risk !== 'localhost' && <PublicOriginPanel publicOrigin={publicOrigin} variant="badge" />}
         <Button
           size="sm"
@@ -80,7 +78,7 @@ export function ShareManagementPage() {
         >
           <span className="max-md:hidden">{text('refresh')}</span>
         </Button>
-      </header>
+      </PageHeader>
       {risk === 'localhost' && <PublicOriginPanel publicOrigin={publicOrigin} variant="banner" />}
       <Counts stats={list?.stats ?? noShares} />
       <Filters management={management} />
@@ -120,7 +118,7 @@ export function ShareManagementPage() {
                     key={column}
                     className={clsx(
                       'font-semibold',
-                      index === 0 && 'w-[30%] min-w-[268px] pl-7',
+                      index === 0 && 'w-[30%] min-w-[268px] pl-6',
                       // The first to go, so that titles keep their room.
                       ['security', 'access'].includes(column) && '@max-[1080px]:hidden',
                     )}
@@ -165,7 +163,7 @@ function Counts({ stats }: { stats: typeof noShares }) {
     ['attention', attention],
   ] as const
   return (
-    <dl className="flex flex-wrap gap-x-9 gap-y-2 px-7 pb-3.5 max-md:gap-x-5 max-md:px-[18px]">
+    <dl className="flex flex-wrap gap-x-9 gap-y-2 px-6 pb-3.5 max-md:gap-x-5 max-md:px-4">
       {counts.map(([label, count]) => (
         <div key={label} className="flex items-baseline gap-2 max-md:flex-col-reverse max-md:gap-0">
           <dt className="order-1 text-tertiary max-md:order-none max-md:text-xs">{text(label)}</dt>
@@ -188,20 +186,16 @@ type Management = ReturnType<typeof useShareManagement>
 function Filters({ management }: { management: Management }) {
   const { text } = useInlineTexts(managementTexts)
   const { filters, filter, search, setSearch } = management
-  const field = 'h-[30px]! w-auto! shrink-0 max-md:h-9!'
+  const field = 'h-[30px]! w-auto! shrink-0 max-md:h-10!'
   return (
-    <div className="flex items-center gap-2 overflow-x-auto px-7 pb-3 [scrollbar-width:none] max-md:px-[18px]">
-      <div className="relative min-w-52 flex-1">
-        <Search aria-hidden className="absolute top-1/2 left-2.5 size-3.5 -translate-y-1/2 text-tertiary" />
-        <Input
-          type="search"
-          aria-label={text('search')}
-          placeholder={text('searchHint')}
-          value={search}
-          onChange={(event) => setSearch(event.target.value)}
-          className="h-[30px]! pl-8! max-md:h-9!"
-        />
-      </div>
+    <div className="flex items-center gap-2 overflow-x-auto px-6 pb-3 [scrollbar-width:none] max-md:px-4">
+      <SearchField
+        label={text('search')}
+        placeholder={text('searchHint')}
+        value={search}
+        onChange={setSearch}
+        className="min-w-52! flex-1"
+      />
       <Select
         aria-label={text('byStatus')}
         className={field}
@@ -262,15 +256,5 @@ function Pages({ management }: { management: Management }) {
     .replace('{total}', String(list?.total ?? 0))
     .replace('{page}', String(page))
     .replace('{pages}', String(pages))
-  return (
-    <footer className="flex shrink-0 items-center gap-2 border-line border-t px-7 py-2.5 max-md:px-[18px]">
-      <span className="flex-1 text-tertiary tabular-nums">{said}</span>
-      <Button size="sm" variant="outline" disabled={page <= 1} onClick={() => filter({ page: page - 1 })}>
-        {text('previous')}
-      </Button>
-      <Button size="sm" variant="outline" disabled={page >= pages} onClick={() => filter({ page: page + 1 })}>
-        {text('next')}
-      </Button>
-    </footer>
-  )
+  return <Pager page={page} pages={pages} text={said} onPage={(next) => filter({ page: next })} />
 }

@@ -109,7 +109,7 @@ export function ShareManagementTableRow(props: ShareRowProps) {
   const note = share.noteMissing ? text('missing') : share.noteIsTrashed ? text('inTrash') : ''
   return (
     <tr className="group h-[52px] border-line border-b hover:bg-hover [&>td]:py-1.5 [&>td]:pr-4">
-      <td className="max-w-0 pl-7">
+      <td className="max-w-0 pl-6">
         <Title {...props} />
         <Place share={share} />
       </td>
@@ -154,7 +154,7 @@ export function ShareManagementCard(props: ShareRowProps) {
   ]
   const note = share.noteMissing ? text('missingHint') : share.noteIsTrashed ? text('trashHint') : ''
   return (
-    <li className="border-line border-b px-[18px] pt-3.5 pb-1">
+    <li className="border-line border-b px-4 pt-3.5 pb-1">
       <div className="flex items-start gap-3">
         <div className="min-w-0 flex-1">
           <Title {...props} className="text-lg" />

@@ -38,8 +38,6 @@ export const managementTexts = {
     'Open any note and press “Share”. The links that you create all show up here.',
   ],
   pages: ['共 {total} 条，第 {page} / {pages} 页', '{total} in all, page {page} of {pages}'],
-  previous: ['上一页', 'Previous'],
-  next: ['下一页', 'Next'],
   // Rows
   noteAndLink: ['笔记 / 链接', 'Note / link'],
   status: ['状态', 'State'],

@@ -62,7 +62,8 @@ export function TaskDetailPanel(props: TaskDetailPanelProps) {
   return (
     <aside
       aria-label={t('tasks.taskDetail')}
-      className="flex w-95 shrink-0 flex-col border-line border-l bg-bg max-md:fixed max-md:inset-0 max-md:z-drawer max-md:w-full max-md:border-l-0 max-md:pt-(--safe-area-top,0px) max-lg:w-80"
+      // Beside them the list keeps 320 px, or they lie over it.
+      className="flex w-95 shrink-0 flex-col border-line border-l bg-bg md:@max-[900px]/tasks:absolute md:@max-[900px]/tasks:inset-y-0 md:@max-[900px]/tasks:right-0 md:@max-[900px]/tasks:z-20 md:@max-[900px]/tasks:shadow-floating max-md:fixed max-md:inset-0 max-md:z-drawer max-md:w-full max-md:border-l-0 max-md:pt-(--safe-area-top,0px)"
     >
       <header className="flex h-13 shrink-0 items-center justify-between pr-3 pl-5">
         <h2 className="font-medium text-sm text-tertiary">{t('tasks.taskDetail')}</h2>

@@ -4,11 +4,13 @@ import { type ReactNode, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Task } from '@/api/routes/tasks'
 import { showConfirmDialog, showPromptDialog } from '@/shell/feedback'
+import { PageHeader } from '@/shell/PageHeader'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
+import { useMediaQuery } from '@/ui/useMediaQuery'
 import { VirtualRows } from '@/ui/VirtualRows'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { useNow } from '../clock'
@@ -33,6 +35,7 @@ import { type TaskLabels, useTaskMetadata } from './useTaskMetadata'
 /** A bar of saved views above the task page. While one of them, or any filter, is on, its tasks stand in the page's place. */
 export function TaskSmartViewShell({ children }: { children: ReactNode }) {
   const { t } = useTranslation()
+  const isPhone = useMediaQuery('(max-width: 767.98px)')
   const store = useTaskMetadata()
   const mayWrite = useMayWriteInSpace()
   const { metadata, projects, loadTasks, attempt } = store
@@ -85,78 +88,93 @@ export function TaskSmartViewShell({ children }: { children: ReactNode }) {
       </Button>
     </>
   )
+  const views = metadata.views.length > 0 && (
+    <>
+      <Bookmark aria-label={t('tasks.smart.title')} className="mr-1 size-4 shrink-0 text-faint" />
+      <div className="flex min-w-0 flex-1 items-center gap-1 overflow-x-auto [scrollbar-width:none]">
+        {metadata.views.map((view) => (
+          <span
+            key={view.id}
+            className={clsx(
+              'group/view flex h-7 shrink-0 items-center rounded-button pr-1 pl-2.5 font-medium text-sm',
+              view.id === activeViewId ? 'bg-active text-accent-strong' : 'hover:bg-hover',
+            )}
+          >
+            <button
+              type="button"
+              aria-pressed={view.id === activeViewId}
+              onClick={() => {
+                setFilter({ ...emptyTaskSmartFilter(), ...structuredClone(view.filters) })
+                setActiveViewId(view.id)
+                setPanelOpen(false)
+              }}
+            >
+              {view.name}
+            </button>
+            <button
+              type="button"
+              aria-label={`${t('common.delete')} ${view.name}`}
+              className="ml-1 grid size-4 place-items-center rounded-full opacity-0 focus-visible:opacity-100 group-hover/view:opacity-100"
+              onClick={() => removeView(view)}
+            >
+              <X aria-hidden className="size-3" />
+            </button>
+          </span>
+        ))}
+      </div>
+    </>
+  )
+  const tools = (
+    <>
+      <Button
+        size="sm"
+        variant="ghost"
+        icon={<SlidersHorizontal />}
+        aria-expanded={isPanelOpen}
+        className={clsx((isPanelOpen || isActive) && 'text-accent-strong')}
+        onClick={() => setPanelOpen(!isPanelOpen)}
+      >
+        <span className="max-md:sr-only">{t('tasks.smart.filter')}</span>
+        {isActive && <Badge>{countActiveFilterGroups(filter)}</Badge>}
+        <ChevronDown aria-hidden className={clsx('size-3.5 transition-transform', isPanelOpen && 'rotate-180')} />
+      </Button>
+      {mayWrite && (
+        <>
+          <IconButton label={t('tasks.smart.manageLabels')} onClick={() => setDialog('labels')}>
+            <Tags />
+          </IconButton>
+          <IconButton
+            label={t('tasks.smart.assignLabels')}
+            className="max-md:hidden"
+            onClick={() => setDialog({ assign: '' })}
+          >
+            <ListPlus />
+          </IconButton>
+        </>
+      )}
+      {isActive && (
+        <>
+          <span className="contents max-md:hidden">{saving}</span>
+          <IconButton label={t('tasks.smart.clear')} onClick={clear}>
+            <X />
+          </IconButton>
+        </>
+      )}
+    </>
+  )
   return (
     <div className="flex min-h-0 min-w-0 flex-1 flex-col">
-      <header className="flex h-11 shrink-0 items-center gap-1 border-line border-b pr-3 pl-4">
-        {metadata.views.length > 0 && (
-          <Bookmark aria-label={t('tasks.smart.title')} className="mr-1 size-4 shrink-0 text-faint" />
-        )}
-        <div className="flex min-w-0 flex-1 items-center gap-1 overflow-x-auto [scrollbar-width:none]">
-          {metadata.views.map((view) => (
-            <span
-              key={view.id}
-              className={clsx(
-                'group/view flex h-7 shrink-0 items-center rounded-button pr-1 pl-2.5 font-medium text-sm',
-                view.id === activeViewId ? 'bg-active text-accent-strong' : 'hover:bg-hover',
-              )}
-            >
-              <button
-                type="button"
-                aria-pressed={view.id === activeViewId}
-                onClick={() => {
-                  setFilter({ ...emptyTaskSmartFilter(), ...structuredClone(view.filters) })
-                  setActiveViewId(view.id)
-                  setPanelOpen(false)
-                }}
-              >
-                {view.name}
-              </button>
-              <button
-                type="button"
-                aria-label={`${t('common.delete')} ${view.name}`}
-                className="ml-1 grid size-4 place-items-center rounded-full opacity-0 focus-visible:opacity-100 group-hover/view:opacity-100"
-                onClick={() => removeView(view)}
-              >
-                <X aria-hidden className="size-3" />
-              </button>
-            </span>
-          ))}
+      {isPhone ? (
+        <>
+          <PageHeader title={t('tasks.title')}>{tools}</PageHeader>
+          {views && <div className="flex h-11 shrink-0 items-center gap-1 px-4">{views}</div>}
+        </>
+      ) : (
+        <div className="flex h-11 shrink-0 items-center gap-1 border-line border-b pr-3 pl-4">
+          {views || <span className="flex-1" />}
+          {tools}
         </div>
-        <Button
-          size="sm"
-          variant="ghost"
-          icon={<SlidersHorizontal />}
-          aria-expanded={isPanelOpen}
-          className={clsx((isPanelOpen || isActive) && 'text-accent-strong')}
-          onClick={() => setPanelOpen(!isPanelOpen)}
-        >
-          <span className="max-md:sr-only">{t('tasks.smart.filter')}</span>
-          {isActive && <Badge>{countActiveFilterGroups(filter)}</Badge>}
-          <ChevronDown aria-hidden className={clsx('size-3.5 transition-transform', isPanelOpen && 'rotate-180')} />
-        </Button>
-        {mayWrite && (
-          <>
-            <IconButton label={t('tasks.smart.manageLabels')} onClick={() => setDialog('labels')}>
-              <Tags />
-            </IconButton>
-            <IconButton
-              label={t('tasks.smart.assignLabels')}
-              className="max-md:hidden"
-              onClick={() => setDialog({ assign: '' })}
-            >
-              <ListPlus />
-            </IconButton>
-          </>
-        )}
-        {isActive && (
-          <>
-            <span className="contents max-md:hidden">{saving}</span>
-            <IconButton label={t('tasks.smart.clear')} onClick={clear}>
-              <X />
-            </IconButton>
-          </>
-        )}
-      </header>
+      )}
       {isPanelOpen && (
         <FilterPanel
           filter={filter}

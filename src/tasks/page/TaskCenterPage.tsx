@@ -1,13 +1,15 @@
 import clsx from 'clsx'
-import { Clock, Inbox, ListChecks, Maximize2, Minimize2, Search, X } from 'lucide-react'
+import { Clock, Inbox, ListChecks, Maximize2, Minimize2 } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Task, TaskFilter } from '@/api/routes/tasks'
+import { PageHeader } from '@/shell/PageHeader'
 import { openTaskCapture } from '@/shell/taskCapture'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
+import { SearchField } from '@/ui/SearchField'
 import { Spinner } from '@/ui/Spinner'
 import { useMediaQuery } from '@/ui/useMediaQuery'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
@@ -235,7 +237,12 @@ export function TaskCenterPage() {
   )
 
   return (
-    <div className={clsx('flex min-h-0 min-w-0 flex-1 bg-bg', isFullscreen && 'fixed inset-0 z-drawer')}>
+    <div
+      className={clsx(
+        'flex min-h-0 min-w-0 flex-1 bg-bg md:@container/tasks',
+        isFullscreen ? 'fixed inset-0 z-drawer' : 'relative',
+      )}
+    >
       <TaskNavigation {...navigation}>
         <ProjectList
           store={projects}
@@ -254,12 +261,11 @@ export function TaskCenterPage() {
         </TaskStrip>
         {isListShown && (
           <>
-            <header className="@container flex h-13 shrink-0 items-center gap-1 px-6 max-md:hidden">
-              <h1 className="min-w-0 truncate font-semibold text-xl tracking-tight">{title}</h1>
-              <span className="ml-2 shrink-0 text-tertiary">
-                {t('tasks.visibleTaskCount', { count: listed.length })}
-              </span>
-              <span className="flex-1" />
+            <PageHeader
+              title={title}
+              detail={t('tasks.visibleTaskCount', { count: listed.length })}
+              className="max-md:hidden"
+            >
               {chosenIds ? (
                 <BatchBar
                   {...{ chosenIds, rows }}
@@ -327,23 +333,17 @@ export function TaskCenterPage() {
                   </IconButton>
                 </>
               )}
-            </header>
+            </PageHeader>
             <div className="shrink-0 px-3 pb-2 md:px-6">
-              <div className="flex h-9 items-center gap-2.5">
-                <Search aria-hidden className="size-4 shrink-0 text-faint" />
-                <input
+              <div className="flex items-center gap-2.5 pb-2">
+                <SearchField
                   ref={searchField}
-                  value={search}
+                  label={t('tasks.search')}
                   placeholder={t('tasks.searchPlaceholder')}
-                  aria-label={t('tasks.search')}
-                  className="min-w-0 flex-1 bg-transparent outline-none placeholder:text-quaternary"
-                  onChange={(event) => setSearch(event.target.value)}
+                  value={search}
+                  onChange={setSearch}
+                  className="flex-1"
                 />
-                {search && (
-                  <IconButton label={t('common.clear')} onClick={() => setSearch('')}>
-                    <X />
-                  </IconButton>
-                )}
                 {isPhone && !chosenIds && mayWrite && (
                   <IconButton label={t('tasks.selectMode')} onClick={() => setChosenIds(new Set())}>
                     <ListChecks />

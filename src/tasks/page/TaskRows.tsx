@@ -2,6 +2,7 @@ import { type DragEvent, useCallback, useMemo, useRef, useState } from 'react'
 import type { Task, TaskDependency } from '@/api/routes/tasks'
 import { getCurrentWorkspace } from '@/api/session'
 import { isMobileAgent } from '@/platform/isMobileAgent'
+import { useIsNarrow } from '@/ui/useIsNarrow'
 import { VirtualRows } from '@/ui/VirtualRows'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { isTaskBlocked } from '../model/dependencies'
@@ -37,8 +38,10 @@ type Entry = { kind: 'task'; row: VisibleTask } | { kind: 'input'; parentId: str
 
 /** The rows of the list, with a field below the task that gets subtasks. Only those in sight are drawn. */
 export function TaskRows(props: TaskRowsProps) {
-  const { rows, isTree, expandedIds, allTasks, dependencies, openId, idOf, chosenIds, isSortedByDue, isPhone } = props
+  const { rows, isTree, expandedIds, allTasks, dependencies, openId, idOf, chosenIds, isSortedByDue } = props
   const scroller = useRef<HTMLDivElement>(null)
+  /** Beside an open task the list may be as narrow as on a phone. */
+  const isNarrow = useIsNarrow(scroller, 600) || props.isPhone
   const mayWrite = useMayWriteInSpace()
   const [parentId, setParentId] = useState<string | null>(null)
   const [dragged, setDragged] = useState<string | null>(null)
@@ -67,9 +70,9 @@ export function TaskRows(props: TaskRowsProps) {
       const entry = entries[index]
       if (entry?.kind !== 'task') return 36
       const task = entry.row.node
-      return taskRowHeight({ task, ancestors: ancestorsOf(task), showCreator, isPhone })
+      return taskRowHeight({ task, ancestors: ancestorsOf(task), showCreator, isNarrow })
     },
-    [entries, ancestorsOf, showCreator, isPhone],
+    [entries, ancestorsOf, showCreator, isNarrow],
   )
 
   const actions = useMemo<TaskRowActions>(
@@ -142,7 +145,7 @@ export function TaskRows(props: TaskRowsProps) {
               isDropTarget={target === node.id && dragged !== node.id}
               isDraggable={mayWrite && !chosenIds && !isSortedByDue && !isMobileAgent()}
               showCreator={showCreator}
-              isPhone={isPhone}
+              isNarrow={isNarrow}
               actions={actions}
             />
           )

@@ -45,28 +45,28 @@ export interface TaskRowProps {
   isDropTarget: boolean
   isDraggable: boolean
   showCreator: boolean
-  isPhone: boolean
+  isNarrow: boolean
   actions: TaskRowActions
 }
 
 const longestAncestor = 12
 
-/** How high a row is: a second line stands below the title for a note, its place, and on phones its day. */
+/** How high a row is: a second line stands below the title for a note, its place, and in narrow lists its day. */
 export function taskRowHeight({
   task,
   ancestors,
   showCreator,
-  isPhone,
-}: Pick<TaskRowProps, 'task' | 'ancestors' | 'showCreator' | 'isPhone'>): number {
+  isNarrow,
+}: Pick<TaskRowProps, 'task' | 'ancestors' | 'showCreator' | 'isNarrow'>): number {
   const hasNote = task.description?.trim() ? 1 : 0
   const hasPlace = ancestors && ancestors.length > 0 ? 1 : 0
   const hasCreator = showCreator && task.creatorName ? 1 : 0
-  if (!isPhone) return 36 + 16 * (hasNote + hasPlace + hasCreator)
+  if (!isNarrow) return 36 + 16 * (hasNote + hasPlace + hasCreator)
   return 44 + 16 * (hasNote + hasPlace) + (taskDueDay(task) || hasCreator ? 18 : 0)
 }
 
 export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
-  const { task, depth, isExpanded, progress, isBlocked, isOpen, isChosen, isPhone, actions } = props
+  const { task, depth, isExpanded, progress, isBlocked, isOpen, isChosen, isNarrow, actions } = props
   const { t } = useTranslation()
   const mayWrite = useMayWriteInSpace()
   const isCompleted = isDone(task)
@@ -144,13 +144,13 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
         {task.description?.trim() && (
           <p className="truncate text-quaternary text-sm leading-4">{task.description.trim().split('\n')[0]}</p>
         )}
-        {isPhone && (taskDueDay(task) || creator) && (
+        {isNarrow && (taskDueDay(task) || creator) && (
           <p className="flex items-center gap-3 leading-[18px]">
             <TaskDueBadge dateStr={taskDueDay(task)} dueAt={task.dueAt} isCompleted={isCompleted} />
             {creator && <Creator name={creator} />}
           </p>
         )}
-        {!isPhone && creator && <Creator name={creator} />}
+        {!isNarrow && creator && <Creator name={creator} />}
       </div>
       <div className="relative z-10 flex shrink-0 items-center gap-2 text-faint">
         {mayWrite && (
@@ -162,14 +162,14 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
             <Plus />
           </IconButton>
         )}
-        {hasChildren && progress && !isPhone && <Progress progress={progress} />}
-        {hasChildren && progress && isPhone && (
+        {hasChildren && progress && !isNarrow && <Progress progress={progress} />}
+        {hasChildren && progress && isNarrow && (
           <span className="text-sm text-tertiary tabular-nums">
             {progress.completedChildren}/{progress.totalChildren}
           </span>
         )}
-        {isPhone && <Marks task={task} isBlocked={isBlocked && !isCompleted} />}
-        {!isPhone && (
+        {isNarrow && <Marks task={task} isBlocked={isBlocked && !isCompleted} />}
+        {!isNarrow && (
           <>
             <span className="flex w-26">
               <TaskDueBadge dateStr={taskDueDay(task)} dueAt={task.dueAt} isCompleted={isCompleted} />
@@ -183,10 +183,10 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
           priority={task.priority}
           className={clsx(
             task.priority < 3 && 'md:opacity-0 md:group-hover/row:opacity-100',
-            isPhone && task.priority < 3 && 'hidden',
+            isNarrow && task.priority < 3 && 'hidden',
           )}
         />
-        {!isPhone && mayWrite && (
+        {!isNarrow && mayWrite && (
           <IconButton
             label={t('tasks.deleteTask')}
             danger

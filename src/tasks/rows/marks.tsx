@@ -35,7 +35,7 @@ export function TaskCheck({ task, label, onToggle }: TaskCheckProps) {
       disabled={!mayWrite}
       className={clsx(
         'relative z-10 grid size-4 shrink-0 place-items-center rounded-full border-[1.5px] transition-colors',
-        "before:absolute before:-inset-2 before:content-['']",
+        "before:absolute before:-inset-2 before:content-[''] pointer-coarse:before:-inset-3.5",
         isCompleted
           ? 'border-accent bg-accent text-input'
           : 'border-field enabled:hover:border-accent enabled:hover:bg-accent-muted',

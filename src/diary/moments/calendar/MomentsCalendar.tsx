@@ -104,7 +104,7 @@ export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLoc
         <IconButton label={t('fixed.diary.previousMonth')} onClick={() => move(-1)}>
           <ChevronLeft />
         </IconButton>
-        <h1 className="min-w-28 text-center font-semibold">{heading}</h1>
+        <h2 className="min-w-28 text-center font-semibold">{heading}</h2>
         <IconButton label={t('fixed.diary.nextMonth')} onClick={() => move(1)}>
           <ChevronRight />
         </IconButton>

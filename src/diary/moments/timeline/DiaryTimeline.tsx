@@ -1,4 +1,4 @@
-import { CalendarDays, Clapperboard, MessageCircle, Search, X } from 'lucide-react'
+import { CalendarDays, Clapperboard, MessageCircle } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { DiaryFilters, DiaryPost } from '@/api/routes/diary'
@@ -8,8 +8,8 @@ import type { TextKey } from '@/i18n'
 import { dateKeyFromToday } from '@/lib/dateKeys'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
-import { IconButton } from '@/ui/IconButton'
 import { onFirstUse } from '@/ui/onFirstUse'
+import { SearchField } from '@/ui/SearchField'
 import { Spinner } from '@/ui/Spinner'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { DiaryReportButton } from '../../report/DiaryReportButton'
@@ -131,14 +131,14 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
       <div ref={list} className="min-w-0 flex-1 overflow-y-auto">
         <div className="mx-auto w-full max-w-[800px] px-4 pb-8 md:px-8">
           <header className="flex h-12 items-center justify-between gap-3">
-            <h1 className="flex min-w-0 items-baseline gap-3">
+            <h2 className="flex min-w-0 items-baseline gap-3">
               <span className="font-semibold text-md">{t('diary.title')}</span>
               {stats && (
                 <span className="truncate font-normal text-tertiary">
                   {t('diary.statsLine', { total: stats.total, today: stats.todayCount })}
                 </span>
               )}
-            </h1>
+            </h2>
             <div className="flex shrink-0">
               {mayWrite && <DiaryReportButton />}
               <Button size="sm" variant="ghost" icon={<CalendarDays />} className="lg:hidden" onClick={onOpenCalendar}>
@@ -187,21 +187,7 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
             >
               <span className="max-md:sr-only">{t('diary.enterVideoFeed')}</span>
             </Button>
-            <span className="flex h-7.5 min-w-28 flex-1 items-center gap-1.5 rounded-button bg-hover px-2">
-              <Search aria-hidden className="size-3.5 shrink-0 text-faint" />
-              <input
-                value={typed}
-                placeholder={t('diary.searchPlaceholder')}
-                aria-label={t('diary.searchPlaceholder')}
-                className="w-full min-w-0 bg-transparent outline-none placeholder:text-quaternary"
-                onChange={(event) => setTyped(event.target.value)}
-              />
-              {typed && (
-                <IconButton label={t('common.clear')} onClick={() => setTyped('')}>
-                  <X />
-                </IconButton>
-              )}
-            </span>
+            <SearchField label={t('diary.searchPlaceholder')} value={typed} onChange={setTyped} className="flex-1" />
           </div>
           {upTo && !isFiltered && (
             <p className="flex items-center gap-2 pb-1 text-sm text-tertiary">

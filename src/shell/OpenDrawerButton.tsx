@@ -1,7 +1,7 @@
 import { Menu } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
-import { useAppActions } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
+import { useAppActions } from './store'
 
 /** On phones, where the sidebar is a drawer. */
 export function OpenDrawerButton() {

@@ -1,0 +1,49 @@
+import clsx from 'clsx'
+import type { ReactNode } from 'react'
+import { OpenDrawerButton } from './OpenDrawerButton'
+
+interface PageHeaderProps {
+  title: ReactNode
+  /** How much there is, or what the page is for. On phones it has a line of its own. */
+  detail?: ReactNode
+  /** Before the title. */
+  start?: ReactNode
+  /** The head of a column beside the page itself. */
+  isColumn?: boolean
+  /** The page's tools. */
+  children?: ReactNode
+  className?: string
+}
+
+/** The head of every page: its name, how much there is, its tools; on phones also the way to the drawer. */
+export function PageHeader({ title, detail, start, isColumn = false, children, className }: PageHeaderProps) {
+  return (
+    <header
+      data-mobile-header=""
+      data-mobile-safe-topbar=""
+      className={clsx(
+        '@container flex shrink-0 items-center gap-x-1 max-md:flex-wrap max-md:px-2 max-md:pt-[calc(var(--safe-area-top,0px)+6px)] max-md:pb-1.5',
+        isColumn ? 'pr-2 pl-4 md:min-h-11' : 'px-6 md:min-h-13',
+        className,
+      )}
+    >
+      <OpenDrawerButton />
+      {start}
+      <h1
+        className={clsx(
+          'min-w-0 truncate font-semibold tracking-tight max-md:flex-1 max-md:text-lg',
+          isColumn ? 'text-md' : 'text-xl',
+        )}
+      >
+        {title}
+      </h1>
+      {detail && (
+        <div className="min-w-0 truncate text-tertiary tabular-nums max-md:order-last max-md:basis-full max-md:px-2 max-md:text-sm md:ml-2">
+          {detail}
+        </div>
+      )}
+      <span className="flex-1 max-md:hidden" />
+      {children}
+    </header>
+  )
+}

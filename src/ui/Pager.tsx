@@ -1,0 +1,37 @@
+import { ChevronLeft, ChevronRight } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+import './texts'
+import { Button } from './Button'
+
+interface PagerProps {
+  page: number
+  pages: number
+  /** Which page this is, and of how much. */
+  text: string
+  /** The next one is on its way. */
+  busy?: boolean
+  onPage(page: number): void
+  /** At the other end. */
+  children?: ReactNode
+}
+
+/** Below a list that comes in pages. */
+export function Pager({ page, pages, text, busy = false, onPage, children }: PagerProps) {
+  const { t } = useTranslation()
+  const look = { size: 'sm', variant: 'ghost', className: 'max-md:h-10' } as const
+  return (
+    <footer className="flex min-h-11 shrink-0 items-center gap-1.5 border-line border-t px-4 text-sm text-tertiary tabular-nums max-md:pb-(--safe-area-bottom,0px)">
+      <Button {...look} icon={<ChevronLeft />} disabled={page <= 1 || busy} onClick={() => onPage(page - 1)}>
+        {t('pager.previous')}
+      </Button>
+      <span className="max-md:flex-1 max-md:text-center">{text}</span>
+      <Button {...look} disabled={page >= pages || busy} onClick={() => onPage(page + 1)}>
+        {t('pager.next')}
+        <ChevronRight />
+      </Button>
+      <span className="flex-1 max-md:hidden" />
+      {children}
+    </footer>
+  )
+}

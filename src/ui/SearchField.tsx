@@ -1,0 +1,47 @@
+import clsx from 'clsx'
+import { Search, X } from 'lucide-react'
+import type { Ref } from 'react'
+import { useTranslation } from 'react-i18next'
+import { IconButton } from './IconButton'
+import { useFieldLayer } from './layers'
+
+interface SearchFieldProps {
+  value: string
+  onChange(value: string): void
+  /** Its name, and what stands in it while it is empty, unless `placeholder` says more. */
+  label: string
+  placeholder?: string
+  className?: string
+  ref?: Ref<HTMLInputElement>
+}
+
+/** The field by which a page narrows what it shows. Escape empties it. */
+export function SearchField({ value, onChange, label, placeholder = label, className, ref }: SearchFieldProps) {
+  const { t } = useTranslation()
+  const layer = useFieldLayer(value !== '', () => onChange(''))
+  return (
+    <div
+      className={clsx(
+        'flex h-7.5 min-w-28 items-center gap-1.5 rounded-button bg-hover pr-1 pl-2.5 focus-within:outline-2 focus-within:outline-accent max-md:h-10',
+        className,
+      )}
+    >
+      <Search aria-hidden className="size-3.5 shrink-0 text-faint" />
+      <input
+        {...layer}
+        ref={ref}
+        type="search"
+        value={value}
+        placeholder={placeholder}
+        aria-label={label}
+        className="min-w-0 flex-1 truncate bg-transparent outline-none placeholder:text-tertiary [&::-webkit-search-cancel-button]:hidden"
+        onChange={(event) => onChange(event.target.value)}
+      />
+      {value && (
+        <IconButton label={t('common.clear')} onClick={() => onChange('')}>
+          <X />
+        </IconButton>
+      )}
+    </div>
+  )
+}
