@@ -1,0 +1,126 @@
+import { isDateKey, parseLocalDateKey } from './dateKeys'
+import { parseServerDate } from './serverTime'
+
+/*
+ * Every date that people read, in the language of the texts around it. A screen takes one of the first four forms; the
+ * others belong to the few places that are named beside them.
+ */
+
+/** A time as the server writes it, a day (YYYY-MM-DD), or an instant. What is no time is shown as "". */
+export type Moment = string | number | Date | null | undefined
+
+/** Dec 24, 2026 */
+export const formatDay = form({ dateStyle: 'medium' })
+/** Dec 24, 2026, 7:42 AM */
+export const formatDayAndTime = form({ dateStyle: 'medium', timeStyle: 'short' })
+/** December 2026 */
+export const formatMonth = form({ year: 'numeric', month: 'long' })
+
+/**
+ * "5 minutes ago" for `days` days; "" for all that is older, and takes another form then. `say` has the words.
+ */
+export function formatRelative(moment: Moment, say: (age: Age, count?: number) => string, days = 7, now = Date.now()) {
+  const date = dateOf(moment)
+  if (!date) return ''
+  const minutes = Math.floor((now - date.getTime()) / 60_000)
+  const hours = Math.floor(minutes / 60)
+  if (minutes < 1) return say('justNow')
+  if (hours < 1) return say('minutesAgo', minutes)
+  if (hours < 24) return say('hoursAgo', hours)
+  return hours < days * 24 ? say('daysAgo', Math.floor(hours / 24)) : ''
+}
+
+export type Age = 'justNow' | 'minutesAgo' | 'hoursAgo' | 'daysAgo'
+
+const twoDigits = { hour: '2-digit', minute: '2-digit' } as const
+
+/** Beside a word that says what it is the time of: saved, written. */
+export const formatClock = form(twoDigits)
+/** Where the very second tells one save from another. */
+export const formatToTheSecond = form({ dateStyle: 'medium', timeStyle: 'medium' })
+/** Lines of a log. */
+export const formatClockSeconds = form({ timeStyle: 'medium' })
+/** Versions and comments that are too old to say how old they are. */
+export const formatRecentTime = form({ month: 'short', day: 'numeric', ...twoDigits })
+/** What guests have said. */
+export const formatRecentClock = form({ month: 'short', day: 'numeric', ...twoDigits, hourCycle: 'h23' })
+/** Messages of the assistant, the last look for updates. */
+export const formatNumericTime = form({ month: '2-digit', day: '2-digit', ...twoDigits })
+/** Columns of a chart. */
+export const formatNumericDay = form({ month: 'numeric', day: 'numeric' })
+/** The end of a share, in every language. */
+export const formatExpiry = form(
+  { year: 'numeric', month: '2-digit', day: '2-digit', ...twoDigits, hourCycle: 'h23' },
+  'zh-CN',
+)
+/** When a task was made, in every language: 2026-12-24 07:42 */
+export const formatSortableTime = form({ dateStyle: 'short', timeStyle: 'short' }, 'sv-SE')
+/** Days of imported memos, in every language: 2026/12/24 */
+export const formatSortableDay = form({ year: 'numeric', month: '2-digit', day: '2-digit' }, 'zh-CN')
+
+/** The journal's head. */
+export const formatFullDay = form({ dateStyle: 'full' })
+/** Calendar and timeline of the tasks. */
+export const formatWeekday = form({ weekday: 'short' })
+export const formatWholeWeekday = form({ weekday: 'long' })
+export const formatDayOfMonth = form({ day: 'numeric' })
+export const formatShortMonth = form({ month: 'short' })
+export const formatShortDay = form({ month: 'short', day: 'numeric' })
+export const formatLongDay = form({ month: 'long', day: 'numeric' })
+export const formatShortDayOfWeek = form({ month: 'short', day: 'numeric', weekday: 'long' })
+export const formatLongDayOfWeek = form({ month: 'long', day: 'numeric', weekday: 'long' })
+/** A plan's day. */
+export const formatPlannedDay = form({ month: 'short', day: 'numeric', weekday: 'short' })
+export const formatMyDay = form({ month: 'long', day: 'numeric', weekday: 'short' })
+
+const numericTime = { month: 'numeric', day: 'numeric', ...twoDigits } as const
+const thisYear = form(numericTime)
+const otherYear = form({ year: 'numeric', ...numericTime })
+
+/** Rows of the tree: with the year when it is another one. */
+export function formatUpdateTime(moment: Moment, now = new Date()): string {
+  const isOtherYear = dateOf(moment)?.getFullYear() !== now.getFullYear()
+  return isOtherYear ? otherYear(moment) : thisYear(moment)
+}
+
+/** Tasks of the inbox: "2 hours ago", "in 3 hours". */
+export function formatRelativeHours(moment: Moment, now = Date.now()): string {
+  const date = dateOf(moment)
+  if (!date) return ''
+  const hours = Math.round((date.getTime() - now) / 3_600_000)
+  return new Intl.RelativeTimeFormat(language, { numeric: 'auto' }).format(hours, 'hour')
+}
+
+const numbers = new Intl.NumberFormat('en')
+
+/** 12,345 */
+export const formatNumber = (value: number): string => numbers.format(value)
+
+let language: string | undefined
+
+/** For `i18n` alone, which knows the language of the texts. */
+export function setDateLanguage(code: string): void {
+  language = code
+}
+
+function form(options: Intl.DateTimeFormatOptions, always?: string): (moment: Moment) => string {
+  let made: Intl.DateTimeFormat | undefined
+  let madeFor: string | undefined
+  return (moment) => {
+    const date = dateOf(moment)
+    if (!date) return ''
+    const wanted = always ?? language
+    if (!made || madeFor !== wanted) {
+      made = new Intl.DateTimeFormat(wanted, options)
+      madeFor = wanted
+    }
+    return made.format(date)
+  }
+}
+
+function dateOf(moment: Moment): Date | null {
+  if (typeof moment === 'string') return isDateKey(moment) ? parseLocalDateKey(moment) : parseServerDate(moment)
+  if (moment === null || moment === undefined) return null
+  const date = new Date(moment)
+  return Number.isNaN(date.getTime()) ? null : date
+}
