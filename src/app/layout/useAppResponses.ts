@@ -109,6 +109,8 @@ function startOver(actions: AppActions, getState: () => AppState): void {
   actions.closeEditorSplit()
   closeNote({ app: actions, getState })
   actions.setNotes([])
+  // The next new note would go into one of them.
+  actions.setNotebooks([])
   actions.setSelectedNotebook(null)
   actions.setSelectedTag(null)
   actions.setViewMode('all')

@@ -20,14 +20,15 @@ export async function findPlaceForNew(context: Pick<NoteContext, 'app' | 'getSta
   const known = atHand()
   if (known) return known
   // Right after the start they are still on their way.
+  const workspace = getCurrentWorkspace()
   const areKnown = await app.refreshNotebooks()
+  if (getCurrentWorkspace() !== workspace) return null
   const loaded = atHand()
   if (loaded) return loaded
   if (!areKnown || !mayWriteInSpace() || getState().notebooks.some(isWritableNote)) {
     warnOfNoPlace()
     return null
   }
-  const workspace = getCurrentWorkspace()
   if (making?.workspace !== workspace)
     making = { workspace, made: api.createNotebook({ name: t('fixed.notes.firstNotebook'), icon: '📒' }) }
   try {

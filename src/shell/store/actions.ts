@@ -1,5 +1,6 @@
 import { api } from '@/api'
 import type { Note, Notebook, NoteListItem, Tag } from '@/api/records'
+import { getCurrentWorkspace } from '@/api/session'
 import type { AppStore } from './appStore'
 import { dispatchPrepareEditorSplitClose } from './editorSplit'
 import type { NoteTab } from './noteTabs'
@@ -12,11 +13,16 @@ export function createAppActions({ getState, dispatch }: AppStore) {
   let lastAsked = 0
   let lastAnswered = 0
 
-  /** Settles when the list has arrived, with false when that failed. An answer older than the list shown is dropped. */
+  /**
+   * Settles when the list has arrived, with false when that failed. An answer older than the list shown is dropped, and so
+   * is that of a space that was left meanwhile: new notes would go there.
+   */
   async function refreshNotebooks(): Promise<boolean> {
     const turn = ++lastAsked
+    const workspace = getCurrentWorkspace()
     try {
       const notebooks = await api.getNotebooks()
+      if (getCurrentWorkspace() !== workspace) return refreshNotebooks()
       if (turn < lastAnswered) return true
       lastAnswered = turn
       dispatch({ type: 'SET_NOTEBOOKS', payload: notebooks })

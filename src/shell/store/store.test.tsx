@@ -3,6 +3,7 @@ import type { ReactNode } from 'react'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import type { Note, Notebook } from '@/api/records'
+import { clearCurrentWorkspace, setCurrentWorkspace } from '@/api/session'
 import { AppProvider, type NoteTab, useApp, useAppActions, useAppValue, useContextMenu } from '.'
 import { createAppStore } from './appStore'
 import { readEditorSplitNoteId } from './editorSplit'
@@ -59,6 +60,22 @@ describe('notebooks', () => {
       await Promise.all(loads)
     })
     expect(ids(result.current.state.notebooks)).toEqual(['here'])
+  })
+
+  it('of a space that was left never stand in the next one', async () => {
+    const answers: ((list: Notebook[]) => void)[] = []
+    vi.spyOn(api, 'getNotebooks').mockImplementation(() => new Promise((resolve) => answers.push(resolve)))
+    const { result } = renderHook(useBoth, { wrapper })
+    const load = result.current.actions.refreshNotebooks()
+    setCurrentWorkspace('team')
+    await act(async () => answers[0]?.([notebook('private')]))
+    expect(result.current.state.notebooks).toEqual([])
+    await act(async () => {
+      answers[1]?.([notebook('here')])
+      await load
+    })
+    expect(ids(result.current.state.notebooks)).toEqual(['here'])
+    clearCurrentWorkspace()
   })
 })
 
