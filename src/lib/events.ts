@@ -65,6 +65,8 @@ export interface SornaEvents {
   'sorna:roundtrip-import-completed': { batchId: string }
   'sorna:open-roundtrip-import-history': { batchId?: string | undefined }
   'sorna:storage-changed': { reason: string }
+  /** Something was to open whose code can't be had, as the server is away. */
+  'sorna:code-missing': undefined
   /** The note as the server has it, and what this page had written: records of the room that announces them. */
   /** What a conflict copy says beyond its note is wanted there, too. */
   'sorna:add-copy-to-note': { noteId: string; copy: { content: string; contentFormat?: string } }

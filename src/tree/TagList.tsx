@@ -1,7 +1,6 @@
 import clsx from 'clsx'
 import { ChevronRight, Tag as TagIcon, X } from 'lucide-react'
-import { Toolbar } from 'radix-ui'
-import { type TouchEvent, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type TouchEvent, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { Tag } from '@/api/records'
@@ -15,15 +14,18 @@ import type { TreeVariant } from './useTreeNodes'
 const expandedKey = 'sorna-tags-expanded'
 const longPress = 500
 
-const readExpanded = () => (readChoice(expandedKey) ?? 'true') === 'true'
+/** Until somebody folds or opens them, the phone's drawer leaves the room to the folders. */
+const readExpanded = (variant: TreeVariant) => (readChoice(expandedKey) ?? String(variant === 'desktop')) === 'true'
 
 /** The tags of the space, at the foot of the sidebar. */
 export function TagList({ variant }: { variant: TreeVariant }) {
   const { t } = useTranslation()
   const tags = useAppValue((state) => state.tags)
   const selectedTagIds = useAppValue((state) => state.selectedTagIds)
-  const [isExpanded, setExpanded] = useState(readExpanded)
+  const [isExpanded, setExpanded] = useState(() => readExpanded(variant))
   const [coloring, setColoring] = useState<{ tag: Tag; x: number; y: number } | null>(null)
+  /** The tag to which the Tab key leads. */
+  const [stop, setStop] = useState<string>()
   const { choose, recolor, remove } = useTagActions(variant)
   const press = useRef<number>(undefined)
   const cancelPress = () => window.clearTimeout(press.current)
@@ -49,15 +51,21 @@ export function TagList({ variant }: { variant: TreeVariant }) {
         )}
       >
         {/* One stop for the Tab key; the arrow keys go from tag to tag. */}
-        <Toolbar.Root
-          orientation="vertical"
+        <div
+          role="toolbar"
+          aria-orientation="vertical"
           aria-label={t('sidebar.tags')}
+          onKeyDown={walk}
           className="max-h-[min(35vh,260px)] min-h-0 overflow-y-auto overscroll-contain"
         >
           {tags.length === 0 && <p className="px-2 py-1.5 text-sm text-tertiary">{t('sidebar.noTags')}</p>}
-          {tags.map((tag) => (
+          {tags.map((tag, index) => (
             <div key={tag.id} className="group relative">
-              <Toolbar.Button
+              <button
+                type="button"
+                data-tag
+                tabIndex={tag.id === stop || (index === 0 && !tags.some(({ id }) => id === stop)) ? 0 : -1}
+                onFocus={() => setStop(tag.id)}
                 title={tag.name}
                 onKeyDown={(event) => event.key === 'Delete' && void remove(tag)}
                 aria-pressed={selectedTagIds.includes(tag.id)}
@@ -86,7 +94,7 @@ export function TagList({ variant }: { variant: TreeVariant }) {
                   style={{ backgroundColor: tag.color }}
                 />
                 <span className="min-w-0 flex-1 truncate">{tag.name}</span>
-              </Toolbar.Button>
+              </button>
               {(tag.noteCount ?? 0) > 0 && (
                 <small
                   className={clsx(
@@ -109,7 +117,7 @@ export function TagList({ variant }: { variant: TreeVariant }) {
               </button>
             </div>
           ))}
-        </Toolbar.Root>
+        </div>
       </div>
       {coloring && (
         <TagColorPicker
@@ -123,6 +131,20 @@ export function TagList({ variant }: { variant: TreeVariant }) {
       )}
     </section>
   )
+}
+
+function walk(event: KeyboardEvent<HTMLElement>): void {
+  const all = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-tag]')]
+  const at = all.indexOf(event.target as HTMLElement)
+  const target = {
+    ArrowDown: all[(at + 1) % all.length],
+    ArrowUp: all.at(at - 1),
+    Home: all[0],
+    End: all.at(-1),
+  }[event.key]
+  if (at < 0 || !target) return
+  event.preventDefault()
+  target.focus()
 }
 
 function useTagActions(variant: TreeVariant) {

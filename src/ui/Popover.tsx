@@ -1,50 +1,10 @@
-import clsx from 'clsx'
-import { Popover as Radix } from 'radix-ui'
-import { type ReactElement, type ReactNode, useContext } from 'react'
-import { InsideDialog } from './insideDialog'
-import { useOpenLayer } from './layers'
-import { swallowTapOutside } from './tapOutside'
+import type { PopoverProps } from './overlays/Popover'
+import { useOpening } from './useOverlays'
 
-export interface PopoverProps {
-  /** The button that opens it. */
-  trigger: ReactElement
-  /** Names the panel for screen readers. */
-  label: string
-  children: ReactNode
-  align?: 'start' | 'center' | 'end'
-  side?: 'top' | 'right' | 'bottom' | 'left'
-  open?: boolean
-  onOpenChange?(open: boolean): void
-  className?: string
-}
+export type { PopoverProps } from './overlays/Popover'
 
-export function Popover({
-  trigger,
-  label,
-  children,
-  align = 'start',
-  side = 'bottom',
-  open,
-  onOpenChange,
-  className,
-}: PopoverProps) {
-  const layer = useOpenLayer(open, onOpenChange)
-  return (
-    <Radix.Root {...layer} modal={useContext(InsideDialog)}>
-      <Radix.Trigger asChild>{trigger}</Radix.Trigger>
-      <Radix.Portal>
-        <Radix.Content
-          aria-label={label}
-          align={align}
-          side={side}
-          sideOffset={4}
-          collisionPadding={8}
-          onPointerDownOutside={swallowTapOutside}
-          className={clsx('ui-panel z-popover animate-menu-in p-3', className)}
-        >
-          {children}
-        </Radix.Content>
-      </Radix.Portal>
-    </Radix.Root>
-  )
+/** A panel that hangs on a button. */
+export function Popover(props: PopoverProps) {
+  const { overlays, button, state } = useOpening('dialog', props)
+  return overlays ? <overlays.Popover {...props} {...state} /> : button
 }

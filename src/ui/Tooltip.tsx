@@ -1,8 +1,22 @@
-import { Tooltip as Radix } from 'radix-ui'
-import { createContext, type ReactElement, type ReactNode, useContext } from 'react'
+import {
+  cloneElement,
+  createContext,
+  type FocusEvent,
+  type PointerEvent,
+  type ReactElement,
+  type ReactNode,
+  type SyntheticEvent,
+  useContext,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import { createPortal } from 'react-dom'
+import { placeTooltip, type Side } from './menuPlacement'
 
-/** What a tooltip says for a text. Nothing: no provider stands around. */
-const Wording = createContext<((text: string) => string) | null>(null)
+const Wording = createContext((text: string) => text)
 
 interface TooltipProviderProps {
   /** Adds what belongs to a text at the moment it shows, as the keys that do the same. */
@@ -10,54 +24,111 @@ interface TooltipProviderProps {
   children: ReactNode
 }
 
-/** Mounted once around the page: after one tooltip has shown, its neighbours follow without delay. */
+/** Around the page, whose tooltips say more than their texts. */
 export function TooltipProvider({ wording = asItIs, children }: TooltipProviderProps) {
-  return (
-    <Radix.Provider delayDuration={450} skipDelayDuration={250} disableHoverableContent>
-      <Wording value={wording}>{children}</Wording>
-    </Radix.Provider>
-  )
+  return <Wording value={wording}>{children}</Wording>
 }
 
 const asItIs = (text: string) => text
 
 export interface TooltipProps {
   content: ReactNode
-  side?: 'top' | 'right' | 'bottom' | 'left'
-  /** One element that takes a ref and the usual pointer and focus handlers. */
+  side?: Side
+  /** One element that takes the usual pointer and focus handlers. */
   children: ReactElement
 }
 
+const delay = 450
+/** After one tooltip has shown, its neighbours follow without delay. */
+const grace = 250
+let lastShown = 0
+
 export function Tooltip({ content, side = 'bottom', children }: TooltipProps) {
-  const wording = useContext(Wording)
+  const [anchor, setAnchor] = useState<Element | null>(null)
+  const timer = useRef<number>(undefined)
+  const id = useId()
+  useEffect(() => () => window.clearTimeout(timer.current), [])
   if (!content) return children
-  const tooltip = (
-    <Radix.Root>
-      <Radix.Trigger
-        asChild
+
+  const show = (element: Element, after: number) => {
+    window.clearTimeout(timer.current)
+    timer.current = window.setTimeout(() => setAnchor(element), after)
+  }
+  const hide = () => {
+    window.clearTimeout(timer.current)
+    if (!anchor) return
+    lastShown = Date.now()
+    setAnchor(null)
+  }
+  const props = children.props as Record<string, unknown>
+  /** After the element's own answer to the event. */
+  const also = (name: string, respond: (event: never) => void) => ({
+    [name](event: SyntheticEvent) {
+      ;(props[name] as ((event: SyntheticEvent) => void) | undefined)?.(event)
+      respond(event as never)
+    },
+  })
+  return (
+    <>
+      {cloneElement(children as ReactElement<Record<string, unknown>>, {
+        ...(anchor && { 'aria-describedby': id }),
+        ...also('onPointerEnter', ({ pointerType, currentTarget }: PointerEvent) => {
+          if (pointerType !== 'touch') show(currentTarget, Date.now() - lastShown < grace ? 0 : delay)
+        }),
+        ...also('onPointerLeave', hide),
+        ...also('onPointerDown', hide),
         // A closing menu gives the focus back to the button that was clicked; that asks for no explanation.
-        onFocus={(event) => {
-          if (!event.currentTarget.matches(':focus-visible')) event.preventDefault()
-        }}
-      >
-        {children}
-      </Radix.Trigger>
-      <Radix.Portal>
-        <Radix.Content
-          side={side}
-          sideOffset={6}
-          collisionPadding={8}
-          className="pointer-events-none z-tooltip max-w-72 animate-fade-in select-none rounded-button bg-tooltip px-2 py-1 text-sm text-on-tooltip"
-        >
-          {typeof content === 'string' ? <Worded text={content} /> : content}
-        </Radix.Content>
-      </Radix.Portal>
-    </Radix.Root>
+        ...also('onFocus', ({ currentTarget }: FocusEvent) => {
+          if (currentTarget.matches(':focus-visible')) show(currentTarget, 0)
+        }),
+        ...also('onBlur', hide),
+      })}
+      {anchor && (
+        <Bubble {...{ anchor, id, side }} onEnd={hide}>
+          {content}
+        </Bubble>
+      )}
+    </>
   )
-  return wording ? tooltip : <TooltipProvider>{tooltip}</TooltipProvider>
 }
 
-/** Drawn, and so worded, each time the tooltip shows. */
-function Worded({ text }: { text: string }) {
-  return useContext(Wording)?.(text) ?? text
+interface BubbleProps {
+  anchor: Element
+  id: string
+  side: Side
+  onEnd(): void
+  children: ReactNode
+}
+
+function Bubble({ anchor, id, side, onEnd, children }: BubbleProps) {
+  const wording = useContext(Wording)
+  const bubble = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    if (!bubble.current) return
+    const { offsetWidth: width, offsetHeight: height, style } = bubble.current
+    const view = { width: window.innerWidth, height: window.innerHeight }
+    const { x, y } = placeTooltip(anchor.getBoundingClientRect(), side, { width, height }, view)
+    Object.assign(style, { left: `${x}px`, top: `${y}px` })
+  })
+  useEffect(() => {
+    const scrolled = ({ target }: Event) => target instanceof Node && target.contains(anchor) && onEnd()
+    const pressed = ({ key }: KeyboardEvent) => key === 'Escape' && onEnd()
+    window.addEventListener('scroll', scrolled, true)
+    window.addEventListener('keydown', pressed, true)
+    return () => {
+      window.removeEventListener('scroll', scrolled, true)
+      window.removeEventListener('keydown', pressed, true)
+    }
+  })
+  return createPortal(
+    <div
+      ref={bubble}
+      id={id}
+      role="tooltip"
+      className="pointer-events-none fixed z-tooltip w-max max-w-72 animate-fade-in select-none rounded-button bg-tooltip px-2 py-1 text-on-tooltip text-sm"
+    >
+      {typeof children === 'string' ? wording(children) : children}
+    </div>,
+    document.body,
+  )
 }

@@ -28,3 +28,37 @@ export function placeFlyout(
     top: Math.min(Math.max(entry.top, margin), lowestTop) - entry.top,
   }
 }
+
+export type Side = 'top' | 'right' | 'bottom' | 'left'
+
+const opposite = { top: 'bottom', right: 'left', bottom: 'top', left: 'right' } as const
+
+/** Beside the middle of what it explains, on the other side where there is no room. */
+export function placeTooltip(
+  anchor: { left: number; right: number; top: number; bottom: number },
+  side: Side,
+  size: Size,
+  view: Size,
+): { x: number; y: number } {
+  const distance = 6
+  const isRow = side === 'left' || side === 'right'
+  const room = {
+    top: anchor.top,
+    left: anchor.left,
+    bottom: view.height - anchor.bottom,
+    right: view.width - anchor.right,
+  }
+  const needed = distance + margin + (isRow ? size.width : size.height)
+  const place = room[side] < needed && room[opposite[side]] >= needed ? opposite[side] : side
+  const middle = {
+    x: (anchor.left + anchor.right - size.width) / 2,
+    y: (anchor.top + anchor.bottom - size.height) / 2,
+  }
+  const beside = {
+    top: { ...middle, y: anchor.top - distance - size.height },
+    bottom: { ...middle, y: anchor.bottom + distance },
+    left: { ...middle, x: anchor.left - distance - size.width },
+    right: { ...middle, x: anchor.right + distance },
+  }
+  return placeMenu(beside[place], size, view)
+}

@@ -10,7 +10,7 @@ export function NoteIconBadge({ noteId, label }: { noteId: string; label: string
       role="img"
       aria-label={label}
       data-sorna-note-icon-badge="1"
-      className="max-w-24 shrink-0 select-none overflow-hidden whitespace-nowrap text-md"
+      className="max-w-24 shrink-0 select-none overflow-clip whitespace-nowrap text-md"
     >
       <IconText text={icon} />
     </span>

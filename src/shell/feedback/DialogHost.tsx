@@ -1,7 +1,23 @@
-import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { announce } from '@/lib/events'
+import { onFirstUse } from '@/ui/onFirstUse'
 import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
-import { DialogView } from './DialogView'
 import { type DialogRequest, setDialogHost } from './dialogs'
+
+export const DialogView = onFirstUse(async () => (await import('./DialogView')).DialogView, {
+  Waiting: () => null,
+  Failed: NotAsked,
+})
+
+/** A question that nobody sees is declined. */
+function NotAsked({ onCancel }: { onCancel(): void }) {
+  const cancel = useEffectEvent(onCancel)
+  useEffect(() => {
+    announce('sorna:code-missing')
+    cancel()
+  }, [])
+  return null
+}
 
 interface HostedRequest {
   id: number

@@ -2,6 +2,8 @@ import clsx from 'clsx'
 import { CircleAlert, CircleCheck, Info, TriangleAlert, X } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { t } from '@/i18n'
+import { on } from '@/lib/events'
 import { subscribeToasts, type Toast, toast } from './toasts'
 
 const looks = {
@@ -15,6 +17,7 @@ const looks = {
 export function ToastStack() {
   const [toasts, setToasts] = useState<Toast[]>([])
   useEffect(() => subscribeToasts(setToasts), [])
+  useEffect(() => on('sorna:code-missing', () => toast.error(t('fixed.app.screenNotLoaded.text'))), [])
 
   return createPortal(
     <div

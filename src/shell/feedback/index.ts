@@ -1,4 +1,4 @@
-export { DialogHost } from './DialogHost'
+export { DialogHost, DialogView } from './DialogHost'
 export {
   type ChoiceOptions,
   type DialogChoice,

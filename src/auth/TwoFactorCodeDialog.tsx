@@ -1,0 +1,204 @@
+import { ShieldCheck } from 'lucide-react'
+import { Dialog } from 'radix-ui'
+import { type SubmitEvent, useCallback, useEffect, useRef, useState } from 'react'
+import { callServer } from '@/api/callServer'
+import { storeAuthToken } from '@/api/session'
+import { useInlineTexts } from '@/i18n/inlineTexts'
+import { buildAppPathUrl, readRedirect } from '@/shell/paths'
+import { Button } from '@/ui/Button'
+import { Input } from '@/ui/Input'
+import { useLayer } from '@/ui/layers'
+import { getDeviceId } from './deviceId'
+import { noteNewSignIn } from './newSignIn'
+import {
+  clearTwoFactorChallenge,
+  isTicketOver,
+  loadTwoFactorChallenge,
+  type TwoFactorLoginChallenge,
+} from './twoFactorChallenge'
+
+const texts = {
+  title: ['完成二步验证', 'Complete two-factor authentication'],
+  prompt: [
+    '请输入身份验证器中的 6 位验证码，或使用一次性恢复码。',
+    'Enter the 6-digit code from your authenticator, or use a recovery code.',
+  ],
+  account: ['正在登录', 'Signing in as'],
+  code: ['验证码或恢复码', 'Code or recovery code'],
+  verify: ['验证并登录', 'Verify and sign in'],
+  back: ['返回账号密码登录', 'Back to password sign-in'],
+  codeRequired: ['请输入验证码或恢复码', 'Enter a verification or recovery code'],
+  codeInvalid: ['验证码或恢复码不正确，请重试', 'That code is invalid. Try again.'],
+  expired: ['登录验证已过期，请重新输入账号密码', 'This sign-in challenge expired. Enter your password again.'],
+  failed: ['验证失败，请稍后重试', 'Verification failed. Please try again.'],
+  note: ['验证码不会被保存', 'Your verification code is never stored'],
+} as const
+
+/** Long enough to read why the password is asked for again. */
+const farewell = 300
+
+function startOver(): void {
+  clearTwoFactorChallenge()
+  location.reload()
+}
+
+interface CodeDialogProps {
+  challenge: TwoFactorLoginChallenge
+  isAnswering: { current: boolean }
+}
+
+export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps) {
+  const { text } = useInlineTexts(texts)
+  const [code, setCode] = useState('')
+  const [error, setError] = useState('')
+  const [isSubmitting, setSubmitting] = useState(false)
+  const field = useRef<HTMLInputElement>(null)
+
+  const leave = useCallback(() => {
+    if (!isAnswering.current) startOver()
+  }, [isAnswering])
+  useLayer(true, leave)
+  useEffect(() => {
+    const timer = window.setTimeout(leave, Math.max(0, challenge.expiresAt - Date.now()) + 25)
+    return () => window.clearTimeout(timer)
+  }, [challenge, leave])
+
+  const askAgain = (reason: string) => {
+    setError(reason)
+    field.current?.focus()
+  }
+
+  /** Settles to whether the page starts over. */
+  const verify = async (): Promise<boolean> => {
+    const answer = await sendCode(challenge, code)
+    if (isTicketOver(answer.code)) {
+      setError(text('expired'))
+      window.setTimeout(startOver, farewell)
+      return true
+    }
+    if (answer.ok && answer.token && answer.user) {
+      storeAuthToken(answer.token)
+      noteNewSignIn(challenge.username)
+      clearTwoFactorChallenge()
+      const target = readRedirect(location.search)
+      if (target) location.replace(buildAppPathUrl(target))
+      else location.reload()
+      return true
+    }
+    if (answer.code === 'TFA_INVALID_CODE') setCode('')
+    askAgain(answer.code === 'TFA_INVALID_CODE' ? text('codeInvalid') : answer.error || text('failed'))
+    return false
+  }
+
+  const submit = async (event: SubmitEvent) => {
+    event.preventDefault()
+    if (isAnswering.current) return
+    // Another sign-in of this tab may have taken its place.
+    if (loadTwoFactorChallenge()?.ticket !== challenge.ticket) {
+      setError(text('expired'))
+      return startOver()
+    }
+    if (!code.trim()) return askAgain(text('codeRequired'))
+    isAnswering.current = true
+    setSubmitting(true)
+    setError('')
+    const isLeaving = await verify().catch(() => {
+      askAgain(text('failed'))
+      return false
+    })
+    if (isLeaving) return
+    isAnswering.current = false
+    setSubmitting(false)
+  }
+
+  return (
+    <Dialog.Root open>
+      <Dialog.Portal>
+        <Dialog.Overlay
+          data-swipe-blocker="two-factor-login"
+          className="fixed inset-0 z-second-factor overflow-y-auto bg-backdrop px-4 pt-[calc(var(--safe-area-top,0px)+24px)] pb-[calc(var(--safe-area-bottom,0px)+24px)] backdrop-blur-sm"
+        >
+          <div className="grid min-h-full place-items-center">
+            <Dialog.Content
+              aria-modal="true"
+              aria-labelledby="two-factor-login-title"
+              onOpenAutoFocus={(event) => {
+                event.preventDefault()
+                field.current?.focus()
+              }}
+              onInteractOutside={(event) => event.preventDefault()}
+              className="ui-panel w-full max-w-[420px] px-7 py-8"
+            >
+              <header className="mb-5 flex items-start gap-3">
+                <span className="mt-0.5 grid size-9 shrink-0 place-items-center rounded-card bg-active text-accent-strong">
+                  <ShieldCheck className="size-5" />
+                </span>
+                <div className="min-w-0">
+                  <Dialog.Title id="two-factor-login-title" className="font-semibold text-primary text-xl">
+                    {text('title')}
+                  </Dialog.Title>
+                  <Dialog.Description className="mt-0.5 text-tertiary">{text('prompt')}</Dialog.Description>
+                  {challenge.username && (
+                    <p className="mt-1.5 break-words text-secondary">
+                      {text('account')} <b className="font-medium text-primary">{challenge.username}</b>
+                    </p>
+                  )}
+                </div>
+              </header>
+              <form noValidate onSubmit={submit} className="flex flex-col gap-4">
+                <div className="flex flex-col gap-1.5">
+                  <label htmlFor="two-factor-login-code" className="font-medium text-secondary text-sm">
+                    {text('code')}
+                  </label>
+                  <Input
+                    ref={field}
+                    id="two-factor-login-code"
+                    value={code}
+                    onChange={(event) => setCode(event.target.value)}
+                    placeholder="123456 / xxxxx-xxxxx"
+                    autoComplete="one-time-code"
+                    autoCapitalize="none"
+                    spellCheck={false}
+                  />
+                  <p className="text-sm text-tertiary">{text('note')}</p>
+                </div>
+                {error && (
+                  <p role="alert" className="break-words text-danger text-sm">
+                    {error}
+                  </p>
+                )}
+                <Button type="submit" size="lg" busy={isSubmitting}>
+                  {text('verify')}
+                </Button>
+                <Button variant="ghost" disabled={isSubmitting} onClick={leave}>
+                  {text('back')}
+                </Button>
+              </form>
+            </Dialog.Content>
+          </div>
+        </Dialog.Overlay>
+      </Dialog.Portal>
+    </Dialog.Root>
+  )
+}
+
+interface VerifyAnswer {
+  token?: string
+  user?: object
+  code?: string
+  error?: string
+}
+
+function sendCode({ ticket, verifyUrl }: TwoFactorLoginChallenge, code: string) {
+  const call = {
+    method: 'POST',
+    token: null,
+    cache: 'no-store' as const,
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ ticket, code: code.trim(), deviceId: getDeviceId() }),
+  }
+  return callServer(verifyUrl, call, async (response) => {
+    const body: VerifyAnswer = (await response.json().catch(() => null)) ?? {}
+    return { ...body, ok: response.ok }
+  })
+}

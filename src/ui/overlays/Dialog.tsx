@@ -1,0 +1,125 @@
+import clsx from 'clsx'
+import { X } from 'lucide-react'
+import { Dialog as Radix } from 'radix-ui'
+import type { ComponentProps, ReactNode, RefObject } from 'react'
+import { useTranslation } from 'react-i18next'
+import { ErrorBoundary } from '../ErrorBoundary'
+import { IconButton } from '../IconButton'
+import { InsideDialog } from '../insideDialog'
+import { useLayer } from '../layers'
+import { useReturnFocus } from '../returnFocus'
+
+const widths = { sm: 'md:max-w-sm', md: 'md:max-w-lg', lg: 'md:max-w-3xl', xl: 'md:max-w-5xl' }
+
+export interface DialogProps extends Omit<ComponentProps<'div'>, 'title'> {
+  open: boolean
+  /** Called with false by the close button, Escape and a press outside. */
+  onOpenChange(open: boolean): void
+  title: ReactNode
+  /** Keeps the title for screen readers only, for dialogs that draw a header of their own. */
+  titleHidden?: boolean
+  description?: ReactNode
+  icon?: ReactNode
+  /** sm 384, md 512, lg 768, xl 1024 px. On phones the first two are sheets at the bottom, the others fill the screen. */
+  size?: keyof typeof widths
+  /** The buttons: cancel first, the way forward last. */
+  footer?: ReactNode
+  /** False while closing would lose something: only `onOpenChange` of the caller's own buttons ends the dialog then. */
+  dismissible?: boolean
+  /** What the cross says it does, where closing is an answer. */
+  closeLabel?: string
+  /** Stands before the cross. */
+  headerEnd?: ReactNode
+  initialFocus?: RefObject<HTMLElement | null>
+}
+
+export function Dialog({
+  open,
+  onOpenChange,
+  title,
+  titleHidden = false,
+  description,
+  icon,
+  size = 'md',
+  footer,
+  dismissible = true,
+  closeLabel,
+  headerEnd,
+  initialFocus,
+  className,
+  children,
+  ...rest
+}: DialogProps) {
+  const { t } = useTranslation()
+  const returnFocus = useReturnFocus(open)
+  const change = (next: boolean) => (next || dismissible) && onOpenChange(next)
+  useLayer(open, () => change(false))
+  const fillsPhone = size === 'lg' || size === 'xl'
+  return (
+    <Radix.Root open={open} onOpenChange={change}>
+      <Radix.Portal>
+        <Radix.Overlay className="ui-backdrop fixed inset-0 z-dialog flex animate-fade-in items-end justify-center bg-backdrop data-[state=closed]:animate-fade-out md:items-center md:p-6">
+          <Radix.Content
+            {...rest}
+            {...(description ? {} : { 'aria-describedby': undefined })}
+            aria-modal="true"
+            onOpenAutoFocus={(event) => {
+              if (!initialFocus?.current) return
+              event.preventDefault()
+              initialFocus.current.focus()
+            }}
+            onCloseAutoFocus={returnFocus}
+            onInteractOutside={(event) => {
+              // A message may be dismissed while the dialog stays.
+              if (event.target instanceof Element && event.target.closest('[data-toasts]')) event.preventDefault()
+            }}
+            className={clsx(
+              'ui-panel relative flex w-full animate-rise-in flex-col overflow-hidden data-[state=closed]:animate-sink-out',
+              // A second tap would answer once more while the dialog fades.
+              'data-[state=closed]:pointer-events-none!',
+              'max-md:border-x-0 max-md:border-b-0 max-md:pb-(--safe-area-bottom,0px)',
+              fillsPhone
+                ? 'max-md:h-full max-md:rounded-none max-md:border-t-0 max-md:pt-(--safe-area-top,0px)'
+                : 'max-md:max-h-[88%] max-md:rounded-b-none max-md:rounded-t-2xl',
+              'md:max-h-full',
+              widths[size],
+              className,
+            )}
+          >
+            {titleHidden ? (
+              <Radix.Title className="sr-only">{title}</Radix.Title>
+            ) : (
+              <header className="flex shrink-0 items-start gap-2.5 pt-4 pr-3 pb-3 pl-5">
+                {icon && <span className="mt-0.5 text-tertiary [&_svg]:size-[18px]">{icon}</span>}
+                <div className="min-w-0 flex-1 pt-0.5">
+                  <Radix.Title className="text-lg font-semibold tracking-tight">{title}</Radix.Title>
+                  {description && <Radix.Description className="mt-1 text-tertiary">{description}</Radix.Description>}
+                </div>
+                {headerEnd}
+                {dismissible && (
+                  <Radix.Close asChild>
+                    <IconButton label={closeLabel ?? t('common.close')} title="" size="md" className="-mt-1">
+                      <X />
+                    </IconButton>
+                  </Radix.Close>
+                )}
+              </header>
+            )}
+            <InsideDialog value={true}>
+              <ErrorBoundary>{titleHidden ? children : <DialogBody>{children}</DialogBody>}</ErrorBoundary>
+            </InsideDialog>
+            {footer && (
+              <footer className="flex shrink-0 flex-wrap items-center justify-end gap-2 border-line border-t px-5 py-3">
+                {footer}
+              </footer>
+            )}
+          </Radix.Content>
+        </Radix.Overlay>
+      </Radix.Portal>
+    </Radix.Root>
+  )
+}
+
+function DialogBody({ children }: { children: ReactNode }) {
+  return <div className="min-h-0 flex-1 overflow-y-auto overflow-x-hidden overscroll-contain px-5 pb-5">{children}</div>
+}
