@@ -72,7 +72,7 @@ export function ImportHub({ target }: { target: ScopeTarget }) {
                 {importMethods[id].icon}
                 <span className="min-w-0">
                   <span className="block truncate font-medium">{t(`dataManager.${titles[id]}`)}</span>
-                  <span className="block truncate text-sm text-tertiary">{t(`dataManager.${titles[id]}Desc`)}</span>
+                  <span className="line-clamp-3 text-sm text-tertiary">{t(`dataManager.${titles[id]}Desc`)}</span>
                 </span>
               </button>
             ))}

@@ -167,7 +167,9 @@ export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLoc
                     </span>
                     {posts.slice(0, 3).map((post) => (
                       <span key={post.id} className="flex items-center gap-1 text-sm text-tertiary max-md:hidden">
-                        <span className="min-w-0 truncate">{preview(post, 10) || t('fixed.diary.media')}</span>
+                        <span className={clsx('min-w-0', posts.length === 1 ? 'line-clamp-3' : 'truncate')}>
+                          {preview(post, 60) || t('fixed.diary.media')}
+                        </span>
                         <MediaMarks post={post} />
                       </span>
                     ))}
