@@ -67,14 +67,22 @@ export function inspectMembers(
 
 /** Folders that more people will be able to open here than there. Nothing about them may come as a surprise. */
 export function openedFolders(
-  { access }: Library,
+  { db, access }: Library,
   { permissions }: Pick<OpenedPackage, 'permissions'>,
   steps: Iterable<Step>,
-  { user, space, say, dryRun, mappings }: PackageOrder,
+  { user, space, say, mode, dryRun, mappings }: PackageOrder,
 ): PackageWarning[] {
-  const made = [...steps].flatMap(({ node, action }) =>
-    action === 'create' && node.kind === 'notebook' && node.record.wasClosed ? [node.record] : [],
+  const isClosedHere = db.prepare(
+    `SELECT 1 FROM notebooks WHERE id = substr(@key, length('notebook:') + 1) AND (passwordHash IS NOT NULL
+       OR EXISTS (SELECT 1 FROM node_grants WHERE node = @key AND right = 'none'))`,
   )
+  const made: PackageNotebook[] = []
+  const merged: PackageNotebook[] = []
+  for (const { node, action, key } of steps) {
+    if (node.kind !== 'notebook' || !node.record.wasClosed) continue
+    if (action === 'create') made.push(node.record)
+    else if (mode === 'merge' && action === 'keep' && !isClosedHere.get({ key })) merged.push(node.record)
+  }
   const warn = (type: string, folders: typeof made, en: string, zh: string): PackageWarning[] => {
     const names = folders.map(({ name }) => name)
     if (names.length === 0) return []
@@ -87,7 +95,16 @@ export function openedFolders(
     'These folders had a password, which no package holds. Here they are open until you set a new one:',
     '以下文件夹原有密码，数据包不包含密码，导入后需重新设置，否则可直接打开：',
   )
-  if (space.workspaceId === null) return locked
+  const isShared = space.workspaceId !== null
+  locked.push(
+    ...warn(
+      'closed-folder',
+      merged.filter(({ wasClosed }) => isShared || wasClosed === 'password'),
+      'These folders were closed to some people, or had a password. What they hold comes into folders of the same name, which are open here:',
+      '以下文件夹原先对部分人关闭或设有密码，其内容将并入此处同名的开放文件夹：',
+    ),
+  )
+  if (!isShared) return locked
 
   const closed = made.filter(({ wasClosed }) => wasClosed === 'members')
   if (dryRun && permissions && access.may(user, 'manage', space)) {

@@ -206,6 +206,8 @@ it('restores members only as they were mapped, and folders as closed as they wer
   expect((await ben.ask<{ id: string }[]>('/workspaces')).body.map(({ id }) => id)).toEqual([teamId])
 
   expect((await bring({})).warnings).toMatchObject([{ message: expect.stringMatching(/everybody.*“Salaries”/) }])
+  const joining = await send(file, { workspaceId: otherTeam, importMode: 'merge', dryRun: '1' })
+  expect(joining.warnings).toMatchObject([{ message: expect.stringMatching(/open here.*“Salaries”/) }])
 })
 
 it('says what is wrong with a file, and leaves nothing of it', async () => {
