@@ -41,7 +41,7 @@ it.each(['tiptap-json', 'markdown'])('brings back what was deleted from a note i
   await page.keyboard.insertText(', and a last word')
 
   const dialog = await openHistory(page)
-  await dialog.getByRole('button', { name: /v2/ }).waitFor()
+  await dialog.getByRole('button', { name: /v\d/ }).nth(1).waitFor()
   // By keyboard: the newest, then the one before it.
   for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
   await dialog.getByText(half).waitFor()
@@ -82,7 +82,7 @@ it('brings a version back where the network lets everything through but the live
   await page.getByTitle('Live collaboration').waitFor({ state: 'detached' })
 
   const dialog = await openHistory(page)
-  await dialog.getByRole('button', { name: /v2/ }).waitFor()
+  await dialog.getByRole('button', { name: /v\d/ }).nth(1).waitFor()
   for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
   await dialog.getByText(half).waitFor()
   await dialog.getByRole('button', { name: 'Restore this version' }).click()
@@ -104,7 +104,7 @@ it('restores nothing while words wait for the server, and keeps them when it is 
   await expect.poll(async () => (await stored(note)).contentText, patient).toBe('Short')
 
   const dialog = await openHistory(page)
-  await dialog.getByRole('button', { name: /v1/ }).click()
+  await dialog.getByRole('button', { name: /v\d/ }).last().click()
   await dialog.getByText(half).waitFor()
   await world.stopServer()
   const restore = async () => {
@@ -125,7 +125,7 @@ it('restores nothing while words wait for the server, and keeps them when it is 
   await dialog.getByText('The history could not be loaded').waitFor()
   await world.startServer()
   await dialog.getByRole('button', { name: 'Try again' }).click()
-  await dialog.getByRole('button', { name: /v1/ }).click()
+  await dialog.getByRole('button', { name: /v\d/ }).last().click()
   await dialog.getByText(half).waitFor()
   await restore()
   await dialog.waitFor({ state: 'detached' })

@@ -123,15 +123,17 @@ it('notes changes without a new text, and keeps the old one for whoever asks', a
   await save(note, 'three')
   const { versions } = await list(note)
   expect(versions.map(({ version, changeType }) => `${version} ${changeType}`)).toEqual([
-    '5 edit',
     '4 edit',
-    '3 comment',
+    '3 edit',
     '2 comment',
-    '1 edit',
+    '2 comment',
+    '2 edit',
   ])
+  // As the note itself says.
+  expect(versions[0]?.version).toBe((await ann.ask<Note>(`/notes/${note.id}`)).body.version)
   expect(await texts(note)).toEqual(['three', 'two', 'one', 'one', 'one'])
   expect(db.prepare('SELECT COUNT(*) FROM note_version_texts WHERE noteId = ?').pluck().get(note.id)).toBe(2)
-  expect((await list(note, '?limit=2&offset=3')).versions.map(({ version }) => version)).toEqual([2, 1])
+  expect((await list(note, '?limit=2&offset=3')).versions.map(({ version }) => version)).toEqual([2, 2])
 
   const cleared = await ann.ask(`/shares/note/${note.id}/versions`, { method: 'DELETE' })
   expect(cleared.body).toEqual({ count: 5 })

@@ -30,6 +30,14 @@ interface Row extends Omit<NoteVersion, 'content' | 'contentText'> {
   textHash: string | null
 }
 
+/** With the note's own version when the next one began, which is how far this one went. */
+type ListedRow = Row & { lastNoteVersion: number | null }
+
+const listedRows = `SELECT *, (
+    SELECT noteVersion FROM note_versions AS next
+    WHERE next.noteId = note_versions.noteId AND next.version > note_versions.version ORDER BY next.version LIMIT 1
+  ) AS lastNoteVersion FROM note_versions`
+
 const longestStretch = 10 * 60_000
 const nameSeparator = ', '
 const mostNames = 5
@@ -81,14 +89,14 @@ export function beginVersion(
 
 export function listVersions(db: Database, note: VersionedNote, limit: number, offset: number) {
   const rows = db
-    .prepare('SELECT * FROM note_versions WHERE noteId = ? ORDER BY version DESC LIMIT ? OFFSET ?')
-    .all(note.id, limit, offset) as Row[]
+    .prepare(`${listedRows} WHERE noteId = ? ORDER BY version DESC LIMIT ? OFFSET ?`)
+    .all(note.id, limit, offset) as ListedRow[]
   const total = db.prepare('SELECT COUNT(*) FROM note_versions WHERE noteId = ?').pluck().get(note.id) as number
   return { versions: rows.map((row) => shown(row, note)), total }
 }
 
 export function readVersion(db: Database, note: VersionedNote, id: string) {
-  const row = db.prepare('SELECT * FROM note_versions WHERE noteId = ? AND id = ?').get(note.id, id) as Row | undefined
+  const row = db.prepare(`${listedRows} WHERE noteId = ? AND id = ?`).get(note.id, id) as ListedRow | undefined
   if (!row) return undefined
   const { content, contentText } = row.textHash === null ? note : readText(db, note.id, row.textHash)
   return { ...shown(row, note), content, contentText }
@@ -186,13 +194,14 @@ function readText(db: Database, noteId: string, hash: string): Pick<VersionedNot
   return { content, contentText }
 }
 
-function shown({ noteVersion: _, textHash, ...row }: Row & { noteId?: string }, note: VersionedNote): NoteVersion {
-  const { id, version, changeType, changeSummary, createdAt } = row
+/** People read one count of versions, the note's. */
+function shown({ textHash, lastNoteVersion, ...row }: ListedRow, note: VersionedNote): NoteVersion {
+  const { id, changeType, changeSummary, createdAt } = row
   const { title, contentFormat } = textHash === null ? note : row
   const isNewer = textHash === null && note.updatedAt > createdAt
   return {
     id,
-    version,
+    version: lastNoteVersion ?? note.version,
     title,
     contentFormat,
     changeType,
