@@ -128,7 +128,7 @@ export const dates: readonly Matcher<Day>[] = [
       isRange(context, range) ? undefined : namedDay(Number(month), day, writtenYear(written, context), context),
   },
   {
-    pattern: /(?<![\w./-])(\d{4})([-/.])(\d{1,2})\2(\d{1,2})(?![\w/:-]|\.\d)/g,
+    pattern: /(?:\b(?:on|by|due)\s+)?(?<![\w./-])(\d{4})([-/.])(\d{1,2})\2(\d{1,2})(?![\w/:-]|\.\d)/g,
     read: ([, written, , month, day], context, range) =>
       isRange(context, range) ? undefined : namedDay(Number(month), day, written, context),
   },
@@ -183,6 +183,7 @@ export const dates: readonly Matcher<Day>[] = [
       const isWord = /^(?:sun|sat|wed)$/i.test(name) && !which && !/^(?:on|by|due)\s/i.test(all)
       if (isWord && !/^\s+(?:at\s+)?\d/i.test(behind(context, range))) return undefined
       if (isRange(context, range) || /\b(?:every|last|each)\s+$/i.test(before(context, range))) return undefined
+      if (/^\s+the\s+\d/i.test(behind(context, range))) return undefined
       return { date: (which?.toLowerCase() === 'next' ? nextWeekday : thisWeekday)(weekdayOf(name), context) }
     },
   },

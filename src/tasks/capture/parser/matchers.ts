@@ -117,7 +117,7 @@ export const until = '(?:[之以]前|前(?![台面门厅排锋后]))'
 const around = `(?:左右|[之以]后|后(?![台面门勤排天院])|${until})?`
 /** "3点建议" are three of them. */
 const counted =
-  '的|建议|意见|要求|注意|原因|理由|问题|总结|说明|看法|想法|区别|好处|改进|心得|体会|结论|内容|反馈|经验|启示|变化|不同|补充|需求|优势|[优缺]点|提示|事项|疑问|声明|钱'
+  '的|建议|意见|要求|注意|原因|理由|问题|总结|说明|看法|想法|区别|好处|改进|心得|体会|结论|内容|反馈|经验|启示|变化|不同|补充|需求|优势|[优缺]点|提示|事项|疑问|声明|钱|档|场(?!地)'
 
 /** From then on until later, at several times, or moved to one: the text says more than a task can hold, and keeps it. */
 const goesOn =
@@ -188,6 +188,20 @@ export const times: readonly Matcher<Time>[] = [
       withEnd(atPeriod(period, hourOf(hour), minuteOf(part)), text, range),
   },
   {
+    // Alone, "at 8" may be a place; "tonight at 8" and "at 8 tonight" are none.
+    pattern: /\bat\s+(\d{1,2})(?=$|[\s,，。;；!?]|\.(?!\d))/gi,
+    priority: 2,
+    read([, hour], { text }, { start, end }) {
+      const follows = /\b(?:morning|afternoon|evening|tonight|(?:tomorrow|[a-z]{3,6}day)\s+night)\s+$/i
+      const goesBefore = /^\s+(?:tonight|(?:in the|this|tomorrow)\s+(?:morning|afternoon|evening))\b/i
+      const isTime =
+        follows.test(text.slice(Math.max(0, start - 20), start)) || goesBefore.test(text.slice(end, end + 24))
+      return isTime && Number(hour) >= 1 && Number(hour) <= 12
+        ? { hour: Number(hour), minute: 0, isOpen: true }
+        : undefined
+    },
+  },
+  {
     pattern: new RegExp(periods, 'g'),
     priority: 20,
     after: boundaryOrDigit,
@@ -219,7 +233,8 @@ function minuteOf(part: string | undefined): number {
 /** "Tomorrow evening at 7:30": the other half of a time that was written without one. */
 export const halves: readonly Matcher<{ half: string }>[] = [
   {
-    pattern: /\b(?:in the\s+|this\s+)?(morning|afternoon|evening|tonight)\b(?!['’-])/gi,
+    pattern:
+      /\b(?:in the\s+|this\s+)?(morning|afternoon|evening|tonight|(?<=\b(?:tomorrow|[a-z]{3,6}day) )night)\b(?!['’-])/gi,
     read: ([, half = '']) => ({ half }),
   },
 ]
