@@ -16,7 +16,11 @@ it.each([
 })
 
 it.each(['never', '', null, undefined, '2026-13-45', new Date(Number.NaN)])('shows nothing for %s', (moment) => {
-  expect([dates.formatDay(moment), dates.formatUpdateTime(moment), dates.formatRelativeHours(moment)]).toEqual(['', '', ''])
+  expect([dates.formatDay(moment), dates.formatUpdateTime(moment), dates.formatRelativeHours(moment)]).toEqual([
+    '',
+    '',
+    '',
+  ])
 })
 
 it('names the year of an update only when it is another one', () => {

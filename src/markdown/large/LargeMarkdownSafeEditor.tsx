@@ -1,3 +1,4 @@
+import { formatNumber } from '@/lib/formatDate'
 import '@/editor/texts'
 import { EditorView } from '@codemirror/view'
 import clsx from 'clsx'
@@ -167,9 +168,9 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
       </div>
       {!isCompact && (
         <div className="flex flex-none items-center gap-1.5 border-t whitespace-nowrap px-4 py-1 text-quaternary text-xs tabular-nums">
-          <span>{characters.toLocaleString() + t('tiptap.chars')}</span>
+          <span>{formatNumber(characters) + t('tiptap.chars')}</span>
           <span>·</span>
-          <span>{words.toLocaleString() + t('tiptap.words')}</span>
+          <span>{formatNumber(words) + t('tiptap.words')}</span>
           <span className="max-md:hidden">·</span>
           <span className="max-md:hidden">
             {t(`markdown.largeDocument.${snapshot === null ? 'sourceMode' : 'snapshotPreview'}`)}

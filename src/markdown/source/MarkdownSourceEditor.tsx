@@ -1,3 +1,4 @@
+import { formatNumber } from '@/lib/formatDate'
 import '@/editor/texts'
 import { EditorView } from '@codemirror/view'
 import clsx from 'clsx'
@@ -226,9 +227,9 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
           data-markdown-mobile-status
           className="flex flex-none items-center gap-1.5 border-t px-4 py-1 text-quaternary text-xs tabular-nums"
         >
-          <span>{counts.chars.toLocaleString() + t('tiptap.chars')}</span>
+          <span>{formatNumber(counts.chars) + t('tiptap.chars', { count: counts.chars })}</span>
           <span>·</span>
-          <span>{counts.words.toLocaleString() + t('tiptap.words')}</span>
+          <span>{formatNumber(counts.words) + t('tiptap.words', { count: counts.words })}</span>
           <span className="ml-auto">Markdown</span>
         </div>
       )}

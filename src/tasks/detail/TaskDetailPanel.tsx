@@ -3,8 +3,7 @@ import { Trash2, X } from 'lucide-react'
 import { type ClipboardEvent, type ReactNode, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Task, TaskChange, TaskDependency } from '@/api/routes/tasks'
-import { resolvedLanguage } from '@/i18n'
-import { parseLocalDateKey } from '@/lib/dateKeys'
+import { formatDay, formatSortableTime } from '@/lib/formatDate'
 import { isComposing } from '@/lib/isComposing'
 import { parseServerDate } from '@/lib/serverTime'
 import { sliceText } from '@/lib/sliceText'
@@ -310,9 +309,7 @@ function Facts({ task, save }: { task: Task; save(change: TaskChange): void }) {
         </p>
       )}
       <span>{t('tasks.createdAt')}</span>
-      <p className="flex h-7 items-center tabular-nums">
-        {created ? new Intl.DateTimeFormat('sv-SE', { dateStyle: 'short', timeStyle: 'short' }).format(created) : '-'}
-      </p>
+      <p className="flex h-7 items-center tabular-nums">{formatSortableTime(created) || '-'}</p>
     </section>
   )
 }
@@ -327,7 +324,6 @@ function ProgressPart({ task, allTasks }: Pick<TaskDetailPanelProps, 'task' | 'a
   if (!node) return null
   const { progress, completedChildren: completed, totalChildren: total } = computeTaskProgress(node)
   const due = taskDueDay(task)
-  const locale = resolvedLanguage() === 'zh-CN' ? 'zh-CN' : 'en-US'
   return (
     <section>
       <h3 className="ui-caption mb-1">{t('tasks.progress.title')}</h3>
@@ -340,10 +336,7 @@ function ProgressPart({ task, allTasks }: Pick<TaskDetailPanelProps, 'task' | 'a
         </span>
         {due && (
           <span className="text-sm text-tertiary">
-            {t('tasks.progress.dueLabel')}:{' '}
-            {new Intl.DateTimeFormat(locale, { year: 'numeric', month: 'short', day: 'numeric' }).format(
-              parseLocalDateKey(due),
-            )}
+            {t('tasks.progress.dueLabel')}: {formatDay(due)}
           </span>
         )}
       </p>
