@@ -483,15 +483,21 @@ const en = {
     siyuanReportDetectedTagsMore:
       'Detected tags: {{tags}} and {{more}} more. Tags are preserved in the note body for now.',
     siyuanReportUnresolvedAssets: '{{count}} image resources could not be matched and may not display after import.',
+    siyuanReportUnresolvedAssets_one: '{{count}} image resource could not be matched and may not display after import.',
     siyuanReportUnsupportedFiles:
       '{{count}} attachment links were preserved as normal links; attachment import will be supported later.',
+    siyuanReportUnsupportedFiles_one:
+      '{{count}} attachment link was preserved as a normal link; attachment import will be supported later.',
     siyuanSyDetected: 'Detected a Siyuan .sy native data package. This is an experimental import.',
     siyuanSyExperimentalHint:
       'Complex blocks may not be restored perfectly, but they will not stop the whole package from importing.',
     siyuanSyReportDocuments: 'Detected {{total}} .sy documents; {{imported}} will be imported.',
     siyuanSyReportAssets: 'Detected {{count}} asset files.',
+    siyuanSyReportAssets_one: 'Detected {{count}} asset file.',
     siyuanSyReportUnsupportedNodes: 'Safely downgraded complex blocks: {{nodes}}.',
     siyuanSyReportUnresolvedAssets: '{{count}} image resources could not be matched and may not display after import.',
+    siyuanSyReportUnresolvedAssets_one:
+      '{{count}} image resource could not be matched and may not display after import.',
     siyuanSyReadFailed: 'Could not parse any importable documents from the Siyuan .sy data package.',
     pdfTooLarge: 'PDF "{{file}}" exceeds the {{limit}} MB limit. Please split it before importing.',
     pdfNoTextLayer:
@@ -503,7 +509,9 @@ const en = {
     duplicateMerge: 'Merge files with the same name into one notebook',
     duplicateUnique: 'Auto-number duplicates (e.g. Notes, Notes (2))',
     importButton: 'Import {{count}} notes',
+    importButton_one: 'Import {{count}} note',
     importDoneTitle: 'Successfully imported {{count}} notes',
+    importDoneTitle_one: 'Successfully imported {{count}} note',
     importDoneSwitchHint: 'The sidebar is not currently on this workspace — switch to see the imported notes.',
     dangerDescription:
       'This will permanently delete all notes, tasks, tags, and notebooks, and reset the admin account. Export a backup first. This action cannot be undone!',
@@ -519,6 +527,7 @@ const en = {
     resetFailed: 'Reset failed',
     sudoPasswordHint: 'Factory reset requires password re-verification to prevent token abuse.',
     importSuccessCount: 'Successfully imported {{count}} notes',
+    importSuccessCount_one: 'Successfully imported {{count}} note',
     importFailed: 'Import failed: {{error}}',
     dataFile: {
       adminOnly: 'Admins only',
@@ -536,6 +545,7 @@ const en = {
       healthMissingFilesTitle: 'DB records exist, but physical files are missing',
       healthDanglingRefsTitle: 'Content references non-existing attachment IDs',
       healthReferencedBy: 'Referenced {{count}} times',
+      healthReferencedBy_one: 'Referenced once',
       healthMore: '{{count}} more not shown',
       healthHint:
         'The check only reads. Repairs ask for the administrator’s password: missing files can be replaced, broken references removed.',

@@ -46,8 +46,8 @@ function Metadata() {
       {time && <span>{t('tiptap.updatedAt') + time}</span>}
       <span>
         {formatNumber(stats.words)}
-        {t('tiptap.words')} · {formatNumber(stats.charsNoSpace)}
-        {t('tiptap.chars')}
+        {t('tiptap.words', { count: stats.words })} · {formatNumber(stats.charsNoSpace)}
+        {t('tiptap.chars', { count: stats.charsNoSpace })}
       </span>
     </p>
   )

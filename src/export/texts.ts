@@ -55,7 +55,9 @@ const en = {
       tooLarge:
         'The files come to more than 4 GB, which a browser can not pack. Export the folders below one by one, or the whole space.',
       waiting: 'The latest text of {{count}} notes has not reached the server and is missing.',
+      waiting_one: 'The latest text of {{count}} note has not reached the server and is missing.',
       locked: '{{count}} notes lie in locked folders and were left out.',
+      locked_one: '{{count}} note lies in a locked folder and was left out.',
       personalSpace: 'personal space',
       chosenWorkspace: 'chosen workspace',
       currentSpace: 'current space',

@@ -302,6 +302,7 @@ const en = {
     importButton_one: 'Import {{count}} file',
     resetButton: 'Reset',
     showErrors: 'Show {{count}} error details',
+    showErrors_one: 'Show {{count}} error detail',
     hideErrors: 'Hide error details',
   },
 }

@@ -879,6 +879,7 @@ const en = {
       delete: 'Failed to delete project',
     },
     taskCount: '{{count}} tasks',
+    taskCount_one: '{{count}} task',
     sortByDueTime: 'Sort by due time',
     timelineView: 'Timeline',
     gantt: {
@@ -955,6 +956,7 @@ const en = {
       overdueDailyTitle: 'Task overdue',
       overdueDailyBody: '{{taskTitle}} is overdue',
       severalTitle: 'Reminders of {{count}} tasks',
+      severalTitle_one: 'Reminder of {{count}} task',
     },
     empty: {
       'no-tasks': {
@@ -1004,11 +1006,14 @@ const en = {
       completeFailed: 'Failed to complete the task',
       deleted: 'Task deleted',
       deletedMany: '{{count}} tasks deleted',
+      deletedMany_one: '{{count}} task deleted',
       undo: 'Undo',
       deleteFailed: 'Failed to delete the task',
       bulkDeleted: 'Deleted {{count}} tasks',
+      bulkDeleted_one: 'Deleted {{count}} task',
       bulkDeleteFailed: 'Failed to delete the tasks',
       bulkCompleted: 'Completed {{count}} tasks',
+      bulkCompleted_one: 'Completed {{count}} task',
       bulkCompleteFailed: 'Failed to complete the tasks',
       templateApplied: 'Template applied',
       templateApplyFailed: 'Failed to apply the template',

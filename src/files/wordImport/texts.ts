@@ -88,7 +88,7 @@ const zhCN = {
   },
 }
 
-const en: typeof zhCN = {
+const en = {
   fixed: {
     wordImport: {
       title: { running: 'Importing a Word document', error: 'Word import failed', success: 'Word import complete' },
@@ -118,8 +118,10 @@ const en: typeof zhCN = {
         preflight: 'Checking structure and limits…',
         parse: 'Reading the document’s text…',
         images: 'The text is read; it holds {{count}} pictures',
+        images_one: 'The text is read; it holds {{count}} picture',
         create: 'Creating the note…',
         upload: 'Storing {{count}} pictures…',
+        upload_one: 'Storing {{count}} picture…',
         uploading: 'Storing picture {{done}} of {{count}}…',
         convert: 'Converting into an editable note…',
         save: 'Waiting for the server to confirm the whole text…',
@@ -136,6 +138,7 @@ const en: typeof zhCN = {
         note: 'The unfinished note “{{title}}” may still be in its notebook.',
         trashed: 'The unfinished note “{{title}}” is in the trash.',
         pictures: '{{count}} uploaded pictures may still be on the server.',
+        pictures_one: '{{count}} uploaded picture may still be on the server.',
         retry: 'Trying again clears them away first.',
         stillThere: 'What the last attempt left could not be cleared away. Try again when the server can be reached.',
       },

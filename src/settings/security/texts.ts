@@ -180,6 +180,7 @@ const en = {
       revokeButton: 'Revoke',
       revokeOthers: 'Sign out all other sessions',
       revokeOthersConfirm: 'Sign out all {{count}} other sessions?',
+      revokeOthersConfirm_one: 'Sign out the other session?',
       empty: 'No active sessions',
       refresh: 'Refresh',
     },
