@@ -27,10 +27,19 @@ export function paintCommentHighlights(noteId: string, comments: readonly NoteCo
       return range ? [{ commentId, root: surface.editor.root, range }] : []
     }),
   )
+  // The browser goes through all that are shown with each letter typed; what comes near is painted as the page scrolls.
+  const near = painted.filter(isNearScreen)
   const rangesOf = (isActive: boolean) =>
-    painted.filter(({ commentId }) => (commentId === activeId) === isActive).map(({ range }) => range)
+    near.filter(({ commentId }) => (commentId === activeId) === isActive).map(({ range }) => range)
   register('sorna-comment-anchor', rangesOf(false))
   register('sorna-comment-active', rangesOf(true))
+}
+
+function isNearScreen({ range }: Passage): boolean {
+  const boxOf = (node: Node) => (node instanceof Element ? node : node.parentElement)?.getBoundingClientRect()
+  const height = window.innerHeight
+  const [start, end] = [boxOf(range.startContainer), boxOf(range.endContainer)]
+  return !start || !end || (start.top < 2 * height && end.bottom > -height)
 }
 
 export function clearCommentHighlights(): void {
