@@ -13,7 +13,7 @@ export const rows = () =>
       bare.push(await open(browser, `${address}?bare`))
     }
     const name = 'Opening a Markdown note of 750,000 characters'
-    return [{ name, ours: middle(ours), bare: middle(bare), goal: 1.5, unit: 'ms' as const }]
+    return [{ name, ours: middle(ours), bare: middle(bare), goal: 1.3, unit: 'ms' as const }]
   })
 
 async function open(browser: Browser, address: string): Promise<number> {

@@ -56,7 +56,7 @@ async function scrollWithIcons(browser: Browser, address: string): Promise<Bench
     }
   }
   const name = 'Scrolling notes of which half have icons, beside notes without'
-  return { name, ours: Math.min(...times.with), bare: Math.min(...times.without), goal: 1.1, unit: 'ms' }
+  return { name, ours: Math.min(...times.with), bare: Math.min(...times.without), goal: 1.05, unit: 'ms' }
 }
 
 async function scrollThrough() {

@@ -6,7 +6,7 @@ const page = 'richText.html'
 const ROUNDS = 5
 
 export const rows = async () => [
-  await measureTyping({ name: 'A key in a note of 5,000 blocks', page, line: 'Line 2500 of', goal: 1.5 }),
+  await measureTyping({ name: 'A key in a note of 5,000 blocks', page, line: 'Line 2500 of', goal: 1.1 }),
   await measureTyping({
     name: 'A key there with 1,000 places found',
     page,
@@ -39,6 +39,6 @@ function measureOpening(): Promise<BenchRow> {
       ours.push(await open(address))
       bare.push(await open(`${address}?bare`))
     }
-    return { name: 'Opening that note', ours: middle(ours), bare: middle(bare), goal: 1.5, unit: 'ms' }
+    return { name: 'Opening that note', ours: middle(ours), bare: middle(bare), goal: 1.15, unit: 'ms' }
   })
 }

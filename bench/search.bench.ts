@@ -35,7 +35,7 @@ export async function rows(): Promise<BenchRow[]> {
         bare.push(await timeOf(() => plain.all(expression)))
       }
       const name = `Searching ${NOTES.toLocaleString('en')} notes for "${query}"`
-      result.push({ name, ours: middle(ours), bare: middle(bare), goal: 2, unit: 'ms' })
+      result.push({ name, ours: middle(ours), bare: middle(bare), goal: 1.3, unit: 'ms' })
     }
     db.close()
     return result

@@ -29,5 +29,5 @@ async function measure(browser: Browser, address: string, name: string): Promise
     ours.push(time)
     bare.push((await open(html)).time)
   }
-  return { name, ours: middle(ours), bare: middle(bare), goal: 1.5, unit: 'ms' }
+  return { name, ours: middle(ours), bare: middle(bare), goal: 1.3, unit: 'ms' }
 }

@@ -32,7 +32,7 @@ export async function rows(): Promise<BenchRow[]> {
     page: 'tasks.html',
     search: 'field',
     line: 'Type here',
-    goal: 1.5,
+    goal: 1.2,
   })
   return [...opened, typed]
 }
