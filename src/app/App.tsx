@@ -4,12 +4,13 @@ import { useTranslation } from 'react-i18next'
 import { fetchPublic } from '@/api/routeHelpers'
 import { UserPreferencesProvider } from '@/auth/UserPreferencesProvider'
 import { isDesktopApp } from '@/platform/desktopBridge'
-import { DialogHost, ToastStack } from '@/shell/feedback'
+import { DialogHost, DialogView, ToastStack } from '@/shell/feedback'
 import { getAppPath, matchPublicRoute, matchShareRoute } from '@/shell/paths'
 import { ThemeProvider } from '@/shell/theme'
 import { EmptyState } from '@/ui/EmptyState'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { TooltipProvider } from '@/ui/Tooltip'
+import { loadOverlays } from '@/ui/useOverlays'
 import { AuthGate } from './AuthGate'
 import { isClientShell } from './signIn'
 
@@ -25,6 +26,7 @@ const DesktopUpdateManager = onFirstUse(
 )
 
 export function App() {
+  useOverlaysAhead()
   const isWebOff = useWebUiSwitch()
   if (isWebOff) return <WebUiDisabledPage />
   const guestPage = findGuestPage()
@@ -43,6 +45,18 @@ export function App() {
       </DialogHost>
     </ThemeProvider>
   )
+}
+
+/** Early: whoever loses the server right after the start goes on opening menus and answering questions. */
+function useOverlaysAhead(): void {
+  useEffect(() => {
+    const load = () => {
+      // Asked for again by whatever opens.
+      Promise.all([loadOverlays(), DialogView.load()]).catch(() => {})
+    }
+    if (window.requestIdleCallback) window.requestIdleCallback(load, { timeout: 500 })
+    else window.setTimeout(load, 500)
+  }, [])
 }
 
 function findGuestPage(): ReactNode {

@@ -2,7 +2,7 @@ import { act, cleanup, fireEvent, render, screen } from '@testing-library/react'
 import userEvent from '@testing-library/user-event'
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import { ContextMenu, type ContextMenuItem } from './ContextMenu'
-import { placeFlyout, placeMenu } from './menuPlacement'
+import { placeFlyout, placeMenu, placeTooltip, type Side } from './menuPlacement'
 
 afterEach(cleanup)
 
@@ -40,6 +40,16 @@ describe('placement', () => {
     ],
   ])('opens the flyout %s', (_, entry, flyout, expected) => {
     expect(placeFlyout(entry, flyout, view)).toEqual(expected)
+  })
+
+  it.each<[string, Side, number, number, object]>([
+    ['below', 'bottom', 300, 100, { x: 270, y: 126 }],
+    ['above for want of room', 'bottom', 300, 575, { x: 270, y: 549 }],
+    ['beside', 'right', 10, 100, { x: 36, y: 100 }],
+    ['within the window', 'bottom', 980, 100, { x: 912, y: 126 }],
+  ])('puts the tooltip %s', (_, side, left, top, expected) => {
+    const anchor = { left, right: left + 20, top, bottom: top + 20 }
+    expect(placeTooltip(anchor, side, { width: 80, height: 20 }, view)).toEqual(expected)
   })
 })
 

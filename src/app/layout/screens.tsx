@@ -19,7 +19,6 @@ import { SettingsContent } from '@/settings/SettingsModal'
 import { InlineComments } from '@/share/comments/InlineComments'
 import { NoteShareHost } from '@/share/links/NoteShareHost'
 import { NotebookShareHost } from '@/share/notebook/NotebookShareHost'
-import { DialogView } from '@/shell/feedback'
 import { isPageViewMode, type PageViewMode, useAppActions, useAppSnapshot, type ViewMode } from '@/shell/store'
 import { TaskQuickCapture } from '@/tasks/capture/TaskQuickCapture'
 import { ReminderWatch } from '@/tasks/reminders/ReminderWatch'
@@ -27,7 +26,6 @@ import { TaskDataTransfer } from '@/tasks/transfer/TaskDataTransfer'
 import { NoteTransferHost } from '@/transfer/NoteTransferHost'
 import { NavigatorKnowledgeTree, Sidebar } from '@/tree/Sidebar'
 import { onFirstUse } from '@/ui/onFirstUse'
-import { loadOverlays } from '@/ui/useOverlays'
 import { WorkspaceWatch } from '@/workspace/workspaces'
 import { openNoteTransfer, openPublicSpace, type SpaceAction, SpacesMenu } from '../rail/SpacesMenu'
 import { useShownAtStart } from '../startup/useShownAtStart'
@@ -157,8 +155,6 @@ export const railPlaces: Partial<RailPlaces> = {
  * without them.
  */
 export const loadedAhead: readonly (() => Promise<unknown>)[] = [
-  loadOverlays,
-  DialogView.load,
   CommandPalette.load,
   NavigatorKnowledgeTree.load,
   NoteScreen.load,
