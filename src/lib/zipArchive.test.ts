@@ -61,3 +61,17 @@ it('unpacks what a page has packed piece by piece, as our own exports are', asyn
   const [file] = await openZipArchive(new Blob(pieces as BlobPart[]))
   expect(await (await file?.unpack())?.text()).toBe('Dig, sow')
 })
+
+it('tells what is no archive from what is damaged or locked', async () => {
+  // Stored as it is, so that only its checksum tells.
+  const packed = zipSync({ 'note.md': [strToU8('Words that stay'), { level: 0 }] })
+  const spoilt = renamed(packed.slice(), 'Words', [...strToU8('Sword')])
+  const locked = renamed(packed.slice(), 'PK\u0001\u0002\u0014\0\u0014\0\0', [
+    ...strToU8('PK\u0001\u0002\u0014\0\u0014\0\u0001'),
+  ])
+  const open = (bytes: Uint8Array) => openZipArchive(new Blob([bytes as BlobPart]))
+  await expect(open(strToU8('hello world'))).rejects.toMatchObject({ reason: 'noArchive' })
+  await expect(open(packed.slice(0, -30))).rejects.toMatchObject({ reason: 'damaged' })
+  await expect(open(locked)).rejects.toMatchObject({ reason: 'locked' })
+  await expect((await open(spoilt))[0]?.unpack()).rejects.toMatchObject({ reason: 'damaged' })
+})

@@ -10,6 +10,24 @@ export interface ArchivedFile {
   unpack(type?: string): Promise<Blob>
 }
 
+/** Why an archive can't be read. Whoever shows it has the words. */
+export class ArchiveFault extends Error {
+  constructor(
+    readonly reason: 'noArchive' | 'damaged' | 'locked',
+    cause?: unknown,
+  ) {
+    super(`The archive can't be read: ${reason}`, { cause })
+  }
+}
+
+/** A file that has gone meanwhile, or may not be read, is no fault of the archive's. */
+function toFault(reason: ArchiveFault['reason'], error: unknown): unknown {
+  return error instanceof DOMException ? error : new ArchiveFault(reason, error)
+}
+
+/** How every archive begins, an empty one included. */
+const beginsAsArchive = async (file: Blob) => (await file.slice(0, 2).text()) === 'PK'
+
 /**
  * Reads the list of files alone, whatever the archive's size; each is unpacked when it is asked for. Each name has its
  * accents as keyboards write them, whichever system has packed it.
@@ -18,7 +36,11 @@ export async function openZipArchive(file: Blob): Promise<ArchivedFile[]> {
   const { BlobReader, BlobWriter, ZipReader } = await import('@zip.js/zip.js')
   // Archives made piece by piece, as by a page, often tell more in their list than before each file: the list holds.
   const reader = new ZipReader(new BlobReader(file), { useWebWorkers: false, checkLocalDirectory: false })
-  const entries = (await reader.getEntries()).filter((entry) => !entry.directory)
+  const all = await reader.getEntries().catch(async (error: unknown) => {
+    throw toFault((await beginsAsArchive(file)) ? 'damaged' : 'noArchive', error)
+  })
+  const entries = all.filter((entry) => !entry.directory)
+  if (entries.some(({ encrypted }) => encrypted)) throw new ArchiveFault('locked')
   const isMarked = ({ bitFlag, extraFieldUnicodePath }: (typeof entries)[number]) =>
     bitFlag?.languageEncodingFlag || extraFieldUnicodePath !== undefined
   const readName = nameReader(entries.filter((entry) => !isMarked(entry)).map(({ rawFilename }) => rawFilename))
@@ -31,7 +53,10 @@ export async function openZipArchive(file: Blob): Promise<ArchivedFile[]> {
         path,
         size: entry.uncompressedSize,
         modified: entry.lastModDate.getTime(),
-        unpack: (type) => entry.getData(new BlobWriter(type)),
+        unpack: (type) =>
+          entry.getData(new BlobWriter(type), { checkSignature: true }).catch((error: unknown) => {
+            throw toFault('damaged', error)
+          }),
       },
     ]
   })

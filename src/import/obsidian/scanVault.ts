@@ -1,5 +1,5 @@
 import { inlineText } from '@/i18n/inlineTexts'
-import { openZipArchive } from '@/lib/zipArchive'
+import { openPickedArchive } from '../pickedArchive'
 import {
   DEFAULT_VAULT_NAME,
   isSkippedVaultPath,
@@ -87,7 +87,7 @@ export async function readVaultZip(file: File | null | undefined): Promise<Vault
       inlineText(['请选择 Obsidian Vault 的 ZIP 文件', 'Please choose the ZIP file of an Obsidian vault']),
     )
   }
-  const archived = await openZipArchive(file)
+  const archived = await openPickedArchive(file)
   if (archived.length > mostFiles) {
     throw new Error(
       inlineText([

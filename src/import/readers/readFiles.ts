@@ -122,7 +122,9 @@ async function shownFiles(entries: readonly VaultEntry[], index: VaultAttachment
   if (candidates.length === 0) return shown
   for (const entry of entries) {
     if (entry.kind !== 'note') continue
-    const text = decodeText(await (await openVaultFile(entry)).arrayBuffer())
+    // A damaged one is told of when it is its turn.
+    const content = await openVaultFile(entry).catch(() => new Blob())
+    const text = decodeText(await content.arrayBuffer())
     for (const { resolution } of collectVaultReferences(text, entry.vaultPath, index)) {
       if (resolution.entry) shown.add(resolution.entry.vaultPath)
     }

@@ -1,4 +1,4 @@
-import { openZipArchive } from '@/lib/zipArchive'
+import { openPickedArchive } from '../pickedArchive'
 
 export interface SiyuanWorkspace {
   isSiyuanWorkspace: boolean
@@ -31,5 +31,5 @@ export function normalizeSiyuanPackageName(filename: string, rootName: string): 
 
 /** Reads nothing but the archive's directory. */
 export async function scanSiyuanZip(file: Blob): Promise<SiyuanWorkspace> {
-  return detectSiyuanWorkspace((await openZipArchive(file)).map(({ path }) => path))
+  return detectSiyuanWorkspace((await openPickedArchive(file)).map(({ path }) => path))
 }
