@@ -1,8 +1,9 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { Note } from '@/api/records'
 import { on } from '@/lib/events'
 import { loadCode } from '@/shell/feedback'
 import { type OnFirstUse, onFirstUse } from '@/ui/onFirstUse'
+import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
 import type { NoteController } from './controller'
 import type { NotePanelName } from './openNotePanel'
 
@@ -25,8 +26,11 @@ const panels: Readonly<Record<PanelOfPane, OnFirstUse<NotePanelProps>>> = {
 /** Dialogs about the note on screen, each opened by its command through `openNotePanel`. */
 export function NotePanels({ note, controller }: Omit<NotePanelProps, 'onClose'>) {
   const [openName, setOpenName] = useState<PanelOfPane | null>(null)
+  /** Whatever led here is gone, or out of reach, once the panel stands. */
+  const origin = useRef<HTMLElement | null>(null)
   const open = useEffectEvent(async (noteId: string | undefined, name: string | undefined) => {
     if (noteId !== note.id || !name || !(name in panels)) return
+    origin.current = focusOrigin()
     await loadCode(async () => {
       // What panels show comes from the server, which should know the last word.
       await Promise.all([panels[name as PanelOfPane].load(), controller.settle()])
@@ -34,6 +38,12 @@ export function NotePanels({ note, controller }: Omit<NotePanelProps, 'onClose'>
     })
   })
   useEffect(() => on('sorna:open-note-panel', (request) => void open(request?.noteId, request?.panel)), [])
+  useEffect(() => {
+    if (openName) return
+    // A dialog that goes gives the keyboard to the page a moment later.
+    const timer = setTimeout(() => giveFocusBack(origin.current))
+    return () => clearTimeout(timer)
+  }, [openName])
   if (!openName) return null
   const Panel = panels[openName]
   return <Panel note={note} controller={controller} onClose={() => setOpenName(null)} />

@@ -99,7 +99,7 @@ export function TaskStrip({ children, ...props }: TaskNavigationProps) {
   const { tab, filter, stats, openHabits, onFilter, onTab } = props
   const pill = (isActive: boolean) =>
     clsx(
-      'flex h-8 shrink-0 items-center gap-1.5 rounded-full border px-3 text-sm',
+      'flex h-10 shrink-0 items-center gap-1.5 rounded-full border px-3 text-sm',
       isActive ? 'border-transparent bg-active font-medium text-accent-strong' : 'border-line text-secondary',
     )
   return (
