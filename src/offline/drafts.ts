@@ -308,7 +308,8 @@ export function confirmDrafts(noteId: string, text: NotePayload, ancestry?: Ance
   for (const stored of storedDrafts(noteId)) {
     const { content, title } = stored.draft
     const isEqual = content === text.content && (text.title === undefined || title === text.title)
-    const isOlder = text.content !== undefined && descendsFrom(ancestry, 'content', content)
+    const isOlder =
+      text.content !== undefined && descendsFrom(ancestry, 'content', content) && !hasGoneOnFrom(stored.draft, text)
     // The same text under a title that came later, and was still being typed when the browser died.
     const hasNewerTitle = content === text.content && !descendsFrom(ancestry, 'title', title)
     if (isEqual || (isOlder && !hasNewerTitle)) confirmSlot(stored, server)
@@ -328,6 +329,11 @@ export function withConfirmedText<Copy extends Note>(copy: Copy): Copy {
     if (version > newest.version) newest = { ...copy, version, title, content, contentText, contentFormat }
   }
   return newest
+}
+
+/** A save that failed late may have been queued after the draft, and is older all the same. */
+export function hasGoneOnFrom({ content, ancestry }: NoteDraft, text: { content?: string }): boolean {
+  return text.content !== undefined && content !== text.content && descendsFrom(ancestry, 'content', text.content)
 }
 
 /** Was the draft typed after the other text was written? A draft comes first when both hold the same. */

@@ -133,6 +133,25 @@ describe('one writer', () => {
     expect(server.texts()).toEqual(['T3'])
   })
 
+  it('finds the last words again though a save of older ones has failed after them', async () => {
+    const page = await openPage()
+    note = await page.api.getNote('n1')
+    let fail: ((reason: Error) => void) | undefined
+    server.before = () => new Promise((_, reject) => (fail = reject))
+    const saving = page.type(note, 'T1')
+    await vi.waitFor(() => expect(fail).toBeDefined())
+    const text = { title: note.title, content: 'T2', contentText: 'T2' }
+    page.saveDraft({ noteId: 'n1', editorMode: 'tiptap', ...text, baseVersion: 1, savedAt: Date.now() })
+    const body = { ...text, version: 1 }
+    page.enqueueOfflineWrite({ type: 'updateNote', noteId: 'n1', url: '/notes/n1', method: 'PUT', body })
+    await new Promise((resolve) => setTimeout(resolve, 5))
+    fail?.(new TypeError('Failed to fetch'))
+    await saving
+    page.leave()
+    const next = await openPage()
+    expect(next.takeOverQueuedText('n1')).toMatchObject({ content: 'T2' })
+  })
+
   it('keeps text typed during a save as a draft on the version just confirmed', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')

@@ -1,7 +1,15 @@
 import type { ContentFormat } from '@/api/records'
 import { adoptAncestry, forgetOwnTexts, hasContentFields, type NotePayload, withPassed } from './ancestry'
 import { removeConflictRecord } from './conflicts/records'
-import { forceClearDraft, isNewerText, loadDraft, type NoteDraft, readDraft, takeOverDraft } from './drafts'
+import {
+  forceClearDraft,
+  hasGoneOnFrom,
+  isNewerText,
+  loadDraft,
+  type NoteDraft,
+  readDraft,
+  takeOverDraft,
+} from './drafts'
 import { keepSent } from './grownFrom'
 import { isOtherPageOpen, pageId } from './page'
 import { DISOWNED, disown, enqueueOfflineWrite, withoutText } from './queue/coalesce'
@@ -43,7 +51,9 @@ export function takeOverQueuedText(noteId: string): QueuedText | null {
   const isNewerDraft =
     !!draft &&
     (isOwnDraft || draft.page === item?.page) &&
-    (!item || isNewerText(draft, { ...item, ...queuedPayloadOf(item) }))
+    (!item ||
+      isNewerText(draft, { ...item, ...queuedPayloadOf(item) }) ||
+      (draft.page === item.page && hasGoneOnFrom(draft, queuedPayloadOf(item))))
 
   // What this page shows is its own; its other texts of the note wait on their own account.
   changeQueue((items) => {
