@@ -4,6 +4,7 @@ import { type ClipboardEvent, memo, type RefObject, useCallback, useMemo, useRef
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { TaskAttachmentUpload } from '@/api/routes/tasks'
+import { currentLanguage, t as translate } from '@/i18n'
 import { isComposing } from '@/lib/isComposing'
 import { pickFiles } from '@/platform/pickFile'
 import { Button } from '@/ui/Button'
@@ -24,14 +25,16 @@ interface TaskInputProps {
 
 /** Where a task begins: one line that shows what it understands while somebody types. */
 export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProps) {
-  const { t } = useTranslation()
   const [pictures, setPictures] = useState<TaskAttachmentUpload[]>([])
   const [isUploading, setUploading] = useState(false)
   const [isDragging, setDragging] = useState(false)
   const copy = useRef<HTMLDivElement>(null)
   const segments = useMemo(() => splitRecognizedSegments(value, parseQuickCapture(value).recognizedRanges), [value])
   const hasRecognized = segments.some(({ recognized }) => recognized)
-  const hint = useMemo(() => t('tasks.addTaskPlaceholder'), [t])
+  const language = currentLanguage()
+  // Looked up for each letter, it would cost as much as drawing that.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the text changes with the language
+  const hint = useMemo(() => translate('tasks.addTaskPlaceholder'), [language])
 
   /** Behind the caret or the selection; what is selected by then stays. */
   const insert = useCallback(
@@ -162,7 +165,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
             <li key={picture.id} className="relative size-12">
               <Thumbnail picture={picture} />
               <IconButton
-                label={t('common.delete')}
+                label={translate('common.delete')}
                 className="-top-2 -right-2 absolute size-5 rounded-full bg-elevated shadow-floating"
                 onClick={() => removePicture(picture)}
               >
