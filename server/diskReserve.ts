@@ -93,11 +93,11 @@ export function freeBytes(folder: string): number {
   return bavail * bsize
 }
 
-/** Whoever deletes, into the trash or for good, and whoever signs in to do so. */
+/** Whoever deletes, into the trash or for good, and whoever signs in to do so, or out again. */
 function makesRoom({ method, body, routeOptions: { url = '' } }: FastifyRequest): boolean {
   if (method === 'GET' || method === 'HEAD') return false
   const { isTrashed, action } = (body ?? {}) as { isTrashed?: unknown; action?: unknown }
   return method === 'DELETE' || Boolean(isTrashed) || action === 'delete' || roomyRoute.test(url)
 }
 
-const roomyRoute = /\/auth\/(?:login|2fa\/verify)$|[/-](?:delete|cleanup|empty|remove|undo)(?:[/-]|$)/
+const roomyRoute = /\/auth\/(?:login|logout|2fa\/verify)$|[/-](?:delete|cleanup|empty|remove|undo)(?:[/-]|$)/
