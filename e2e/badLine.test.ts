@@ -86,7 +86,7 @@ it('a document is in the tree once, though the server’s answer got lost', asyn
   const page = await world.open()
   await page.route('**/knowledge-tree/nodes?*', (route) => route.fetch().then(() => route.abort()))
   await page.getByRole('button', { name: 'Create at the top level' }).click()
-  await page.getByRole('menuitem', { name: 'Markdown document' }).click()
+  await page.getByRole('menuitem', { name: 'Markdown note' }).click()
   await page.keyboard.press('ControlOrMeta+a')
   await page.keyboard.type('Made once')
   await page.keyboard.press('Enter')

@@ -23,7 +23,7 @@ describe('finding notes', () => {
     await page.locator('input:focus').fill('会议')
     await page.locator('mark', { hasText: '会议' }).first().waitFor()
     await page.keyboard.press('Enter')
-    await expect.poll(() => page.locator('.note-sheet input').first().inputValue()).toBe('周会议程')
+    await expect.poll(() => page.locator('.note-sheet textarea').first().inputValue()).toBe('周会议程')
     await page.context().close()
   })
 
@@ -38,7 +38,7 @@ describe('finding notes', () => {
     await page.getByRole('button', { name: 'Open menu' }).tap()
     await page.getByRole('tab', { name: 'Recent' }).tap()
     await page.getByRole('treeitem', { name: /Shopping/ }).tap()
-    await expect.poll(() => page.locator('.note-sheet input').first().inputValue()).toBe('Shopping')
+    await expect.poll(() => page.locator('.note-sheet textarea').first().inputValue()).toBe('Shopping')
     await page.getByRole('button', { name: 'Back', exact: true }).tap()
     await expect.poll(order).toEqual(before)
     expect(await page.evaluate(() => document.documentElement.scrollWidth)).toBe(390)

@@ -80,7 +80,7 @@ it('a long note becomes ten chapters, once, though the answer was lost; and come
   await page.keyboard.press('Control+Home')
   await page.keyboard.insertText('New ')
   await page.getByRole('button', { name: 'More', exact: true }).first().click()
-  await page.getByRole('menuitem', { name: 'Split document' }).click()
+  await page.getByRole('menuitem', { name: 'Split note' }).click()
   const dialog = page.getByRole('dialog', { name: 'Split note by headings' })
   await page.route('**/split', async (route) => {
     await route.fetch()

@@ -35,10 +35,10 @@ it('leads a phone into a locked folder, two levels down, and first to what was o
   await page.keyboard.press('Enter')
   await enter('To Mia')
   await page.getByRole('button', { name: 'Create in "To Mia"' }).tap()
-  await page.getByRole('menuitem', { name: 'Rich-text document' }).tap()
+  await page.getByRole('menuitem', { name: 'Rich text note' }).tap()
   await page.getByRole('textbox', { name: 'Name of the new item' }).fill('Summer')
   await page.keyboard.press('Enter')
-  await expect.poll(() => page.locator('.note-sheet input').first().inputValue(), patient).toBe('Summer')
+  await expect.poll(() => page.locator('.note-sheet textarea').first().inputValue(), patient).toBe('Summer')
 
   await page.getByRole('button', { name: 'Back', exact: true }).tap()
   await openDrawer()

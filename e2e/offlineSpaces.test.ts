@@ -116,7 +116,7 @@ it('without the server, files open and documents come and go in the tree', async
   await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click()
   await leaf('Not needed').waitFor({ state: 'detached' })
   await page.getByRole('button', { name: 'Create at the top level' }).click()
-  await page.getByRole('menuitem', { name: 'Markdown document' }).click()
+  await page.getByRole('menuitem', { name: 'Markdown note' }).click()
   await page.keyboard.press('ControlOrMeta+a')
   await page.keyboard.type('Written on the train')
   await page.keyboard.press('Enter')

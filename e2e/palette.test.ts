@@ -17,7 +17,7 @@ afterAll(() => world.close())
 
 it('opens the note one thought of, keeps the sentence typed before, and works on without the server', async () => {
   const page = await world.open()
-  const title = () => page.locator('.note-sheet input').first().inputValue()
+  const title = () => page.locator('.note-sheet textarea').first().inputValue()
   // By then the palette is at hand: its letters go nowhere else.
   const ask = async () => {
     await page.keyboard.press('Control+k')
@@ -59,7 +59,7 @@ it('gives a command other keys, which tooltips and text follow at once, also aft
   await page.keyboard.press('Escape')
   for (const note of ['Recipes', 'Garden']) {
     await page.locator('[role=option][data-note-id]', { hasText: note }).click()
-    await expect.poll(() => page.locator('.note-sheet input').first().inputValue(), patient).toBe(note)
+    await expect.poll(() => page.locator('.note-sheet textarea').first().inputValue(), patient).toBe(note)
     await editor(page).click()
     await page.keyboard.press('Control+End')
     await page.keyboard.press('Control+b')

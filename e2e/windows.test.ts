@@ -22,7 +22,7 @@ const switcher = (page: Page) => page.getByRole('button', { name: /^Workspace:/ 
 const make: Record<string, (page: Page, name: string) => Promise<void>> = {
   async note(page, name) {
     await page.getByRole('button', { name: 'Create at the top level' }).click()
-    await page.getByRole('menuitem', { name: 'Rich-text document' }).click()
+    await page.getByRole('menuitem', { name: 'Rich text note' }).click()
     await page.getByLabel('Name of the new item').fill(name)
     await page.keyboard.press('Enter')
   },

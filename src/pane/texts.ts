@@ -345,7 +345,7 @@ const en = {
   },
   fixed: {
     pane: {
-      splitDocument: 'Split document',
+      splitDocument: 'Split note',
       backlinks: 'Backlinks',
       live: 'Live collaboration',
       fullscreen: 'Full screen editor',
