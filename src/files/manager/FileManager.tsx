@@ -259,7 +259,7 @@ function FilterBar({ state }: { state: FileManagerState }) {
         aria-label={t('fixed.files.type')}
         className="-mb-px flex min-w-0 flex-1 gap-0.5 overflow-x-auto [scrollbar-width:none] max-md:order-1 max-md:basis-full"
       >
-        {categories.map(([category, count = 0, hint]) => {
+        {categories.map(([category, count, hint]) => {
           const isCurrent = query.category === category
           return (
             <button
@@ -270,12 +270,14 @@ function FilterBar({ state }: { state: FileManagerState }) {
               className={clsx(
                 'relative flex h-9.5 shrink-0 items-center gap-1.5 whitespace-nowrap px-2 font-medium text-tertiary -outline-offset-2 hover:text-primary',
                 'after:absolute after:inset-x-2 after:bottom-0 after:h-0.5 after:rounded-full aria-[current]:text-primary aria-[current]:after:bg-accent',
-                category === 'unreferenced' && count > 0 && 'text-warning!',
+                category === 'unreferenced' && count !== undefined && count > 0 && 'text-warning!',
               )}
               onClick={() => state.chooseCategory(category)}
             >
               {t(category === 'unreferenced' && isHost ? 'fixed.files.unreferencedHost' : `fixed.files.${category}`)}
-              <small className="font-normal text-quaternary text-xs tabular-nums">{formatNumber(count)}</small>
+              {count !== undefined && (
+                <small className="font-normal text-quaternary text-xs tabular-nums">{formatNumber(count)}</small>
+              )}
             </button>
           )
         })}

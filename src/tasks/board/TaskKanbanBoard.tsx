@@ -12,7 +12,6 @@ import { isTaskOverdue } from '../model/filter'
 import { isDone } from '../model/tree'
 import { PriorityFlag } from '../rows/marks'
 import { TaskDueBadge } from '../rows/TaskDueBadge'
-import { TaskEmptyState } from '../rows/TaskEmptyState'
 import { TaskTitleView } from '../rows/TaskTitleView'
 import { GrowingList } from './GrowingList'
 
@@ -45,6 +44,7 @@ export function TaskKanbanBoard({ tasks, onSelect, onStatusChange }: TaskKanbanB
   const [dragged, setDragged] = useState<Task | null>(null)
   const [target, setTarget] = useState<TaskStatus | null>(null)
   const children = useMemo(() => countChildren(tasks), [tasks])
+  const mayDrag = useMayWriteInSpace() && !isMobileAgent()
 
   const endDrag = () => {
     setDragged(null)
@@ -86,7 +86,10 @@ export function TaskKanbanBoard({ tasks, onSelect, onStatusChange }: TaskKanbanB
                 (isTarget ? (
                   <p className="py-8 text-center text-accent-strong">{t('tasks.dropHere')}</p>
                 ) : (
-                  <TaskEmptyState type="no-tasks" actionLabel="" compact />
+                  <p className="py-8 text-center text-sm text-tertiary">
+                    {t('tasks.columnEmpty')}
+                    {tasks.length > 0 && mayDrag && <span className="block">{t('tasks.columnEmptyHint')}</span>}
+                  </p>
                 ))}
               <GrowingList items={own}>
                 {(task) => (

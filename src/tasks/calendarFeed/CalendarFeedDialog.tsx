@@ -114,7 +114,7 @@ export function CalendarFeedDialog({ onClose }: { onClose(): void }) {
               <p className="text-sm text-warning">{`\u26a0\ufe0f ${text('loopback')}`}</p>
             )}
           </div>
-          <div className="space-y-2.5">
+          <div className="space-y-2.5 [&>label]:flex">
             <Checkbox
               checked={feed.includeCompleted}
               disabled={action === 'update'}
