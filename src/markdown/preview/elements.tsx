@@ -48,7 +48,8 @@ function heading(Tag: 'h1' | 'h2' | 'h3' | 'h4' | 'h5' | 'h6') {
 function Link({ node, href = '', children, ...rest }: Props<'a'>) {
   const { scrollToAnchor } = use(PreviewContext)
   if (/^note:/i.test(href)) {
-    const titleMode = node?.properties.dataSornaTitleMode === 'alias' ? 'alias' : 'auto'
+    // An ordinary link has words of its own, which belong to their sentence.
+    const titleMode = node?.properties.dataSornaTitleMode === 'auto' ? 'auto' : 'alias'
     return (
       <NoteLinkInline href={href} titleMode={titleMode}>
         {children}

@@ -37,6 +37,7 @@ describe('preview', () => {
     ['display math over blank lines', '$$\na\n\nb\n$$', 'b[data-display="true"]'],
     ['math in a table', '| a |\n| - |\n| $x|y$ |', 'td b[data-math="x|y"]'],
     ['a note link with an alias in a table', `| a |\n| - |\n| [[note:${ID}|x]] |`, 'td a[data-mode="alias"]'],
+    ['a link to a note with its own words', `see [the plan](note:${ID})`, 'a[data-mode="alias"]'],
     ['an embed', `![[note:${ID}#blk:blk_1]]`, `[data-embed="note:${ID}#blk:blk_1"]`],
     ['settings above the text as code', '---\ntags: [a]\ntitle: b\n---\n\n# c', 'pre'],
     ['a video', '@[video](https://x.org/a.MP4?b "n")', 'figure video[src="https://x.org/a.MP4?b"]'],
