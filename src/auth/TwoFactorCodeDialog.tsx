@@ -59,9 +59,11 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
   }, [isAnswering])
   useLayer(true, leave)
   useEffect(() => {
-    const timer = window.setTimeout(leave, Math.max(0, challenge.expiresAt - Date.now()) + 25)
+    // Stays until it is read: whoever comes back later learns why the password is asked for again.
+    const end = () => !isAnswering.current && setError(text('expired'))
+    const timer = window.setTimeout(end, Math.max(0, challenge.expiresAt - Date.now()) + 25)
     return () => window.clearTimeout(timer)
-  }, [challenge, leave])
+  }, [challenge, isAnswering, text])
 
   const askAgain = (reason: string) => {
     setError(reason)

@@ -1,5 +1,6 @@
 import { useEffect, useMemo, useRef } from 'react'
 import { flushSync } from 'react-dom'
+import { FOLDERS_LOCKED_EVENT } from '@/api/folderUnlock'
 import { type RealtimeMessages, realtimeClient } from '@/api/realtime'
 import { WORKSPACE_CHANGED_EVENT } from '@/api/session'
 import { t } from '@/i18n'
@@ -60,6 +61,9 @@ export function useAppResponses(): void {
   useEffect(followReturns, [])
 }
 
+/** For a message that stays until somebody closes it. */
+const untilRead = 0
+
 /** The folder that the list shows may be deleted, locked or no longer shared, here or elsewhere: its notes are out of reach then. */
 function useLostNotebook(actions: AppActions, getState: () => AppState): void {
   const own = useAppValue((state) => state.notebooks)
@@ -79,11 +83,24 @@ function useLostNotebook(actions: AppActions, getState: () => AppState): void {
     if (viewMode === 'notebook') actions.setViewMode('all')
   }, [open, actions, getState])
 
+  const hasLockedItself = useRef(false)
+  useEffect(
+    () =>
+      on(FOLDERS_LOCKED_EVENT, (lock) => {
+        hasLockedItself.current = lock?.reason === 'expired' || lock?.reason === 'idle' || lock?.reason === 'background'
+      }),
+    [],
+  )
+
   // Whoever comes to the screen after a folder has locked itself finds none of its notes there.
   useEffect(() => {
     const { activeNote, editorSplit, openNoteTabs } = getState()
     if (locked.has(editorSplit?.note?.notebookId ?? '')) actions.closeEditorSplit()
-    if (activeNote && locked.has(activeNote.notebookId)) closeNote({ app: actions, getState })
+    if (activeNote && locked.has(activeNote.notebookId)) {
+      closeNote({ app: actions, getState })
+      const name = getState().notebooks.find(({ id }) => id === activeNote.notebookId)?.name ?? ''
+      if (hasLockedItself.current) toast.info(t('noteList.folderLockedItself', { name }), untilRead)
+    }
     for (const tab of openNoteTabs) if (locked.has(tab.notebookId ?? '')) actions.removeNoteTab(tab.id)
   }, [locked, actions, getState])
 }

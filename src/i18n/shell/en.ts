@@ -241,6 +241,7 @@ export const en = {
     untitled: 'Untitled',
     unknownNotebook: 'Unknown notebook',
     noteDeleted: 'This note has been deleted',
+    folderLockedItself: 'The folder “{{name}}” has locked itself. Its password opens your note again.',
     noteMovedToTrash: 'This note has been moved to Trash',
     openFileSuccess: 'Opened file: {{name}}',
     openFileFailed: 'Failed to open the file',

@@ -221,6 +221,7 @@ export const zhCN = {
     untitled: '未命名',
     unknownNotebook: '未知笔记本',
     noteDeleted: '该笔记已被删除',
+    folderLockedItself: '文件夹“{{name}}”已自动锁定，输入密码后可继续编辑笔记',
     noteMovedToTrash: '该笔记已被移入回收站',
     openFileSuccess: '已打开文件：{{name}}',
     openFileFailed: '打开文件失败',

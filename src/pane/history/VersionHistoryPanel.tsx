@@ -129,11 +129,11 @@ export function VersionHistoryPanel(props: VersionHistoryPanelProps) {
       </header>
       <div className="flex min-h-0 flex-1 max-md:flex-col">
         <VersionList ref={listRef} list={list} selectedId={selected?.version.id} onSelect={select} />
-        {selected ? (
+        {list.total === 0 ? null : selected ? (
           <Preview key={selected.version.id} {...props} {...selected} {...{ isRestoring, setRestoring }} />
         ) : (
           <p className="grid min-h-0 flex-1 place-items-center bg-bg p-6 text-center text-tertiary">
-            {list.total > 0 && t('versions.selectHint')}
+            {t('versions.selectHint')}
           </p>
         )}
       </div>
@@ -214,7 +214,11 @@ function VersionList({ ref, list, selectedId, onSelect }: VersionListProps) {
       ref={ref}
       tabIndex={-1}
       onKeyDown={moveByArrow}
-      className="shrink-0 border-line p-1.5 outline-none max-md:h-[262px] max-md:border-b md:w-[336px] md:border-r"
+      className={clsx(
+        'p-1.5 outline-none',
+        // Without versions there is nothing to show beside it.
+        total === 0 ? 'flex-1' : 'shrink-0 border-line max-md:h-[262px] max-md:border-b md:w-[336px] md:border-r',
+      )}
     >
       {versions.map((version) => (
         <VersionRow
