@@ -26,6 +26,14 @@ const importOf = ({ name }: File) => {
   return kind && imports[kind]
 }
 
+const untilRead = 0
+const mostNamed = 6
+
+/** What a message speaks of stands below it, one in a line. */
+function withNames(message: string, names: readonly string[]): string {
+  return [message, ...names.slice(0, mostNamed), ...(names.length > mostNamed ? ['…'] : [])].join('\n')
+}
+
 /** Opens the note that a Word document becomes. null: there is none, and the user knows why. */
 export async function importWordNote(context: NoteContext, notebookId: string, file: File): Promise<Note | null> {
   try {
@@ -46,8 +54,11 @@ export async function importDroppedFiles(context: NoteContext, files: readonly F
   const notebookId = await findPlaceForNew(context)
   if (!notebookId) return
   const known = files.filter(importOf)
-  const ignored = files.length - known.length
-  if (ignored > 0) toast.warning(t('fixed.notes.drop.ignored', { count: ignored, kinds: importedKinds.join(' / ') }))
+  const ignored = files.filter((file) => !importOf(file)).map(({ name }) => name)
+  if (ignored.length > 0) {
+    const kinds = importedKinds.join(' / ')
+    toast.warning(withNames(t('fixed.notes.drop.ignored', { count: ignored.length, kinds }), ignored), untilRead)
+  }
   if (known.length === 0) return
 
   const several = known.length > 1
@@ -56,7 +67,7 @@ export async function importDroppedFiles(context: NoteContext, files: readonly F
     0,
   )
   const imported: Note[] = []
-  const failures: unknown[] = []
+  const failures: string[] = []
   for (const file of known) {
     try {
       const note = await importOf(file)?.(notebookId, file)
@@ -66,7 +77,7 @@ export async function importDroppedFiles(context: NoteContext, files: readonly F
     } catch (error) {
       if (codeOf(error) === 'IMPORT_CANCELLED') continue
       console.error('导入文件失败:', file.name, error)
-      failures.push(error)
+      failures.push([file.name, messageOf(error)].filter(Boolean).join(': '))
     }
   }
   toast.dismiss(running)
@@ -76,7 +87,7 @@ export async function importDroppedFiles(context: NoteContext, files: readonly F
   const count = imported.length
   const failed = failures.length
   if (count + failed === 0) return
-  if (count === 0) toast.error([t('fixed.notes.importFailed'), messageOf(failures[0])].filter(Boolean).join('\n'))
-  else if (failed > 0) toast.warning(t('fixed.notes.drop.partial', { count, failed }))
+  if (count === 0) toast.error(withNames(t('fixed.notes.importFailed'), failures), untilRead)
+  else if (failed > 0) toast.warning(withNames(t('fixed.notes.drop.partial', { count, failed }), failures), untilRead)
   else toast.success(t('fixed.notes.drop.imported', { count }))
 }
