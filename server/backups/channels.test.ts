@@ -112,6 +112,10 @@ test('a backup arrives whole at a WebDAV server that wants digests; what fails t
   await expect(write('/backups/webdav/test', { ...settings, password: 'wrong' })).rejects.toMatchObject({
     code: 'WEBDAV_FAILED',
   })
+  // Our own page is none: people often enter the address of the web interface.
+  await expect(write('/backups/webdav/test', { ...settings, endpoint: server.url })).rejects.toMatchObject({
+    error: expect.stringContaining('no WebDAV folder'),
+  })
   await write('/backups/webdav', settings, 'PUT')
   await write('/backups/webdav/test', { ...settings, password: '' })
   expect([...dav.files.keys()]).toEqual(['/', '/my notes', '/my notes/backups'])

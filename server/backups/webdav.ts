@@ -104,7 +104,8 @@ export function createWebDavChannel({ db, secrets }: Services) {
         headers: { 'Content-Length': String(size) },
       })
       const arrived = (await client.stat(arriving)) as { size: number }
-      if (arrived.size !== size) throw new Error(`${arrived.size} of ${size} bytes arrived`)
+      if (arrived.size !== size)
+        throw Object.assign(new Error(`${arrived.size} of ${size} bytes`), { code: 'INCOMPLETE' })
       await client.moveFile(arriving, `${directory}/${filename}`)
       note({ lastUploadAt: new Date().toISOString(), lastFilename: filename, lastError: null })
     } catch (error) {
@@ -116,16 +117,13 @@ export function createWebDavChannel({ db, secrets }: Services) {
 }
 
 function failed(error: unknown, keep: (reason: string) => void): Refusal {
-  const { message, status, code } = error as Error & { status?: number; code?: string }
-  const said = reasonFor(status, code) ?? {
-    en: `The WebDAV server refused: ${message}`,
-    zh: `WebDAV 服务器返回错误：${message}`,
-  }
+  const { status, code } = error as Error & { status?: number; code?: string }
+  const said = reasonFor(status, code)
   keep(said.en)
   return new Refusal(502, 'WEBDAV_FAILED', said)
 }
 
-function reasonFor(status: number | undefined, code: string | undefined): Said | undefined {
+function reasonFor(status: number | undefined, code: string | undefined): Said {
   if (status === 401 || status === 403) {
     return {
       en: 'The WebDAV server does not accept this user name and password.',
@@ -139,6 +137,14 @@ function reasonFor(status: number | undefined, code: string | undefined): Said |
       zh: `无法连接 WebDAV 服务器，或连接中断（${code}）`,
     }
   }
+  // Without a status something answered, but not as such a server does: a web page, for one.
+  if (status === undefined || status === 404 || status === 405) {
+    return {
+      en: 'There is no WebDAV folder at this address. Please check it.',
+      zh: '该地址不是 WebDAV 目录，请检查地址',
+    }
+  }
+  return { en: `The WebDAV server refused (${status}).`, zh: `WebDAV 服务器返回错误（${status}）` }
 }
 
 const originOf = (address: string) => (URL.canParse(address) ? new URL(address).origin : address)
