@@ -193,9 +193,17 @@ it('two people write in one description, and both see all of it', async () => {
   const [ann, bob] = fields as [(typeof fields)[0], (typeof fields)[0]]
   await ann.press('Control+End')
   await bob.press('Control+Home')
-  const first = 'Bread for everybody and '
-  const last = ' with leeks, then a salad'
-  await Promise.all([ann.pressSequentially(last, { delay: 250 }), bob.pressSequentially(first, { delay: 260 })])
+  const words = (word: string) => Array.from({ length: 30 }, (_, at) => `${word}${at} `).join('')
+  const first = words('bread')
+  const last = ` ${words('leek')}`.trimEnd()
+  const withoutLine = async () => {
+    for (const isOff of [true, false]) {
+      await ann.page().waitForTimeout(3000)
+      await ann.page().context().setOffline(isOff)
+    }
+  }
+  const type = { delay: 50, timeout: 60_000 }
+  await Promise.all([ann.pressSequentially(last, type), bob.pressSequentially(first, type), withoutLine()])
   const whole = `${first}Soup${last}`
   for (const field of fields) await expect.poll(() => field.inputValue(), patient).toBe(whole)
   expect((await world.request<Task>(`/tasks/${id}`)).description).toBe(whole)

@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import type { DescriptionOrigin } from '@/api/routes/tasks'
 import { joinTexts } from '@/lib/joinTexts'
 import { randomUuid } from '@/lib/randomUuid'
@@ -42,7 +43,10 @@ export function useTypedText({ taskId, field, stored, save }: TypedTextOptions) 
     let isComposing = false
     let hasSaved = false
 
-    /** Others' words don't carry the caret away. */
+    /**
+     * Others' words don't carry the caret away. They have to be in the field before this task ends: the next key makes
+     * its text of what stands there, and would take them away again.
+     */
     function show() {
       const { current: element } = area
       if (element && element.value !== typing.text && document.activeElement === element) {
@@ -60,7 +64,7 @@ export function useTypedText({ taskId, field, stored, save }: TypedTextOptions) 
       clearTimeout(timer)
       typedSince = 0
       if (await typing.save(latest.current.save)) hasSaved = true
-      follow()
+      flushSync(follow)
     }
 
     return {
@@ -93,7 +97,7 @@ export function useTypedText({ taskId, field, stored, save }: TypedTextOptions) 
   }, [typing, field, latest])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever the server's text is another
-  useEffect(() => actions.follow(), [stored, actions])
+  useLayoutEffect(() => actions.follow(), [stored, actions])
   useEffect(() => () => void actions.commit(), [actions])
 
   return { text, area, ...actions }
