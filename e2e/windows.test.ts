@@ -91,7 +91,8 @@ it(
       spaces.set(name, id)
     }
     const expected = new Map([...spaces.keys()].map((name) => [name, [] as string[]]))
-    const first = await world.open()
+    // Wide enough for the switcher beside every page.
+    const first = await world.open({ viewport: { width: 1600, height: 900 } })
     // Answers take their time, so that people are elsewhere when they come.
     await first.context().route(/\/api\//, async (route) => {
       await new Promise((resolve) => setTimeout(resolve, Math.random() * 400))
