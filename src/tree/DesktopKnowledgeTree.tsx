@@ -6,6 +6,7 @@ import { isNodeUnlocked } from '@/api/folderUnlock'
 import { useAppValue } from '@/shell/store'
 import { EmptyState } from '@/ui/EmptyState'
 import { Spinner } from '@/ui/Spinner'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 import {
   countOwnedNotes,
   countRootFolderNotes,
@@ -166,12 +167,13 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
 
 function NothingHere({ isFiltering }: { isFiltering: boolean }) {
   const { t } = useTranslation()
+  const mayWrite = useMayWriteInSpace()
   if (isFiltering) return <EmptyState icon={<SearchX />} title={t('fixed.tree.empty.filtered')} className="px-2" />
   return (
     <EmptyState
       icon={<FolderPlus />}
       title={t('fixed.tree.empty.title')}
-      description={t('fixed.tree.empty.hint')}
+      description={mayWrite && t('fixed.tree.empty.hint')}
       className="px-2"
     />
   )

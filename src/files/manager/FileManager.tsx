@@ -444,7 +444,7 @@ function FileListEmptyState({ hasFilter, onUpload }: { hasFilter: boolean; onUpl
     <EmptyState
       icon={<FolderOpen />}
       title={t('fixed.files.empty')}
-      description={t('fixed.files.emptyHint')}
+      description={mayWrite && t('fixed.files.emptyHint')}
       action={
         mayWrite && (
           <Button icon={<Upload />} onClick={onUpload}>

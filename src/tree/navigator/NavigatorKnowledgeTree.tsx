@@ -8,6 +8,7 @@ import { useAppValue } from '@/shell/store'
 import { EmptyState } from '@/ui/EmptyState'
 import { Spinner } from '@/ui/Spinner'
 import { TabPanel, Tabs } from '@/ui/Tabs'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { AllNotesEntry } from '../AllNotesEntry'
 import {
   countOwnedNotes,
@@ -51,6 +52,7 @@ const detailsHeight = 14
 function NavigatorView(props: TreeViewProps) {
   const { variant, className, isActive, tree, visible, unlocked, filter, newNode, actions, rowHeight } = props
   const { t } = useTranslation()
+  const mayWriteInSpace = useMayWriteInSpace()
   const root = useRef<HTMLDivElement>(null)
   const scroller = useRef<HTMLDivElement>(null)
   const filterRef = useRef<HTMLInputElement>(null)
@@ -279,7 +281,10 @@ function NavigatorView(props: TreeViewProps) {
                   <Nothing
                     icon={<FolderOpen />}
                     title={t(folder ? 'fixed.navigator.emptyFolder' : 'fixed.navigator.empty')}
-                    hint={t(folder ? 'fixed.navigator.emptyFolderHint' : 'fixed.navigator.emptyHint')}
+                    hint={
+                      (folder ? folder.access.capabilities.canCreate : mayWriteInSpace) &&
+                      t(folder ? 'fixed.navigator.emptyFolderHint' : 'fixed.navigator.emptyHint')
+                    }
                   />
                 )}
               </>
@@ -364,7 +369,7 @@ function Section({ name, view, title, hint, count, children }: SectionProps) {
   )
 }
 
-function Nothing({ icon, title, hint }: { icon: ReactNode; title: string; hint: string }) {
+function Nothing({ icon, title, hint }: { icon: ReactNode; title: string; hint: ReactNode }) {
   return <EmptyState icon={icon} title={title} description={hint} className="px-2" />
 }
 

@@ -217,7 +217,7 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
             <EmptyState
               icon={<MessageCircle />}
               title={t(isFiltered ? 'diary.emptyFiltered' : 'diary.empty')}
-              description={t(isFiltered ? 'diary.emptyFilteredHint' : 'diary.emptyHint')}
+              description={isFiltered ? t('diary.emptyFilteredHint') : mayWrite && t('diary.emptyHint')}
             />
           )}
           {groups.map(([day, posts]) => (
