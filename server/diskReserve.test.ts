@@ -61,4 +61,32 @@ test.runIf(hasDisk)('on a full disk the server starts, and people sign in, make 
   expect((await write(100_000)).status).toBe(200)
   expect(freeBytes(disk)).toBeGreaterThan(0)
   await server.close()
+  for (const name of ['data', 'other']) rmSync(join(disk, name), { recursive: true })
 })
+
+test.runIf(hasDisk)(
+  'a folder larger than what is lent for deleting goes from a full disk, and so does the trash',
+  async () => {
+    const server = await startTestServer({ dataFolder: join(disk, 'more') })
+    const admin = await server.signIn()
+    const { body: folder } = await admin.ask<Notebook>('/notebooks', { method: 'POST', body: { name: 'Large' } })
+    const content = 'word '.repeat(60_000)
+    let count = 0
+    for (let status = 200; status === 200; count += 1) {
+      const body = {
+        notebookId: folder.id,
+        title: `Note ${count}`,
+        content,
+        contentText: '',
+        contentFormat: 'markdown',
+      }
+      ;({ status } = await admin.ask('/notes', { method: 'POST', body }))
+    }
+    fillDisk()
+    const deletion = await admin.ask<{ trashedNoteIds: string[] }>(`/notebooks/${folder.id}`, { method: 'DELETE' })
+    expect(deletion.body.trashedNoteIds).toHaveLength(count - 1)
+    const emptied = await admin.ask('/notes/trash/empty', { method: 'DELETE' })
+    expect(emptied.body).toMatchObject({ count: count - 1, skipped: 0 })
+    await server.close()
+  },
+)

@@ -3,7 +3,7 @@ import { rmSync, statfsSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { finished } from 'node:stream'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
-import { clearLog, type Database } from './db'
+import { clearLog, type Database, type Transaction } from './db'
 
 const mostKept = 8 * 2 ** 20
 /** Files take a little more than their content. */
@@ -86,6 +86,44 @@ export function keepDiskReserve(app: FastifyInstance, db: Database, folder: stri
       fill()
     })
   })
+}
+
+/** Of texts that go, in bytes. */
+const atOnce = 2 ** 20
+
+/**
+ * Who deletes texts, into the trash or for good, has the database write down about as much as they hold. A full disk has no
+ * room for all of it together, and there they go a few at a time; elsewhere `work` gets them all, in one transaction.
+ */
+export function deleteTexts<T extends { size: number }>(
+  { db, transaction, settings }: { db: Database; transaction: Transaction; settings: { dataFolder: string } },
+  texts: readonly T[],
+  work: (portion: readonly T[], isLast: boolean) => void,
+): void {
+  const total = texts.reduce((sum, { size }) => sum + size, 0)
+  if (total <= atOnce || freeBytes(settings.dataFolder) > 4 * total) {
+    transaction(() => work(texts, true))
+    return
+  }
+  let portion: T[] = []
+  let size = 0
+  const finish = (isLast: boolean) => {
+    try {
+      clearLog(db)
+    } catch (error) {
+      // It may still have room of its own.
+      console.warn('The log of the database could not be emptied:', error)
+    }
+    transaction(() => work(portion, isLast))
+    portion = []
+    size = 0
+  }
+  for (const text of texts) {
+    if (portion.length > 0 && size + text.size > atOnce) finish(false)
+    portion.push(text)
+    size += text.size
+  }
+  finish(true)
 }
 
 export function freeBytes(folder: string): number {

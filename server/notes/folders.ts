@@ -2,7 +2,9 @@ import { randomUUID } from 'node:crypto'
 import type { Database } from 'better-sqlite3'
 import type { Notebook } from '@/api/records'
 import { type Access, type Asker, type Space, type Thing, toldRights } from '../access'
+import { deleteTexts } from '../diskReserve'
 import { shortName } from '../input'
+import type { Services } from '../services'
 import { serverTimestamp } from './time'
 import {
   looseFolder,
@@ -104,7 +106,7 @@ export function insertFirstNotebook(db: Database, space: Space, language = 'zh')
 }
 
 /** These nodes go to the recycle bin; the notes among them are told. */
-export function trashNodes(db: Database, keys: readonly NodeKey[]): string[] {
+function trashNodes(db: Database, keys: readonly NodeKey[]): string[] {
   const now = serverTimestamp()
   const noteIds: string[] = []
   for (const key of keys) {
@@ -117,6 +119,26 @@ export function trashNodes(db: Database, keys: readonly NodeKey[]): string[] {
       if (changes > 0) noteIds.push(node.id)
     }
   }
+  return noteIds
+}
+
+/** A whole branch goes to the recycle bin, its folders last: a note whose folder is gone could not be seen. */
+export function trashBranch(
+  services: Pick<Services, 'db' | 'transaction' | 'settings'>,
+  keys: readonly NodeKey[],
+): string[] {
+  const { db } = services
+  const weigh = db.prepare('SELECT octet_length(content) + octet_length(contentText) FROM notes WHERE id = ?').pluck()
+  const notes = keys.flatMap((key) => {
+    const node = splitNodeKey(key)
+    return node?.table === 'notes' ? [{ key, size: Number(weigh.get(node.id) ?? 0) }] : []
+  })
+  const folders = keys.filter((key) => splitNodeKey(key)?.table === 'notebooks')
+  const noteIds: string[] = []
+  deleteTexts(services, notes, (portion, isLast) => {
+    const going = portion.map(({ key }) => key)
+    noteIds.push(...trashNodes(db, isLast ? [...going, ...folders] : going))
+  })
   return noteIds
 }
 

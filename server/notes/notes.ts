@@ -1,8 +1,10 @@
 import type { Database } from 'better-sqlite3'
 import type { ContentFormat, Flag, Note, NoteTag } from '@/api/records'
 import type { Access, Asker, Space, Thing } from '../access'
+import { deleteTexts } from '../diskReserve'
 import { recordFileUses, type TextOrigin } from '../fileUses'
 import { shortName } from '../input'
+import type { Services } from '../services'
 import { recordLinks } from './links'
 import { indexNote } from './searchIndex'
 import { serverTimestamp } from './time'
@@ -256,16 +258,24 @@ export function deleteNote(db: Database, id: string) {
   db.prepare('DELETE FROM notes WHERE id = ?').run(id)
 }
 
-export function emptyTrash({ db, access }: Omit<Notes, 'documents'>, user: Asker, space: Space) {
+export function emptyTrash(
+  services: Pick<Services, 'db' | 'access' | 'transaction' | 'settings'>,
+  user: Asker,
+  space: Space,
+) {
+  const { db, access } = services
   const { where, values } = access.listed(user, space, 'maintain')
   const trashed = db
     .prepare(
-      `SELECT id, isLocked, length(content) + length(contentText) AS size FROM notes WHERE ${where} AND isTrashed = 1`,
+      `SELECT id, isLocked, octet_length(content) + octet_length(contentText) AS size FROM notes
+       WHERE ${where} AND isTrashed = 1`,
     )
     .all(...values) as { id: string; isLocked: Flag; size: number }[]
   const doomed = trashed.filter((note) => !note.isLocked)
-  for (const note of doomed) deleteNote(db, note.id)
-  forgetEmptyFolders(db, access.listed(user, space, 'maintain', { table: 'notebooks' }))
+  deleteTexts(services, doomed, (portion, isLast) => {
+    for (const note of portion) deleteNote(db, note.id)
+    if (isLast) forgetEmptyFolders(db, access.listed(user, space, 'maintain', { table: 'notebooks' }))
+  })
   return {
     noteIds: doomed.map((note) => note.id),
     skipped: trashed.length - doomed.length,

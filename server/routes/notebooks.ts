@@ -1,7 +1,7 @@
 import type { Notebook } from '@/api/records'
 import type { SignedInUser } from '../auth'
 import { idOf, inputOf, listOf, longestName, numberOf, requiredText, textOf } from '../input'
-import { insertNotebook, listNotebooks, renameNotebook, trashNodes } from '../notes/folders'
+import { insertNotebook, listNotebooks, renameNotebook, trashBranch } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { noteKey, placeNode } from '../notes/tree'
 import { notFound } from '../refusal'
@@ -109,7 +109,7 @@ export const notebookRoutes: RouteFamily = (app, services) => {
   app.delete<OneNotebook>('/notebooks/:id', forWriting, (request) => {
     const user = auth.requireUser(request)
     const notebook = library.notebook(user, request.params.id, 'maintain')
-    const trashedNoteIds = transaction(() => trashNodes(db, library.wholeBranch(user, notebook)))
+    const trashedNoteIds = trashBranch(services, library.wholeBranch(user, notebook))
     for (const id of trashedNoteIds) realtime.publishNoteDeleted({ ...notebook, node: noteKey(id), id }, user, true)
     realtime.publishNotesImported(notebook, 'folders-changed')
     return { success: true, trashedNoteIds }

@@ -84,7 +84,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
   app.delete<InSpace>('/notes/trash/empty', forWriting, (request) => {
     const user = auth.requireUser(request)
     const space = access.openSpace(user, request.query.workspaceId, 'maintain')
-    const emptied = transaction(() => emptyTrash(services, user, space))
+    const emptied = emptyTrash(services, user, space)
     realtime.publishNotesDeleted(space, emptied.noteIds, user)
     return { ...emptied, count: emptied.noteIds.length, vacuumed: false }
   })

@@ -8,7 +8,7 @@ import {
   insertNotebook,
   renameNotebook,
   type StoredNotebook,
-  trashNodes,
+  trashBranch,
 } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { findNote, insertNote, type StoredNote, saveText, trashNote } from '../notes/notes'
@@ -135,12 +135,13 @@ export const treeRoutes: RouteFamily = (app, services) => {
   app.delete<OneNode & { Querystring: { mode?: string } }>('/knowledge-tree/nodes/:id', (request) => {
     const user = auth.requireUser(request)
     const node = nodeOf(user, request.params.id, 'maintain')
-    const trashedNoteIds = transaction(() => {
-      if (request.query.mode !== 'promote') return trashNodes(db, library.wholeBranch(user, node))
+    const promote = () => {
       if (isNote(node)) trashNote(db, node.id)
       else dissolveNotebook(db, node.id)
       return isNote(node) ? [node.id] : []
-    })
+    }
+    const trashedNoteIds =
+      request.query.mode === 'promote' ? transaction(promote) : trashBranch(services, library.wholeBranch(user, node))
     for (const id of trashedNoteIds) realtime.publishNoteDeleted({ ...node, node: noteKey(id), id }, user, true)
     realtime.publishNotesImported(node, 'tree-changed')
     return { success: true, trashedNoteIds }
