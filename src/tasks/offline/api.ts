@@ -142,7 +142,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
         const answer = await direct(id)
         if (isCreation) madeHere[op.entityId] = (answer as { id: string }).id
         const state = change(scope, (fresh) =>
-          withWaiting(follow(withoutRefused(without(fresh), id, op), answer), scope.workspace),
+          withWaiting(follow(withoutRefused(withoutMade(without(fresh), op), id, op), answer), scope.workspace),
         )
         if (state.queue.some(({ blocked }) => !blocked)) void flush()
         return answer
@@ -169,6 +169,13 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     if (mustFollow) void flush()
     else retryLater()
     return local(state, id)
+  }
+
+  /** A list that was read while the thing was being made may hold it twice: as this device and as the server know it. */
+  function withoutMade(state: TaskOfflineState, { entityId }: TaskOfflineOp): TaskOfflineState {
+    if (!isLocalEntityId(entityId)) return state
+    const isOther = ({ id }: { id: string }) => id !== entityId
+    return { ...state, tasks: state.tasks.filter(isOther), habits: state.habits.filter(isOther) }
   }
 
   /** A refused change that somebody has since made in another way no longer has a say in those fields. */

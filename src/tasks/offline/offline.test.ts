@@ -242,3 +242,23 @@ it('a list that is read while a task is being made shows it once', async () => {
   const later = await page.members.getTasks()
   expect([tasks.length, later.map(({ id }) => id)]).toEqual([1, ['server-1']])
 })
+
+it('a task whose answer is overtaken by a list stands there once when the server goes away', async () => {
+  const { createTask } = server.members
+  let arrive = () => {}
+  const arrived = new Promise<void>((resolve) => {
+    arrive = resolve
+  })
+  server.members.createTask = async (fields) => {
+    const task = await createTask(fields)
+    await arrived
+    return task
+  }
+  const page = openPage()
+  const made = page.members.createTask({ title: 'New' })
+  await page.members.getTasks()
+  arrive()
+  await made
+  server.state.isDown = true
+  expect((await page.members.getTasks()).map(({ id }) => id)).toEqual(['server-1'])
+})
