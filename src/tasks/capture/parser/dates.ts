@@ -1,4 +1,13 @@
-import { boundary, boundaryOrTime, type Context, englishEnding, type Matcher, type TimeOfDay, until } from './matchers'
+import {
+  boundary,
+  boundaryOrTime,
+  type Context,
+  englishEnding,
+  halfDayEnding,
+  type Matcher,
+  type TimeOfDay,
+  until,
+} from './matchers'
 import type { TextRange } from './ranges'
 
 /** All days are local midnights. */
@@ -159,7 +168,7 @@ export const dates: readonly Matcher<Day>[] = [
   ...ending('(大后|今|明|(?<!大)后)天', ([, word = ''], context) => inDays(chineseDays.indexOf(word), context)),
   {
     pattern: /[今明](?=[晚早])/g,
-    after: /[晚早]上?(?=$|[\s,，。.;；!！?？、\d]|[一二两三四五六七八九十]+点)/y,
+    after: halfDayEnding,
     read: ([word = ''], context) => inDays(chineseDays.indexOf(word), context),
   },
   {

@@ -66,12 +66,39 @@ export function choose<T extends Ranked<object>>(candidates: readonly T[], ...cr
 /** "今晚" and "明早" are a day and half a word of a time. */
 const periods = '凌晨|早上|上午|中午|下午|傍晚|晚上|(?<=[今明每])(?:晚上?|早上?)'
 
+/** What people do on a day, without the words that only begin so: "交通" is no "交". */
+const deeds =
+  `提交|上交|交(?![通易流情叉响警友])|倒(?=垃圾|水)|打(?=电话|扫|印|针|疫苗|卡|包|球|给)|开(?=会(?![的议])|例会|组会|周会|车)
+  |去(?![年世向留])|买(?![卖单家])|给(?![力予])|陪|帮|带(?![来薪])|接(?![下近班])|送|寄|取(?![决得消])|拿(?!铁)|写(?![字真])|做(?![人法])
+  |洗(?!手)|吃(?![货惊力亏瓜])|喝|看(?![来起好法守板似点])|浇|喂|遛|擦|拖地|修(?![养改])|剪|缴|付(?!出)|订(?![单阅])|约(?![会定等束])
+  |领(?![导域带先])|退(?=[货款票房])|发(?=邮件|快递|货|通知|消息|给)|找|问(?![题卷候])|办(?![公法])|充(?=值|电|话费)|续(?=[费签约租])
+  |签(?=合同|约|字)|赶(?=飞机|火车|高铁)|还(?=[书钱款]|信用卡|房贷|车贷|花呗)|回(?=老?家|公司|学校|复|电话|信|访)|见(?=面|客户|老师|医生|律师)|[和跟](?![今明后昨周星意踪])
+  |整理|清理|检查|准备|参加|完成|联系|预约|报销|报名|复查|复习|拜访|汇报|通知|提醒|备份|跑步|游泳|健身|锻炼|搬家|大扫除
+  |(?:体检|面试|考试|聚餐|出差|加班|值班|上课|上班)(?=$|[\\s,，。])|下班[之以]?前`.replace(/\s+/g, '')
+const openings = [
+  '(?:大后|[今明后])天',
+  '[今明每](?=[晚早])',
+  '(?:下{1,2}个?|这个?|本|每个?)?(?:周|星期)[一二三四五六日天]',
+  '每(?:周|星期)[一二三四五六日天、,，和及周星期]+',
+  '每天',
+].join('|')
+/** "今天做的事" and "明天做什么" tell of a day, and set none. */
+const isNoTask =
+  '[了的过到完得不]|内容|计划|安排|总结|记录|报告|清单|情况|资料|名单|日志|.{0,12}(?:什么|怎么|吗|很|好处|方法|技巧|心得)'
+/** Nobody types a blank in "明天交作业": a day that begins the line is one when a deed follows. */
+const thenDeed = `(?<=^\\s*(?:${openings})(?:${periods})?)(?=(?:记得|别忘了?|我?要|先)?(?:${deeds})(?!${isNoTask}))`
+
 /** Keep words apart that only begin like a date or a time. */
 export const boundary = /(?=$|[\s,，。.;；!！?？、])/y
-export const boundaryOrDigit = /(?=$|[\s,，。.;；!！?？、\d])/y
-export const boundaryOrTime = new RegExp(`(?=$|[\\s,，。.;；!！?？、\\d]|${periods})`, 'y')
+export const boundaryOrDigit = new RegExp(`(?=$|[\\s,，。.;；!！?？、\\d])|${thenDeed}`, 'y')
+export const boundaryOrTime = new RegExp(`(?=$|[\\s,，。.;；!！?？、\\d]|${periods})|${thenDeed}`, 'y')
 /** "每周3次" is no time. */
-export const boundaryOrClock = new RegExp(`(?=$|[\\s,，。.;；!！?？、]|\\d{1,2}[:：点]|${periods})`, 'y')
+export const boundaryOrClock = new RegExp(`(?=$|[\\s,，。.;；!！?？、]|\\d{1,2}[:：点]|${periods})|${thenDeed}`, 'y')
+/** "今晚" and "每早" before a time, a pause or a deed. */
+export const halfDayEnding = new RegExp(
+  `[晚早]上?(?:(?=$|[\\s,，。.;；!！?？、\\d]|[一二两三四五六七八九十]+点)|${thenDeed})`,
+  'y',
+)
 export const englishEnding = /(?=$|[\s,，。.;；:：])/y
 
 const defaultTimes: Record<string, TimeOfDay> = {

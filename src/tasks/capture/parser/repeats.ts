@@ -11,7 +11,7 @@ import {
   weekdayNames,
   weekdayOf,
 } from './dates'
-import { boundaryOrClock, boundaryOrTime, type Context, type collect, englishEnding } from './matchers'
+import { boundaryOrClock, boundaryOrTime, type Context, type collect, englishEnding, halfDayEnding } from './matchers'
 
 export interface Repeat {
   patch: Pick<Task, 'repeatRule' | 'repeatInterval' | 'repeatRuleJson'>
@@ -66,6 +66,9 @@ function everyN(rule: FixedRule, count: string | undefined, context: Context): R
   return every(rule, interval, addDays(today, interval * (rule === 'weekly' ? 7 : 1)))
 }
 
+/** A day of the month or year that repeats can be nothing else, unless it goes on: "每月1号和15号". */
+const unlessMore = /(?!\s*(?:[的到至或和及~～—–-]|[、,，]\s*\d))/y
+
 const intervals = (
   [
     ['daily', '天', 'day', 6],
@@ -96,11 +99,11 @@ export const repeatRules: readonly RepeatMatcher[] = [
   {
     pattern: /每年\s*(\d{1,2})月\s*(\d{1,2})[日号]/g,
     priority: 3,
-    after: boundaryOrTime,
+    after: unlessMore,
     read: ([, month, day], context) => every('yearly', 1, nextMonthAndDay(Number(month), Number(day), context)),
   },
   {
-    pattern: /每年\s*(\d{1,2})月/g,
+    pattern: /每年\s*(\d{1,2})月(?!\s*\d)/g,
     priority: 4,
     after: boundaryOrTime,
     read: ([, month], context) => every('yearly', 1, nextMonthAndDay(Number(month), 1, context)),
@@ -108,7 +111,7 @@ export const repeatRules: readonly RepeatMatcher[] = [
   {
     pattern: /每月第\s*(\d{1,2})\s*天|每个?月\s*(\d{1,2})\s*[日号]/g,
     priority: 5,
-    after: boundaryOrTime,
+    after: unlessMore,
     read: ([, nth, day], context) => every('monthly', 1, onMonthDay(Number(nth ?? day), context)),
   },
   { pattern: /每月最后\s*[1一]?天/g, priority: 5, read: (_, context) => onMonthEnd(context) },
@@ -122,7 +125,7 @@ export const repeatRules: readonly RepeatMatcher[] = [
   {
     pattern: /每(?=[晚早])/g,
     priority: 9,
-    after: /[晚早]上?(?=$|[\s,，。.;；!！?？、\d]|[一二两三四五六七八九十]+点)/y,
+    after: halfDayEnding,
     read: (_, context) => everyN('daily', '1', context),
   },
   {
