@@ -26,7 +26,7 @@ import { TreeRowList } from './TreeRowList'
 import { TreeScroller } from './TreeScroller'
 import { TreeToolbar } from './TreeToolbar'
 import { useCompactToolbar, useFocusRequests, useSearchScope } from './toolbarHooks'
-import { treeStore } from './treeStore'
+import { isAwaited, treeStore } from './treeStore'
 import { useTreeKeys } from './useTreeKeys'
 import { useTreePointer } from './useTreePointer'
 
@@ -146,7 +146,8 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
       />
       <TreeScroller variant={variant} ref={scroller} {...keys.handlers} {...pointer.handlers}>
         {tree.error && <LoadError error={tree.error} isLoading={tree.isLoading} />}
-        {tree.isLoading && tree.nodes.length === 0 && !tree.error ? (
+        {/* A name that is being typed keeps its field whatever loads meanwhile. */}
+        {!newNode && isAwaited(tree) ? (
           <div className="grid place-items-center py-10 text-tertiary">
             <Spinner label={t('common.loading')} className="size-5" />
           </div>

@@ -26,7 +26,7 @@ import { TreeRowList } from '../TreeRowList'
 import { TreeScroller } from '../TreeScroller'
 import { useCompactToolbar, useFocusRequests, useSearchScope } from '../toolbarHooks'
 import { getNavigatorSortMode, readRecentNodes, rememberOpenedNode, setNavigatorSortMode } from '../treePrefs'
-import type { TreeState } from '../treeStore'
+import { isAwaited } from '../treeStore'
 import { rowOf, useTreeKeys } from '../useTreeKeys'
 import type { TreeVariant } from '../useTreeNodes'
 import { useTreePointer } from '../useTreePointer'
@@ -249,7 +249,7 @@ function NavigatorView(props: TreeViewProps) {
               <Section view="recent" title={t('fixed.navigator.recentTitle')} hint={t('fixed.navigator.recentHint')}>
                 {owned.length > 0
                   ? rows(owned, t('fixed.navigator.recentTitle'))
-                  : !isWaiting(tree) && (
+                  : !isAwaited(tree) && (
                       <Nothing
                         icon={<History />}
                         title={t('fixed.navigator.noRecent')}
@@ -277,7 +277,7 @@ function NavigatorView(props: TreeViewProps) {
                     {rows(shared, t('fixed.tree.sharedWithMe'))}
                   </Section>
                 )}
-                {owned.length + shared.length === 0 && !tree.error && !isWaiting(tree) && (
+                {owned.length + shared.length === 0 && !tree.error && !isAwaited(tree) && (
                   <Nothing
                     icon={<FolderOpen />}
                     title={t(folder ? 'fixed.navigator.emptyFolder' : 'fixed.navigator.empty')}
@@ -289,7 +289,7 @@ function NavigatorView(props: TreeViewProps) {
                 )}
               </>
             )}
-            {isWaiting(tree) && (
+            {isAwaited(tree) && (
               <div className="grid place-items-center py-10 text-tertiary">
                 <Spinner label={t('common.loading')} className="size-5" />
               </div>
@@ -302,8 +302,6 @@ function NavigatorView(props: TreeViewProps) {
     </div>
   )
 }
-
-const isWaiting = (tree: TreeState) => tree.isLoading && tree.nodes.length === 0 && !tree.error
 
 /** `unlocked`: with all that can be seen below them. */
 function listRows(
