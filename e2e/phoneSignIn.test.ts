@@ -34,7 +34,7 @@ it('opens the notes for a fingerprint, and nothing of them for the next person',
   const loseToken = () => page.evaluate(() => localStorage.removeItem('sorna-token'))
   await loseToken()
   await page.reload()
-  await page.getByText(secret).first().waitFor()
+  await page.getByText(secret).filter({ visible: true }).first().waitFor()
   expect(asked()).toBe(2)
 
   // The app is closed while its session ends, or it would hear of that at once.

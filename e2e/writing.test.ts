@@ -49,7 +49,7 @@ describe('writing', () => {
     await card(page, '').first().waitFor()
     const inputMethod = await page.context().newCDPSession(page)
     await page.keyboard.press('Alt+n')
-    await expect.poll(() => page.evaluate(() => document.activeElement?.localName), patient).toBe('input')
+    await expect.poll(() => page.evaluate(() => document.activeElement?.localName), patient).toBe('textarea')
     await page.keyboard.type('By keyboard')
     await page.keyboard.press('Enter')
     for (const letters of ['n', 'ni', 'nihao']) {
