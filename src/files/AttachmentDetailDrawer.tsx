@@ -33,6 +33,8 @@ export interface AttachmentDetailDrawerProps {
   onAfterDelete?(attachmentId: string): void
   onAfterRename?(attachmentId: string, filename: string): void
   showDelete?: boolean
+  /** Whoever may only read keeps the name as it is. */
+  isReadOnly?: boolean
   /** Links to the outside are what matters most. */
   isImageHostMode?: boolean
   /** In place of the usual preview. */
@@ -210,13 +212,15 @@ function Details({ file, isExpanded, onChange, ...props }: DetailsProps) {
           ) : (
             <>
               <b className="min-w-0 break-words font-medium leading-normal">{filename}</b>
-              <button
-                type="button"
-                className="shrink-0 text-accent-strong text-sm hover:underline"
-                onClick={() => setRenaming(true)}
-              >
-                {t('fixed.files.rename')}
-              </button>
+              {!props.isReadOnly && (
+                <button
+                  type="button"
+                  className="shrink-0 text-accent-strong text-sm hover:underline"
+                  onClick={() => setRenaming(true)}
+                >
+                  {t('fixed.files.rename')}
+                </button>
+              )}
             </>
           )}
         </Row>

@@ -20,6 +20,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { Spinner } from '@/ui/Spinner'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
 import type { NotePanelProps } from './NotePanels'
 
 const kinds = ['all', 'image', 'doc', 'video', 'audio', 'other'] as const
@@ -34,17 +35,19 @@ export function attachmentCategoryOf(mimeType = ''): Exclude<Kind, 'all'> {
 }
 
 /** What is attached to the note on screen. */
-export function NoteAttachments({ note, onClose }: NotePanelProps) {
-  return <NoteAttachmentsPanel noteId={note.id} noteTitle={note.title} onClose={onClose} />
+export function NoteAttachments({ note, controller, onClose }: NotePanelProps) {
+  const mayWrite = useMayWriteInSpace() || controller.isEditable
+  return <NoteAttachmentsPanel noteId={note.id} noteTitle={note.title} isReadOnly={!mayWrite} onClose={onClose} />
 }
 
 interface NoteAttachmentsPanelProps {
   noteId: string
   noteTitle: string
+  isReadOnly?: boolean
   onClose(): void
 }
 
-export function NoteAttachmentsPanel({ noteId, noteTitle, onClose }: NoteAttachmentsPanelProps) {
+export function NoteAttachmentsPanel({ noteId, noteTitle, isReadOnly = false, onClose }: NoteAttachmentsPanelProps) {
   const { t } = useTranslation()
   const openNote = useOpenNote()
   const [files, setFiles] = useState<LibraryFile[]>()
@@ -153,7 +156,8 @@ export function NoteAttachmentsPanel({ noteId, noteTitle, onClose }: NoteAttachm
       </ul>
       <AttachmentDetailDrawer
         attachmentId={openId}
-        showDelete
+        showDelete={!isReadOnly}
+        isReadOnly={isReadOnly}
         onClose={() => setOpenId(null)}
         onJumpToNote={(id) => {
           onClose()

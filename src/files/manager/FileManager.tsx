@@ -89,7 +89,8 @@ export function FileManager({ onOpenNote }: FileManagerProps) {
         onJumpToNote={onOpenNote}
         onAfterDelete={(id) => state.removeShown([id])}
         onAfterRename={state.renameShown}
-        showDelete
+        showDelete={mayWrite}
+        isReadOnly={!mayWrite}
         isImageHostMode={state.isHost}
       />
       <FileUploadDialog
@@ -158,29 +159,34 @@ function Header({ state, onUpload }: { state: FileManagerState; onUpload(): void
           </Menu>
         </span>
       )}
-      <HeaderButton
-        icon={<ListChecks />}
-        label={t(isSelecting ? 'fixed.files.leaveSelect' : 'fixed.files.select')}
-        title={t(isSelecting ? 'fixed.files.leaveSelect' : 'fixed.files.enterSelect')}
-        pressed={isSelecting}
-        onClick={state.toggleSelecting}
-      />
-      <HeaderButton
-        icon={busy === 'cleaning' ? <Spinner /> : <BrushCleaning />}
-        label={t('fixed.files.cleanUp')}
-        title={
-          found ? t('fixed.files.cleanUpFound', { n: found.items, size: foundSize }) : t('fixed.files.cleanUpIdle')
-        }
-        disabled={busy !== null}
-        className={clsx(found && 'text-warning!')}
-        onClick={state.cleanUp}
-      >
-        {found && (
-          <small className="text-xs max-xl:hidden">
-            {t('fixed.files.cleanUpCount', { n: found.items, size: foundSize })}
-          </small>
-        )}
-      </HeaderButton>
+      {mayWrite && (
+        <HeaderButton
+          icon={<ListChecks />}
+          label={t(isSelecting ? 'fixed.files.leaveSelect' : 'fixed.files.select')}
+          title={t(isSelecting ? 'fixed.files.leaveSelect' : 'fixed.files.enterSelect')}
+          pressed={isSelecting}
+          onClick={state.toggleSelecting}
+        />
+      )}
+      {/* Readers may still have files of their own here that nothing needs. */}
+      {(mayWrite || found) && (
+        <HeaderButton
+          icon={busy === 'cleaning' ? <Spinner /> : <BrushCleaning />}
+          label={t('fixed.files.cleanUp')}
+          title={
+            found ? t('fixed.files.cleanUpFound', { n: found.items, size: foundSize }) : t('fixed.files.cleanUpIdle')
+          }
+          disabled={busy !== null}
+          className={clsx(found && 'text-warning!')}
+          onClick={state.cleanUp}
+        >
+          {found && (
+            <small className="text-xs max-xl:hidden">
+              {t('fixed.files.cleanUpCount', { n: found.items, size: foundSize })}
+            </small>
+          )}
+        </HeaderButton>
+      )}
       {mayWrite && (
         <Button
           icon={<Upload />}
