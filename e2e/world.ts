@@ -99,6 +99,8 @@ export async function createWorld(): Promise<World> {
     stopServer,
     request,
     async open({ signedIn = true, path = '/', withoutSocket = false, ...options } = {}) {
+      // A journey that failed may have left it stopped.
+      if (!server) await startServer()
       const context = await browser.newContext({
         viewport: { width: 1440, height: 900 },
         locale: 'en-US',
