@@ -25,7 +25,7 @@ function cleanNode(line: string, index: number): string {
   const [indentation = ''] = /^\s*/.exec(line) ?? []
   const bare = line.slice(indentation.length).trim()
   const text = index === 0 ? bare : quoted(bare)
-  return indentation + (text === bare ? text : `[${text}]`)
+  return indentation + (text.startsWith('"') || text !== bare ? `[${text}]` : text)
 }
 
 function quoted(name: string): string {
