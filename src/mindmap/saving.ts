@@ -9,7 +9,7 @@ import { failureText } from '@/shell/feedback/useSending'
 import './texts'
 import { type MindMapDocument, parseMindMapData } from './document'
 import { joinMindMaps } from './joinMaps'
-import { waitingMaps } from './waiting'
+import { listUnattended, waitingMaps } from './waiting'
 
 /*
  * A map is sent whole, one request at a time and always the newest document, until the server has it: also when the
@@ -195,7 +195,7 @@ function createMindMapSaving() {
 
   /** What closed windows have left, one after the other. */
   function resume() {
-    for (const left of waitingMaps.listLeft()) {
+    for (const left of listUnattended()) {
       const { title, workspaceId, data, version, base, sent = [] } = left.words
       const document = parseMindMapData(data)
       if (!document || entries.has(left.id) || !waitingMaps.takeOver(left)) continue

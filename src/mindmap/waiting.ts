@@ -1,4 +1,4 @@
-import { getOfflineScope, isOtherPageOpen, openShelf } from '@/offline'
+import { getOfflineScope, isOtherPageOpen, type KeptWords, openShelf } from '@/offline'
 
 /** A document that the server hasn't confirmed. */
 export interface WaitingMap {
@@ -18,6 +18,11 @@ export const waitingMaps = openShelf<WaitingMap>('mindmaps')
 export function countWaitingMindMaps(): number {
   takeOverFormer()
   return waitingMaps.list().length
+}
+
+/** Those that no other open window looks after. What an earlier version left is this window's own from the start. */
+export function listUnattended(): KeptWords<WaitingMap>[] {
+  return waitingMaps.list().filter(({ page }) => !isOtherPageOpen(page))
 }
 
 /** Earlier versions had one place for each map, whichever window wrote it; of `base`, only a mark. */
