@@ -5,8 +5,8 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { DiaryPost } from '@/api/routes/diary'
 import { getCurrentWorkspace } from '@/api/session'
-import type { TextKey } from '@/i18n'
 import { addMonthsToDateKey, dateKeyFromToday, monthCells } from '@/lib/dateKeys'
+import { formatMonth } from '@/lib/formatDate'
 import { latest } from '@/lib/latest'
 import { sliceText } from '@/lib/sliceText'
 import { Badge } from '@/ui/Badge'
@@ -85,7 +85,6 @@ export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLoc
     setSelected('')
   }
   const today = dateKeyFromToday()
-  const heading = `${month.slice(0, 4)} ${t(`calendar.months.${Number(month.slice(5, 7)) - 1}` as TextKey)}`
   const panel = (
     <CalendarDayPanel
       dateKey={selected}
@@ -104,7 +103,7 @@ export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLoc
         <IconButton label={t('fixed.diary.previousMonth')} onClick={() => move(-1)}>
           <ChevronLeft />
         </IconButton>
-        <h2 className="min-w-28 text-center font-semibold">{heading}</h2>
+        <h2 className="min-w-28 text-center font-semibold">{formatMonth(month)}</h2>
         <IconButton label={t('fixed.diary.nextMonth')} onClick={() => move(1)}>
           <ChevronRight />
         </IconButton>

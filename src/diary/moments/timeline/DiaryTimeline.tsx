@@ -165,7 +165,10 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
                 setCustomRange(custom)
               }}
             />
-            <span aria-hidden className="mx-1 h-4 border-line border-l" />
+            <span
+              aria-hidden
+              className="mx-1 h-4 border-line border-l max-md:mx-0 max-md:h-0 max-md:basis-full max-md:border-0"
+            />
             {mediaTypes.map(([value, labelKey]) => (
               <Button
                 key={value}
