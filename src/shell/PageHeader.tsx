@@ -1,6 +1,9 @@
 import clsx from 'clsx'
-import type { ReactNode } from 'react'
+import { createContext, type ReactNode, useContext } from 'react'
 import { OpenDrawerButton } from './OpenDrawerButton'
+
+/** Stands below each page's title: on phones, the space that one is in. */
+export const BelowPageTitle = createContext<ReactNode>(null)
 
 interface PageHeaderProps {
   title: ReactNode
@@ -29,14 +32,12 @@ export function PageHeader({ title, detail, start, isColumn = false, children, c
     >
       <OpenDrawerButton />
       {start}
-      <h1
-        className={clsx(
-          'min-w-0 truncate font-semibold tracking-tight max-md:flex-1 max-md:text-lg',
-          isColumn ? 'text-md' : 'text-xl',
-        )}
-      >
-        {title}
-      </h1>
+      <div className="relative min-w-0 max-md:flex-1">
+        <h1 className={clsx('truncate font-semibold tracking-tight max-md:text-lg', isColumn ? 'text-md' : 'text-xl')}>
+          {title}
+        </h1>
+        {useContext(BelowPageTitle)}
+      </div>
       {detail && (
         <div className="min-w-0 truncate text-tertiary tabular-nums max-md:order-last max-md:basis-full max-md:px-2 max-md:text-sm md:ml-2">
           {detail}

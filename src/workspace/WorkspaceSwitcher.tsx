@@ -1,17 +1,16 @@
 import { ChevronDown } from 'lucide-react'
-import { type MouseEvent, useEffect, useState } from 'react'
+import { type ComponentProps, type MouseEvent, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { Workspace } from '@/api/routes/accounts'
-import { PERSONAL_WORKSPACE } from '@/api/session'
 import { useContextMenu } from '@/shell/store'
 import { IconText } from '@/ui/IconText'
 import { dialogOnFirstUse, onFirstUse } from '@/ui/onFirstUse'
 import { Popover } from '@/ui/Popover'
 import { Spinner } from '@/ui/Spinner'
+import { Tooltip } from '@/ui/Tooltip'
 import { managesWorkspace } from './roles'
-import { DEFAULT_WORKSPACE_ICON } from './workspaceChange'
-import { switchWorkspace, useCurrentWorkspace, useWorkspaces } from './workspaces'
+import { switchWorkspace, useShownSpace } from './workspaces'
 
 export type WorkspaceDialog =
   { kind: 'create' | 'join' } | { kind: 'members' | 'edit' | 'delete'; workspace: Workspace }
@@ -24,11 +23,10 @@ const Waiting = () => (
 const WorkspaceList = onFirstUse(async () => (await import('./WorkspaceList')).WorkspaceList, { Waiting })
 const WorkspaceDialogs = dialogOnFirstUse(async () => (await import('./WorkspaceDialogs')).WorkspaceDialogs)
 
-/** Which space is on the screen, and the way to the others. */
-export function WorkspaceSwitcher() {
+/** Which space is on the screen, and the way to the others: above the tree, or on the rail while that is folded. */
+export function WorkspaceSwitcher({ isOnRail = false }) {
   const { t } = useTranslation()
-  const current = useCurrentWorkspace()
-  const workspace = useWorkspaces().find(({ id }) => id === current)
+  const { workspace, icon, name } = useShownSpace()
   const [isOpen, setIsOpen] = useState(false)
   const [dialog, setDialog] = useState<WorkspaceDialog | null>(null)
   const contextMenu = useContextMenu()
@@ -41,6 +39,7 @@ export function WorkspaceSwitcher() {
     contextMenu.openMenu(event, one.id, 'workspace')
   }
 
+  const Trigger = isOnRail ? RailTrigger : TreeTrigger
   const showDialog = (next: WorkspaceDialog) => {
     setIsOpen(false)
     setDialog(next)
@@ -59,30 +58,19 @@ export function WorkspaceSwitcher() {
           if (open) WorkspaceDialogs.load().catch(() => {})
         }}
         label={t('workspaceSwitcher.title')}
+        side={isOnRail ? 'right' : 'bottom'}
         className="w-(--radix-popover-trigger-width) min-w-64 p-0!"
         trigger={
-          <button
+          <Trigger
             type="button"
-            aria-label={`${t('workspaceSwitcher.title')}: ${workspace?.name ?? t('workspaceSwitcher.personal')}`}
-            className="group mx-2 mb-2 flex min-h-8 shrink-0 items-center gap-2 rounded-button border border-line bg-bg px-2 py-1 text-left hover:bg-hover pointer-coarse:min-h-10"
+            aria-label={`${t('workspaceSwitcher.title')}: ${name}`}
+            icon={icon}
+            name={name}
+            detail={
+              workspace && `${workspace.role} · ${t('workspaceSwitcher.members', { count: workspace.memberCount })}`
+            }
             onContextMenu={(event) => workspace && openMenu(event, workspace)}
-          >
-            <span aria-hidden className="w-4 shrink-0 text-center text-sm">
-              <IconText text={current === PERSONAL_WORKSPACE ? '🏠' : workspace?.icon || DEFAULT_WORKSPACE_ICON} />
-            </span>
-            <span className="min-w-0 flex-1">
-              <span className="block truncate font-medium">{workspace?.name ?? t('workspaceSwitcher.personal')}</span>
-              {workspace && (
-                <span className="block truncate text-2xs text-tertiary">
-                  {workspace.role} · {t('workspaceSwitcher.members', { count: workspace.memberCount })}
-                </span>
-              )}
-            </span>
-            <ChevronDown
-              aria-hidden
-              className="size-3.5 shrink-0 text-faint transition-transform group-data-[state=open]:rotate-180"
-            />
-          </button>
+          />
         }
       >
         <WorkspaceList
@@ -105,6 +93,50 @@ export function WorkspaceSwitcher() {
         />
       )}
     </>
+  )
+}
+
+interface TriggerProps extends ComponentProps<'button'> {
+  icon: string
+  name: string
+  detail: string | undefined
+}
+
+function TreeTrigger({ icon, name, detail, ...button }: TriggerProps) {
+  return (
+    <button
+      {...button}
+      className="group mx-2 mb-2 flex min-h-8 shrink-0 items-center gap-2 rounded-button border border-line bg-bg px-2 py-1 text-left hover:bg-hover pointer-coarse:min-h-10"
+    >
+      <span aria-hidden className="w-4 shrink-0 text-center text-sm">
+        <IconText text={icon} />
+      </span>
+      <span className="min-w-0 flex-1">
+        <span className="block truncate font-medium">{name}</span>
+        {detail && <span className="block truncate text-2xs text-tertiary">{detail}</span>}
+      </span>
+      <ChevronDown
+        aria-hidden
+        className="size-3.5 shrink-0 text-faint transition-transform group-data-[state=open]:rotate-180"
+      />
+    </button>
+  )
+}
+
+/** Its name stands there whatever the rail shows of the others: nobody may write in front of a team unawares. */
+function RailTrigger({ icon, name, detail: _, ...button }: TriggerProps) {
+  return (
+    <Tooltip content={name} side="right">
+      <button
+        {...button}
+        className="flex min-h-11 w-full shrink-0 flex-col items-center justify-center gap-0.5 rounded-button px-0.5 py-1 text-secondary hover:bg-hover hover:text-primary"
+      >
+        <span aria-hidden className="text-md leading-none">
+          <IconText text={icon} />
+        </span>
+        <span className="wrap-anywhere line-clamp-2 max-w-full text-2xs leading-3">{name}</span>
+      </button>
+    </Tooltip>
   )
 }
 

@@ -10,6 +10,7 @@ import { latest } from '@/lib/latest'
 import { getMeta, setMemberships, setMeta } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { followWorkspaceFeatures } from './useWorkspaceFeatures'
+import { DEFAULT_WORKSPACE_ICON } from './workspaceChange'
 
 /** The only way to another space: whoever shows something of it hears of the change. */
 export function switchWorkspace(workspaceId: string): void {
@@ -44,6 +45,21 @@ export function useWorkspaces(): readonly Workspace[] {
     },
     () => list,
   )
+}
+
+/** The space of this window as people see it. */
+export function useShownSpace() {
+  const current = useCurrentWorkspace()
+  const workspaces = useWorkspaces()
+  const workspace = workspaces.find(({ id }) => id === current)
+  const isPersonal = current === PERSONAL_WORKSPACE
+  return {
+    workspace,
+    icon: isPersonal ? '🏠' : workspace?.icon || DEFAULT_WORKSPACE_ICON,
+    name: workspace?.name ?? t('workspaceSwitcher.personal'),
+    /** Whoever belongs to no team can be nowhere else. */
+    hasOthers: !isPersonal || workspaces.length > 0,
+  }
 }
 
 /**

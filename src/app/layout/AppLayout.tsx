@@ -2,6 +2,7 @@ import clsx from 'clsx'
 import { type ReactNode, useEffect } from 'react'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
+import { BelowPageTitle } from '@/shell/PageHeader'
 import { useRailMode } from '@/shell/railMode'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { useLayoutFallback } from '@/shell/useLayoutFallback'
@@ -14,6 +15,7 @@ import { MobileViewHeader } from './MobileViewHeader'
 import { ModulePage } from './ModulePage'
 import { PhoneDrawer } from './PhoneDrawer'
 import { isNoteListFolded, resolvePanelVisibility } from './panels'
+import { SpaceOfPage } from './SpaceOfPage'
 import { columns, companions, getPage, loadedAhead } from './screens'
 import { useAppResponses } from './useAppResponses'
 import { useDesktopMenuBridge } from './useDesktopMenuBridge'
@@ -25,6 +27,8 @@ import { useSaveBeforeLeaving } from './useSaveBeforeLeaving'
 import { useTreeColumn } from './useTreeColumn'
 import { useWindowTitle } from './useWindowTitle'
 import { WorkspaceLayoutMenu } from './WorkspaceLayoutMenu'
+
+const spaceOfPage = <SpaceOfPage />
 
 /** The screen of a signed-in user: rail, sidebar, and the main area that the view mode chooses. */
 export function AppLayout() {
@@ -77,17 +81,19 @@ export function AppLayout() {
           <SidebarResizer />
         </>
       )}
-      <MainArea>
-        {Page ? (
-          <div className="flex min-w-0 flex-1 flex-col md:pt-(--safe-area-top)">
-            <ErrorBoundary resetKey={view.viewMode} Failed={PageFailed}>
-              <ModulePage key={view.viewMode} mode={view.viewMode} Page={Page} />
-            </ErrorBoundary>
-          </div>
-        ) : (
-          <ListAndEditor showNoteList={panels.showNoteList} isSearching={view.viewMode === 'search'} />
-        )}
-      </MainArea>
+      <BelowPageTitle value={isPhone ? spaceOfPage : null}>
+        <MainArea>
+          {Page ? (
+            <div className="flex min-w-0 flex-1 flex-col md:pt-(--safe-area-top)">
+              <ErrorBoundary resetKey={view.viewMode} Failed={PageFailed}>
+                <ModulePage key={view.viewMode} mode={view.viewMode} Page={Page} />
+              </ErrorBoundary>
+            </div>
+          ) : (
+            <ListAndEditor showNoteList={panels.showNoteList} isSearching={view.viewMode === 'search'} />
+          )}
+        </MainArea>
+      </BelowPageTitle>
       {companions.map((Companion, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes
         <ErrorBoundary key={index} Failed={CompanionFailed}>

@@ -10,6 +10,8 @@ import { useRailMode } from '@/shell/railMode'
 import { useAppActions, useAppValue, type ViewMode } from '@/shell/store'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { useWorkspaceFeatures } from '@/workspace/useWorkspaceFeatures'
+import { WorkspaceSwitcher } from '@/workspace/WorkspaceSwitcher'
+import { useShownSpace } from '@/workspace/workspaces'
 import { isOnOffer, railPlaces } from '../layout/screens'
 import type { TreeColumn } from '../layout/useTreeColumn'
 import { WorkspaceLayoutMenu } from '../layout/WorkspaceLayoutMenu'
@@ -121,6 +123,7 @@ function Accounts({ showLabel }: { showLabel: boolean }) {
 
 function DesktopHead({ tree: { isFolded, toggle } }: { tree: TreeColumn }) {
   const { t } = useTranslation()
+  const { hasOthers } = useShownSpace()
   return (
     <>
       <RailButton
@@ -129,6 +132,7 @@ function DesktopHead({ tree: { isFolded, toggle } }: { tree: TreeColumn }) {
         onClick={toggle}
       />
       {isFolded && <WorkspaceLayoutMenu isOnRail />}
+      {isFolded && hasOthers && <WorkspaceSwitcher isOnRail />}
     </>
   )
 }
