@@ -157,7 +157,7 @@ function AuthorOrLength({ note: { creatorName, contentText, textLength } }: Pick
   if (!length) return null
   return (
     <span className="opacity-0 group-hover:opacity-100">
-      {formatLength(length)} {t('common.chars')}
+      {formatLength(length)} {t('common.chars', { count: length })}
     </span>
   )
 }

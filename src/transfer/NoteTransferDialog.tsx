@@ -9,7 +9,7 @@ import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine, Field } from '@/ui/Field'
 import { IconText } from '@/ui/IconText'
-import { Input } from '@/ui/Input'
+import { SearchField } from '@/ui/SearchField'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { VirtualRows } from '@/ui/VirtualRows'
@@ -130,13 +130,7 @@ function Source({ transfer }: { transfer: NoteTransfer }) {
         disabled={work !== null}
         onChange={transfer.setSource}
       />
-      <Input
-        type="search"
-        aria-label={text('search')}
-        placeholder={text('search')}
-        value={query}
-        onChange={(event) => setQuery(event.target.value)}
-      />
+      <SearchField label={text('search')} value={query} onChange={setQuery} />
       <div className="flex items-center justify-between gap-2 text-sm text-tertiary">
         <span>
           {text('chosen')} {chosen.size} / {notes?.length ?? 0}

@@ -3,6 +3,7 @@ export const en = {
   common: {
     cancel: 'Cancel',
     chars: 'chars',
+    chars_one: 'char',
     confirm: 'Confirm',
     save: 'Save',
     expand: 'Expand sidebar',

@@ -168,7 +168,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
       </div>
       {!isCompact && (
         <div className="flex flex-none items-center gap-1.5 border-t whitespace-nowrap px-4 py-1 text-quaternary text-xs tabular-nums">
-          <span>{formatNumber(characters) + t('tiptap.chars')}</span>
+          <span>{formatNumber(characters) + t('tiptap.chars', { count: characters })}</span>
           <span>·</span>
           <span>{formatNumber(words) + t('tiptap.words')}</span>
           <span className="max-md:hidden">·</span>

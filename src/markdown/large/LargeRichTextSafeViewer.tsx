@@ -107,7 +107,7 @@ export function LargeRichTextSafeViewer({ ref, note, onHeadingsChange, onEditorR
         className="min-h-0 w-full flex-1 resize-none border-t bg-transparent px-6 py-3 font-mono text-md text-pm-text leading-[23px] outline-none max-md:px-[18px]"
       />
       <div className="flex flex-none flex-wrap items-center gap-x-1.5 border-t px-4 py-1 text-quaternary text-xs tabular-nums">
-        <span>{formatNumber(shown.length) + t('tiptap.chars')}</span>
+        <span>{formatNumber(shown.length) + t('tiptap.chars', { count: shown.length })}</span>
         <span>·</span>
         <span>{t('markdown.largeDocument.richFeaturesDisabled')}</span>
         <span className="ml-auto">{t('markdown.largeDocument.copyAvailable')}</span>

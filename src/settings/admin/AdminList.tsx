@@ -3,7 +3,6 @@ import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
-import { Input } from '@/ui/Input'
 import { Spinner } from '@/ui/Spinner'
 
 interface AdminHeaderProps {
@@ -25,28 +24,6 @@ export function AdminHeader({ icon, title, description, children }: AdminHeaderP
       </div>
       {children}
     </header>
-  )
-}
-
-interface SearchFieldProps {
-  value: string
-  onChange(value: string): void
-  label: string
-}
-
-export function SearchField({ value, onChange, label }: SearchFieldProps) {
-  return (
-    <div className="relative w-full sm:w-auto sm:flex-1">
-      <Search aria-hidden className="absolute top-2.5 left-2.5 size-4 text-faint" />
-      <Input
-        type="search"
-        aria-label={label}
-        placeholder={label}
-        value={value}
-        onChange={(event) => onChange(event.target.value)}
-        className="pl-8"
-      />
-    </div>
   )
 }
 

@@ -9,8 +9,9 @@ import { announce } from '@/lib/events'
 import { toast } from '@/shell/feedback'
 import { failureText } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
+import { SearchField } from '@/ui/SearchField'
 import { Select } from '@/ui/Select'
-import { AdminHeader, AdminList, SearchField } from './AdminList'
+import { AdminHeader, AdminList } from './AdminList'
 import { CreateUserDialog } from './CreateUserDialog'
 import { DeleteUserDialog } from './DeleteUserDialog'
 import { EditUserDialog } from './EditUserDialog'
@@ -62,6 +63,7 @@ export function UserManagementTab({ currentUserId }: { currentUserId: string }) 
       <RegistrationSwitch />
       <div className="my-4 flex flex-wrap gap-2">
         <SearchField
+          className="w-full sm:w-auto sm:flex-1"
           value={filters.q}
           onChange={(q) => setFilters({ ...filters, q })}
           label={t('userManagement.searchPlaceholder')}

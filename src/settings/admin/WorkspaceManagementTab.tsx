@@ -11,10 +11,11 @@ import { toast } from '@/shell/feedback'
 import { failureText } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
+import { SearchField } from '@/ui/SearchField'
 import { DeleteWorkspaceDialog } from '@/workspace/DeleteWorkspaceDialog'
 import { EditWorkspaceDialog } from '@/workspace/EditWorkspaceDialog'
 import { DEFAULT_WORKSPACE_ICON, ownerOf } from '@/workspace/workspaceChange'
-import { AdminHeader, AdminList, SearchField } from './AdminList'
+import { AdminHeader, AdminList } from './AdminList'
 import { filterWorkspaces } from './workspaceList'
 
 type OpenDialog = { kind: 'edit' | 'delete'; workspace: Workspace }
@@ -44,7 +45,12 @@ export function WorkspaceManagementTab() {
         </Button>
       </AdminHeader>
       <div className="my-4 flex">
-        <SearchField value={search} onChange={setSearch} label={t('workspaceManagement.searchPlaceholder')} />
+        <SearchField
+          className="w-full sm:w-auto sm:flex-1"
+          value={search}
+          onChange={setSearch}
+          label={t('workspaceManagement.searchPlaceholder')}
+        />
       </div>
       <AdminList
         items={shown}

@@ -1,4 +1,4 @@
-import { Search, Trash2 } from 'lucide-react'
+import { Trash2 } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { NotebookMember } from '@/api/routes/sharing'
 import { useInlineTexts } from '@/i18n/inlineTexts'
@@ -6,6 +6,7 @@ import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { IconButton } from '@/ui/IconButton'
+import { SearchField } from '@/ui/SearchField'
 import { Select } from '@/ui/Select'
 import { UserAvatar } from '@/workspace/UserAvatar'
 import { findMembers, memberDisplayName } from './records'
@@ -61,17 +62,12 @@ export function MemberTable({ sharing, onTransferred }: MemberTableProps) {
           aria-label={text('selectAllCollaborators')}
           label={text('selectAll')}
         />
-        <span className="relative ml-auto w-52 max-md:w-40">
-          <Search aria-hidden className="absolute top-1/2 left-2.5 size-3.5 -translate-y-1/2 text-faint" />
-          <input
-            type="search"
-            aria-label={text('searchCollaborators')}
-            placeholder={text('searchCollaborators')}
-            value={search}
-            onChange={(event) => setSearch(event.target.value)}
-            className="ui-field pl-8"
-          />
-        </span>
+        <SearchField
+          label={text('searchCollaborators')}
+          value={search}
+          onChange={setSearch}
+          className="ml-auto w-52 max-md:w-40"
+        />
       </div>
       {selected.size > 0 && (
         <div className="flex flex-wrap items-center gap-1 border-line border-b bg-active px-3 py-1">

@@ -1,11 +1,12 @@
 import clsx from 'clsx'
-import { FileText, Search, UserPlus } from 'lucide-react'
+import { FileText, UserPlus } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import type { PublicTreeNote } from '@/api/routes/publication'
 import { useInlineTexts } from '@/i18n/inlineTexts'
 import { buildAppPathUrl } from '@/shell/paths'
 import { Button } from '@/ui/Button'
 import { IconText } from '@/ui/IconText'
+import { SearchField } from '@/ui/SearchField'
 import { publicTexts } from './texts'
 import type { PublicNotebook } from './usePublicNotebook'
 
@@ -42,17 +43,7 @@ export function PublicTree({ notebook }: { notebook: PublicNotebook }) {
             </span>
           </span>
         </a>
-        <div className="relative mx-3 mb-2">
-          <Search aria-hidden className="absolute top-1/2 left-2.5 size-3.5 -translate-y-1/2 text-faint" />
-          <input
-            type="search"
-            aria-label={text('search')}
-            placeholder={text('search')}
-            value={search}
-            onChange={(event) => setSearch(event.target.value)}
-            className="ui-field pl-8"
-          />
-        </div>
+        <SearchField label={text('search')} value={search} onChange={setSearch} className="mx-3 mb-2 shrink-0" />
         <nav aria-label={text('notes')} className="min-h-0 flex-1 overflow-y-auto px-2 pb-3">
           {sought && shown.length === 0 && <p className="px-2 py-3 text-tertiary">{text('noMatch')}</p>}
           {shown.map(({ id, name, icon, depth }) => (
