@@ -91,8 +91,7 @@ it(
       spaces.set(name, id)
     }
     const expected = new Map([...spaces.keys()].map((name) => [name, [] as string[]]))
-    // Wide enough for the switcher beside every page.
-    const first = await world.open({ viewport: { width: 1600, height: 900 } })
+    const first = await world.open()
     // Answers take their time, so that people are elsewhere when they come.
     await first.context().route(/\/api\//, async (route) => {
       await new Promise((resolve) => setTimeout(resolve, Math.random() * 400))
