@@ -7,6 +7,7 @@ import type { TaskPriority } from '@/api/routes/tasks'
 import type { TextKey } from '@/i18n'
 import { isComposing } from '@/lib/isComposing'
 import { randomUuid } from '@/lib/randomUuid'
+import { isOtherPageOpen, openShelf } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { type CaptureSource, notifyTaskInboxChanged } from '@/shell/taskCapture'
 import { Button } from '@/ui/Button'
@@ -32,6 +33,24 @@ const sourceLabels: Partial<Record<string, TextKey>> = {
   selection: 'tasks.capture.pageSelection',
 }
 
+interface UnsentCapture {
+  title: string
+  description: string
+  priority: TaskPriority
+  source: CaptureSource
+  /** What was sent last, and the key by which the server knows it. */
+  attempt: { content: string; clientKey: string }
+}
+
+const shelf = openShelf<UnsentCapture>('task-captures')
+
+/** What was typed last and neither sent nor cleared, unless another open window has it. */
+const findUnsent = () =>
+  shelf
+    .list()
+    .filter(({ page }) => !isOtherPageOpen(page))
+    .findLast((left) => shelf.takeOver(left))
+
 interface TaskCaptureDialogProps {
   source: CaptureSource
   /** Its text may be forgotten by now: typing replaces it. */
@@ -43,25 +62,33 @@ interface TaskCaptureDialogProps {
 export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptureDialogProps) {
   const { t } = useTranslation()
   const selected = opened.text.trim()
-  const [source, setSource] = useState(opened)
-  const [title, setTitle] = useState(() => firstLine(selected))
-  const [description, setDescription] = useState(() =>
-    selected.length > longestTitle || /\n/.test(selected) ? selected : '',
+  const [unsent] = useState(() => (selected && !isOld ? undefined : findUnsent()))
+  const [keptAs] = useState(() => unsent?.id ?? randomUuid())
+  const [source, setSource] = useState(unsent?.words.source ?? opened)
+  const [title, setTitle] = useState(() => unsent?.words.title ?? firstLine(selected))
+  const [description, setDescription] = useState(
+    () => unsent?.words.description ?? (selected.length > longestTitle || /\n/.test(selected) ? selected : ''),
   )
-  const [priority, setPriority] = useState<TaskPriority>(2)
+  const [priority, setPriority] = useState<TaskPriority>(unsent?.words.priority ?? 2)
   const [keepsOpen, setKeepsOpen] = useState(false)
   const [isSaving, setSaving] = useState(false)
   /** The same until something else is sent: a lost answer makes no second task. */
-  const attempt = useRef({ content: '', clientKey: '' })
+  const attempt = useRef(unsent?.words.attempt ?? { content: '', clientKey: '' })
   const field = useRef<HTMLInputElement>(null)
   const id = useId()
   useEffect(() => {
-    if (isOld) field.current?.select()
-  }, [isOld])
+    if (isOld && !unsent) field.current?.select()
+  }, [isOld, unsent])
   const parse = useMemo(() => parseQuickCapture(title), [title])
   const understood = parse.recognizedRanges
     .map(({ start, end }) => title.slice(start, end).trim())
     .filter((part) => part !== '')
+
+  function keep(typed: { title?: string; description?: string } = {}) {
+    const words = { title, description, priority, source, attempt: attempt.current, ...typed }
+    if (words.title.trim() || words.description.trim()) shelf.keep(keptAs, words)
+    else shelf.drop(keptAs)
+  }
 
   async function save() {
     const typed = title.trim()
@@ -71,6 +98,7 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
     const repeats = taskPatch.repeatRule !== undefined
     const content = JSON.stringify([typed, description, priority, source])
     if (attempt.current.content !== content) attempt.current = { content, clientKey: `capture:${randomUuid()}` }
+    keep()
     try {
       const { dueDate, dueAt } = taskPatch
       const { text: excerpt, ...from } = source
@@ -85,6 +113,7 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
         clientKey: attempt.current.clientKey,
       }
       const { task, count } = await captureToTaskInbox(capture, repeats ? [] : reminderOffsets)
+      shelf.drop(keptAs)
       notifyTaskInboxChanged({ taskId: task?.id ?? capture.clientKey, count })
       toast.success(t('tasks.capture.saved'))
       if (!keepsOpen) return onClose()
@@ -136,7 +165,10 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
             ref={field}
             value={title}
             placeholder={t('tasks.capture.taskPlaceholder')}
-            onChange={(event) => setTitle(event.target.value)}
+            onChange={({ target }) => {
+              setTitle(target.value)
+              keep({ title: target.value })
+            }}
             onKeyDown={(event) => {
               if (event.key === 'Enter' && !isComposing(event.nativeEvent)) void save()
             }}
@@ -166,7 +198,10 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
             rows={5}
             value={description}
             placeholder={t('tasks.capture.detailsPlaceholder')}
-            onChange={(event) => setDescription(event.target.value)}
+            onChange={({ target }) => {
+              setDescription(target.value)
+              keep({ description: target.value })
+            }}
           />
         </div>
         <div className="grid grid-cols-[1fr_auto] items-end gap-4">
