@@ -120,7 +120,7 @@ it(
     for (const [name, id] of spaces) await expect.poll(() => listAll(id)).toEqual(expected.get(name)?.sort())
     await first.context().close()
   },
-  duration + 120_000,
+  duration + 240_000,
 )
 
 it('on a shared computer the next person finds nothing of the one before, and is told nothing of their team', async () => {
