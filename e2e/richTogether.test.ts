@@ -72,8 +72,8 @@ it.each([
   )
   await typing
   const words = Array.from({ length: 20 }, (_, count) => ` w${count}`).join('')
+  await expect.poll(async () => (await world.request<Note>(`/notes/${note.id}`)).contentFormat, patience).toBe(target)
   await expect.poll(() => stored(note), patience).toMatch(new RegExp(`^one${words}\\s+two$`))
-  expect((await world.request<Note>(`/notes/${note.id}`)).contentFormat).toBe(target)
   expect((await titles()).filter((title) => title.includes(`Becomes ${target}`))).toHaveLength(1)
   for (const page of [first, second]) await page.context().close()
 })

@@ -43,7 +43,7 @@ const make: Record<string, (page: Page, name: string) => Promise<void>> = {
   },
   async file(page, name) {
     await rail(page, 'Files').click()
-    await page.getByRole('button', { name: 'Upload files' }).click()
+    await page.getByRole('button', { name: 'Upload files' }).first().click()
     const dialog = page.getByRole('dialog', { name: 'Upload Files' })
     const chooser = page.waitForEvent('filechooser')
     await dialog.getByRole('button', { name: 'Select Files' }).click()
