@@ -33,7 +33,7 @@ describe.each(['markdown', 'tiptap-json'])('text in %s', (format) => {
     await page.context().close()
   })
 
-  it('is offered again after a crash', async () => {
+  it('reaches the server after a crash though nobody opens the note', async () => {
     const { page, note } = await openNewNote(world, `Crash ${format}`, format, { withoutSocket: true })
     await holdWrites(page)
     await page.keyboard.type('words of a lost page')
@@ -44,10 +44,9 @@ describe.each(['markdown', 'tiptap-json'])('text in %s', (format) => {
     await crash
 
     const next = await world.openBeside(page)
-    await next.locator('[role=option][data-note-id]', { hasText: note.title }).click()
-    await next.getByText('Restore draft').click()
-    await expect.poll(() => editor(next).innerText()).toContain('words of a lost page')
     await expect.poll(() => stored(note)).toContain('words of a lost page')
+    await next.locator('[role=option][data-note-id]', { hasText: note.title }).click()
+    await expect.poll(() => editor(next).innerText()).toContain('words of a lost page')
     await next.context().close()
   })
 

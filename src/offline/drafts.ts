@@ -248,6 +248,16 @@ export function loadDraft(noteId: string): NoteDraft | null {
   return candidates.sort((a, b) => rank(b) - rank(a))[0]?.draft ?? null
 }
 
+/** Text of pages that are gone, which nobody else brings to the server. */
+export function listLeftDrafts(scope = getOfflineScope()): NoteDraft[] {
+  return readDraftIndex().flatMap((slot) => {
+    const draft = readSlot(slot)
+    if (!draft?.ancestry || draft.isTitleAlone || draft.conflicted || (draft.scope ?? scope) !== scope) return []
+    const isLeft = draft.page !== pageId && !isOtherPageOpen(draft.page) && !isConfirmedSlot(slot, draft)
+    return isLeft && Date.now() - draft.savedAt <= MAX_AGE_MS ? [draft] : []
+  })
+}
+
 /** Server times carry no zone: they are UTC. */
 const parseServerTime = (text: string) =>
   Date.parse(/^[\d-]+ [\d:.]+$/.test(text) ? `${text.replace(' ', 'T')}Z` : text)

@@ -1,5 +1,6 @@
 import { realtimeClient } from '@/api/realtime'
 import { on } from '@/lib/events'
+import { whenWordsMayLeave } from './mayLeave'
 import { createClientUuid, joinOtherPages } from './page'
 import { enqueueOfflineWrite } from './queue/coalesce'
 import {
@@ -18,7 +19,7 @@ export { getOfflineScope }
 import { getOfflineAttachment, getOfflineAttachmentsByNote, markOfflineAttachmentsAccessed } from './store/attachments'
 import { getAllNotebooks, getAllTags } from './store/lists'
 import { deleteNote, getNote } from './store/notes'
-import { cacheNoteContent, forgetLeft, sendWaitingNotes } from './syncEngine'
+import { cacheNoteContent, forgetLeft, sendLeftDrafts, sendWaitingNotes } from './syncEngine'
 
 /*
  * The door of this room.
@@ -75,6 +76,7 @@ export function startOffline(): void {
   on('sorna:add-copy-to-note', async (detail) => {
     if (detail) await (await import('./conflicts/addToNote')).addToNote(detail.noteId, detail.copy)
   })
+  whenWordsMayLeave(() => void sendLeftDrafts())
   void forgetLeft()
   void joinOtherPages()
 }

@@ -187,6 +187,40 @@ describe('one writer', () => {
   })
 })
 
+describe('the draft of a page that has died', () => {
+  /** The last words are in their draft alone. */
+  const die = async (content: string) => {
+    const page = await openPage()
+    note = await page.api.getNote('n1')
+    await page.type(note, 'T1')
+    server.before = () => new Promise(() => {})
+    void page.type({ ...note, version: 2 }, content)
+    await vi.waitFor(() => expect(page.readDraft('n1')?.content).toBe(content))
+    server.crashBrowser()
+    server.before = () => undefined
+  }
+
+  it('goes to the server though nobody opens the note, and once', async () => {
+    await die('T1 and the last words')
+    const next = await openPage()
+    await vi.waitFor(() => expect(server.texts()).toEqual(['T1 and the last words']))
+    await vi.waitFor(() => expect(next.countQueuedWrites()).toBe(0))
+    expect(next.loadDraft('n1')).toBeNull()
+    expect(server.notes.get('n1')?.version).toBe(3)
+  })
+
+  it('waits for its writer where somebody else has written in the same place', async () => {
+    await die('T1 mine')
+    server.change('n1', { content: 'theirs' })
+    server.requests.length = 0
+    const next = await openPage()
+    await vi.waitFor(() => expect(server.requests).toContain('GET /notes/n1'))
+    await next.syncNow()
+    expect(server.texts()).toEqual(['theirs'])
+    expect(next.loadDraft('n1')).toMatchObject({ content: 'T1 mine' })
+  })
+})
+
 describe('another device', () => {
   it('leads to a copy only when both changed the same text', async () => {
     const page = await openPage()

@@ -8,6 +8,7 @@ import { announce } from '@/lib/events'
 import { openNotes } from '@/shell/openNotes'
 import { bearerRequest } from './bearerRequest'
 import { autoResolveVersionConflicts } from './conflicts/resolve'
+import { hasLeftDrafts, isLeftDraftHeldUp, queueLeftDrafts } from './leftDrafts'
 import {
   countQueuedWrites,
   isVersionConflictItem,
@@ -423,6 +424,24 @@ export async function sendWaitingNotes(): Promise<ReadonlySet<string>> {
   }
   const queued = loadOfflineQueue().flatMap(({ noteId, type }) => (type === 'deleteNote' ? [] : noteId))
   return new Set([...queued, ...listWaitingSharedNotes()])
+}
+
+const LEFT_AGAIN_MS = 10_000
+let leftTimer: ReturnType<typeof setTimeout> | undefined
+
+/** What windows that are gone had only in their drafts. */
+export async function sendLeftDrafts(): Promise<void> {
+  clearTimeout(leftTimer)
+  if (!hasLeftDrafts() || navigator.onLine === false) return
+  try {
+    if (isLeftDraftHeldUp()) await replayOfflineQueue(replayTransport)
+    if (await queueLeftDrafts()) await replayOfflineQueue(replayTransport)
+    if (!isLeftDraftHeldUp()) return
+  } catch (error) {
+    console.warn('[syncEngine] drafts of closed windows still wait:', error)
+  }
+  clearTimeout(leftTimer)
+  leftTimer = setTimeout(() => void sendLeftDrafts(), LEFT_AGAIN_MS)
 }
 
 const forgettingPatience = 3000

@@ -110,14 +110,16 @@ export function offerDraft(session: NoteSession): () => void {
     const { version, updatedAt, content, title } = server ?? session.note
     if (server && version > session.note.version) showServerNote(session, server)
     const isArrived = rest?.kind === 'delivered' || (draft.content === content && draft.title === title)
+    // Another window may have taken it by now: its words come from there.
+    const isLeft = () => loadDraft(session.noteId)?.savedAt === draft.savedAt
     if (isArrived) forceClearDraft(session.noteId, draft.page)
+    // Nobody else has written in the same place: there is nothing to decide.
+    else if (server && rest) isLeft() && restore(session, draft, { ...server, ...rest.payload })
     else if (shouldOfferRestore(draft, version, updatedAt, content, title)) {
       const discards = await askToDiscard(draft, server ?? session.note)
-      // Another window may have taken it by now: its words come from there.
-      const isLeft = loadDraft(session.noteId)?.savedAt === draft.savedAt
       if (isOver) return
-      if (isLeft && !discards) restore(session, draft, rest && server && { ...server, ...rest.payload })
-      else if (isLeft) {
+      if (isLeft() && !discards) restore(session, draft)
+      else if (isLeft()) {
         discardDraft(draft)
         // This device's copy of the note may hold that text already.
         if (server && isSameText(session.note, draft)) showServerNote(session, server)
@@ -177,7 +179,7 @@ function askToDiscard(draft: NoteDraft, note: Note): Promise<boolean> {
 }
 
 /** `joined`: the draft as it stands beside the changes of others. */
-function restore(session: NoteSession, draft: NoteDraft, joined: Note | null): void {
+function restore(session: NoteSession, draft: NoteDraft, joined?: Note): void {
   takeOverDraft(draft)
   if (joined) {
     const { title, content, contentText, contentFormat, version: baseVersion } = joined

@@ -1,0 +1,80 @@
+import type { ContentFormat, Note } from '@/api/records'
+import { descendsFrom, rebaseOrJoin } from './ancestry'
+import { forceClearDraft, listLeftDrafts, type NoteDraft } from './drafts'
+import { addWrite } from './queue/coalesce'
+import {
+  changeQueue,
+  isVersionConflictItem,
+  loadOfflineQueue,
+  newQueueItemId,
+  type OfflineQueueItem,
+} from './queue/items'
+import { withQueueLock } from './queue/replay'
+import { isServerAway, readNoteFromServer } from './serverNote'
+
+/*
+ * A page that dies leaves its last words in a draft, and perhaps nobody opens that note again. They join the queue as if
+ * the page had had the time to say goodbye. Where others have written in the same place since, or only a title was still
+ * being typed, their writer decides: the note asks when it is opened.
+ */
+
+/** Those whose words the queue hasn't got. */
+function listUnqueued(): NoteDraft[] {
+  const drafts = listLeftDrafts()
+  if (drafts.length === 0) return []
+  const queue = loadOfflineQueue()
+  const isQueued = ({ noteId, content }: NoteDraft) =>
+    queue.some(
+      (item) =>
+        item.noteId === noteId && (item.body?.content === content || descendsFrom(item.ancestry, 'content', content)),
+    )
+  return drafts.filter((draft) => !isQueued(draft))
+}
+
+/** Older words of that page come first. Those that were refused don't hold up newer ones. */
+const isHeldUp = ({ noteId, page }: NoteDraft) =>
+  loadOfflineQueue().some(
+    (item) => item.noteId === noteId && item.page === page && (isVersionConflictItem(item) || !item.blocked),
+  )
+
+export const hasLeftDrafts = () => listUnqueued().length > 0
+export const isLeftDraftHeldUp = () => listUnqueued().some(isHeldUp)
+
+/** Gives whether the queue has got something of them. Rejects when the server is away. */
+export async function queueLeftDrafts(): Promise<boolean> {
+  // Another window may be at it, too.
+  return withQueueLock(async () => {
+    let isQueued = false
+    for (const draft of listUnqueued()) {
+      if (isHeldUp(draft)) continue
+      try {
+        if (await queueDraft(draft)) isQueued = true
+      } catch (error) {
+        if (isServerAway(error)) throw error
+        console.warn('[leftDrafts] words stay in their draft:', draft.noteId, error)
+      }
+    }
+    return isQueued
+  })
+}
+
+async function queueDraft(draft: NoteDraft): Promise<boolean> {
+  const { noteId, page, title, content, contentText, baseVersion, ancestry } = draft
+  const server = await readNoteFromServer(noteId)
+  const contentFormat: ContentFormat = draft.editorMode === 'md' ? 'markdown' : 'tiptap-json'
+  if (!isOpenFor(contentFormat, server) || content === server.content) return false
+  const text = { title, content, contentText }
+  const { kind } = await rebaseOrJoin(text, ancestry, server, { unattended: true })
+  if (kind === 'delivered') forceClearDraft(noteId, page)
+  if (kind !== 'send') return false
+  const now = Date.now()
+  const item: OfflineQueueItem = {
+    ...{ id: newQueueItemId(), type: 'updateNote', noteId, url: `/notes/${noteId}`, method: 'PUT' },
+    body: { ...text, contentFormat, version: baseVersion },
+    ...{ enqueuedAt: now, writtenAt: draft.savedAt, retryCount: 0, page, ancestry },
+  }
+  return changeQueue((queue) => addWrite(queue, item))
+}
+
+const isOpenFor = (format: ContentFormat, note: Note) =>
+  !note.isLocked && !note.isTrashed && (note.contentFormat ?? 'tiptap-json') === format
