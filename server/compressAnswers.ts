@@ -5,6 +5,7 @@ import { createFairTurns } from './fairQueue'
 import { asking } from './turns'
 
 const pack = promisify(gzip)
+const toBytes = new TextEncoder()
 /** Below this, packing costs more than it saves. */
 const worthwhile = 32 * 1024
 
@@ -16,7 +17,10 @@ export function compressAnswers(app: FastifyInstance) {
     if (typeof payload !== 'string' || payload.length < worthwhile || reply.hasHeader('Content-Encoding'))
       return payload
     if (!/\bgzip\b/.test(request.headers['accept-encoding'] ?? '')) return payload
-    const packed = await inTurns(asking.getStore() ?? '', () => pack(payload, { level: constants.Z_BEST_SPEED }))
+    // Left to `gzip`, turning a long text into bytes takes several times as long, and everybody waits for it.
+    const packed = await inTurns(asking.getStore() ?? '', () =>
+      pack(toBytes.encode(payload), { level: constants.Z_BEST_SPEED }),
+    )
     reply.removeHeader('Content-Length')
     reply.headers({ 'Content-Encoding': 'gzip', Vary: 'Origin, Accept-Encoding' })
     return packed
