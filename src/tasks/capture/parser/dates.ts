@@ -77,7 +77,7 @@ function weekdayInWeeks(weekday: number, weeks: number, { now }: Context): Date 
 
 export const chineseWeekday = (sign: string) => ('日天'.includes(sign) ? 0 : '一二三四五六'.indexOf(sign) + 1)
 
-const monthNames = `jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?
+export const monthNames = `jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|june?|july?|aug(?:ust)?|sept?(?:ember)?
   |oct(?:ober)?|nov(?:ember)?|dec(?:ember)?`.replace(/\s+/g, '')
 export const weekdayNames =
   'sun(?:day)?|mon(?:day)?|tue(?:s(?:day)?)?|wed(?:nesday)?|thu(?:r(?:s(?:day)?)?)?|fri(?:day)?|sat(?:urday)?'

@@ -1,6 +1,6 @@
 import type { NewTask, Task } from '@/api/routes/tasks'
 import { dateKeyFromToday, toDateKey } from '@/lib/dateKeys'
-import { addDays, addMonths, at, dates, isAhead, startOfDay } from './dates'
+import { addDays, addMonths, at, dates, isAhead, monthNames, startOfDay, weekdayNames } from './dates'
 import {
   atPeriod,
   byLength,
@@ -30,9 +30,17 @@ export interface QuickCaptureParse {
   recognizedRanges: TextRange[]
 }
 
+/** Whatever is understood has one of these in it. Most lines have none, and need not be asked for each date. */
+const mayTellTime = new RegExp(
+  `[\\d晨早午晚天周期每]|day|daily|weekly|every|morrow|night|morning|noon|evening|\\b(?:${weekdayNames}|${monthNames})`,
+  'i',
+)
+
 /** Finds day, time, repetition and reminder in one typed line, in Chinese and English. Runs on every key. */
 export function parseQuickCapture(text = '', now = new Date()): QuickCaptureParse {
-  if (!text.trim()) return { cleanTitle: '', taskPatch: {}, reminderOffsets: [], recognizedRanges: [] }
+  if (!mayTellTime.test(text)) {
+    return { cleanTitle: text.trim(), taskPatch: {}, reminderOffsets: [], recognizedRanges: [] }
+  }
   const context: Context = { text, now, protectedRanges: findProtectedRanges(text) }
   const written = choose(collect(times, context), byPriority, byStart, byLength)
   const half = written?.isOpen ? choose(collect(halves, context), byStart) : undefined
