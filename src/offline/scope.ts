@@ -63,8 +63,10 @@ export function getOfflineScope(): string {
     return lastSignedIn
   }
   // A forced sign-out takes the token before the last words are stored: they still belong to whoever typed them.
-  return lastSignedIn ?? `${segment(getServerScope())}:anonymous`
+  return lastSignedIn ?? getAnonymousScope()
 }
+
+export const getAnonymousScope = () => `${segment(getServerScope())}:anonymous`
 
 export const isAnonymousScope = (scope: string) => scope.endsWith(':anonymous')
 

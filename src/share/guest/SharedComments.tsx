@@ -10,7 +10,7 @@ import { codeOf, messageOf } from '@/notes/commands/writeNotes'
 import { toast } from '@/shell/feedback'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
-import { keepGuestComment, readGuestComment } from './guestDrafts'
+import { keepGuestComment, takeOverGuestComment } from './guestDrafts'
 import { guestTexts } from './texts'
 import type { SharedNote } from './useSharedNote'
 
@@ -27,7 +27,7 @@ interface SharedCommentsProps {
 export function SharedComments({ ref, shareToken, shared, nickname }: SharedCommentsProps) {
   const { text } = useInlineTexts(guestTexts)
   const { comments, accessToken, addComment } = shared
-  const [content, setContent] = useState(() => readGuestComment(shareToken))
+  const [content, setContent] = useState(() => takeOverGuestComment(shareToken))
   const [isSending, setSending] = useState(false)
 
   const write = (words: string) => {

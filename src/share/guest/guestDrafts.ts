@@ -1,6 +1,12 @@
 import type { SharedNoteUpdate } from '@/api/routes/sharing'
+import { openShelf, type Shelf } from '@/offline'
+import { getAnonymousScope, getOfflineScope } from '@/offline/scope'
 
-/** What a guest has written and the server doesn't have. It lives as long as the browser's tab. */
+/*
+ * What guests have written and the server doesn't have. Some sign in only after they have begun, so that words of nobody
+ * in particular are also offered to whoever is signed in now.
+ */
+
 export interface GuestDraft extends Omit<SharedNoteUpdate, 'guestName'> {
   writtenAt: number
 }
@@ -10,46 +16,85 @@ export interface GuestDrafts {
   pending: GuestDraft | null
   /** Editing has ended before they were saved, or somebody else's text took their place. */
   aside: readonly GuestDraft[]
+  /** The note lies behind a password: whoever else opens the link here has to know it, too. */
+  isGuarded?: boolean
 }
 
-const keyOf = (shareToken: string) => `sorna-shared-draft:${shareToken}`
+const ownTexts = openShelf<GuestDrafts>('guest-texts')
+const ownComments = openShelf<string>('guest-comments')
 
-/** What was pending when the page went away has nobody left to send it. */
-export function readGuestDrafts(shareToken: string): readonly GuestDraft[] {
-  try {
-    const stored = JSON.parse(sessionStorage.getItem(keyOf(shareToken)) ?? 'null') as Partial<GuestDrafts> | null
-    return [...(stored?.aside ?? []), ...(stored?.pending ? [stored.pending] : [])]
-  } catch {
-    return []
+/** All that whoever is here may be offered. */
+function shelvesWith<Words>(own: Shelf<Words>, name: string): Shelf<Words>[] {
+  const isNobody = getOfflineScope() === getAnonymousScope()
+  return isNobody ? [own] : [own, openShelf(name, getAnonymousScope)]
+}
+
+const draftsOf = ({ pending, aside }: GuestDrafts) => [...aside, ...(pending ? [pending] : [])]
+
+/**
+ * This page's own texts, and those that closed ones have left: from now on they are this page's. What was pending has nobody
+ * left to send it. `isOpen`: the reader has the note before them.
+ */
+export function takeOverGuestDrafts(shareToken: string, { isOpen }: { isOpen: boolean }): readonly GuestDraft[] {
+  const own = ownTexts.read(shareToken)
+  const left = shelvesWith(ownTexts, 'guest-texts').flatMap((shelf) =>
+    shelf.listLeft(shareToken).flatMap((record) => (isOpen || !record.words.isGuarded ? { shelf, record } : [])),
+  )
+  const earlier = readEarlier(textKeyOf(shareToken))
+  const found = [...left.map(({ record }) => record.words), ...(earlier ? [JSON.parse(earlier) as GuestDrafts] : [])]
+  const drafts = [...(own ? draftsOf(own) : []), ...found.flatMap(draftsOf)]
+  if (found.length === 0) return drafts
+  const isGuarded = [own, ...found].some((texts) => texts?.isGuarded)
+  if (!ownTexts.keep(shareToken, { pending: null, aside: drafts, isGuarded })) return drafts
+  for (const { shelf, record } of left) shelf.drop(shareToken, record)
+  forgetEarlier(textKeyOf(shareToken))
+  return drafts
+}
+
+/** `false`: the device is full. The page still holds the text, and asks before it goes. */
+export function keepGuestDrafts(shareToken: string, texts: GuestDrafts): boolean {
+  if (texts.pending || texts.aside.length > 0) return ownTexts.keep(shareToken, texts)
+  ownTexts.drop(shareToken)
+  return true
+}
+
+/** A comment that was begun and not sent: it outlives its panel, and the page. */
+export function takeOverGuestComment(shareToken: string): string {
+  const own = ownComments.read(shareToken)
+  if (own) return own
+  for (const shelf of shelvesWith(ownComments, 'guest-comments')) {
+    const record = shelf.listLeft(shareToken).at(-1)
+    if (!record) continue
+    if (ownComments.keep(shareToken, record.words)) shelf.drop(shareToken, record)
+    return record.words
   }
+  const earlier = readEarlier(commentKeyOf(shareToken))
+  if (earlier && ownComments.keep(shareToken, earlier)) forgetEarlier(commentKeyOf(shareToken))
+  return earlier
 }
 
-export function keepGuestDrafts(shareToken: string, { pending, aside }: GuestDrafts): void {
-  try {
-    if (!pending && aside.length === 0) sessionStorage.removeItem(keyOf(shareToken))
-    else sessionStorage.setItem(keyOf(shareToken), JSON.stringify({ pending, aside }))
-  } catch (error) {
-    // The page still holds the text, and asks before it goes.
-    console.warn('[SharedNoteView] text not kept in the tab:', error)
-  }
+export function keepGuestComment(shareToken: string, text: string): void {
+  if (text) ownComments.keep(shareToken, text)
+  else ownComments.drop(shareToken)
 }
 
+// ---- where earlier versions kept them, for as long as the tab lived ----
+
+const textKeyOf = (shareToken: string) => `sorna-shared-draft:${shareToken}`
 const commentKeyOf = (shareToken: string) => `sorna-shared-comment:${shareToken}`
 
-/** A comment that was begun and not sent: it outlives its panel, and a reload. */
-export function readGuestComment(shareToken: string): string {
+function readEarlier(key: string): string {
   try {
-    return sessionStorage.getItem(commentKeyOf(shareToken)) ?? ''
+    return sessionStorage.getItem(key) ?? ''
   } catch {
     return ''
   }
 }
 
-export function keepGuestComment(shareToken: string, text: string): void {
+function forgetEarlier(key: string): void {
   try {
-    if (text) sessionStorage.setItem(commentKeyOf(shareToken), text)
-    else sessionStorage.removeItem(commentKeyOf(shareToken))
+    sessionStorage.removeItem(key)
   } catch {
-    // It stands in its field all the same.
+    // Unavailable storage holds nothing.
   }
 }

@@ -49,12 +49,12 @@ export const guestTexts = {
     'Editing this note needs a sign-in. Taking you to the sign-in page…',
   ],
   away: [
-    '暂时无法连接服务器。内容已保留在此标签页，稍后会自动保存',
-    'The server cannot be reached. Your text is kept in this tab and will be saved later',
+    '暂时无法连接服务器。内容已保留在此设备上，稍后会自动保存',
+    'The server cannot be reached. Your text is kept on this device and will be saved later',
   ],
   // Text that is not on the server
   asideTitle: ['你有一段尚未保存的文字', 'You have text that was not saved'],
-  asideText: ['它只保留在此浏览器标签页中。', 'It is kept in this browser tab only.'],
+  asideText: ['它只保留在此设备上。', 'It is kept on this device only.'],
   goOn: ['继续编辑', 'Go on editing'],
   copyText: ['复制文字', 'Copy the text'],
   textCopied: ['文字已复制', 'Text copied'],

@@ -1,4 +1,4 @@
-import { type RefObject, useCallback, useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react'
+import { type RefObject, useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react'
 import { api } from '@/api'
 import { followGuestName, GUEST_NAME_REQUIRED, getStoredGuestName } from '@/api/guestName'
 import type { Note } from '@/api/records'
@@ -8,7 +8,7 @@ import type { EditorHandle, EditorUpdate } from '@/editor/saveContract'
 import { useInlineTexts } from '@/i18n/inlineTexts'
 import { codeOf, messageOf } from '@/notes/commands/writeNotes'
 import { showConfirmDialog, toast } from '@/shell/feedback'
-import { type GuestDraft, keepGuestDrafts, readGuestDrafts } from './guestDrafts'
+import { type GuestDraft, keepGuestDrafts, takeOverGuestDrafts } from './guestDrafts'
 import { GuestSaver } from './guestSaver'
 import { guestTexts } from './texts'
 import type { SharedNote } from './useSharedNote'
@@ -39,7 +39,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
   const [sheet, setSheet] = useState<Sheet | null>(null)
   const [saveState, setSaveState] = useState<GuestSaveState>('idle')
   const [message, setMessage] = useState('')
-  const [aside, setAside] = useState<readonly GuestDraft[]>(() => readGuestDrafts(shareToken))
+  const [aside, setAside] = useState(() => takeOverGuestDrafts(shareToken, { isOpen: false }))
   const [ownName, setOwnName] = useState('')
   const storedName = useSyncExternalStore(followGuestName, getStoredGuestName)
   const nickname = ownName || storedName
@@ -47,15 +47,16 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
   const editor: RefObject<EditorHandle | null> = useRef(null)
   const isAuthor = viewer !== null && copy?.ownerId === viewer.id
 
-  const keep = useEffectEvent((pending: GuestDraft | null) => keepGuestDrafts(shareToken, { pending, aside }))
+  const isGuarded = shared.info?.needPassword
 
-  const changeAside = useCallback(
-    (next: readonly GuestDraft[]) => {
-      setAside(next)
-      keepGuestDrafts(shareToken, { pending: null, aside: next })
-    },
-    [shareToken],
+  const keep = useEffectEvent((pending: GuestDraft | null) =>
+    keepGuestDrafts(shareToken, { pending, aside, isGuarded }),
   )
+
+  function changeAside(next: readonly GuestDraft[]) {
+    setAside(next)
+    keepGuestDrafts(shareToken, { pending: null, aside: next, isGuarded })
+  }
 
   const send = useEffectEvent((body: Parameters<GuestSaver['host']['send']>[0]) =>
     api.updateSharedContent(shareToken, { ...body, guestName: (ownName || getStoredGuestName()).trim() }, accessToken),
@@ -175,6 +176,15 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
 
   // The link may end while somebody writes.
   const isClosed = copy === null || shared.loadError !== '' || shared.needsPassword
+  const lookForLeft = useEffectEvent(() => {
+    if (sheet) return
+    const isMissing = ({ title, content }: GuestDraft) => title !== copy?.title || content !== copy.content
+    // The last save may have arrived though its page died before it heard of that.
+    changeAside(takeOverGuestDrafts(shareToken, { isOpen: true }).filter(isMissing))
+  })
+  useEffect(() => {
+    if (!isClosed) lookForLeft()
+  }, [isClosed])
   const close = useEffectEvent(() => {
     if (!sheet) return
     endSheet()

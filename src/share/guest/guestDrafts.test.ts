@@ -1,0 +1,55 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { closeAllPages, openPage, signIn } from '@/offline/testBench'
+import type { GuestDraft } from './guestDrafts'
+
+afterEach(() => {
+  closeAllPages()
+  sessionStorage.clear()
+  vi.unstubAllGlobals()
+})
+
+const draft = (content: string): GuestDraft => ({
+  ...{ title: '', content, contentText: content, contentFormat: 'markdown' },
+  writtenAt: 1,
+})
+
+/** A window in which somebody opens the link. */
+async function openLink() {
+  const { leave } = await openPage()
+  const drafts = await import('./guestDrafts')
+  const look = (isOpen = true) => drafts.takeOverGuestDrafts('link', { isOpen }).map(({ content }) => content)
+  return { ...drafts, leave, look }
+}
+
+it('what a guest had not sent is offered after their window has closed, also once they have signed in', async () => {
+  sessionStorage.setItem(
+    'sorna-shared-draft:link',
+    JSON.stringify({ pending: draft('of an earlier version'), aside: [] }),
+  )
+  const first = await openLink()
+  expect(first.look()).toEqual(['of an earlier version'])
+  expect(sessionStorage.length).toBe(0)
+  first.keepGuestDrafts('link', { pending: draft('on its way'), aside: [draft('aside')] })
+  first.keepGuestComment('link', 'half a comment')
+  expect((await openLink()).look()).toEqual([])
+  first.leave()
+
+  signIn('u1')
+  const next = await openLink()
+  await vi.waitFor(() => expect(next.look()).toEqual(['aside', 'on its way']))
+  expect(next.takeOverGuestComment('link')).toBe('half a comment')
+  next.keepGuestDrafts('link', { pending: null, aside: [] })
+  next.keepGuestComment('link', '')
+  next.leave()
+  const last = await openLink()
+  expect([last.look(), last.takeOverGuestComment('link')]).toEqual([[], ''])
+})
+
+it('text of a note behind a password is shown to nobody who has not opened it', async () => {
+  const first = await openLink()
+  first.keepGuestDrafts('link', { pending: draft('secret'), aside: [], isGuarded: true })
+  first.leave()
+  const next = await openLink()
+  expect(next.look(false)).toEqual([])
+  await vi.waitFor(() => expect(next.look()).toEqual(['secret']))
+})
