@@ -82,6 +82,17 @@ describe('saving a note', () => {
     expect((await read(id)).title).toBe('Two')
   })
 
+  it('takes no words into a locked note that have waited on a device, but those of an editor that was still open', async () => {
+    const { id, version } = await note({ title: 'Kept', content: 'as it is' })
+    const save = (fields: object) => ['PUT', `/notes/${id}`, { version, content: 'typed before', ...fields }] as const
+    await send('PUT', `/notes/${id}`, { isLocked: 1 })
+    expect(await refused(...save({ unlessLocked: true }))).toMatchObject({ status: 409, code: 'NOTE_LOCKED' })
+    expect(await send(...save({ unlessLocked: true, content: 'as it is' }))).toMatchObject({ version })
+    expect(await send(...save({ unlessLocked: true, isLocked: 0 }))).toMatchObject({ content: 'typed before' })
+    await send('PUT', `/notes/${id}`, { isLocked: 1 })
+    expect(await send(...save({ version: version + 1, content: 'the last word' }))).toMatchObject({ isLocked: 1 })
+  })
+
   it('stores the text of a note whose title is as long as a book', async () => {
     const { id } = await note({ title: 'Short' })
     const change = { title: '长'.repeat(5000), content: 'kept', contentText: 'kept', version: 1 }

@@ -192,12 +192,23 @@ function createNote(library: Library, user: SignedInUser, input: Record<string, 
   return insertNote(library, user, { ...fields, id, origin, ...library.placeFor(user, parent, workspaceId) })
 }
 
+/** `unlessLocked`: the text has waited on a device, perhaps for days, and a lock that came meanwhile holds against it. */
+function refuseIfLocked(note: StoredNote, { unlessLocked, content, isLocked }: Record<string, unknown>): void {
+  const isOpen = !note.isLocked || isLocked === 0 || isLocked === false
+  if (!unlessLocked || isOpen || content === undefined || content === note.content) return
+  throw new Refusal(409, 'NOTE_LOCKED', {
+    en: 'This note has been locked in the meantime.',
+    zh: '笔记已被锁定，无法保存修改',
+  })
+}
+
 /** Everything that one request changes is kept, or nothing of it. */
 function updateNote(library: Library, user: SignedInUser, id: string, body: unknown) {
   const { db, access } = library
   const before = findNote(db, id)?.version
   const note = library.note(user, id, 'write')
   const { notebookId, ...fields } = noteFieldsOf(inputOf(body))
+  refuseIfLocked(note, inputOf(body))
   // A title alone says nothing against the words that have just come in from a shared document.
   const isCurrent = fields.content === undefined && fields.version === before
   const save = saveText(library, user, note, fields, isCurrent ? note.version : fields.version)

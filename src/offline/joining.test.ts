@@ -106,6 +106,23 @@ it.each([
   expect(texts()).toEqual([content, 'a:one b:mine, c:three'].sort())
 })
 
+it.each(['the queue', 'the next save'])(
+  'words that waited while somebody locked the note end as one copy when %s brings them',
+  async (way) => {
+    const { type, page } = await open()
+    server.isDown = true
+    await type('a:one b:mine c:three')
+    server.isDown = false
+    // A lock is no new version.
+    server.notes.set('n1', { ...(server.notes.get('n1') as Note), isLocked: 1 })
+    if (way === 'the next save') await type('a:one b:mine, c:three')
+    await page.syncNow()
+    const comma = way === 'the next save' ? ',' : ''
+    expect(texts()).toEqual([`a:one b:mine${comma} c:three`, 'a:one b:two c:three'])
+    expect(page.countQueuedWrites()).toBe(0)
+  },
+)
+
 it.each([
   ['rich text', 'tiptap-json', (text: string) => rich(`a:one b:${text.replaceAll(' ', '-')}`)],
   ['Markdown', 'markdown', (text: string) => `one\n\n${text}`],

@@ -102,7 +102,10 @@ export class TestServer {
       this.notes.delete(id)
       return { status: 200, body: {} }
     }
-    const { version, ...fields } = body
+    const { version, unlessLocked, ...fields } = body as Partial<Note> & { unlessLocked?: boolean }
+    if (unlessLocked && note.isLocked && fields.isLocked !== 0 && fields.content !== note.content) {
+      return { status: 409, body: { error: 'locked', code: 'NOTE_LOCKED' } }
+    }
     const isText = ['title', 'content', 'contentFormat'].some((name) => name in fields)
     const changes = Object.entries(fields).some(([name, value]) => note[name as keyof Note] !== value)
     if (!changes) return { status: 200, body: note }

@@ -494,6 +494,7 @@ export const en = {
       },
       conflict: {
         kept: 'Version conflict: your local text is kept until you choose the final version.',
+        locked: 'This note has been locked in the meantime. Your text becomes a copy beside it.',
         outOfReach: 'You can no longer write in this note. Your text becomes a note of your own.',
         copyTitle: '{{title}} (conflict copy {{time}})',
         movedOut:
@@ -564,6 +565,7 @@ export const en = {
     },
     tasks: { refused: 'The server refused this change' },
     pane: {
+      lockedMeanwhile: 'This note was locked in the meantime. Your text is kept in a copy beside it.',
       keptAsCopy: 'This note was changed elsewhere, too. Your text is kept in a conflict copy beside it.',
       textNotKept: 'Not saved yet: the server is away and this device has no room left. Keep this page open.',
       draftWritten: 'Written on {{time}} and never saved to the note:',

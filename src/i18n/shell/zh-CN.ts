@@ -463,6 +463,7 @@ export const zhCN = {
       },
       conflict: {
         kept: '版本冲突：本地内容已保留，等待用户选择最终版本。',
+        locked: '此笔记已被锁定，你的文字将另存为旁边的副本。',
         outOfReach: '你已无法编辑此笔记，你的文字将另存为你自己的笔记。',
         copyTitle: '{{title}}（冲突副本 {{time}}）',
         movedOut: '你已无法编辑“{{title}}”，你写的内容已另存到你的个人空间。',
@@ -528,6 +529,7 @@ export const zhCN = {
     },
     tasks: { refused: '服务器拒绝了此更改' },
     pane: {
+      lockedMeanwhile: '此笔记已被锁定，你的文字已保存为同一笔记本中的副本',
       keptAsCopy: '此笔记在别处也有改动，你的文字已保存为同一笔记本中的冲突副本',
       textNotKept: '尚未保存：服务器无法连接，且本设备存储空间已满。请保持此页面打开。',
       draftWritten: '写于 {{time}}，尚未保存到笔记：',

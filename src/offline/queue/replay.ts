@@ -60,6 +60,7 @@ type Outcome = 'delivered' | 'failed' | 'passed' | 'failedAndStop' | 'later'
 type AnswerFields = { code?: unknown; error?: unknown; message?: unknown; currentVersion?: unknown; id?: unknown }
 
 const ROUNDS = 6
+const NOTE_LOCKED = 'NOTE_LOCKED'
 
 /** Earlier clients stopped text that had waited a week. */
 const isStopped = (item: OfflineQueueItem) =>
@@ -170,7 +171,10 @@ class Delivery {
     // The request carries the token of whoever is signed in now: never send another user's words with it.
     if (getOfflineScope() !== this.scope) return 'later' as const
     try {
-      const answer = await this.transport(url, method, body, { idempotencyKey: item.id, item })
+      // Whoever has locked the note since wants it to stay as it is.
+      const sent =
+        method === 'PUT' && hasContentFields(body as object | null) ? { ...(body as object), unlessLocked: true } : body
+      const answer = await this.transport(url, method, sent, { idempotencyKey: item.id, item })
       if (isNotAboutTheItem(answer)) return 'later' as const
       // Its space has notes switched off: the text waits until they are on again, and holds up nothing else.
       if (answer.status === 403 && fieldsOf(answer).code === 'FEATURE_DISABLED') return 'passed' as const
@@ -207,6 +211,7 @@ class Delivery {
       return item.merged || !this.unchanged(item) ? this.compare(item) : this.settle(item, undefined)
     }
     if (item.type === 'deleteNote' && answer.status === 404) return this.settle(item, undefined)
+    if (code === NOTE_LOCKED) return this.refuse(item, answer)
     const isConflict = answer.status === 409 || code === 'VERSION_CONFLICT'
     if (isConflict && item.type === 'updateNote' && hasContentFields(item.body)) return this.compare(item)
     if (item.type === 'updateNote' && answer.status === 404 && item.body?.notebookId !== undefined) {
@@ -242,8 +247,10 @@ class Delivery {
   private refuse(item: OfflineQueueItem, answer: TransportAnswer): Outcome {
     const { status } = answer
     const isText = item.type === 'updateNote' && typeof item.body?.content === 'string'
-    if (isText && isOutOfReach({ status, code: fieldsOf(answer).code })) {
-      this.file(item, { message: t('fixed.offline.conflict.outOfReach') })
+    const { code: reason } = fieldsOf(answer)
+    if (isText && (reason === NOTE_LOCKED || isOutOfReach({ status, code: reason }))) {
+      const message = reason === NOTE_LOCKED ? 'fixed.offline.conflict.locked' : 'fixed.offline.conflict.outOfReach'
+      this.file(item, { message: t(message) })
       return 'failed'
     }
     if (answer.status === 404 && item.type !== 'deleteNote') {
@@ -325,7 +332,8 @@ class Delivery {
     const answer = await this.request(item, item.method, item.url, body)
     if (typeof answer === 'string') return answer
     if (answer.ok) return this.settle(item, answer.data as Note)
-    return answer.status === 409 ? 'again' : this.refuse(item, answer)
+    const isStale = answer.status === 409 && fieldsOf(answer).code !== NOTE_LOCKED
+    return isStale ? 'again' : this.refuse(item, answer)
   }
 
   /** The next sync makes a copy of it. */

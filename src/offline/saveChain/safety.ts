@@ -77,6 +77,8 @@ class Save {
   private isJoined = false
 
   constructor(
+  /** Words of it were typed while the server was away. */
+  private hasWaited = false
     private readonly next: UpdateNote,
     private readonly noteId: string,
     private payload: NoteChange,
@@ -99,6 +101,7 @@ class Save {
     if (ownWait && !this.isOutdatedBy(ownWait)) this.enqueue()
 
     if (getOfflineSnapshot(this.noteId) && navigator.onLine !== false) {
+    this.hasWaited = ownWait !== undefined
       const settled = await this.verifyBase()
       if (settled) return settled
     }
@@ -171,6 +174,11 @@ class Save {
       return makeCodedError('VERSION_CONFLICT', 'Version conflict', {
         status: 409,
         currentVersion: server.version,
+    const { content = server.content } = this.payload
+    if (server.isLocked && this.hasWaited && content !== server.content) {
+      this.file(server, 'VERSION_CONFLICT')
+      throw makeCodedError('VERSION_CONFLICT', t('fixed.offline.conflict.locked'), { status: 409 })
+    }
         baseContentMismatch: otherText,
       })
     })
