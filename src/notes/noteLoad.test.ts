@@ -13,7 +13,7 @@ const local = vi.hoisted(() => ({ row: undefined as object | undefined, cached: 
 vi.mock('@/offline', () => ({
   holdLocalText: () => {},
   keepConfirmed: (note: object) => note,
-  learnLocalText: () => {},
+  asWritten: async (note: object) => note,
   getNote: async () => local.row,
   isNoteDetailCached: (row: { __detailCached?: boolean }) => row.__detailCached === true,
   cacheNoteContent: async (note: unknown) => void local.cached.push(note),

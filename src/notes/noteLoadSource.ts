@@ -1,7 +1,7 @@
 import { exposeOfflineAttachments } from '@/api/attachmentAccess'
 import type { Note } from '@/api/records'
 import type { LocalNote } from '@/api/services'
-import { cacheNoteContent, getNote, holdLocalText, isNoteDetailCached, keepConfirmed, learnLocalText } from '@/offline'
+import { asWritten, cacheNoteContent, getNote, holdLocalText, isNoteDetailCached, keepConfirmed } from '@/offline'
 
 interface CachedFirstOptions {
   noteId: string
@@ -31,8 +31,7 @@ export async function loadNoteCachedFirst({ noteId, fetchRemote, onRevalidated }
     await exposeOfflineAttachments(noteId).catch((error) => console.warn('[noteLoadSource] files not offered:', error))
     // Words that waited here may have reached the server meanwhile: then nobody but this copy has them.
     const newest = await getNote(noteId).catch(() => undefined)
-    const cached = keepConfirmed(withoutMark(newest && isNoteDetailCached(newest) ? newest : row))
-    learnLocalText(cached)
+    const cached = await asWritten(keepConfirmed(withoutMark(newest && isNoteDetailCached(newest) ? newest : row)))
     void revalidate(remote, cached, onRevalidated)
     return cached
   }

@@ -77,6 +77,12 @@ export function joinAncestry(older: Ancestry | undefined, newer: Ancestry | unde
   return { base: newer?.base, passed: older?.base ? addMark(passed, older.base) : passed }
 }
 
+/** Was `newer` written after its page had taken in what others changed since `older` began? */
+export function hasMovedOn(older: Ancestry | undefined, newer: Ancestry | undefined): boolean {
+  const content = older?.base?.content
+  return !!content && content !== newer?.base?.content && !!newer?.passed.some((mark) => mark.content === content)
+}
+
 export function descendsFrom(ancestry: Ancestry | undefined, field: 'title' | 'content', text: string): boolean {
   const mark = contentFingerprint(text)
   return ancestry?.base?.[field] === mark || !!ancestry?.passed.some((passed) => passed[field] === mark)
@@ -104,7 +110,10 @@ function setAncestry(noteId: string, version: number, ancestry: Ancestry): void 
 /** The server's own text of a note. */
 export function learnServerText(note: Pick<Note, 'id' | 'version' | 'title' | 'content'>): void {
   holdText(note.id, note.content)
-  setAncestry(note.id, note.version, { passed: [], ...versionsOf(note.id).get(note.version), base: baseOf(note) })
+  const before = versionsOf(note.id).get(note.version)
+  const base = baseOf(note)
+  // What this page shows of the version may hold words that other windows are yet to send.
+  if (!hasMovedOn({ base, passed: [] }, before)) setAncestry(note.id, note.version, { passed: [], ...before, base })
 }
 
 /** Text on this version that later edits of this page grow from. */

@@ -82,6 +82,7 @@ export function startOffline(): void {
 }
 
 export { learnOwnText, learnServerText, type NotePayload } from './ancestry'
+export { asWritten } from './asWritten'
 export { type KeptWords, openShelf, type Shelf } from './cellar'
 export { inOneWindow } from './cellarLock'
 export { changeNoteText } from './changeNoteText'
@@ -130,7 +131,7 @@ export {
   subscribeOfflineQueue,
 } from './queue/items'
 export { exportQueueDiagnostics, retryAllQueueItems, retryQueueItem } from './queue/retry'
-export { isOfflineDataMode, keepConfirmed, learnLocalText } from './reads'
+export { isOfflineDataMode, keepConfirmed } from './reads'
 export { type CodedError, makeCodedError } from './saveChain/codedError'
 export { installSaveChain } from './saveChain/install'
 export { isVersionConflict } from './saveChain/safety'

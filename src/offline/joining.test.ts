@@ -1,6 +1,6 @@
 import { IDBFactory } from 'fake-indexeddb'
 import { openDB } from 'idb'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
 import type { RichTextDocument } from '@/content/formats'
 import { closeAllPages, openPage, signIn, TestServer } from './testBench'
@@ -187,4 +187,21 @@ it('so are words of a page that was gone before it had kept what they grew from'
   server.change('n1', { content: rich('a:one b:two c:THREE') })
   await (await openPage()).syncNow()
   expect(texts()).toEqual(['a:one! b:two c:THREE'])
+})
+
+describe('a window opened without the server', () => {
+  it('shows what waits in all others, and what is typed on it arrives once, whoever comes first', async () => {
+    const [first, second] = [await open(), await open()]
+    server.isDown = true
+    await first.type('a:one! b:two c:three d:four')
+    await second.type('a:one b:two c:three!')
+    const third = await open()
+    expect(plain(third.note.content)).toBe('a:one! b:two c:three! d:four')
+    await third.type('a:one!? b:two? c:three! d:four')
+    await first.type('a:one! b:two c:three d:FOUR')
+    server.isDown = false
+    await third.type('a:one!? b:two?? c:three! d:four')
+    await first.page.syncNow()
+    expect(texts()).toEqual(['a:one!? b:two?? c:three! d:FOUR'])
+  })
 })

@@ -3,8 +3,8 @@ import type { Note } from '@/api/records'
 import type { LocalNote, OfflineReadHooks } from '@/api/services'
 import { t } from '@/i18n'
 import { learnServerText } from './ancestry'
+import { asWritten } from './asWritten'
 import { confirmDrafts, withConfirmedText } from './drafts'
-import { isOtherPageOpen } from './page'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem } from './queue/items'
 import { clearOfflineSnapshot, recordOfflineNoteSnapshot } from './snapshots'
 import { isReady } from './store/db'
@@ -83,20 +83,6 @@ export async function getAllNotesAsWritten(): Promise<LocalNote[]> {
   return notes.map((note) => waiting.filter(({ noteId }) => noteId === note.id).reduce(write, note))
 }
 
-/**
- * What is written on this device's copy grows from it, also where that holds words that another window has yet to send.
- * Those of a page that is gone are about to be this page's own, and the copy may hold some of them, too: then only the
- * queue knows what the server had.
- */
-export function learnLocalText(note: Note): void {
-  const isOwn = ({ noteId, page, body }: OfflineQueueItem) =>
-    noteId === note.id &&
-    typeof body?.content === 'string' &&
-    !isOtherPageOpen(page) &&
-    Number(body.version ?? note.version) >= note.version
-  if (!loadOfflineQueue().some(isOwn)) learnServerText(note)
-}
-
 const isCreationWaiting = (noteId: string) =>
   loadOfflineQueue().some((item) => item.noteId === noteId && item.type === 'createNote')
 
@@ -107,16 +93,13 @@ export async function getNoteOfflineFirst(noteId: string, network: () => Promise
       if (error.status === 404 && isCreationWaiting(noteId)) throw new TypeError('offline')
       throw error
     })
-  const note = await readWithOfflineFallback<Note>(ask, () => readLocalNote(noteId), {
+  const note = await readWithOfflineFallback<Note>(ask, async () => asWritten(await readLocalNote(noteId)), {
     onOnline: (answer) => {
       clearOfflineSnapshot(noteId)
       learnServerText(answer)
       confirmDrafts(noteId, answer, undefined, answer)
     },
-    onFallback: (note) => {
-      recordOfflineNoteSnapshot(note)
-      learnLocalText(note)
-    },
+    onFallback: recordOfflineNoteSnapshot,
   })
   try {
     await exposeOfflineAttachments(noteId)

@@ -408,6 +408,9 @@ export async function syncNow({ isWished = false } = {}): Promise<SyncNowResult>
   }
 }
 
+/** What was written before on this device goes first. */
+export const sendQueue = () => replayOfflineQueue(replayTransport)
+
 /**
  * For whoever lets the server read many notes: brings everything typed there first. Gives the notes whose text still waits
  * on this device.

@@ -1,5 +1,6 @@
 import type { ContentFormat } from '@/api/records'
 import { adoptAncestry, forgetOwnTexts, hasContentFields, type NotePayload, withPassed } from './ancestry'
+import { findOwnToBe, listWaitingTexts } from './asWritten'
 import { removeConflictRecord } from './conflicts/records'
 import {
   forceClearDraft,
@@ -11,7 +12,7 @@ import {
   takeOverDraft,
 } from './drafts'
 import { keepSent } from './grownFrom'
-import { isOtherPageOpen, pageId } from './page'
+import { pageId } from './page'
 import { DISOWNED, disown, enqueueOfflineWrite, withoutText } from './queue/coalesce'
 import {
   changeQueue,
@@ -39,14 +40,10 @@ export interface QueuedText extends Omit<NotePayload, 'version'> {
 export function takeOverQueuedText(noteId: string): QueuedText | null {
   leaveConflicts(noteId)
   forgetOwnTexts(noteId)
-  const waiting = loadOfflineQueue()
-    .filter((item) => item.noteId === noteId && !isVersionConflictItem(item) && hasContentFields(item.body))
-    .sort((a, b) => a.writtenAt - b.writtenAt)
-  const own = waiting.findLast((item) => item.page === pageId)
+  const waiting = findOwnToBe(listWaitingTexts(noteId))
   const draft = loadDraft(noteId)
   const isOwnDraft = draft?.page === pageId
-  const left = waiting.findLast(({ page }) => !isOtherPageOpen(page))
-  const item = own ?? (isOwnDraft ? undefined : left)
+  const item = isOwnDraft && waiting?.page !== pageId ? undefined : waiting
   // Typed after the last write was queued, or on its way while the note was left and opened again.
   const isNewerDraft =
     !!draft &&
@@ -112,10 +109,7 @@ function leaveConflicts(noteId: string): void {
 
 /** The newest text of the note that still waits for the server, to be read only: it stays whose it is. */
 export function waitingTextOf(noteId: string): Omit<NotePayload, 'version'> | null {
-  const waiting = loadOfflineQueue()
-    .filter((item) => item.noteId === noteId && !isVersionConflictItem(item) && hasContentFields(item.body))
-    .sort((a, b) => a.writtenAt - b.writtenAt)
-  const item = waiting.at(-1)
+  const [item] = listWaitingTexts(noteId).sort((a, b) => b.writtenAt - a.writtenAt)
   return item ? queuedPayloadOf(item) : null
 }
 

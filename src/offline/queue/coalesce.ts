@@ -5,6 +5,7 @@ import {
   baseOf,
   descendsFrom,
   hasContentFields,
+  hasMovedOn,
   holdsOthers,
   isTextField,
   joinAncestry,
@@ -91,7 +92,8 @@ export function disown(item: OfflineQueueItem): OfflineQueueItem {
 }
 
 function mergeInto(host: OfflineQueueItem, item: OfflineQueueItem, body: Body): OfflineQueueItem {
-  const movedOn = (versionOf(item.body) ?? 0) > (versionOf(host.body) ?? 0) && host.type === 'updateNote'
+  const isNewer = (versionOf(item.body) ?? 0) > (versionOf(host.body) ?? 0)
+  const movedOn = host.type === 'updateNote' && (isNewer || hasMovedOn(host.ancestry, item.ancestry))
   const ancestry = joinAncestry(withPassed(host.ancestry, host.body ?? {}), item.ancestry, movedOn)
   return {
     ...stripQueueFailureFields(host),

@@ -13,6 +13,7 @@ import {
   type Rebased,
   rebaseOrJoin,
 } from '../ancestry'
+import { growsFromWaiting } from '../asWritten'
 import { type ConflictReason, hasOpenConflict, holdConflictedSave, recordNoteConflict } from '../conflicts/records'
 import { saveDraftFromPayload } from '../drafts'
 import { keepSent } from '../grownFrom'
@@ -23,6 +24,7 @@ import { asCurrentWriter } from '../scope'
 import { isOutOfReach, isServerAway, readNoteFromServer } from '../serverNote'
 import { isSharedHere } from '../shared/sharedNotes'
 import { clearOfflineSnapshot, contentFingerprint, getOfflineSnapshot, recordOfflineNoteSnapshot } from '../snapshots'
+import { sendQueue } from '../syncEngine'
 import { type CodedError, makeCodedError } from './codedError'
 import type { UpdateNote } from './install'
 import { announcePendingSave, readSaveAnswer } from './response'
@@ -75,10 +77,10 @@ class Save {
   private readonly asked: NoteChange
   /** What is sent holds changes of others, too. */
   private isJoined = false
-
-  constructor(
   /** Words of it were typed while the server was away. */
   private hasWaited = false
+
+  constructor(
     private readonly next: UpdateNote,
     private readonly noteId: string,
     private payload: NoteChange,
@@ -99,9 +101,14 @@ class Save {
       (item) => item.page === pageId && !isVersionConflictItem(item) && hasContentFields(item.body),
     )
     if (ownWait && !this.isOutdatedBy(ownWait)) this.enqueue()
-
-    if (getOfflineSnapshot(this.noteId) && navigator.onLine !== false) {
     this.hasWaited = ownWait !== undefined
+
+    if (growsFromWaiting(this.noteId) && navigator.onLine !== false) {
+      // Each window's words are best brought by itself, in their order. Without a server, all wait.
+      await this.readServer()
+      await sendQueue()
+    }
+    if (getOfflineSnapshot(this.noteId) && navigator.onLine !== false) {
       const settled = await this.verifyBase()
       if (settled) return settled
     }
@@ -167,6 +174,11 @@ class Save {
     const mark = getOfflineSnapshot(this.noteId)
     const server = await this.readServer()
     clearOfflineSnapshot(this.noteId)
+    const { content = server.content } = this.payload
+    if (server.isLocked && this.hasWaited && content !== server.content) {
+      this.file(server, 'VERSION_CONFLICT')
+      throw makeCodedError('VERSION_CONFLICT', t('fixed.offline.conflict.locked'), { status: 409 })
+    }
     const otherText = !!mark?.contentFingerprint && contentFingerprint(server.content) !== mark.contentFingerprint
     if (server.version === this.version && !otherText) return null
     return this.continueOn(server, () => {
@@ -174,11 +186,6 @@ class Save {
       return makeCodedError('VERSION_CONFLICT', 'Version conflict', {
         status: 409,
         currentVersion: server.version,
-    const { content = server.content } = this.payload
-    if (server.isLocked && this.hasWaited && content !== server.content) {
-      this.file(server, 'VERSION_CONFLICT')
-      throw makeCodedError('VERSION_CONFLICT', t('fixed.offline.conflict.locked'), { status: 409 })
-    }
         baseContentMismatch: otherText,
       })
     })

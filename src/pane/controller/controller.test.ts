@@ -358,6 +358,29 @@ describe('a text that waited while others wrote on', () => {
       expect([text?.includes('mine'), text?.includes('theirs'), server.texts().length]).toEqual([true, true, 1])
     },
   )
+
+  it('is shown together with what waits in other windows, and each brings its own to the server', async () => {
+    rich('n1', inBlocks('a:one b:two c:three'))
+    const [beside, before] = [await openPage(), await openPage()]
+    const notes = [await beside.api.getNote('n1'), await before.api.getNote('n1')] as const
+    server.isDown = true
+    await beside.type(notes[0], inBlocks('a:one b:theirs c:three'))
+    await before.type(notes[1], inBlocks('a:mine b:two c:three'))
+    before.leave()
+    const page = await openPage()
+    await vi.waitFor(() => expect(page.isOtherPageOpen(before.pageId)).toBe(false))
+    const { openPane } = await import('./testPane')
+    const pane = await openPane(await page.api.getNote('n1'))
+    const wordsOf = (content = '') => [...content.matchAll(/"text":"([^"]*)"/g)].map(([, word]) => word).join(' ')
+    await vi.waitFor(() => expect(wordsOf(pane.editor.content)).toBe('mine theirs three'))
+    await pane.type(inBlocks('a:mine, b:theirs c:three'))
+    await beside.type(notes[0], inBlocks('a:one b:changed c:three'))
+    server.isDown = false
+    await pane.type(inBlocks('a:mine, b:theirs c:three!'))
+    await page.syncNow()
+    await pane.settled()
+    expect(server.texts().map(wordsOf)).toEqual(['mine, changed three!'])
+  })
 })
 
 describe('converting', () => {

@@ -13,6 +13,7 @@ import {
   takeOverQueuedText,
 } from '@/offline'
 import { ancestryOf, descendsFrom, rebaseOrJoin } from '@/offline/ancestry'
+import { goOnAmongOthers, holdsWaitingWords } from '@/offline/asWritten'
 import { pageId } from '@/offline/page'
 import { showConfirmDialog } from '@/shell/feedback'
 import { getEditorKind, getEditorModeForKind } from '../editorMode'
@@ -48,8 +49,8 @@ export function showWaitingText(session: NoteSession, { evenShown = false } = {}
     const baseVersion = waiting.baseVersion ?? note.version
     const contentFormat = (!isTitleAlone && waiting.contentFormat) || note.contentFormat
     adopt(session, { ...text, baseVersion, contentFormat, isTitleAlone })
-    const isOlder = baseVersion < note.version && contentFormat === note.contentFormat
-    if (isOlder && !isTitleAlone && contentFormat !== 'markdown') {
+    const isOlder = baseVersion < note.version || holdsWaitingWords(note)
+    if (isOlder && contentFormat === note.contentFormat && !isTitleAlone && contentFormat !== 'markdown') {
       void showJoined(session, note)
       return
     }
@@ -57,7 +58,7 @@ export function showWaitingText(session: NoteSession, { evenShown = false } = {}
   showUnsaved(session)
 }
 
-/** The note has moved on since the text was written: nobody is to write in a text that lacks the rest. */
+/** Others have written in the note, too, here or elsewhere: nobody is to write in a text that lacks the rest. */
 async function showJoined(session: NoteSession, note: Note): Promise<void> {
   const { unsaved, turn } = session
   if (!unsaved) return
@@ -69,6 +70,7 @@ async function showJoined(session: NoteSession, note: Note): Promise<void> {
   session.setFlags({ isCheckingDraft: false })
   // A save of it may have ended meanwhile, well or not.
   if (session.turn !== turn || !session.unsaved) return
+  if (rebased && rebased.kind !== 'conflict' && holdsWaitingWords(note)) goOnAmongOthers(note.id, note.version)
   if (rebased?.kind === 'delivered') session.unsaved = null
   if (rebased?.kind === 'send') {
     const { title = note.title, content = note.content, contentText = note.contentText } = rebased.payload

@@ -1,0 +1,105 @@
+import type { Note } from '@/api/records'
+import {
+  type Ancestry,
+  adoptAncestry,
+  ancestryOf,
+  baseOf,
+  hasContentFields,
+  joinAncestry,
+  learnServerText,
+} from './ancestry'
+import { holdText, keepSent, prepareJoin, recallBase } from './grownFrom'
+import { isOtherPageOpen, pageId } from './page'
+import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem, queuedPayloadOf } from './queue/items'
+
+/*
+ * A note as it will stand once the server has all that this device's windows have written in it. Each window brings its
+ * own words there: what is typed on those of others grows from them, and doesn't have to bring them along.
+ */
+
+/** Texts of the note that wait for the server, in the order in which they go there. */
+export const listWaitingTexts = (noteId: string): OfflineQueueItem[] =>
+  loadOfflineQueue().filter(
+    (item) => item.noteId === noteId && !isVersionConflictItem(item) && hasContentFields(item.body),
+  )
+
+/** The one of them that this page goes on with when it opens the note: its own, else the newest that nobody looks after. */
+export function findOwnToBe(waiting: readonly OfflineQueueItem[]): OfflineQueueItem | undefined {
+  const byTime = [...waiting].sort((a, b) => a.writtenAt - b.writtenAt)
+  return byTime.findLast(({ page }) => page === pageId) ?? byTime.findLast(({ page }) => !isOtherPageOpen(page))
+}
+
+interface Joined {
+  note: Note
+  ancestry: Ancestry
+}
+
+/** By note, as it was last read here with words of others. */
+const joinedNotes = new Map<string, Joined>()
+
+/** The device's copy of a note, with all that waits for the server beside the text that this page goes on with. */
+export async function asWritten(copy: Note): Promise<Note> {
+  joinedNotes.delete(copy.id)
+  const waiting = listWaitingTexts(copy.id)
+  const own = findOwnToBe(waiting)
+  const joined = waiting.some((item) => item !== own) ? await joinWaiting(copy, waiting, own) : null
+  if (joined) {
+    joinedNotes.set(copy.id, joined)
+    adoptAncestry(copy.id, joined.note.version, joined.ancestry)
+    return joined.note
+  }
+  // Words of a page that is gone are about to be this page's own, and the copy may hold some of them, too: then only the
+  // queue knows what the server had.
+  const isOwn = ({ page, body }: OfflineQueueItem) =>
+    typeof body?.content === 'string' && !isOtherPageOpen(page) && Number(body.version ?? copy.version) >= copy.version
+  if (!waiting.some(isOwn)) learnServerText(copy)
+  return copy
+}
+
+async function joinWaiting(
+  copy: Note,
+  waiting: readonly OfflineQueueItem[],
+  own: OfflineQueueItem | undefined,
+): Promise<Joined | null> {
+  const versionOf = ({ body }: OfflineQueueItem) => Number(body?.version ?? 0)
+  const version = Math.max(copy.version, ...waiting.map(versionOf))
+  // The copy may hold words that were written on its version.
+  const newest = waiting.find((item) => versionOf(item) === version)
+  const start = newest ? await recallBase(copy.id, newest.ancestry) : copy.content
+  if (start === undefined) return null
+  let note: Note = { ...copy, version, content: start }
+  let ancestry: Ancestry | undefined
+  for (const item of waiting) {
+    if (item === own || !item.ancestry || typeof item.body?.content !== 'string') continue
+    const joined = (await prepareJoin(copy.id, item.ancestry)).texts(queuedPayloadOf(item), note)
+    // Where two have written in one block, the second text becomes a copy.
+    if (!joined) continue
+    note = { ...note, content: joined.content, contentText: joined.contentText }
+    ancestry = joinAncestry(ancestry, item.ancestry, true)
+  }
+  if (!ancestry || note.content === start) return null
+  holdText(copy.id, note.content)
+  // The server may still have it when words come that were typed on those of others.
+  keepSent(copy.id, start)
+  return { note, ancestry: joinAncestry(ancestry, { base: baseOf(note), passed: [] }, true) }
+}
+
+/** Does the note on screen, as it was read here, hold words of others that the server may lack? */
+export function holdsWaitingWords({ id, version, content }: Note): boolean {
+  const { note } = joinedNotes.get(id) ?? {}
+  return note?.version === version && note.content === content
+}
+
+/** Do other windows still have to send words that this page's text grew from? */
+export function growsFromWaiting(noteId: string): boolean {
+  if (!joinedNotes.has(noteId)) return false
+  const isWaiting = listWaitingTexts(noteId).some(({ page }) => page !== pageId)
+  if (!isWaiting) joinedNotes.delete(noteId)
+  return isWaiting
+}
+
+/** This page's own text has been joined with the words of others: they aren't its own for that. */
+export function goOnAmongOthers(noteId: string, version: number): void {
+  const joined = joinedNotes.get(noteId)
+  if (joined) adoptAncestry(noteId, version, joinAncestry(ancestryOf(noteId, version), joined.ancestry, true))
+}
