@@ -113,7 +113,8 @@ export function learnServerText(note: Pick<Note, 'id' | 'version' | 'title' | 'c
   const before = versionsOf(note.id).get(note.version)
   const base = baseOf(note)
   // What this page shows of the version may hold words that other windows are yet to send.
-  if (!hasMovedOn({ base, passed: [] }, before)) setAncestry(note.id, note.version, { passed: [], ...before, base })
+  if (!before?.base || !hasMovedOn({ base, passed: [] }, before))
+    setAncestry(note.id, note.version, { passed: [], ...before, base })
 }
 
 /** Text on this version that later edits of this page grow from. */

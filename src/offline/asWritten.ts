@@ -52,8 +52,16 @@ export async function asWritten(copy: Note): Promise<Note> {
   // queue knows what the server had.
   const isOwn = ({ page, body }: OfflineQueueItem) =>
     typeof body?.content === 'string' && !isOtherPageOpen(page) && Number(body.version ?? copy.version) >= copy.version
-  if (!waiting.some(isOwn)) learnServerText(copy)
+  if (!waiting.some(isOwn)) learnServerText({ ...copy, title: serverTitleOf(copy, waiting) })
   return copy
+}
+
+const versionOf = ({ body }: OfflineQueueItem) => Number(body?.version ?? 0)
+
+/** The copy has the name that somebody gave the note here, which is still news to the server. */
+function serverTitleOf(copy: Note, waiting: readonly OfflineQueueItem[]): string {
+  const named = waiting.find((item) => typeof item.body?.title === 'string' && versionOf(item) >= copy.version)
+  return named?.ancestry?.base?.titleText ?? copy.title
 }
 
 async function joinWaiting(
@@ -61,7 +69,6 @@ async function joinWaiting(
   waiting: readonly OfflineQueueItem[],
   own: OfflineQueueItem | undefined,
 ): Promise<Joined | null> {
-  const versionOf = ({ body }: OfflineQueueItem) => Number(body?.version ?? 0)
   const version = Math.max(copy.version, ...waiting.map(versionOf))
   // The copy may hold words that were written on its version.
   const newest = waiting.find((item) => versionOf(item) === version)
@@ -81,7 +88,8 @@ async function joinWaiting(
   holdText(copy.id, note.content)
   // The server may still have it when words come that were typed on those of others.
   keepSent(copy.id, start)
-  return { note, ancestry: joinAncestry(ancestry, { base: baseOf(note), passed: [] }, true) }
+  const base = baseOf({ ...note, title: serverTitleOf(copy, waiting) })
+  return { note, ancestry: joinAncestry(ancestry, { base, passed: [] }, true) }
 }
 
 /** Does the note on screen, as it was read here, hold words of others that the server may lack? */

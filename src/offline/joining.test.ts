@@ -189,6 +189,22 @@ it('so are words of a page that was gone before it had kept what they grew from'
   expect(texts()).toEqual(['a:one! b:two c:THREE'])
 })
 
+it('a title that waits is still new to the server when its note is opened again', async () => {
+  const { page, note } = await open()
+  server.isDown = true
+  await page.api.updateNote('n1', { title: 'Named', version: note.version }).catch(() => {})
+  await vi.waitFor(async () => expect((await page.getNote('n1'))?.title).toBe('Named'))
+  const again = await page.api.getNote('n1')
+  page.takeOverQueuedText('n1')
+  await page.type(again, rich('a:one! b:two c:three'), 'Named')
+  server.isDown = false
+  server.change('n1', { content: rich('a:one b:two c:THREE') })
+  await page.type(again, rich('a:one!! b:two c:three'), 'Named')
+  await page.syncNow()
+  expect([...server.notes.values()].map(({ title }) => title)).toEqual(['Named'])
+  expect(texts()).toEqual(['a:one!! b:two c:THREE'])
+})
+
 describe('a window opened without the server', () => {
   it('shows what waits in all others, and what is typed on it arrives once, whoever comes first', async () => {
     const [first, second] = [await open(), await open()]
