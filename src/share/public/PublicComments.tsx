@@ -8,13 +8,12 @@ import { isComposing } from '@/lib/isComposing'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { Spinner } from '@/ui/Spinner'
+import { keepGuestComment, takeOverGuestComment } from '../guest/guestDrafts'
 import { publicTexts } from './texts'
 import type { PublicNotebook } from './usePublicNotebook'
 
 const nicknameKey = 'sorna-public-nickname'
 const longestComment = 1000
-/** What was typed for a note waits there until its reader comes back. */
-const unsent = new Map<string, string>()
 
 interface PublicCommentsProps {
   notebook: PublicNotebook
@@ -26,7 +25,7 @@ export function PublicComments({ notebook, note }: PublicCommentsProps) {
   const { text } = useInlineTexts(publicTexts)
   const { info, comments, addComment } = notebook
   const [nickname, setNickname] = useState(readNickname)
-  const [content, setContent] = useState(() => unsent.get(note.id) ?? '')
+  const [content, setContent] = useState(() => takeOverGuestComment(note.id))
   const [trap, setTrap] = useState('')
   const [isSending, setSending] = useState(false)
   const maySend = nickname.trim() !== '' && content.trim() !== '' && !isSending
@@ -35,7 +34,7 @@ export function PublicComments({ notebook, note }: PublicCommentsProps) {
 
   const write = (words: string) => {
     setContent(words)
-    unsent.set(note.id, words)
+    keepGuestComment(note.id, words)
   }
 
   async function send() {
