@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useInlineTexts } from '@/i18n/inlineTexts'
-import { formatClock } from '@/lib/formatDate'
+import { formatDayAndTime } from '@/lib/formatDate'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
@@ -50,7 +50,7 @@ export function AsideTexts({ drafts, isContinuable, onContinue, onDrop }: AsideT
           <div className="min-w-48 flex-1">
             <p className="font-medium">{text('asideTitle')}</p>
             <p className="text-sm text-tertiary">
-              {formatClock(draft.writtenAt)} · {text('asideText')}
+              {formatDayAndTime(draft.writtenAt)} · {text('asideText')}
             </p>
           </div>
           <div className="flex flex-wrap gap-1">
