@@ -1,11 +1,26 @@
 // The other thread of documentText.ts. Each reader is loaded with the first document of its kind.
 import { parentPort } from 'node:worker_threads'
+import { tsImport } from 'tsx/esm/api'
 
 const readers = {
   async docx(bytes) {
-    const { default: mammoth } = await import('mammoth')
-    const { value } = await mammoth.convertToHtml({ buffer: bytes })
-    return value
+    const [{ default: mammoth }, { default: archives }, { JSDOM }, { markNumbers, keepNumbers }] = await Promise.all([
+      import('mammoth'),
+      import('mammoth/lib/zipfile.js'),
+      import('jsdom'),
+      tsImport('../src/files/wordImport/numbers.ts', import.meta.url),
+    ])
+    const file = await archives.openArrayBuffer(bytes)
+    const textOf = (path) => (file.exists(path) ? file.read(path, 'utf-8') : '')
+    const [document, numbering, styles] = await Promise.all(
+      ['document', 'numbering', 'styles'].map((part) => textOf(`word/${part}.xml`)),
+    )
+    // In another encoding, or with other prefixes, it stays as it is.
+    if (document.includes('<w:body')) file.write('word/document.xml', markNumbers(document, numbering, styles))
+    const { value } = await mammoth.convertToHtml({ file })
+    const { body } = new JSDOM(value).window.document
+    keepNumbers(body)
+    return body.innerHTML
   },
 
   async doc(bytes) {

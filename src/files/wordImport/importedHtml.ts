@@ -3,8 +3,8 @@ import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
 import { getInlineImageSchema } from '@/content/headlessExtensions'
 import { htmlToRichText, parseInertHtml, raiseDigits } from '@/content/richTextHtml'
 import { t } from '@/i18n'
-import { numberMark } from './annotate'
 import { DocxImportError, importError } from './importError'
+import { keepNumbers } from './numbers'
 import { placeholderScheme } from './placeholder'
 
 /** Footnotes become the note's own. Links to other places of the document would lead nowhere, and stay as text. */
@@ -39,38 +39,6 @@ export function settleInnerLinks(html: string): string {
     ;(link.parentElement?.matches('sup') ? link.parentElement : link).replaceWith(reference)
   }
   return body.innerHTML
-}
-
-const listTypes: Record<string, string> = { lowerletter: 'a', upperletter: 'A', lowerroman: 'i', upperroman: 'I' }
-
-/** Whoever reads "see step 3" finds it: lists go on where a paragraph interrupted them, and headings have their numbers. */
-function keepNumbers(body: HTMLElement): void {
-  const counts = new Map<Element, { count: number; type: string | undefined }>()
-  for (const mark of body.querySelectorAll(`a[id^="${numberMark}"]`)) {
-    const [count = '', format = '', ...marker] = mark.id.slice(numberMark.length).split(':')
-    const item = mark.parentElement
-    if (item?.nodeName === 'LI') counts.set(item, { count: Number(count), type: listTypes[format] })
-    else if (marker.length > 0) mark.before(`${marker.join(':')} `)
-    mark.remove()
-  }
-  for (const first of body.querySelectorAll('ol')) {
-    let list = first
-    let next = 1
-    for (const item of [...first.children]) {
-      const { count = next, type } = counts.get(item) ?? {}
-      if (count !== next && item !== first.firstElementChild) {
-        const rest = body.ownerDocument.createElement('ol')
-        list.after(rest)
-        list = rest
-      }
-      if (list !== first) list.append(item)
-      if (item === list.firstElementChild) {
-        if (count !== 1) list.start = count
-        if (type) list.type = type
-      }
-      next = count + 1
-    }
-  }
 }
 
 function findFormulas(body: HTMLElement): void {

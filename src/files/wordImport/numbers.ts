@@ -1,0 +1,130 @@
+import { createListCounter, type DocxNumbering, type DocxNumberingLevel, listOf } from '../word/numbering'
+
+/**
+ * The converter passes over the numbers of lists, so they are written into the document where it does look: as names of
+ * bookmarks. Works on the text, since a worker has no document to read it into.
+ */
+
+/** Before the count, its format, and what Word shows for it: "3:decimal:2.3". */
+const numberMark = 'sorna-number:'
+
+export function markNumbers(document: string, numberingXml: string, stylesXml: string): string {
+  const { numbering, levelOfStyle } = readLists(numberingXml)
+  if (numbering.size === 0) return document
+  const styles = new Map(
+    elements(stylesXml, 'style').map(({ start, content }) => [
+      attribute(start, 'w:styleId'),
+      { ...itemIn(content), basedOn: valIn(content, 'basedOn') },
+    ]),
+  )
+  const ofStyle = (styleId: string | undefined): Item => {
+    const ilvl = levelOfStyle.get(styleId ?? '')
+    for (let id = styleId, depth = 0; id && depth < 8; id = styles.get(id)?.basedOn, depth += 1) {
+      const style = styles.get(id)
+      if (style?.numId !== undefined) return { numId: style.numId, ilvl: ilvl ?? style.ilvl }
+    }
+    return { numId: undefined, ilvl }
+  }
+  const count = createListCounter(numbering)
+  return document.replace(/(<w:p(?:\s[^>]*)?>)(\s*<w:pPr>)([\s\S]*?)(?=<\/w:pPr>)/g, (whole, start, open, settings) => {
+    const own = itemIn(settings)
+    const inherited = ofStyle(valIn(settings, 'pStyle'))
+    const item = count(own.numId ?? inherited.numId, own.ilvl ?? inherited.ilvl ?? 0)
+    if (!item || item.numFmt === 'bullet') return whole
+    const name = `${numberMark}${item.count}:${item.numFmt}:${item.marker}`
+    return `${start}<w:bookmarkStart w:id="0" w:name="${escapeName(name)}"/>${open}${settings}`
+  })
+}
+
+const listTypes: Record<string, string> = { lowerletter: 'a', upperletter: 'A', lowerroman: 'i', upperroman: 'I' }
+
+/** Whoever reads "see step 3" finds it: lists go on where a paragraph interrupted them, and headings have their numbers. */
+export function keepNumbers(body: HTMLElement): void {
+  const counts = new Map<Element, { count: number; type: string | undefined }>()
+  for (const mark of body.querySelectorAll(`a[id^="${numberMark}"]`)) {
+    const [count = '', format = '', ...marker] = mark.id.slice(numberMark.length).split(':')
+    const item = mark.parentElement
+    if (item?.nodeName === 'LI') counts.set(item, { count: Number(count), type: listTypes[format] })
+    else if (marker.length > 0) mark.before(`${marker.join(':')} `)
+    mark.remove()
+  }
+  for (const first of body.querySelectorAll('ol')) {
+    let list = first
+    let next = 1
+    for (const item of [...first.children]) {
+      const { count = next, type } = counts.get(item) ?? {}
+      if (count !== next && item !== first.firstElementChild) {
+        const rest = body.ownerDocument.createElement('ol')
+        list.after(rest)
+        list = rest
+      }
+      if (list !== first) list.append(item)
+      if (item === list.firstElementChild) {
+        if (count !== 1) list.start = count
+        if (type) list.type = type
+      }
+      next = count + 1
+    }
+  }
+}
+
+interface Item {
+  numId: number | undefined
+  ilvl: number | undefined
+}
+
+const escapeName = (text: string) => text.replace(/[&<>"]/g, (sign) => `&#${sign.charCodeAt(0)};`)
+
+function itemIn(xml: string): Item {
+  const settings = /<w:numPr>([\s\S]*?)<\/w:numPr>/.exec(xml)?.[1] ?? ''
+  return { numId: numberOf(valIn(settings, 'numId')), ilvl: numberOf(valIn(settings, 'ilvl')) }
+}
+
+function readLists(xml: string): { numbering: DocxNumbering; levelOfStyle: Map<string, number> } {
+  const levelOfStyle = new Map<string, number>()
+  const definitions = new Map<number, DocxNumberingLevel[]>()
+  for (const { start, content } of elements(xml, 'abstractNum')) {
+    const levels = elements(content, 'lvl').map(({ start, content }) => {
+      const ilvl = numberOf(attribute(start, 'w:ilvl')) ?? 0
+      const style = valIn(content, 'pStyle')
+      if (style) levelOfStyle.set(style, ilvl)
+      const numFmt = valIn(content, 'numFmt')?.toLowerCase() ?? 'decimal'
+      return {
+        ilvl,
+        start: numberOf(valIn(content, 'start')) ?? 1,
+        numFmt,
+        lvlText: valIn(content, 'lvlText') ?? '',
+      }
+    })
+    definitions.set(numberOf(attribute(start, 'w:abstractNumId')) ?? -1, levels)
+  }
+  const numbering: DocxNumbering = new Map()
+  for (const { start, content } of elements(xml, 'num')) {
+    const definition = numberOf(valIn(content, 'abstractNumId')) ?? -1
+    const levels = definitions.get(definition)
+    const starts = elements(content, 'lvlOverride').flatMap(({ start, content }): [number, number][] => {
+      const first = numberOf(valIn(content, 'startOverride'))
+      return first === undefined ? [] : [[numberOf(attribute(start, 'w:ilvl')) ?? 0, first]]
+    })
+    const id = numberOf(attribute(start, 'w:numId'))
+    if (levels && id !== undefined) numbering.set(id, listOf(definition, levels, new Map(starts)))
+  }
+  return { numbering, levelOfStyle }
+}
+
+export function attribute(tag: string, name: string): string | undefined {
+  return new RegExp(`\\s${name}=(["'])([\\s\\S]*?)\\1`).exec(` ${tag}`)?.[2]
+}
+
+/** The value of an element that has no content. */
+function valIn(xml: string, name: string): string | undefined {
+  const tag = new RegExp(`<w:${name}\\b[^>]*>`).exec(xml)?.[0]
+  return tag && attribute(tag, 'w:val')
+}
+
+const numberOf = (text: string | undefined) => (text === undefined ? undefined : Number.parseInt(text, 10))
+
+const elements = (xml: string, name: string) =>
+  [...xml.matchAll(new RegExp(`<w:${name}\\b([^>]*)>([\\s\\S]*?)</w:${name}>`, 'g'))].map(
+    ([, start = '', content = '']) => ({ start, content }),
+  )
