@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { sanitizeDisplayHtml, sanitizeEditorHtml, sanitizeSvg } from './sanitize'
+import { sanitizeDisplayHtml, sanitizeEditorHtml, sanitizeSharedHtml, sanitizeSvg } from './sanitize'
 
 const kept = [
   '<a href="note:x" target="_blank" rel="noopener sorna-title-auto">x</a>',
@@ -18,7 +18,8 @@ test.each([
   ['<p onclick="x">a<script>b</script><iframe src="https://a.b"></iframe></p>', '<p>a</p>'],
   ['<a class="fixed inset-0" href="https://a.b">x</a>', '<a href="https://a.b">x</a>'],
   ['<code class="ui-overlay language-js">x</code>', '<code class="language-js">x</code>'],
-  ['<img src="data:image/svg+xml,<svg/>" alt="x">', '<img alt="x">'],
+  ['<img src="data:text/html,x" alt="x">', '<img alt="x">'],
+  ['<video src="data:image/svg+xml,x"></video>', '<video></video>'],
   [
     '<a href="https://a.b" target="main" rel="opener nofollow">x</a>',
     '<a href="https://a.b" target="main" rel="nofollow noopener noreferrer">x</a>',
@@ -44,4 +45,11 @@ test('drawings keep their shapes and lose their scripts', () => {
   const svg =
     '<svg viewBox="0 0 1 1"><text x="1">a</text><script>x</script><foreignObject><p>y</p></foreignObject></svg>'
   expect(sanitizeSvg(svg)).toBe('<svg viewBox="0 0 1 1"><text x="1">a</text></svg>')
+})
+
+test('a drawing is shown as a picture, but none is taken into an editor', () => {
+  const html = '<img src="data:image/svg+xml,x" alt="x">'
+  expect(sanitizeDisplayHtml(html)).toBe(html)
+  expect(sanitizeSharedHtml(html).querySelector('img')?.outerHTML).toBe(html)
+  expect(sanitizeEditorHtml(html)).toBe('<img alt="x">')
 })

@@ -50,9 +50,15 @@ function dropForeignData(_: Element, attribute: UponSanitizeAttributeHookEvent):
   if (/^data:/i.test(value) && !editorProfile.ALLOWED_URI_REGEXP?.test(value)) attribute.keepAttr = false
 }
 
-function createNotePurifier(): typeof DOMPurify {
+/** Where a text is only shown, drawings are pictures like all others: as such they run nothing and load nothing. */
+function dropDataButPictures(element: Element, attribute: UponSanitizeAttributeHookEvent): void {
+  const isDrawing = attribute.attrName === 'src' && /^\s*data:image\/svg\+xml[;,]/i.test(attribute.attrValue)
+  if (!isDrawing || element.nodeName !== 'IMG') dropForeignData(element, attribute)
+}
+
+function createNotePurifier(dropData = dropForeignData): typeof DOMPurify {
   const purifier = createPurifier()
-  purifier.addHook('uponSanitizeAttribute', dropForeignData)
+  purifier.addHook('uponSanitizeAttribute', dropData)
   purifier.addHook('uponSanitizeAttribute', (_, attribute) => {
     if (attribute.attrName !== 'class') return
     attribute.attrValue = words(attribute.attrValue)
@@ -79,7 +85,7 @@ let displayPurifier: typeof DOMPurify | undefined
  */
 export function sanitizeDisplayHtml(html: string): string {
   if (!displayPurifier) {
-    displayPurifier = createNotePurifier()
+    displayPurifier = createNotePurifier(dropDataButPictures)
     displayPurifier.addHook('afterSanitizeAttributes', (element) => {
       const href = element.getAttribute('href') ?? ''
       if (!/^(?:https?:|\/)/i.test(href)) return
@@ -105,7 +111,7 @@ export function sanitizeSharedHtml(html: string): DocumentFragment {
   if (!html) return document.createDocumentFragment()
   if (!guestPurifier) {
     guestPurifier = createPurifier()
-    guestPurifier.addHook('uponSanitizeAttribute', dropForeignData)
+    guestPurifier.addHook('uponSanitizeAttribute', dropDataButPictures)
     guestPurifier.addHook('uponSanitizeAttribute', (_, attribute) => {
       if (attribute.attrName !== 'class') return
       attribute.attrValue = words(attribute.attrValue)

@@ -52,7 +52,7 @@ export const SHARED_MARKDOWN_SCHEMA: Schema = {
     input: ['checked', ['disabled', true], ['type', 'checkbox']],
   },
   required: { input: { disabled: true, type: 'checkbox' } },
-  protocols: { href: ['http', 'https', 'mailto', 'tel', 'sms', 'note'], src: ['http', 'https'] },
+  protocols: { href: ['http', 'https', 'mailto', 'tel', 'sms', 'note'], src: ['http', 'https', 'data'] },
   // Footnotes find each other by their ids.
   clobber: [],
 }
@@ -112,7 +112,7 @@ const DrawnPiece = memo(function DrawnPiece({ piece }: { piece: Piece }) {
 
 function allowAddress(url: string, key: string): string | undefined {
   if (key === 'href') return isAllowedLinkHref(url) ? url : undefined
-  return !/^[a-z][a-z0-9+.-]*:/i.test(url) || /^https?:/i.test(url) ? url : undefined
+  return !/^[a-z][a-z0-9+.-]*:/i.test(url) || /^(?:https?:|data:image\/)/i.test(url) ? url : undefined
 }
 
 type Props<Tag extends keyof React.JSX.IntrinsicElements> = ComponentProps<Tag> & { node?: unknown }
