@@ -1,6 +1,6 @@
 import { DOMSerializer, DOMParser as DocumentParser, Node, type Schema } from '@tiptap/pm/model'
 import type { RichTextDocument, RichTextNode } from './formats'
-import { getHeadlessSchema } from './headlessExtensions'
+import { getHeadlessSchema, getInlineImageSchema } from './headlessExtensions'
 
 let inertDocument: Document | undefined
 
@@ -56,9 +56,9 @@ function withKnownTypes(node: RichTextNode, schema: Schema): RichTextNode {
   return known
 }
 
-export function htmlToRichText(html: string, schema: Schema = getHeadlessSchema()): RichTextDocument {
+/** Pictures stand in paragraphs, as in the visible editor: there they keep their links. */
+export function htmlToRichText(html: string, schema: Schema = getInlineImageSchema()): RichTextDocument {
   const body = raiseDigits(parseInertHtml(html || '<p></p>'))
-  if (!schema.nodes.image?.isInline) liftImages(body)
   closeVideos(body)
   keepLinksOfCode(body)
   openListItems(body)
@@ -77,20 +77,6 @@ export function raiseDigits(body: HTMLElement): HTMLElement {
     element.replaceWith(text.replace(/./g, (character) => raised.charAt('0123456789+-=()n'.indexOf(character))))
   }
   return body
-}
-
-/** Where pictures are blocks, a paragraph ends before one and goes on behind it, and leaves no empty halves. */
-function liftImages(body: HTMLElement): void {
-  for (const image of body.querySelectorAll<HTMLElement>('p > img')) {
-    const paragraph = image.parentElement as HTMLElement
-    const rest = paragraph.cloneNode(false) as HTMLElement
-    rest.removeAttribute('data-block-id')
-    while (image.nextSibling) rest.append(image.nextSibling)
-    paragraph.after(image, rest)
-    for (const half of [paragraph, rest]) {
-      if (!half.textContent?.trim() && !half.querySelector('*')) half.remove()
-    }
-  }
 }
 
 /** A video that nobody closed holds all that follows it. */

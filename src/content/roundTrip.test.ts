@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { markdownToTiptapJSON, normalizeToMarkdown, tiptapJsonToMarkdown } from './contentFormat'
 import { findConversionLoss } from './conversionLoss'
 import type { RichTextDocument, RichTextMark, RichTextNode } from './formats'
-import { getHeadlessSchema, getInlineImageSchema } from './headlessExtensions'
+import { getInlineImageSchema } from './headlessExtensions'
 import { htmlToMarkdown } from './htmlToMarkdown'
 import { nodeKinds } from './nodeKinds'
 import { richTextToHtml } from './richTextHtml'
@@ -34,7 +34,7 @@ const cell = (type: string, ...content: RichTextNode[]) => node(type, {}, inner(
 
 /** As the schema writes it, with every default filled in. */
 function complete(document: RichTextDocument): unknown {
-  const result = getHeadlessSchema().nodeFromJSON(document)
+  const result = getInlineImageSchema().nodeFromJSON(document)
   result.check()
   return result.toJSON()
 }
@@ -51,6 +51,8 @@ const everything: RichTextDocument = {
       text('gone', 'strike'),
       text(' under ', 'underline'),
       text('a`b', 'code'),
+      text(' '),
+      text('important', 'bold', 'code'),
       text(' '),
       text('marked', { type: 'highlight', attrs: { color: null } }),
       text(' yellow', { type: 'highlight', attrs: { color: '#fef9c3' } }),
@@ -102,9 +104,10 @@ const everything: RichTextDocument = {
       node('tableRow', { height: 40 }, node('tableCell', { colspan: 2, align: 'center' }, inner(text('wide\u3000')))),
       node('tableRow', {}, cell('tableCell', text('l')), node('tableCell', {}, node('codeBlock', {}, text('1\n\n2')))),
     ),
-    node('image', { src: '/api/attachments/1', alt: 'a_b', title: 'Title' }),
-    node('image', { src: '/api/attachments/2', alt: 'small', width: 320 }),
-    node('image', { src: '/api/attachments/3', alt: 'turned', rotation: 90, flipX: true, height: 20 }),
+    inner(node('image', { src: '/api/attachments/1', alt: 'a_b', title: 'Title' })),
+    inner(node('image', { src: '/api/attachments/2', alt: 'small', width: 320 })),
+    inner(node('image', { src: '/api/attachments/3', alt: 'turned', rotation: 90, flipX: true, height: 20 })),
+    inner({ ...node('image', { src: 'https://a.b/build.svg', alt: 'Build' }), marks: [link('https://a.b/builds')] }),
     node('video', {
       src: '/api/attachments/4?inline=1',
       platform: 'file',

@@ -1,4 +1,4 @@
 import { Code } from '@tiptap/extension-code'
 
-/** Code stands without other formats, but a link may lead from it. */
-export const code = Code.extend({ excludes: 'bold italic strike underline highlight textStyle' })
+/** Of its own, code excludes every other format; notes have bold code, links from code, and marked code. */
+export const code = Code.extend({ excludes: 'code' })

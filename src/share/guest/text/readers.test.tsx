@@ -101,6 +101,7 @@ it.each([
   ['@[video](https://example.com/a.mp4 "clip")', '▶https://example.com/a.mp4'],
   ['a\n@[video](https://example.com/a.mp4)\nb', 'a ▶https://example.com/a.mp4 b'],
   ['![alt](https://example.com/a.png "title")', '▣alt'],
+  ['[![built](https://example.com/a.svg)](https://example.com/)', '▣built→https://example.com/'],
   ['```js\nlet a\n```', '```let a'],
   ['    indented', '```indented'],
   ['one\ntwo  \nthree\\\nfour', 'one two three four'],
