@@ -79,3 +79,32 @@ it('what somebody may read no longer goes from the device, wherever it was share
   await page.syncNow()
   expect(await page.getNote('plan')).toBeUndefined()
 })
+
+it('on a slow line all of a space is fetched once, however long it takes', async () => {
+  const page = await openPage()
+  vi.useFakeTimers({ toFake: ['setTimeout'], shouldAdvanceTime: true })
+  try {
+    let arrive = () => {}
+    const arriving = new Promise<void>((resolve) => {
+      arrive = resolve
+    })
+    const { fetch } = globalThis
+    vi.stubGlobal('fetch', async (url: string, init: RequestInit) => {
+      const response = await fetch(url, init)
+      if (url.includes('/knowledge-tree/?')) await arriving
+      return response
+    })
+    answers = [answer(5, [row('kept')], { isWhole: true }), answer(5, []), answer(5, [])]
+    const first = page.api.getNotes()
+    await vi.waitFor(() => expect(marks).toEqual(['']))
+    const second = page.syncNow()
+    await vi.advanceTimersByTimeAsync(40_000)
+    await new Promise((resolve) => setTimeout(resolve, 200))
+    expect(marks).toEqual([''])
+    arrive()
+    await Promise.all([first, second])
+    expect(marks).toEqual(['', '5', '5'])
+  } finally {
+    vi.useRealTimers()
+  }
+})

@@ -64,7 +64,7 @@ async function bring(
   before: Promise<unknown> | undefined,
 ): Promise<SpaceListing | null> {
   // Lists and tree often ask in the same moment.
-  await Promise.race([before?.catch(() => {}), before && new Promise((resolve) => setTimeout(resolve, patience))])
+  if (before) await giveWay(before, spaceKey(workspaceId))
   const space = spaceKey(workspaceId)
   if (known?.space !== space) {
     const stored = await readStored(workspaceId)
@@ -86,6 +86,19 @@ async function bring(
   if (spaceKey(workspaceId) === space) known = { space, listing, stored: others?.stored ?? at?.stored }
   storeSoon(workspaceId)
   return listing
+}
+
+/** All of a space may take minutes on a slow line. Asked for once more, it would take twice as long. */
+async function giveWay(before: Promise<unknown>, space: string): Promise<void> {
+  const ended = before.then(
+    () => true,
+    () => true,
+  )
+  let hasEnded = false
+  do {
+    const tired = new Promise<boolean>((resolve) => setTimeout(resolve, patience, false))
+    hasEnded = await Promise.race([ended, tired])
+  } while (!hasEnded && known?.space !== space)
 }
 
 async function readStored(workspaceId: string): Promise<SpaceListing | undefined> {
