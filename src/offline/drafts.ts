@@ -11,7 +11,7 @@ import {
   type TextMark,
   withPassed,
 } from './ancestry'
-import { keepBase } from './grownFrom'
+import { keepBaseSoon } from './grownFrom'
 import {
   CONFIRMED_PREFIX,
   type ConfirmedMark,
@@ -157,7 +157,7 @@ export function saveDraft(text: NoteDraft): boolean {
   const own = ownDraft(noteId)
   const ancestry = ancestryOf(noteId, text.baseVersion)
   const scope = getWriterScope(noteId)
-  keepBase(noteId, ancestry)
+  keepBaseSoon(noteId, ancestry)
   const draft: NoteDraft = {
     ...text,
     contentText: text.contentText ?? '',

@@ -98,6 +98,29 @@ export function keepBase(noteId: string, ancestry: Ancestry | undefined): void {
   if (content) keepText('base', noteId, content)
 }
 
+const BASE_PATIENCE = 3000
+/** By note. */
+const dueBases = new Map<string, { fingerprint: string; content: string; timer: ReturnType<typeof setTimeout> }>()
+
+/**
+ * The same for words that are still being typed: most are on the server before it would matter, and with each of their
+ * saves they grow from another text. Until then this device's copy of the note stands in for it.
+ */
+export function keepBaseSoon(noteId: string, ancestry: Ancestry | undefined): void {
+  const fingerprint = ancestry?.base?.content
+  const due = dueBases.get(noteId)
+  if (due && due.fingerprint === fingerprint) return
+  clearTimeout(due?.timer)
+  dueBases.delete(noteId)
+  const content = fingerprint && held.get(noteId)?.get(fingerprint)
+  if (!content) return
+  const timer = setTimeout(() => {
+    dueBases.delete(noteId)
+    keepText('base', noteId, content)
+  }, BASE_PATIENCE)
+  dueBases.set(noteId, { fingerprint, content, timer })
+}
+
 /** It may reach the server though its answer doesn't. */
 export function keepSent(noteId: string, content: unknown): void {
   if (typeof content !== 'string') return
@@ -139,6 +162,8 @@ export async function recallBase(noteId: string, ancestry: Ancestry | undefined)
 async function recallTexts(noteId: string, { base, passed }: Ancestry): Promise<GrownFrom> {
   const wanted = new Set([base, ...passed].flatMap((mark) => mark?.content ?? []))
   const texts = new Map(held.get(noteId))
+  const due = dueBases.get(noteId)
+  if (due) texts.set(due.fingerprint, due.content)
   if ([...wanted].some((fingerprint) => !texts.has(fingerprint))) {
     for (const { fingerprint, content } of await readKept(noteId)) texts.set(fingerprint, content)
   }
