@@ -30,14 +30,18 @@ const documentStrategies = [
 ]
 const listStrategies = [planListStructure, planListBatch, planListLift, planListHierarchy]
 
+let lastWritten: { text: string; document: RichTextDocument } | null = null
+
 /**
  * The operations that make the writer's document of the server's, both given as they are stored. null: there are none,
  * and the note has to be saved whole.
  */
 export function computeBlockPatch(stored: string, written: string): BlockPatchPlan | null {
   if (!stored || !written || stored === written) return null
-  const old = parseDocument(stored)
+  // Most often the server has what was written last time.
+  const old = lastWritten?.text === stored ? lastWritten.document : parseDocument(stored)
   const next = parseDocument(written)
+  lastWritten = next && { text: written, document: next }
   if (!old || !next) return null
   const change = findChange(old, next)
   const around = { old: withNeighbours(change, change.old), next: withNeighbours(change, change.next) }

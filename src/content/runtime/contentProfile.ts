@@ -65,12 +65,12 @@ function measureLines(text: string): { lines: number; longestLine: number } {
   return { lines, longestLine: Math.max(longestLine, text.length - start) }
 }
 
+/** In UTF-8, without writing it down. Each half of a surrogate pair counts two. */
 function countBytes(text: string): number {
-  if (typeof TextEncoder !== 'undefined') return new TextEncoder().encode(text).length
-  let bytes = 0
-  for (const character of text) {
-    const code = character.codePointAt(0) as number
-    bytes += code < 0x80 ? 1 : code < 0x800 ? 2 : code < 0x10000 ? 3 : 4
+  let bytes = text.length
+  for (let at = 0; at < text.length; at++) {
+    const code = text.charCodeAt(at)
+    if (code > 0x7f) bytes += code > 0x7ff && (code < 0xd800 || code > 0xdfff) ? 2 : 1
   }
   return bytes
 }
