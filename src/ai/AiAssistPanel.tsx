@@ -64,12 +64,10 @@ export const ASSIST_ACTIONS: readonly { id: AssistAction; labelKey: TextKey; ico
 ]
 
 export interface AiAssistPanelProps {
-  /** What the actions work on; without it, they are about the whole note, and "continue" goes on from the caret. */
+  /** What the actions work on; while empty, they are about the whole note, and "continue" goes on from the caret. */
   selectedText: string
   /** The whole note. */
   fullText: string
-  /** False: `selectedText` is only the note's beginning. */
-  hasSelection?: boolean
   /** False: the answer can only stand behind the selection. */
   isReplaceable?: boolean
   /** From the note's beginning to the caret. */
@@ -85,8 +83,7 @@ export interface AiAssistPanelProps {
 
 /** Writes something about the selected words. Nothing changes in the note until the user takes the answer over. */
 export function AiAssistPanel(props: AiAssistPanelProps) {
-  const { hasSelection = true, fullText, textBefore, readable = asItStands, onInsert, onReplace, onClose } = props
-  const selectedText = hasSelection ? props.selectedText : ''
+  const { selectedText, fullText, textBefore, readable = asItStands, onInsert, onReplace, onClose } = props
   const { t } = useTranslation()
   const [isCustom, setCustom] = useState(false)
   const { text } = useInlineTexts(texts)

@@ -189,3 +189,13 @@ it('an answer that goes behind the passage shows its things once more', () => {
   doc.descendants(({ type, isText }) => void (isText || names.push(type.name)))
   expect(names).toEqual(['paragraph', 'image', 'video', 'paragraph', 'image', 'video', 'paragraph'])
 })
+
+it('without selected words, the passage is the whole note, and what stands before the caret is known', () => {
+  const document = documentOf(p(text('First')), p(text('Second')))
+  const read = (from: number, to: number) => {
+    const { selectedText, fullText, textBefore } = readNoteForAssistant(document, from, to)
+    return [selectedText, fullText, textBefore()]
+  }
+  expect(read(6, 6)).toEqual(['', 'First\n\nSecond', 'First'])
+  expect(read(8, 14)[0]).toBe('Second')
+})

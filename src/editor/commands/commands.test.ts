@@ -4,7 +4,6 @@ import type { Attachment } from '@/api/records'
 import { subscribeToasts, type Toast } from '@/shell/feedback'
 import { block, doc, openEditor, outline, p, select, type } from '../testEditor'
 import { dismissNoteLinkPicker, followNoteLinkTrigger } from '../viewState/noteLinkTrigger'
-import { openAiAssistant } from './aiAssistant'
 import { toggleCodeBlockMerged } from './insertBlocks'
 import { insertImageFromFile } from './insertMedia'
 import { insertNoteLinkFromPicker } from './noteLinks'
@@ -112,14 +111,4 @@ describe('note links', () => {
     followNoteLinkTrigger(editor, session)
     expect(session.noteLinkPicker.get().open).toBe(false)
   })
-})
-
-it('the assistant is shown words, not how they are stored, whether or not some are selected', () => {
-  const { editor, session } = openEditor(doc(p('First'), p('Second')))
-  vi.spyOn(editor.view, 'coordsAtPos').mockReturnValue({ top: 0, bottom: 0, left: 0, right: 0 })
-  openAiAssistant(session)
-  expect(session.aiAssistance.get()).toMatchObject({ selectedText: 'First\n\nSecond', hasSelection: false })
-  editor.commands.setTextSelection({ from: 1, to: 6 })
-  openAiAssistant(session)
-  expect(session.aiAssistance.get()).toMatchObject({ selectedText: 'First', hasSelection: true })
 })

@@ -2,8 +2,7 @@ import type { EditorView } from '@codemirror/view'
 import { type ReactNode, useEffect, useState } from 'react'
 import { AiAssistOnFirstUse } from '@/ai/AiAssistOnFirstUse'
 import { stripBlockMarkerTokens } from '@/content/blockMarkers'
-import { placeAssistant, tellPlaceLost, UNSELECTED_LENGTH } from '@/editor/commands/aiAssistant'
-import { sliceText } from '@/lib/sliceText'
+import { placeAssistant, tellPlaceLost } from '@/editor/commands/aiAssistant'
 import { focusLater } from '../commands/formatting'
 import type { InsertPlace, InsertPlaces } from './insertPlaces'
 
@@ -11,7 +10,6 @@ interface Assistance {
   place: InsertPlace
   selectedText: string
   fullText: string
-  hasSelection: boolean
   textBefore(): string
   position: { top: number; left: number }
 }
@@ -28,14 +26,13 @@ export function useAiAssistant(view: EditorView | null, places: InsertPlaces): {
     const { doc } = view.state
     const { main } = view.state.selection
     const fullText = stripBlockMarkerTokens(view.state.doc.toString())
-    const selected = stripBlockMarkerTokens(view.state.sliceDoc(main.from, main.to))
+    const selectedText = stripBlockMarkerTokens(view.state.sliceDoc(main.from, main.to))
     const start = view.coordsAtPos(main.from)
     if (assistance) places.release(assistance.place)
     setAssistance((before) => ({
       place: places.take(main),
-      selectedText: selected || sliceText(fullText, 0, UNSELECTED_LENGTH),
+      selectedText,
       fullText,
-      hasSelection: selected !== '',
       textBefore: () => stripBlockMarkerTokens(doc.sliceString(0, main.from)),
       position: start ? placeAssistant(start, 24) : (before?.position ?? { top: 100, left: 100 }),
     }))
