@@ -8,7 +8,7 @@ import { frameSidewaysPictures } from '@/content/turnedPictures'
 import { PictureViewer, type ZoomRules } from '@/ui/PictureViewer'
 import { handleSharedContentClick, markSharedLinks, type OpenPictures, sizeSharedImages } from './contentClicks'
 import { drawSharedDiagrams, mountSharedPlayers, typesetSharedMath } from './text/finishing'
-import { prepareHighlighting, renderSharedContentHtml } from './text/renderContent'
+import { prepareHighlighting, renderSharedPieces } from './text/renderContent'
 import { useSharedMarkdown } from './text/SharedMarkdown'
 import '@/editor/editor.css'
 import '@/editor/nodes/nodes.css'
@@ -78,25 +78,40 @@ function SharedMarkdown({ content, onDrawn, ...rest }: TextProps) {
   )
 }
 
+/** The beginning of a long text is on the screen by then. */
+const REST_AFTER = 50
+
 /** React never looks into this text: a redraw would take out the formulas. */
-function SharedHtml({ content, onDrawn, ...rest }: TextProps) {
+function SharedHtml({ content, onDrawn, ...others }: TextProps) {
   const element = useRef<HTMLDivElement>(null)
-  const [drawn, setDrawn] = useState<string | null>(null)
+  /** `rest` still has to follow. */
+  const [drawn, setDrawn] = useState<{ content: string; rest: string } | null>(null)
   useEffect(() => {
     let isCurrent = true
     void prepareHighlighting(content).then(() => {
       if (!isCurrent) return
-      element.current?.replaceChildren(sanitizeSharedHtml(renderSharedContentHtml(content)))
-      setDrawn(content)
+      const [beginning, rest] = renderSharedPieces(content)
+      element.current?.replaceChildren(sanitizeSharedHtml(beginning))
+      setDrawn({ content, rest })
     })
     return () => {
       isCurrent = false
     }
   }, [content])
+  useEffect(() => {
+    if (!drawn?.rest) return
+    const timer = setTimeout(() => {
+      element.current?.append(sanitizeSharedHtml(drawn.rest))
+      setDrawn({ ...drawn, rest: '' })
+    }, REST_AFTER)
+    return () => clearTimeout(timer)
+  }, [drawn])
   return (
     <>
-      <div {...rest} ref={element} />
-      {drawn !== null && <Finished content={drawn} element={element} onDrawn={onDrawn} />}
+      <div {...others} ref={element} />
+      {drawn && (
+        <Finished key={String(drawn.rest === '')} content={drawn.content} element={element} onDrawn={onDrawn} />
+      )}
     </>
   )
 }

@@ -7,7 +7,7 @@ import { inlineText } from '@/i18n/inlineTexts'
 import { decodeSource, escapeSharedNoteHtml } from './renderContent'
 import { playerAddress } from './videos'
 
-/** Fills the placeholders of a text that stands in the page. Each is taken up once; the answer cancels the rest. */
+/** Fills the placeholders of a text that stands in the page. The answer leaves to the next call what isn't filled yet. */
 type Cancel = () => void
 
 export function typesetSharedMath(container: Element): Cancel {
@@ -43,19 +43,21 @@ export function mountSharedPlayers(container: Element): void {
 }
 
 function fill(container: Element, selector: string, render: (element: HTMLElement) => Promise<string>): Cancel {
-  let isCancelled = false
+  const waiting = new Set<HTMLElement>()
   for (const element of container.querySelectorAll<HTMLElement>(selector)) {
     if (element.dataset.rendered) continue
     element.dataset.rendered = '1'
+    waiting.add(element)
     void render(element).then(
       (html) => {
-        if (!isCancelled) element.innerHTML = html
+        if (waiting.delete(element)) element.innerHTML = html
       },
       (error) => console.error('[SharedNoteView] placeholder not filled:', error),
     )
   }
   return () => {
-    isCancelled = true
+    for (const element of waiting) delete element.dataset.rendered
+    waiting.clear()
   }
 }
 

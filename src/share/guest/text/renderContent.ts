@@ -38,22 +38,39 @@ export async function prepareHighlighting(content: string): Promise<void> {
   }
 }
 
-export function renderSharedContentHtml(content: string | null | undefined): string {
-  if (!content) return ''
+export const renderSharedContentHtml = (content: string | null | undefined): string =>
+  renderSharedBlocks(content).join('')
+
+/** About three screens of text. */
+const BEGINNING = 12_000
+
+/** The same in two pieces, the second empty for most: nobody waits for the end of a long note. */
+export function renderSharedPieces(content: string): [beginning: string, rest: string] {
+  const blocks = renderSharedBlocks(content)
+  let length = 0
+  const last = blocks.findIndex((block) => {
+    length += block.length
+    return length > BEGINNING
+  })
+  return last < 0 ? [blocks.join(''), ''] : [blocks.slice(0, last + 1).join(''), blocks.slice(last + 1).join('')]
+}
+
+function renderSharedBlocks(content: string | null | undefined): string[] {
+  if (!content) return []
   const text = content.trim()
   if (/^[{[]/.test(text)) {
     const document = parseDocument(text)
-    if (document === 'other') return paragraph(content)
+    if (document === 'other') return [paragraph(content)]
     if (document) {
       try {
         return renderTiptapJSON(document)
       } catch (error) {
         console.error('[SharedNoteView] renderTiptapJSON failed, fallback to escaped text:', error)
-        return paragraph(content)
+        return [paragraph(content)]
       }
     }
   }
-  return text.startsWith('<') && /<\w+[\s>]/.test(text) ? content : paragraph(content)
+  return [text.startsWith('<') && /<\w+[\s>]/.test(text) ? content : paragraph(content)]
 }
 
 const paragraph = (text: string) => `<p>${escapeSharedNoteHtml(text)}</p>`
@@ -68,10 +85,9 @@ function parseDocument(text: string): RichTextDocument | 'other' | null {
   }
 }
 
-export function renderTiptapJSON(document: RichTextDocument): string {
-  if (!document.content) return ''
+function renderTiptapJSON(document: RichTextDocument): string[] {
   footnotes = computeFootnoteOrder(document)
-  return mergeCode(document.content).map(renderSharedNode).join('')
+  return mergeCode(document.content ?? []).map(renderSharedNode)
 }
 
 const identifierOf = (node: RichTextNode) => textOf(node.attrs?.identifier)

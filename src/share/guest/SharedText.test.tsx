@@ -1,0 +1,21 @@
+import { cleanup, render, waitFor } from '@testing-library/react'
+import { afterEach, expect, it, vi } from 'vitest'
+import { SharedText } from './SharedText'
+
+afterEach(cleanup)
+
+it('a long text comes from the top on, and whole, with the formulas of its beginning', async () => {
+  const paragraph = (...content: object[]) => ({ type: 'paragraph', content })
+  const lines = Array.from({ length: 1000 }, (_, index) => paragraph({ type: 'text', text: `Line ${index}` }))
+  const formula = paragraph({ type: 'mathInline', attrs: { latex: 'a^2' } })
+  const copy = { content: JSON.stringify({ type: 'doc', content: [formula, ...lines] }), contentFormat: 'tiptap-json' }
+  const counts: number[] = []
+  const onDrawn = vi.fn((text: HTMLElement) => void counts.push(text.childElementCount))
+  const { container } = render(<SharedText copy={copy as never} onDrawn={onDrawn} />)
+
+  await waitFor(() => expect(onDrawn).toHaveBeenCalledTimes(2))
+  expect(counts[0]).toBeLessThan(900)
+  expect(counts[1]).toBe(1001)
+  expect(container.querySelector('.shared-note-content')?.lastChild?.textContent).toBe('Line 999')
+  await waitFor(() => expect(container.querySelector('.katex')).not.toBeNull())
+})
