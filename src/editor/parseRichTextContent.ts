@@ -17,13 +17,24 @@ export function parseRichTextContent(content: string | null | undefined, schema:
   for (const read of readers(text, format)) {
     try {
       const document = schema.nodeFromJSON(read())
-      document.check()
+      checkDocument(document)
       if (format === 'tiptap-json' || holdsSomething(document)) return document
     } catch {
       // The next reader takes more liberties.
     }
   }
   return schema.topNodeType.create(null, paragraphsOf(schema, text))
+}
+
+/** Throws where the document breaks the schema's rules. Lines of plain text, of which a long note has thousands, can't. */
+function checkDocument(document: Node): void {
+  if (!document.type.validContent(document.content)) throw new RangeError('These blocks can’t follow each other')
+  for (const block of document.children) if (!isPlainLine(block)) block.check()
+}
+
+function isPlainLine({ type, marks, childCount, firstChild }: Node): boolean {
+  const isPlain = type.name === 'paragraph' || type.name === 'heading'
+  return isPlain && marks.length === 0 && childCount === 1 && firstChild?.isText === true && !firstChild.marks.length
 }
 
 function readers(text: string, format: 'tiptap-json' | 'html' | 'md'): (() => RichTextNode)[] {

@@ -37,7 +37,10 @@ export class LiveAnalysis {
       },
       onError: (error) => console.warn('[tiptap-analysis] worker fallback', error),
     })
-    this.refresh()
+    // The text comes first: copying that of a long note takes a while.
+    requestAnimationFrame(() => {
+      this.timer ??= setTimeout(() => this.refresh())
+    })
   }
 
   documentChanged(): void {
