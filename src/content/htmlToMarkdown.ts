@@ -1,10 +1,12 @@
 import { isBlockElement, isElement, partCode, withFewEscapes, withoutMarkup, writeInline } from './markdownInline'
 import { parseInertHtml, raiseDigits } from './richTextHtml'
+import { parseImageRotation } from './schema/image'
 import { videoToMarkdownHtml } from './schema/video'
 
 /**
  * HTML in the Markdown dialect of notes, as `markdownToHtml` reads it back. `forFiles`: what leaves the system is read by
- * people and other programs, so it has few backslashes, and neither block ids nor sizes nor alignment.
+ * people and other programs, so it has few backslashes, and neither block ids nor sizes nor alignment. Turned pictures stay
+ * tags, and so keep their size.
  */
 export function htmlToMarkdown(html: string, { forFiles = false } = {}): string {
   if (!html.trim()) return ''
@@ -22,7 +24,10 @@ function dropLayout(body: HTMLElement): void {
     if (!aligned.getAttribute('style')) aligned.removeAttribute('style')
   }
   for (const picture of body.querySelectorAll<HTMLElement>('img')) {
-    for (const name of ['width', 'height', 'data-width', 'style']) picture.removeAttribute(name)
+    const isTurned = picture.matches('[data-image-rotation], [data-image-flip-x]')
+    if (!isTurned) for (const name of ['width', 'height', 'data-width']) picture.removeAttribute(name)
+    // On its side and without a frame, it would cover the lines beside it.
+    if (!isTurned || parseImageRotation(picture) % 180 !== 0) picture.removeAttribute('style')
   }
 }
 

@@ -10,6 +10,14 @@ it.each([
   ['<ul data-type="taskList"><li data-type="taskItem" data-checked="true"><p>done</p></li></ul>', '- [x] done'],
   ['<p><mark>word</mark></p>', '==word=='],
   ['<img src="/a.png" width="120" alt="a">', '![a](/a.png)'],
+  [
+    '<img src="/a.png" width="120" data-image-rotation="90" style="transform:rotate(90deg);">',
+    '<img src="/a.png" width="120" data-image-rotation="90">',
+  ],
+  [
+    '<img src="/a.png" width="120" data-image-flip-x="true" style="transform:scaleX(-1);">',
+    '<img src="/a.png" width="120" data-image-flip-x="true" style="transform:scaleX(-1);">',
+  ],
   ['<p><span data-math-inline="true" data-latex="x^2"></span></p>', '$x^2$'],
   ['<pre><code class="language-js">a\n\n\nb</code></pre>', '```js\na\n\n\nb\n```'],
 ])('writes %s for people and other programs', (html, markdown) => {
