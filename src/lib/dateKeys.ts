@@ -8,25 +8,27 @@ export function toDateKey(date: Date): string {
   return `${String(date.getFullYear()).padStart(4, '0')}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
 }
 
+const dateKey = /^(\d{4})-(\d{2})-(\d{2})$/
+
 /** Noon of that day. */
 export function parseLocalDateKey(key: string): Date {
-  const match = /^(\d{4})-(\d{2})-(\d{2})$/.exec(key)
-  if (!match) throw new Error(`Invalid local date key: ${key}`)
-  const [year, month, day] = match.slice(1).map(Number) as [number, number, number]
-  const date = noon(year, month - 1, day)
-  if (date.getFullYear() !== year || date.getMonth() !== month - 1 || date.getDate() !== day) {
-    throw new Error(`Invalid calendar date: ${key}`)
-  }
-  return date
+  const date = findDay(key)
+  if (date) return date
+  throw new Error(`${dateKey.test(key) ? 'Invalid calendar date' : 'Invalid local date key'}: ${key}`)
 }
 
+/** Lists ask it of every time they show, so nothing is thrown. */
 export function isDateKey(text: string): boolean {
-  try {
-    parseLocalDateKey(text)
-    return true
-  } catch {
-    return false
-  }
+  return findDay(text) !== undefined
+}
+
+function findDay(key: string): Date | undefined {
+  const match = dateKey.exec(key)
+  if (!match) return undefined
+  const [year, month, day] = match.slice(1).map(Number) as [number, number, number]
+  const date = noon(year, month - 1, day)
+  const isDay = date.getFullYear() === year && date.getMonth() === month - 1 && date.getDate() === day
+  return isDay ? date : undefined
 }
 
 export function dateKeyFromToday(days = 0, now = new Date()): string {
