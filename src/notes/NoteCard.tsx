@@ -1,7 +1,7 @@
 import clsx from 'clsx'
+import type { TFunction } from 'i18next'
 import { BookText, GripVertical, Lock, Pin, Share2, Star, User } from 'lucide-react'
 import { memo } from 'react'
-import { useTranslation } from 'react-i18next'
 import type { NoteListItem } from '@/api/records'
 import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
 import { sliceText } from '@/lib/sliceText'
@@ -9,10 +9,12 @@ import { Badge } from '@/ui/Badge'
 import { IconText } from '@/ui/IconText'
 import { Highlighted } from './highlight'
 import { NoteIconBadge } from './icons/NoteIconBadge'
-import { RelativeTime } from './RelativeTime'
+import { RelativeTimeIn } from './RelativeTime'
 
 export interface NoteCardProps {
   note: NoteListItem
+  /** From the list: asking for the texts takes as long as drawing a card, and would be done for each of its parts. */
+  t: TFunction
   isActive: boolean
   isSelected: boolean
   /** Has a share link that guests can open. */
@@ -71,7 +73,7 @@ export const NoteCard = memo(function NoteCard(props: NoteCardProps) {
         )}
       />
       <CardHeader {...props} />
-      <Preview note={note} searchQuery={props.searchQuery} />
+      <Preview note={note} searchQuery={props.searchQuery} t={props.t} />
       {notebookLabel && (
         <span title={notebookLabel} className="mt-auto flex items-center gap-1 text-quaternary text-xs">
           <BookText aria-hidden className="size-3 shrink-0 text-faint" />
@@ -79,15 +81,16 @@ export const NoteCard = memo(function NoteCard(props: NoteCardProps) {
         </span>
       )}
       <footer className={clsx('flex h-[15px] items-center gap-2 text-quaternary text-xs', !notebookLabel && 'mt-auto')}>
-        <span className="min-w-0 flex-1 truncate">{showNoteTime && <RelativeTime value={note.updatedAt} />}</span>
-        <AuthorOrLength note={note} />
+        <span className="min-w-0 flex-1 truncate">
+          {showNoteTime && <RelativeTimeIn value={note.updatedAt} t={props.t} />}
+        </span>
+        <AuthorOrLength note={note} t={props.t} />
       </footer>
     </div>
   )
 })
 
-function CardHeader({ note, isShared, searchQuery, draggable, canReorder, dragHint }: NoteCardProps) {
-  const { t } = useTranslation()
+function CardHeader({ note, isShared, searchQuery, draggable, canReorder, dragHint, t }: NoteCardProps) {
   const title = note.title || t('common.untitledNote')
   const isMarkdown = note.contentFormat === 'markdown'
   return (
@@ -124,8 +127,7 @@ function CardHeader({ note, isShared, searchQuery, draggable, canReorder, dragHi
   )
 }
 
-function Preview({ note, searchQuery }: Pick<NoteCardProps, 'note' | 'searchQuery'>) {
-  const { t } = useTranslation()
+function Preview({ note, searchQuery, t }: Pick<NoteCardProps, 'note' | 'searchQuery' | 't'>) {
   const { snippetHtml, matchedField } = note
   const whole = note.contentText ?? ''
   const isCut = !searchQuery && (note.textLength ?? whole.length) > previewLength
@@ -143,8 +145,8 @@ function Preview({ note, searchQuery }: Pick<NoteCardProps, 'note' | 'searchQuer
   )
 }
 
-function AuthorOrLength({ note: { creatorName, contentText, textLength } }: Pick<NoteCardProps, 'note'>) {
-  const { t } = useTranslation()
+function AuthorOrLength({ note, t }: Pick<NoteCardProps, 'note' | 't'>) {
+  const { creatorName, contentText, textLength } = note
   if (creatorName && getCurrentWorkspace() !== PERSONAL_WORKSPACE) {
     return (
       <span title={t('common.createdBy', { name: creatorName })} className="flex max-w-[50%] items-center gap-1">

@@ -17,8 +17,13 @@ interface RelativeTimeProps {
 }
 
 /** Stays right while it stands there. */
-export function RelativeTime({ value, format = formatRelativeTime }: RelativeTimeProps) {
+export function RelativeTime(props: RelativeTimeProps) {
   const { t } = useTranslation()
+  return <RelativeTimeIn {...props} t={t} />
+}
+
+/** For lists, whose rows get their words from above. */
+export function RelativeTimeIn({ value, format = formatRelativeTime, t }: RelativeTimeProps & { t: TFunction }) {
   return <>{useSyncExternalStore(followMinutes, () => format(value, t))}</>
 }
 

@@ -1,12 +1,17 @@
 import clsx from 'clsx'
 import { type ComponentProps, type ReactNode, type RefObject, useEffect, useLayoutEffect, useState } from 'react'
 import { flushSync } from 'react-dom'
+import { useTranslation } from 'react-i18next'
 import type { NoteListItem } from '@/api/records'
 import { NoteCard, type NoteCardProps } from './NoteCard'
 
 /** Longer lists draw only what is in sight. */
 const wholeUpTo = 100
 const overscan = 8
+/** After a jump, rows out of sight come step by step: all at once, they would hold up the scrolling. */
+const step = 2
+/** Milliseconds. */
+const pause = 30
 const heights = { plain: 90, labelled: 104 }
 const firstHeight = 600
 
@@ -53,14 +58,15 @@ export function VirtualNoteList({
   const isVirtual = notes.length > wholeUpTo
   const rowHeight = notebookLabels ? heights.labelled : heights.plain
   const sight = useRowsInSight(scroller, rowHeight, isVirtual)
-  const { first, end } = isVirtual ? windowOf(sight, notes.length) : { first: 0, end: notes.length }
+  const { first, end } = isVirtual ? windowOf(sight, notes.length, sight.beside) : { first: 0, end: notes.length }
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another query is what begins at the top
   useLayoutEffect(() => {
     if (scroller.current) scroller.current.scrollTop = 0
   }, [query, scroller])
 
-  const cards = { draggable, canReorder, dragHint, searchQuery, showNoteTime }
+  const { t } = useTranslation()
+  const cards = { t, draggable, canReorder, dragHint, searchQuery, showNoteTime }
   return (
     <div
       {...rest}
@@ -99,9 +105,9 @@ interface RowsInSight {
   to: number
 }
 
-export function windowOf({ from, to }: RowsInSight, count: number): { first: number; end: number } {
-  const end = Math.min(count, to + overscan)
-  return { first: Math.max(0, Math.min(from, end) - overscan), end }
+export function windowOf({ from, to }: RowsInSight, count: number, beside = overscan): { first: number; end: number } {
+  const end = Math.min(count, to + beside)
+  return { first: Math.max(0, Math.min(from, end) - beside), end }
 }
 
 export function rowsInSight(top: number, height: number, rowHeight: number): RowsInSight {
@@ -112,14 +118,18 @@ function useRowsInSight(
   scroller: RefObject<HTMLDivElement | null>,
   rowHeight: number,
   isVirtual: boolean,
-): RowsInSight {
-  const [sight, setSight] = useState(() => rowsInSight(0, firstHeight, rowHeight))
+): RowsInSight & { beside: number } {
+  const [sight, setSight] = useState(() => ({ ...rowsInSight(0, firstHeight, rowHeight), beside: overscan }))
   useEffect(() => {
     const box = scroller.current
     if (!box || !isVirtual) return
     const update = () => {
       const next = rowsInSight(box.scrollTop, box.clientHeight, rowHeight)
-      setSight((last) => (last.from === next.from && last.to === next.to ? last : next))
+      setSight((last) => {
+        if (last.from === next.from && last.to === next.to) return last
+        const isNear = next.from <= last.to && next.to >= last.from
+        return { ...next, beside: isNear ? Math.min(overscan, last.beside + step) : 0 }
+      })
     }
     // In the same frame: rows that come a frame late are a white flash.
     const follow = () => flushSync(update)
@@ -132,5 +142,11 @@ function useRowsInSight(
       box.removeEventListener('scroll', follow)
     }
   }, [scroller, rowHeight, isVirtual])
+  useEffect(() => {
+    if (sight.beside === overscan) return
+    const grow = () => setSight((last) => ({ ...last, beside: Math.min(overscan, last.beside + step) }))
+    const growing = setTimeout(grow, pause)
+    return () => clearTimeout(growing)
+  }, [sight])
   return sight
 }
