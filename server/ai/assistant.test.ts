@@ -55,10 +55,11 @@ it('answers from notes without a model, and from the model once there is one', a
   const ann = await server.register('ann')
   await write(ann, 'Cellar', 'The spare keys hang behind the boiler.')
   await write(ann, 'Garden', 'Tulips want sun.')
+  await write(ann, 'Desk', 'Keyboards want no dust.')
   const alone = await stream(ann, '/ai/ask', { question: 'Where are my keys?' })
   expect(alone.said).toContain('Cellar')
   expect(alone.said).toContain('spare keys')
-  expect(alone.said).not.toContain('Garden')
+  expect(alone.said).not.toMatch(/Garden|Desk/)
   expect((await ann.ask('/ai/chat', post({ action: 'polish', text: 'x' }))).body.code).toBe('AI_NOT_CONFIGURED')
 
   await enterProvider(admin)

@@ -47,7 +47,10 @@ export function createWords(db: Database) {
       // "budgets" asks for "budget", too.
       const stem = isOpen ? text.replace(/(?<=\p{L}{3})(?:'s|s)$/u, '') : text
       const notes = isOpen ? Math.max(notesWith(text), notesWith(stem)) : Math.min(...terms.map(notesWith))
-      return notes > 0 || isOpen ? { text: stem, phrase: `"${indexText(stem).trim()}"${isOpen ? '*' : ''}`, notes } : []
+      const phrase = `"${terms.join(' ')}"${isOpen ? '*' : ''}`
+      // The stem only as a whole word, or "physics" would ask for physicians.
+      const phrases = stem === text ? phrase : `"${indexText(stem).trim()}" OR ${phrase}`
+      return notes > 0 || isOpen ? { text: stem, phrase: phrases, notes } : []
     })
     return words.sort((a, b) => a.notes - b.notes).slice(0, mostWords)
   }
