@@ -19,7 +19,7 @@ export { getOfflineScope }
 import { getOfflineAttachment, getOfflineAttachmentsByNote, markOfflineAttachmentsAccessed } from './store/attachments'
 import { getAllNotebooks, getAllTags } from './store/lists'
 import { deleteNote, getNote } from './store/notes'
-import { cacheNoteContent, forgetLeft, sendLeftDrafts, sendWaitingNotes } from './syncEngine'
+import { cacheNoteContent, forgetLeft, sendLeftWords, sendWaitingNotes } from './syncEngine'
 
 /*
  * The door of this room.
@@ -76,7 +76,7 @@ export function startOffline(): void {
   on('sorna:add-copy-to-note', async (detail) => {
     if (detail) await (await import('./conflicts/addToNote')).addToNote(detail.noteId, detail.copy)
   })
-  whenWordsMayLeave(() => void sendLeftDrafts())
+  whenWordsMayLeave(() => void sendLeftWords())
   void forgetLeft()
   void joinOtherPages()
 }

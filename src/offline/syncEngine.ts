@@ -432,9 +432,10 @@ export async function sendWaitingNotes(): Promise<ReadonlySet<string>> {
 const LEFT_AGAIN_MS = 10_000
 let leftTimer: ReturnType<typeof setTimeout> | undefined
 
-/** What windows that are gone had only in their drafts. */
-export async function sendLeftDrafts(): Promise<void> {
+/** What windows that are gone had only in the copies of shared notes, and in drafts. */
+export async function sendLeftWords(): Promise<void> {
   clearTimeout(leftTimer)
+  await deliverSharedNotes()
   if (!hasLeftDrafts() || navigator.onLine === false) return
   try {
     if (isLeftDraftHeldUp()) await replayOfflineQueue(replayTransport)
@@ -444,7 +445,7 @@ export async function sendLeftDrafts(): Promise<void> {
     console.warn('[syncEngine] drafts of closed windows still wait:', error)
   }
   clearTimeout(leftTimer)
-  leftTimer = setTimeout(() => void sendLeftDrafts(), LEFT_AGAIN_MS)
+  leftTimer = setTimeout(() => void sendLeftWords(), LEFT_AGAIN_MS)
 }
 
 const forgettingPatience = 3000

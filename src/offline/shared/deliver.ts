@@ -4,7 +4,13 @@ import { t } from '@/i18n'
 import { pageId } from '../page'
 import { enqueueOfflineWrite } from '../queue/coalesce'
 import { isOutOfReach, isServerAway, readNoteFromServer } from '../serverNote'
-import { closeSharedNote, isSharedNoteOpen, isWrittenInBeside, openSharedNote } from './openNotes'
+import {
+  closeSharedNote,
+  isSharedNoteOpen,
+  isWrittenInBeside,
+  openSharedNote,
+  takeUnreadOfOpenNotes,
+} from './openNotes'
 import type { YjsNoteProvider } from './provider'
 import { listLeftSharedNotes, unmarkSharedNote } from './sharedNotes'
 
@@ -28,6 +34,7 @@ function waitForLine(): Promise<boolean> {
 
 /** Brings to the server what earlier visits left in the copies of shared notes, though nobody opens them. */
 export async function deliverSharedNotes(): Promise<void> {
+  await takeUnreadOfOpenNotes()
   const left = [...listLeftSharedNotes()].filter(([noteId]) => !isSharedNoteOpen(noteId))
   if (left.length === 0) return
   const hasLine = await waitForLine()
@@ -36,7 +43,7 @@ export async function deliverSharedNotes(): Promise<void> {
     const provider = openSharedNote(noteId)
     if (!provider) return
     try {
-      const isStored = hasLine && (await provider.whenStored(ANSWER_PATIENCE))
+      const isStored = hasLine && (await provider.whenStored(ANSWER_PATIENCE)) && provider.hasReadCopy
       const isOfEarlierVisit = pages.some((page) => page !== pageId)
       if (isStored || (await leaveAsWhole(provider, { isOfEarlierVisit }))) unmarkSharedNote(noteId, pages)
     } catch (error) {

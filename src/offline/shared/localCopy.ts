@@ -95,6 +95,23 @@ export class LocalCopy {
     if (await this.write(Y.encodeStateAsUpdate(this.doc))) this.isBehind = false
   }
 
+  /** Takes in what other windows have written here since. `null`: it can't be read. Else whether there was any. */
+  async catchUp(): Promise<boolean | null> {
+    if (!this.db) return null
+    const updates = await this.db.getAll('updates')
+    let isNew = false
+    const notice = () => {
+      isNew = true
+    }
+    this.doc.on('update', notice)
+    const applyAll = () => {
+      for (const update of updates) Y.applyUpdate(this.doc, update, this)
+    }
+    Y.transact(this.doc, applyAll, this, false)
+    this.doc.off('update', notice)
+    return isNew
+  }
+
   /** There may be room by now. */
   async tryAgain(): Promise<void> {
     if (this.isBehind) await this.writeWhole()

@@ -21,6 +21,11 @@ const open = new Map<string, OpenNote>()
 
 export const isSharedNoteOpen = (noteId: string) => open.has(noteId)
 
+/** Notes that are open here take in what closed windows have left of them. */
+export async function takeUnreadOfOpenNotes(): Promise<void> {
+  await Promise.all([...open.values()].map(({ provider }) => provider.takeUnread()))
+}
+
 /** More than one have asked for it. */
 export function isWrittenInBeside({ noteId }: YjsNoteProvider): boolean {
   return (open.get(noteId)?.users ?? 0) > 1

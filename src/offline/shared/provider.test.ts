@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import * as Y from 'yjs'
 import { base64ToBytes, bytesToBase64, realtimeClient, type YjsRefusal } from '@/api/realtime'
 import { pageId } from '../page'
+import { getOfflineScope } from '../scope'
 import { signIn } from '../testBench'
 import { DurabilityTracker } from './durability'
 import { buildYjsDatabaseName, LocalCopy } from './localCopy'
@@ -265,4 +266,33 @@ it('counts what the server has not stored', () => {
     ['error', true, 'then'],
     ['saved', false, 'later'],
   ])
+})
+
+it('brings along what another window had written in the same note without a line, and has closed since', async () => {
+  await open()
+  answerJoin()
+  isOpen = false
+  realtimeClient.emit('close', {})
+  const beside = new Y.Doc()
+  const copy = new LocalCopy(buildYjsDatabaseName('n1', 'u1'), beside)
+  await copy.loaded
+  Y.applyUpdate(beside, Y.encodeStateAsUpdate(server), copy)
+  beside.getText('content').insert(6, ' beside')
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  copy.close()
+  expect(provider.hasUnread).toBe(false)
+
+  const mark = { noteId: 'n1', page: 'closed', isWaiting: true }
+  localStorage.setItem(`${SHARED_MARK_PREFIX}${getOfflineScope()}:n1:closed`, JSON.stringify(mark))
+  expect(provider.hasUnread).toBe(true)
+  await provider.takeUnread()
+  expect(provider.text.toString()).toBe('stored beside')
+  isOpen = true
+  realtimeClient.emit('open', {})
+  answerJoin()
+  const { operationId, update = '' } = updates().at(-1)!
+  Y.applyUpdate(server, base64ToBytes(update))
+  expect(server.getText('content').toString()).toBe('stored beside')
+  realtimeClient.emit('y:ack', { noteId: 'n1', operationId })
+  expect(countWaitingSharedNotes()).toBe(0)
 })

@@ -8,7 +8,7 @@ import {
   type YjsSyncMessage,
 } from '@/api/realtime'
 import { awarenessUserColor } from '@/lib/userColor'
-import { createClientUuid } from '../page'
+import { createClientUuid, pageId } from '../page'
 import { type DurabilitySnapshot, DurabilityTracker } from './durability'
 import { buildYjsDatabaseName, haveCommonHistory, LocalCopy } from './localCopy'
 import { listLeftSharedNotes, markSharedNote, unmarkSharedNote } from './sharedNotes'
@@ -94,6 +94,32 @@ export class YjsNoteProvider {
   /** Would the words survive this page? */
   get isKept(): boolean {
     return !this.getDurabilityState().dirty || (this.isCopyReady && this.hasCopy && !this.copy.isBehind)
+  }
+
+  /** What earlier visits left is in the document. */
+  get hasReadCopy(): boolean {
+    return this.isCopyReady && this.hasCopy
+  }
+
+  private listUnread(): string[] {
+    const left = listLeftSharedNotes().get(this.noteId) ?? []
+    return left.filter((page) => page !== pageId && !this.earlierPages.includes(page))
+  }
+
+  /** A window that has closed since this document was opened has left its last words in the copy alone. */
+  get hasUnread(): boolean {
+    return this.hasReadCopy && !this.destroyed && this.listUnread().length > 0
+  }
+
+  /** `isLast`: the text is about to leave by another way. */
+  async takeUnread({ isLast = false } = {}): Promise<void> {
+    if (!this.hasUnread) return
+    const pages = this.listUnread()
+    const hasWords = await this.copy.catchUp()
+    if (hasWords === null || this.destroyed) return
+    this.earlierPages = [...this.earlierPages, ...pages]
+    if (hasWords) this.showDurability(this.durability.markLocalChange())
+    if (!isLast) this.requestResync()
   }
 
   /** This browser's own document, with text in it, for when there is no server to ask. */

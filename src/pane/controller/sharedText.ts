@@ -304,6 +304,8 @@ class Participation implements SharedNote {
     this.isLeaving = true
     const { session, provider } = this
     try {
+      // The copy ends with this text: what closed windows have left there has to be in it.
+      if (provider.hasUnread) await provider.takeUnread({ isLast: true })
       if (this.isJoined) await this.leaveWithText(reason)
       else if (this.isDirty) {
         const isQueued = await leaveAsWhole(provider, { isOfEarlierVisit: true })
