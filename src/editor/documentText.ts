@@ -1,15 +1,20 @@
 import type { Node } from '@tiptap/pm/model'
-import type { RichTextDocument } from '@/content/formats'
+import type { RichTextDocument, RichTextNode } from '@/content/formats'
 
-const records = new WeakMap<Node, RichTextDocument>()
+const records = new WeakMap<Node, RichTextNode>()
 const texts = new WeakMap<Node, string>()
 
-/** A document as it is stored. Documents never change, so each is written out once, whoever asks. */
+/** A document as it is stored. Blocks never change, so each is written out once, whoever asks. */
 export function documentRecord(document: Node): RichTextDocument {
-  let record = records.get(document)
+  if (document.childCount === 0) return document.toJSON() as RichTextDocument
+  return { type: 'doc', content: document.children.map(blockRecord) }
+}
+
+function blockRecord(block: Node): RichTextNode {
+  let record = records.get(block)
   if (!record) {
-    record = document.toJSON() as RichTextDocument
-    records.set(document, record)
+    record = block.toJSON() as RichTextNode
+    records.set(block, record)
   }
   return record
 }

@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import type { RichTextDocument } from '@/content/formats'
+import type { RichTextDocument, RichTextNode } from '@/content/formats'
 import type { AnalysisAnswer } from './analysisClient'
-import type { DocumentAnalysis } from './documentAnalysis'
+import { type DocumentAnalysis, followDocument } from './documentAnalysis'
 import { scrollToOutlineTarget } from './outlineScroll'
-import { createTiptapAnalysisClient } from './tiptapAnalysisClient'
+import { createTiptapAnalysisClient, type TiptapAnalysisRequest } from './tiptapAnalysisClient'
 
 const text = (text: string): RichTextDocument => ({
   type: 'doc',
@@ -51,6 +51,28 @@ it('only the newest request is answered, by the page itself where the worker fai
   client.destroy()
   vi.advanceTimersByTime(40)
   expect(results).toHaveLength(3)
+})
+
+it('only blocks that have changed are sent, and all of the document is analysed', () => {
+  const blocks = 'abcd'.split('').map((letter) => text(letter).content?.[0] as RichTextNode)
+  const [a, b, c, d] = blocks as [RichTextNode, RichTextNode, RichTextNode, RichTextNode]
+  const analyze = followDocument()
+  const sent: number[] = []
+  const worker = { terminate() {} } as Worker
+  worker.postMessage = (request: TiptapAnalysisRequest) => {
+    sent.push(request.blocks.length)
+    worker.onmessage?.({ data: { requestId: request.requestId, result: analyze(request) } } as MessageEvent)
+  }
+  const results: string[] = []
+  const client = createTiptapAnalysisClient({
+    workerFactory: () => worker,
+    onResult: ({ result }) => results.push(result.plainText.replaceAll('\n', '')),
+  })
+  for (const content of [[a, b, c], [a, d, c], [a, d, d, c], [a, c], [a, c], [], [b]]) {
+    client.analyze({ type: 'doc', content })
+  }
+  expect(results).toEqual(['abc', 'adc', 'addc', 'ac', 'ac', '', 'b'])
+  expect(sent).toEqual([3, 1, 1, 0, 0, 0, 1])
 })
 
 it('the last heading reaches the top, through space that stays', () => {

@@ -59,3 +59,29 @@ export function analyzeTiptapDoc(document: RichTextNode): DocumentAnalysis {
   const plainText = blocks.join('\n')
   return { plainText, headings, stats: countTextStats(plainText) }
 }
+
+/** What took the place of which blocks since the last time. */
+export interface BlockChange {
+  from: number
+  removed: number
+  blocks: RichTextNode[]
+}
+
+/** Blocks that haven't changed are the very same records. */
+export function changeOfBlocks(before: readonly RichTextNode[], after: readonly RichTextNode[]): BlockChange {
+  const shorter = Math.min(before.length, after.length)
+  let from = 0
+  while (from < shorter && before[from] === after[from]) from += 1
+  let same = 0
+  while (same < shorter - from && before[before.length - 1 - same] === after[after.length - 1 - same]) same += 1
+  return { from, removed: before.length - same - from, blocks: after.slice(from, after.length - same) }
+}
+
+/** Analyses a document of which it hears only the changes. */
+export function followDocument(): (change: BlockChange) => DocumentAnalysis {
+  let content: RichTextNode[] = []
+  return ({ from, removed, blocks }) => {
+    content = [...content.slice(0, from), ...blocks, ...content.slice(from + removed)]
+    return analyzeTiptapDoc({ type: 'doc', content })
+  }
+}

@@ -1,5 +1,5 @@
 import { answerRequests } from './analysisClient'
-import { analyzeTiptapDoc } from './documentAnalysis'
+import { followDocument } from './documentAnalysis'
 import type { TiptapAnalysisRequest } from './tiptapAnalysisClient'
 
-answerRequests(({ doc }: TiptapAnalysisRequest) => analyzeTiptapDoc(doc))
+answerRequests<TiptapAnalysisRequest>(followDocument())

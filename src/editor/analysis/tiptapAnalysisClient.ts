@@ -1,22 +1,24 @@
-import type { RichTextDocument } from '@/content/formats'
+import type { RichTextDocument, RichTextNode } from '@/content/formats'
 import { type AnalysisClientOptions, createAnalysisClient } from './analysisClient'
-import { analyzeTiptapDoc, type DocumentAnalysis } from './documentAnalysis'
+import { analyzeTiptapDoc, type BlockChange, changeOfBlocks, type DocumentAnalysis } from './documentAnalysis'
 
-export interface TiptapAnalysisRequest {
+export interface TiptapAnalysisRequest extends BlockChange {
   requestId: number
-  doc: RichTextDocument
 }
 
-const analyst = {
-  name: 'Tiptap',
-  createWorker: () =>
-    new Worker(new URL('./tiptapAnalysis.worker.ts', import.meta.url), {
-      type: 'module',
-      name: 'sorna-tiptap-analysis',
-    }),
-  request: (requestId: number, doc: RichTextDocument): TiptapAnalysisRequest => ({ requestId, doc }),
-  analyze: analyzeTiptapDoc,
-}
+const createWorker = () =>
+  new Worker(new URL('./tiptapAnalysis.worker.ts', import.meta.url), {
+    type: 'module',
+    name: 'sorna-tiptap-analysis',
+  })
 
-export const createTiptapAnalysisClient = (options: AnalysisClientOptions<DocumentAnalysis>) =>
-  createAnalysisClient(analyst, options)
+/** The worker keeps the document: copying all of a long one at every pause in typing would be felt. */
+export function createTiptapAnalysisClient(options: AnalysisClientOptions<DocumentAnalysis>) {
+  let sent: readonly RichTextNode[] = []
+  const request = (requestId: number, { content = [] }: RichTextDocument): TiptapAnalysisRequest => {
+    const change = changeOfBlocks(sent, content)
+    sent = content
+    return { requestId, ...change }
+  }
+  return createAnalysisClient({ name: 'Tiptap', createWorker, request, analyze: analyzeTiptapDoc }, options)
+}
