@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { extname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { type Browser, chromium } from 'playwright-core'
+import { type Browser, chromium, type Page } from 'playwright-core'
 import { build } from 'vite'
 import { findChromium } from '../scripts/chromium.mjs'
 import { startTestServer } from '../server/testServer'
@@ -26,6 +26,13 @@ async function buildPages(page = '../index.html'): Promise<string> {
   return folder
 }
 
+/** On a busy machine, a long note may take minutes: that is no reason to give up. */
+export async function openBenchTab(browser: Browser): Promise<Page> {
+  const page = await browser.newPage({ viewport: { width: 1200, height: 800 } })
+  page.setDefaultTimeout(180_000)
+  return page
+}
+
 /** Hands `measure` a browser and the address of a page of this folder. */
 export async function withBenchPage<T>(
   page: string,
@@ -39,7 +46,7 @@ export async function withBenchPage<T>(
     response.writeHead(file ? 200 : 404, { 'Content-Type': types[extname(path)] ?? 'application/octet-stream' })
     response.end(file)
   }).listen(0)
-  const browser = await chromium.launch({ executablePath: findChromium() })
+  const browser = await chromium.launch({ executablePath: findChromium(), timeout: 180_000 })
   try {
     return await measure(browser, `http://localhost:${(server.address() as AddressInfo).port}/bench/${page}`)
   } finally {
@@ -56,7 +63,7 @@ export async function withServer<T>(
 ): Promise<T> {
   const clientFolder = await buildPages(page)
   const server = await startTestServer({ clientFolder })
-  const browser = await chromium.launch({ executablePath: findChromium() })
+  const browser = await chromium.launch({ executablePath: findChromium(), timeout: 180_000 })
   try {
     return await measure(browser, server)
   } finally {

@@ -1,5 +1,5 @@
 import type { Browser } from 'playwright-core'
-import { withBenchPage } from './benchPage'
+import { openBenchTab, withBenchPage } from './benchPage'
 import { middle } from './typing'
 
 const ROUNDS = 11
@@ -17,7 +17,7 @@ export const rows = () =>
   })
 
 async function open(browser: Browser, address: string): Promise<number> {
-  const page = await browser.newPage({ viewport: { width: 1200, height: 800 } })
+  const page = await openBenchTab(browser)
   // A phone's pace: at full speed one would measure how long the screen takes to refresh.
   const devTools = await page.context().newCDPSession(page)
   await devTools.send('Emulation.setCPUThrottlingRate', { rate: 6 })

@@ -1,4 +1,4 @@
-import { withBenchPage } from './benchPage'
+import { openBenchTab, withBenchPage } from './benchPage'
 import type { BenchRow } from './run'
 import { measureTyping, middle } from './typing'
 
@@ -27,7 +27,7 @@ export const rows = async () => [
 function measureOpening(): Promise<BenchRow> {
   return withBenchPage(page, async (browser, address) => {
     const open = async (url: string) => {
-      const tab = await browser.newPage({ viewport: { width: 1200, height: 800 } })
+      const tab = await openBenchTab(browser)
       await tab.goto(url)
       const time = await tab.evaluate(() => window.opened)
       await tab.close()

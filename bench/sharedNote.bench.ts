@@ -1,5 +1,5 @@
 import type { Browser } from 'playwright-core'
-import { withBenchPage } from './benchPage'
+import { openBenchTab, withBenchPage } from './benchPage'
 import type { BenchRow } from './run'
 import { middle } from './typing'
 
@@ -13,7 +13,7 @@ export const rows = () =>
 
 async function measure(browser: Browser, address: string, name: string): Promise<BenchRow> {
   const open = async (finished?: string) => {
-    const tab = await browser.newPage({ viewport: { width: 1200, height: 800 } })
+    const tab = await openBenchTab(browser)
     if (finished) await tab.addInitScript((html) => Object.assign(window, { finished: html }), finished)
     await tab.goto(address)
     const time = await tab.evaluate(() => window.shown)

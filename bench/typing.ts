@@ -1,5 +1,5 @@
 import type { Browser } from 'playwright-core'
-import { withBenchPage } from './benchPage'
+import { openBenchTab, withBenchPage } from './benchPage'
 import type { BenchRow } from './run'
 
 const KEYS = 40
@@ -33,13 +33,14 @@ export function measureTyping({ name, page, search = '', line, goal }: TypingBen
 export const middle = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(values.length / 2)] as number
 
 async function timePerKey(browser: Browser, address: string, line: string): Promise<number> {
-  const page = await browser.newPage({ viewport: { width: 1200, height: 800 } })
+  const page = await openBenchTab(browser)
   await page.goto(address)
   await page.getByText(line).click()
   await page.keyboard.type('warm up')
   await page.waitForTimeout(1500)
   const devTools = await page.context().newCDPSession(page)
-  await devTools.send('Performance.enable')
+  // The time that the page's own thread has worked, not that in which others had the processor.
+  await devTools.send('Performance.enable', { timeDomain: 'threadTicks' })
   const busyTime = async () => {
     const { metrics } = await devTools.send('Performance.getMetrics')
     return (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0) * 1000
