@@ -178,9 +178,11 @@ it('asks before a map goes, which then stays away, whatever was just written in 
   await row.hover()
   await row.getByRole('button', { name: 'Delete mind map' }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Delete' }).click()
-  await row.waitFor({ state: 'detached' })
+  const left = async () =>
+    (await world.request<MindMap[]>('/mindmaps')).filter(({ title }) => title.startsWith('Passing'))
+  await expect.poll(left).toEqual([])
   await page.waitForTimeout(1500)
-  expect((await world.request<MindMap[]>('/mindmaps')).filter(({ title }) => title.startsWith('Passing'))).toEqual([])
+  expect(await left()).toEqual([])
   await page.close()
 })
 
