@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { TaskDependency, TaskFilter, TaskProject, TaskTemplate, TaskTemplateItem } from '@/api/routes/tasks'
 import { addDaysToDateKey, isDateKey } from '@/lib/dateKeys'
 import { wouldCreateDependencyCycle } from '@/tasks/model/dependencies'
@@ -12,10 +13,13 @@ import { sameSpace } from '../notes/library'
 import { serverTimestamp } from '../notes/time'
 import { invalid, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
-import { createTaskStore, taskFields, timeOf } from '../tasks/tasks'
+import { createTaskStore, timeOf } from '../tasks/tasks'
 
 type InSpace = { Querystring: { workspaceId?: string } }
 type One = { Params: { id: string } }
+
+/** Of a list of thousands, so many are read before others get their turn. */
+const portion = 500
 
 const filters: readonly TaskFilter[] = ['today', 'week', 'overdue', 'completed']
 
@@ -26,27 +30,31 @@ export const taskRoutes: RouteFamily = (app, services) => {
 
   app.get<{ Querystring: InSpace['Querystring'] & { filter?: string; noteId?: string; projectId?: string } }>(
     '/tasks',
-    (request) => {
+    async (request, reply) => {
       const user = auth.requireUser(request)
       const { workspaceId, noteId, projectId, filter } = request.query
       const space = access.openSpace(user, workspaceId)
       const now = localTime(timeZoneOf(request)).slice(0, 16)
       const chosen = filters.find((one) => one === filter) ?? 'all'
-      return store
-        .list<ReturnType<typeof store.answer>>(
+      const ids = store
+        .list<{ id: string }>(
           user,
           space,
           'tasks',
-          taskFields(),
+          'id',
           // Whoever adds tasks wants to see the newest; steps are written in their order.
           'tasks.sortOrder, CASE WHEN tasks.parentId IS NULL THEN -tasks.rowid ELSE tasks.rowid END',
         )
-        .filter(
-          (task) =>
-            (!noteId || task.noteId === noteId) &&
-            (!projectId || task.projectId === projectId) &&
-            matchesTaskFilter(task, chosen, now),
-        )
+        .map(({ id }) => id)
+      const found: string[] = []
+      for (let at = 0; at < ids.length; at += portion) {
+        if (at > 0) await nextTurn()
+        for (const task of store.answers(ids.slice(at, at + portion))) {
+          const isWanted = (!noteId || task.noteId === noteId) && (!projectId || task.projectId === projectId)
+          if (isWanted && matchesTaskFilter(task, chosen, now)) found.push(JSON.stringify(task))
+        }
+      }
+      return reply.type('application/json; charset=utf-8').send(`[${found.join()}]`)
     },
   )
 

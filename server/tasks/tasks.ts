@@ -55,6 +55,9 @@ export function createTaskStore(services: Services) {
   const access = everywhere.of('tasks')
   const findRow = db.prepare('SELECT * FROM tasks WHERE id = ?')
   const findTask = db.prepare(`SELECT ${taskFields()} FROM tasks WHERE id = ?`)
+  const findTasks = db.prepare(
+    `SELECT ${taskFields()} FROM json_each(?) AS asked JOIN tasks ON tasks.id = asked.value ORDER BY asked.key`,
+  )
   const findByKey = db.prepare('SELECT * FROM tasks WHERE userId = ? AND clientKey = ?')
   const findSuccessor = db.prepare('SELECT id FROM tasks WHERE repeatGeneratedFromId = ?').pluck()
   const lastPlace = db.prepare<[string], number | null>('SELECT MAX(sortOrder) FROM tasks WHERE parentId = ?').pluck()
@@ -85,6 +88,9 @@ export function createTaskStore(services: Services) {
     if (!found) throw notFound()
     return found
   }
+
+  /** In the order of their ids. */
+  const answers = (ids: readonly string[]) => findTasks.all(JSON.stringify(ids)) as Task[]
 
   /** Something that belongs to tasks, such as a project or a label, in the same space. */
   function inSpace(table: 'task_projects' | 'task_labels', id: string, space: Space): boolean {
@@ -314,7 +320,7 @@ export function createTaskStore(services: Services) {
     tell.run(stored.id, stored.userId, stored.workspaceId, 'completed', completedAt)
   }
 
-  return { access, task, answer, inSpace, create, update, remove, list, setCompletedAt }
+  return { access, task, answer, answers, inSpace, create, update, remove, list, setCompletedAt }
 }
 
 const textOfTask = ({ title, description }: Partial<Pick<Task, 'title' | 'description'>>) => `${title}\n${description}`
