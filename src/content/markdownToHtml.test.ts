@@ -49,7 +49,7 @@ test.each([
   [
     'footnotes',
     'a[^1]\n[^1]: one $x$\n    two\nb',
-    '<p>a<sup data-footnote-ref="1" data-footnote-identifier="1">[^1]</sup></p><div data-footnote-def="1" data-footnote-identifier="1" data-footnote-content="one $x$&#10;two">[^1]: one $x$\ntwo</div><p>b</p>',
+    '<p>a<sup data-footnote-ref="1" data-footnote-identifier="1">[1]</sup></p><div data-footnote-def="1" data-footnote-identifier="1" data-footnote-content="one $x$&#10;two">[1] one <span data-math-inline="true" data-latex="x">$x$</span>\ntwo</div><p>b</p>',
   ],
   [
     'note links and embeds',

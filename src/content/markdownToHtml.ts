@@ -26,6 +26,13 @@ export function markdownToHtml(markdown: string, use: MarkdownHtmlUse = 'page'):
   }
 }
 
+/** What a footnote says is Markdown, and stands behind its number. Not sanitised, either. */
+export function footnoteToHtml(content: string): string {
+  const html = markdownToHtml(content)
+  const [, line] = /^<p>((?:(?!<\/?p>)[\s\S])*)<\/p>$/.exec(html) ?? []
+  return line ?? html
+}
+
 /** Tokens of the syntax tree that show nothing by themselves. */
 const markupTokens = new Set([
   'HeaderMark',
@@ -70,6 +77,8 @@ class MarkdownRenderer {
   private readonly kept: { html: string; source: string }[] = []
   private readonly source: string
   private readonly parsed: ParsedMarkdown
+  /** Their numbers. */
+  private readonly footnotes = new Map<string, number>()
 
   constructor(
     markdown: string,
@@ -384,8 +393,22 @@ class MarkdownRenderer {
     const id = escapeHtmlText(/^\[\^([^\]]+)\]/.exec(this.textOf(node))?.[1] ?? '')
     const text = this.linesOf(node, 'FootnoteText').replace(ENDING_MARKER, '').trim()
     const attributes = `data-footnote-def="${id}" data-footnote-identifier="${id}"`
-    const content = escapeHtmlText(this.asWritten(text))
-    return `<div ${attributes} data-footnote-content="${this.attribute(text)}">[^${id}]: ${content}</div>`
+    const written = this.asWritten(text)
+    const shown = this.use === 'page' ? footnoteToHtml(written) : escapeHtmlText(written)
+    const label = this.footnoteLabel(id) + (this.use === 'page' ? '' : ':')
+    return `<div ${attributes} data-footnote-content="${this.attribute(text)}">${label} ${shown}</div>`
+  }
+
+  private footnoteReference(identifier: string): string {
+    const id = escapeHtmlText(identifier)
+    return `<sup data-footnote-ref="${id}" data-footnote-identifier="${id}">${this.footnoteLabel(id)}</sup>`
+  }
+
+  /** On a page its number, in the order of the text. */
+  private footnoteLabel(id: string): string {
+    if (this.use === 'document') return `[^${id}]`
+    if (!this.footnotes.has(id)) this.footnotes.set(id, this.footnotes.size + 1)
+    return `[${this.footnotes.get(id)}]`
   }
 
   /** A block's source without the marks and indents of the quotes and lists around it. */
@@ -465,7 +488,7 @@ class MarkdownRenderer {
       case 'DisplayMath':
         return this.displayMath(this.cellText(node, text.slice(2, -2)))
       case 'FootnoteReference':
-        return footnoteReference(text.slice(2, -1))
+        return this.footnoteReference(text.slice(2, -1))
       default:
         return node.firstChild ? this.inline(node).html : this.prose(this.withoutComment(text))
     }
@@ -500,7 +523,7 @@ class MarkdownRenderer {
   private footnoteBehind(node: SyntaxNode): string {
     const label = node.getChild('LinkLabel')
     const id = label && /^\[\^([\w-]+)\]$/.exec(this.textOf(label))?.[1]
-    return id ? footnoteReference(id) : ''
+    return id ? this.footnoteReference(id) : ''
   }
 
   private image(node: SyntaxNode): string {
@@ -537,11 +560,6 @@ function withoutBlocks(html: string): string {
 function isBalanced(html: string): boolean {
   const opened = html.match(/<(?!img|br)[a-z]/gi)?.length ?? 0
   return opened === (html.match(/<\//g)?.length ?? 0)
-}
-
-function footnoteReference(identifier: string): string {
-  const id = escapeHtmlText(identifier)
-  return `<sup data-footnote-ref="${id}" data-footnote-identifier="${id}">[^${id}]</sup>`
 }
 
 function childrenOf(node: SyntaxNode): SyntaxNode[] {

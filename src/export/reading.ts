@@ -2,9 +2,10 @@ import { parseCalloutHeader } from '@/content/callouts'
 import { type DiagramTheme, drawDiagram, isMermaidLanguage } from '@/content/diagrams'
 import { readEmbeddedBlock } from '@/content/embeddedBlock'
 import { highlightTreeToHtml } from '@/content/highlightedCode'
+import { footnoteToHtml } from '@/content/markdownToHtml'
 import { parseInertHtml } from '@/content/richTextHtml'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
-import { sanitize, sanitizeFormulaHtml } from '@/content/sanitize'
+import { sanitize, sanitizeDisplayHtml, sanitizeFormulaHtml } from '@/content/sanitize'
 import { findSidewaysPictures, frameSidewaysPicture } from '@/content/turnedPictures'
 import { renderLatex } from '@/content/typesetter'
 import { forEachFew } from '@/lib/forEachFew'
@@ -81,12 +82,18 @@ function showTasks(body: HTMLElement): void {
 
 /** Footnotes and callouts as readers see them, without their markup. */
 function nameNotes(body: HTMLElement): void {
+  const numbers = new Map<string, number>()
+  const numberOf = ({ dataset }: HTMLElement) => {
+    const identifier = dataset.footnoteIdentifier || dataset.footnoteRef || dataset.footnoteDef || ''
+    if (!numbers.has(identifier)) numbers.set(identifier, numbers.size + 1)
+    return numbers.get(identifier)
+  }
   for (const reference of body.querySelectorAll<HTMLElement>('[data-footnote-ref]')) {
-    reference.textContent = `[${reference.dataset.footnoteIdentifier || reference.dataset.footnoteRef}]`
+    reference.textContent = `[${numberOf(reference)}]`
   }
   for (const footnote of body.querySelectorAll<HTMLElement>('[data-footnote-def]')) {
-    const { footnoteIdentifier, footnoteDef, footnoteContent } = footnote.dataset
-    footnote.textContent = `[${footnoteIdentifier || footnoteDef}] ${footnoteContent ?? ''}`
+    const text = sanitizeDisplayHtml(footnoteToHtml(footnote.dataset.footnoteContent ?? ''))
+    footnote.innerHTML = `[${numberOf(footnote)}] ${text}`
   }
   for (const quote of body.querySelectorAll('blockquote')) nameCallout(quote)
 }

@@ -132,8 +132,9 @@ function Run({ run, base }: { run: WordRun; base?: WordRunProps }) {
 
 function Hyperlink({ link, base }: { link: WordHyperlink; base?: WordRunProps }) {
   const { href, runs } = link
-  const hasColor = runs.some(({ props }) => props?.color && props.color !== 'auto')
-  const hasLine = runs.some(({ props }) => props?.underline)
+  const looks = runs.map((item) => (item.type === 'run' ? item.props : undefined))
+  const hasColor = looks.some((props) => props?.color && props.color !== 'auto')
+  const hasLine = looks.some((props) => props?.underline)
   const style = { color: hasColor ? undefined : linkColor, textDecoration: hasLine ? undefined : 'underline' }
   const text = <Inlines items={runs} base={base} />
   if (!/^(?:https?|mailto):/i.test(href)) return <span style={style}>{text}</span>

@@ -279,9 +279,7 @@ const relationOf = (element: Element, name: string) =>
   element.getAttribute(`r:${name}`) ?? element.getAttribute(name) ?? element.getAttributeNS(relationships, name)
 
 function readHyperlink(context: DocxReadContext, element: Element): WordHyperlink[] {
-  const runs = childrenOf(element, 'r')
-    .flatMap((run) => readRun(context, run))
-    .filter((item) => item.type === 'run')
+  const runs = childrenOf(element, 'r').flatMap((run) => readRun(context, run))
   if (runs.length === 0) return []
   const id = relationOf(element, 'id')
   const anchor = attributeOf(element, 'anchor')

@@ -3,8 +3,10 @@ import { api } from '@/api'
 import { attachmentIdFromUrl } from '@/api/attachmentAccess'
 import { getServerUrl } from '@/api/serverAddress'
 import { parseCalloutHeader } from '@/content/callouts'
+import { markdownToTiptapJSON } from '@/content/contentFormat'
 import { drawDiagram, isMermaidLanguage } from '@/content/diagrams'
 import { readEmbeddedBlock } from '@/content/embeddedBlock'
+import { computeFootnoteOrder, type FootnoteOrder, identifierOf } from '@/content/footnoteOrder'
 import type { RichTextDocument, RichTextMark, RichTextNode } from '@/content/formats'
 import type { NodeKindName } from '@/content/nodeKinds'
 import { t } from '@/i18n'
@@ -58,6 +60,7 @@ interface Context
   depth: number
   /** Lists of numbers so far. */
   numbered: number
+  footnotes: FootnoteOrder
   /** A picture that stands in the note more than once is fetched once. */
   pictures: Map<string, Promise<WordImage | null>>
 }
@@ -76,7 +79,8 @@ export async function richTextToWordIr(
   const document = typeof input === 'string' ? parse(input) : input
   if (document?.type !== 'doc') return { meta: { title, author }, sections: [{ body: [paragraph([])] }] }
   const now = new Date().toISOString()
-  const context: Context = { loadPicture, nameFile, drawFormula, depth: 0, numbered: 0, pictures: new Map() }
+  const footnotes = computeFootnoteOrder(document)
+  const context: Context = { loadPicture, nameFile, drawFormula, depth: 0, numbered: 0, footnotes, pictures: new Map() }
   const body = await convertBlocks(context, document.content)
   return { meta: { title, author, created: now, modified: now }, sections: [{ body }] }
 }
@@ -148,7 +152,7 @@ const blocks: Record<NodeKindName, ConvertBlock> = {
   mathInline: ownLine,
   mathBlock: async (context, node) => [paragraph(await convertInline(context, node), { alignment: 'center' })],
   footnoteReference: ownLine,
-  footnoteDefinition: ownLine,
+  footnoteDefinition: convertFootnote,
   blockEmbed: convertEmbed,
 }
 
@@ -158,6 +162,20 @@ async function convertQuote(context: Context, { content }: RichTextNode): Promis
     block.type === 'table' ? block : { ...indented(block, 24), shading: quietShade, styleId: 'Quote' }
   return (inner.length > 0 ? inner : [paragraph([])]).map(quoted)
 }
+
+/** What a footnote says is Markdown, and begins behind its number. */
+async function convertFootnote(context: Context, node: RichTextNode): Promise<WordBlock[]> {
+  const number = footnoteNumber(context, node)
+  const { content } = markdownToTiptapJSON(String(node.attrs?.content ?? ''))
+  const [first, ...others] = await convertBlocks(context, content)
+  if (first?.type !== 'paragraph') return [paragraph([number]), ...(first ? [first] : []), ...others]
+  return [{ ...first, runs: [{ ...number, text: `${number.text} ` }, ...first.runs] }, ...others]
+}
+
+const footnoteNumber = ({ footnotes }: Context, node: RichTextNode): WordRun => ({
+  type: 'run',
+  text: `[${footnotes.get(identifierOf(node)) ?? '?'}]`,
+})
 
 async function convertCode(context: Context, node: RichTextNode): Promise<WordBlock[]> {
   const diagram = isMermaidLanguage(String(node.attrs?.language ?? '')) && (await convertDiagram(context, textOf(node)))
@@ -250,10 +268,11 @@ const convertInlines = (context: Context, nodes: readonly RichTextNode[] | undef
 
 async function convertInline(context: Context, node: RichTextNode): Promise<WordInline[]> {
   if (node.type === 'text') return [await convertText(context, node)]
-  if (node.type === 'image') return [await convertPicture(context, node)]
+  if (node.type === 'image') return [await convertLinkedPicture(context, node)]
   if (node.type === 'hardBreak') return [{ type: 'run', text: '\n' }]
   if (node.type === 'video') return convertVideo(context, node)
   if (/^math(?:Inline|Block)$/.test(node.type)) return convertFormula(context, node)
+  if (node.type === 'footnoteReference') return [footnoteNumber(context, node)]
   const leaf = leafRun(node)
   if (leaf) return [leaf]
   if (node.content) return convertInlines(context, node.content)
@@ -279,22 +298,23 @@ async function convertFormula({ drawFormula }: Context, node: RichTextNode): Pro
   return [{ type: 'image', src: address, ...size, alt: (isBlock ? formulaMarks.block : formulaMarks.inline) + latex }]
 }
 
-/** What Word has nothing for stays as text: formulas, footnotes, mentions. */
+/** What Word has nothing for stays as text: formulas, mentions. */
 function leafRun(node: RichTextNode): WordRun | null {
   const { type, attrs = {} } = node
   if (!/^(?:footnote|math|mention)/.test(type)) return null
-  const label = type.startsWith('footnote') && attrs.identifier ? `[${attrs.identifier}]` : ''
   const text = String(attrs.latex || attrs.content || textOf(node) || attrs.label || '')
-  const whole = [label, text].filter(Boolean).join(' ')
-  return whole ? { type: 'run', text: whole } : null
+  return text ? { type: 'run', text } : null
 }
 
 const textOf = (node: RichTextNode): string => (node.text ?? '') + (node.content ?? []).map(textOf).join('')
 
+const addressOf = (marks: readonly RichTextMark[] = []) =>
+  String(marks.findLast(({ type, attrs }) => type === 'link' && attrs?.href)?.attrs?.href ?? '')
+
 async function convertText(context: Context, { text = '', marks = [] }: RichTextNode): Promise<WordInline> {
   const props = Object.assign({}, ...marks.map(propsOf)) as WordRunProps
-  const href = marks.findLast(({ type, attrs }) => type === 'link' && attrs?.href)?.attrs?.href
-  if (href) return linkTo(context, String(href), text, props)
+  const href = addressOf(marks)
+  if (href) return linkTo(context, href, text, props)
   return { type: 'run', text, ...(whatIsSet(props) && { props }) }
 }
 
@@ -401,7 +421,14 @@ async function convertDiagram(context: Context, source: string): Promise<WordInl
   return picture.type === 'image' ? picture : null
 }
 
-async function convertPicture(context: Context, { attrs = {} }: RichTextNode): Promise<WordInline> {
+async function convertLinkedPicture(context: Context, node: RichTextNode): Promise<WordInline> {
+  const picture = await convertPicture(context, node)
+  const href = addressOf(node.marks)
+  const link = href && picture.type === 'image' && (await linkTo(context, href, ''))
+  return link && link.type === 'hyperlink' ? { ...link, runs: [picture] } : picture
+}
+
+async function convertPicture(context: Context, { attrs = {} }: RichTextNode): Promise<WordRun | WordImage> {
   const src = String(attrs.src ?? '')
   if (!src) return { type: 'run', text: t('fixed.word.pictureMissing') }
   const { rotation, flipX } = attrs
@@ -455,6 +482,7 @@ async function convertTable(context: Context, { content = [] }: RichTextNode): P
   const rows = content.filter(({ type }) => type === 'tableRow')
   return {
     type: 'table',
+    colWidths: columnWidths(rows),
     rows: await mapInOrder(rows, async (row) => {
       const cells = row.content?.filter(({ type }) => type === 'tableCell' || type === 'tableHeader')
       return [
@@ -466,6 +494,22 @@ async function convertTable(context: Context, { content = [] }: RichTextNode): P
       ]
     }),
   }
+}
+
+/** In points: wider where more is written. Merged cells need the columns to be known. */
+function columnWidths(rows: readonly RichTextNode[]): number[] {
+  const weights: number[] = []
+  for (const row of rows) {
+    let column = 0
+    for (const cell of row.content ?? []) {
+      const span = clamp(cell.attrs?.colspan, 1, widestSpan)
+      const letters = span > 1 ? 0 : textOf(cell).replace(/[\u3000-\uffff]/g, '$&$&').length
+      for (let at = column; at < column + span; at += 1) weights[at] = clamp(letters, weights[at] ?? 10, 40)
+      column += span
+    }
+  }
+  const whole = weights.reduce((sum, weight) => sum + weight, 0)
+  return weights.map((weight) => (textWidth * weight) / whole)
 }
 
 async function convertCell(
@@ -490,9 +534,9 @@ async function convertCell(
   }
 }
 
-function inBold(item: WordInline): WordInline {
+function inBold<Item extends WordInline>(item: Item): Item {
   if (item.type === 'run') return { ...item, props: { bold: true, ...item.props } }
-  return item.type === 'hyperlink' ? { ...item, runs: item.runs.map(inBold) as WordRun[] } : item
+  return item.type === 'hyperlink' ? { ...item, runs: item.runs.map(inBold) } : item
 }
 
 /** A table within a cell leaves its text there. */

@@ -66,6 +66,11 @@ it('a note survives the way into a Word file and back', async () => {
     p({ type: 'image', attrs: { src: '/api/attachments/1', width: 200 } }, { type: 'image', attrs: { src: '/lost' } }),
     table,
     table,
+    p(
+      { type: 'image', attrs: { src: '/1' }, marks: [{ type: 'link', attrs: { href: 'https://example.org/' } }] },
+      { type: 'footnoteReference', attrs: { identifier: 'why' } },
+    ),
+    { type: 'footnoteDefinition', attrs: { identifier: 'why', content: 'It **is**' } },
   )
   const [section] = (await readDocxToIr(bytes)).sections
   expect(section?.body.map(said)).toEqual([
@@ -83,7 +88,10 @@ it('a note survives the way into a Word file and back', async () => {
     [['tall×2', 'b'], ['c']],
     '',
     [['tall×2', 'b'], ['c']],
+    'https://example.org/[1]',
+    '[1] It is',
   ])
+  expect(section?.body[14]).toMatchObject({ runs: [{ type: 'hyperlink', runs: [{ type: 'image' }] }, {}] })
   expect(section?.body[0]).toMatchObject({ headingLevel: 2 })
   expect(section?.body[10]).toMatchObject({ runs: [{ widthPt: 150, heightPt: 75 }, {}] })
 })

@@ -96,7 +96,7 @@ export interface WordHyperlink {
   type: 'hyperlink'
   /** Empty, or "#" and a bookmark, when it leads to no other place. */
   href: string
-  runs: WordRun[]
+  runs: (WordRun | WordImage)[]
 }
 
 export interface WordImage {

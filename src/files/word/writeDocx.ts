@@ -285,7 +285,7 @@ function writeRun({ text, props }: WordRun): string {
 
 /** Word refuses files with addresses that are none: such a link stays as text. */
 function writeHyperlink(state: DocxPackageWriterState, { href, runs }: WordHyperlink): string {
-  const text = runs.map(writeRun).join('')
+  const text = writeInlines(state, runs)
   if (!URL.canParse(href)) return text
   const address = new URL(href).href.replaceAll(' ', '%20')
   return `<w:hyperlink r:id="${state.allocHyperlinkRid(address)}" w:history="1">${text}</w:hyperlink>`

@@ -8,7 +8,7 @@ import { frameSidewaysPictures } from '@/content/turnedPictures'
 import { PictureViewer, type ZoomRules } from '@/ui/PictureViewer'
 import { handleSharedContentClick, markSharedLinks, type OpenPictures, sizeSharedImages } from './contentClicks'
 import { drawSharedDiagrams, mountSharedPlayers, typesetSharedMath } from './text/finishing'
-import { prepareHighlighting, renderSharedPieces } from './text/renderContent'
+import { prepareRendering, renderSharedPieces } from './text/renderContent'
 import { useSharedMarkdown } from './text/SharedMarkdown'
 import '@/editor/editor.css'
 import '@/editor/nodes/nodes.css'
@@ -88,7 +88,7 @@ function SharedHtml({ content, onDrawn, ...others }: TextProps) {
   const [drawn, setDrawn] = useState<{ content: string; rest: string } | null>(null)
   useEffect(() => {
     let isCurrent = true
-    void prepareHighlighting(content).then(() => {
+    void prepareRendering(content).then(() => {
       if (!isCurrent) return
       const [beginning, rest] = renderSharedPieces(content)
       element.current?.replaceChildren(sanitizeSharedHtml(beginning))

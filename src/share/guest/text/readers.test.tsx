@@ -6,7 +6,7 @@ import { sanitizeDisplayHtml, sanitizeSharedHtml } from '@/content/sanitize'
 import { startI18n } from '@/i18n'
 import { MarkdownPreview } from '@/markdown/preview/MarkdownPreview'
 import '@/editor/texts'
-import { decodeSource, renderSharedContentHtml } from './renderContent'
+import { decodeSource, prepareRendering, renderSharedContentHtml } from './renderContent'
 import { useSharedMarkdown } from './SharedMarkdown'
 
 vi.mock('@/editor/nodes/links/NoteLinkInline', () => ({
@@ -56,7 +56,7 @@ function describe(node: Node): string {
   if (node.matches('.code-view header')) return ''
   if (node.matches('sup:is(.shared-footnote-ref, [data-footnote-identifier], :has([data-footnote-ref]))')) return '^'
   if (node.matches('.shared-footnote-def, [data-footnote-def], [data-footnotes] li'))
-    return ` ^: ${inner.replace(/^\[\^.*?\]: /, '')} `
+    return ` ^: ${inner.replace(/^\[\d+\] /, '')} `
   if (calloutType) return ` !${calloutType} ${inner} `
   if (node instanceof HTMLVideoElement) return ` ▶${node.getAttribute('src')} `
   if (node instanceof HTMLImageElement) return `▣${node.alt}`
@@ -97,7 +97,7 @@ it.each([
   ['- [ ] open\n- [x] done', '• ☐ open • ☑ done'],
   ['1. one\n2. two\n\n5) five', '• one • two • five'],
   ['- a\n  - b\n\n  c', '• a • b c'],
-  ['Text[^1] more\n\n[^1]: A note', 'Text^ more ^: A note'],
+  ['Text[^1] more\n\n[^1]: A *note*', 'Text^ more ^: A /note/'],
   ['@[video](https://example.com/a.mp4 "clip")', '▶https://example.com/a.mp4'],
   ['a\n@[video](https://example.com/a.mp4)\nb', 'a ▶https://example.com/a.mp4 b'],
   ['![alt](https://example.com/a.png "title")', '▣alt'],
@@ -123,6 +123,7 @@ it.each([
   ['\\*a\\* 1\\. \\# b', '*a* 1. # b'],
   ['a^[b] [^c] [d] [^a-z]', 'a^[b] [^c] [d] [^a-z]'],
   ['甲[^注] 乙\n\n[^注]: 丙', '甲^ 乙 ^: 丙'],
-])('%j reads the same for everybody', (markdown, shown) => {
+])('%j reads the same for everybody', async (markdown, shown) => {
+  await prepareRendering('"footnoteDefinition"')
   for (const [name, read] of Object.entries(readers)) expect(seen(read(markdown)), name).toBe(shown)
 })

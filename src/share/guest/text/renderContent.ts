@@ -1,6 +1,7 @@
 import { resolveAttachmentUrl } from '@/api'
 import { parseCalloutHeader } from '@/content/callouts'
 import { isMermaidLanguage } from '@/content/diagrams'
+import { computeFootnoteOrder, type FootnoteOrder, identifierOf } from '@/content/footnoteOrder'
 import type { RichTextDocument, RichTextMark, RichTextNode } from '@/content/formats'
 import { highlightTreeToHtml } from '@/content/highlightedCode'
 import type { NodeKindName } from '@/content/nodeKinds'
@@ -18,23 +19,35 @@ import { playerAddress } from './videos'
  * and diagrams are placeholders, which `finishing.ts` fills in the page.
  */
 
-/** Numbers of footnotes by identifier, from 1. */
-export type FootnoteOrder = ReadonlyMap<string, number>
-
 /** Detection tries every grammar, which takes too long for more than this. */
 const mostDetected = 20_000
 const mostHighlighted = 200_000
 
 let footnotes: FootnoteOrder = new Map()
 let highlighter: CodeHighlighter | null = null
+let footnoteText: (content: string) => string = escapeSharedNoteHtml
 
-/** To be awaited before the rendering of a text with code; without it, or when it fails, code has no colours. */
-export async function prepareHighlighting(content: string): Promise<void> {
-  if (highlighter || !content.includes('"codeBlock"')) return
+/** To be awaited before a text is rendered: what only some texts need. Without it code has no colours, and footnotes are plain. */
+export async function prepareRendering(content: string): Promise<void> {
+  await Promise.all([
+    content.includes('"codeBlock"') && prepareHighlighting(),
+    content.includes('"footnoteDefinition"') && prepareFootnotes(),
+  ])
+}
+
+async function prepareHighlighting(): Promise<void> {
   try {
-    highlighter = await loadCodeHighlighter()
+    highlighter ??= await loadCodeHighlighter()
   } catch (error) {
     console.warn('Code highlighting is not available:', error)
+  }
+}
+
+async function prepareFootnotes(): Promise<void> {
+  try {
+    footnoteText = (await import('@/content/markdownToHtml')).footnoteToHtml
+  } catch (error) {
+    console.warn('Footnotes stay as they were written:', error)
   }
 }
 
@@ -88,20 +101,6 @@ function parseDocument(text: string): RichTextDocument | 'other' | null {
 function renderTiptapJSON(document: RichTextDocument): string[] {
   footnotes = computeFootnoteOrder(document)
   return mergeCode(document.content ?? []).map(renderSharedNode)
-}
-
-const identifierOf = (node: RichTextNode) => textOf(node.attrs?.identifier)
-
-/** References in the order of their first use, then definitions that nothing refers to. */
-export function computeFootnoteOrder(document: RichTextNode): FootnoteOrder {
-  const identifiers = new Set<string>()
-  const collect = (node: RichTextNode, type: string) => {
-    if (node.type === type && identifierOf(node)) identifiers.add(identifierOf(node))
-    for (const child of node.content ?? []) collect(child, type)
-  }
-  collect(document, 'footnoteReference')
-  collect(document, 'footnoteDefinition')
-  return new Map([...identifiers].map((identifier, index) => [identifier, index + 1]))
 }
 
 /** Pieces of code in one language that follow each other were one before they were pasted. */
@@ -252,7 +251,7 @@ export function footnoteDefinition(identifier: string, content: string, order: F
     `<span class="shared-footnote-def-marker"><a class="shared-footnote-back" href="#fnref-${id}" ` +
     `data-footnote-back="${id}" title="${title}">↩</a>` +
     `<span class="shared-footnote-def-index">${number || '?'}.</span></span>` +
-    `<span class="shared-footnote-def-content">${escapeSharedNoteHtml(content)}</span></div>`
+    `<span class="shared-footnote-def-content">${footnoteText(content)}</span></div>`
   )
 }
 

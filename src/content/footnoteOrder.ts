@@ -1,0 +1,19 @@
+import type { RichTextNode } from './formats'
+
+/** Numbers of footnotes by identifier, from 1. */
+export type FootnoteOrder = ReadonlyMap<string, number>
+
+export const identifierOf = ({ attrs }: RichTextNode) =>
+  typeof attrs?.identifier === 'string' || typeof attrs?.identifier === 'number' ? String(attrs.identifier) : ''
+
+/** References in the order of their first use, then definitions that nothing refers to. */
+export function computeFootnoteOrder(document: RichTextNode): FootnoteOrder {
+  const identifiers = new Set<string>()
+  const collect = (node: RichTextNode, type: string) => {
+    if (node.type === type && identifierOf(node)) identifiers.add(identifierOf(node))
+    for (const child of node.content ?? []) collect(child, type)
+  }
+  collect(document, 'footnoteReference')
+  collect(document, 'footnoteDefinition')
+  return new Map([...identifiers].map((identifier, index) => [identifier, index + 1]))
+}
