@@ -100,7 +100,8 @@ const style = `
   .content td > p, .content th > p { margin: 0; }
   .content li > p, .content li[data-type="taskItem"] > div > p { margin: 2px 0; }
   .content mark { background: #fef3a2; color: inherit; }
-  .content hr { border: 0; border-top: 1px solid #d1d5db; }
+  .content kbd { padding: 0.1em 0.4em; border: 1px solid #d1d5db; border-radius: 4px; font-size: 0.85em; }
+  .content hr { margin: 20px 0; border: 0; border-top: 1px solid #d1d5db; }
   .content [data-math-block] { margin: 14px 0; overflow: hidden; text-align: center; }
   ${bulletStyles('.content')}
   .content li[data-type="taskItem"] { display: flex; gap: 8px; }
