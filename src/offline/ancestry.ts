@@ -110,11 +110,7 @@ function setAncestry(noteId: string, version: number, ancestry: Ancestry): void 
 /** The server's own text of a note. */
 export function learnServerText(note: Pick<Note, 'id' | 'version' | 'title' | 'content'>): void {
   holdText(note.id, note.content)
-  const before = versionsOf(note.id).get(note.version)
-  const base = baseOf(note)
-  // What this page shows of the version may hold words that other windows are yet to send.
-  if (!before?.base || !hasMovedOn({ base, passed: [] }, before))
-    setAncestry(note.id, note.version, { passed: [], ...before, base })
+  setAncestry(note.id, note.version, { passed: [], ...versionsOf(note.id).get(note.version), base: baseOf(note) })
 }
 
 /** Text on this version that later edits of this page grow from. */

@@ -101,7 +101,7 @@ export function holdsWaitingWords({ id, version, content }: Note): boolean {
 /** Do other windows still have to send words that this page's text grew from? */
 export function growsFromWaiting(noteId: string): boolean {
   if (!joinedNotes.has(noteId)) return false
-  const isWaiting = listWaitingTexts(noteId).some(({ page }) => page !== pageId)
+  const isWaiting = listWaitingTexts(noteId).some(({ page, blocked }) => page !== pageId && !blocked)
   if (!isWaiting) joinedNotes.delete(noteId)
   return isWaiting
 }

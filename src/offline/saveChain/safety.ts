@@ -5,9 +5,12 @@ import type { NoteChange } from '@/api/routes/notes'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
 import {
+  adoptAncestry,
   ancestryOf,
+  baseOf,
   descendsFrom,
   hasContentFields,
+  hasMovedOn,
   learnOwnText,
   type NotePayload,
   type Rebased,
@@ -214,8 +217,13 @@ class Save {
 
   /** The server's real copy. Without it there is no conflict, only a save that waits. */
   private async readServer(): Promise<Note> {
+    const written = ancestryOf(this.noteId, this.version)
     try {
-      return await readNoteFromServer(this.noteId)
+      const server = await readNoteFromServer(this.noteId)
+      // The words of other windows that this text grew from may still be on their way to the same version.
+      const isAhead = server.version === this.version && hasMovedOn({ base: baseOf(server), passed: [] }, written)
+      if (written && isAhead) adoptAncestry(this.noteId, this.version, written)
+      return server
     } catch (error) {
       if (isServerAway(error)) return this.queue(error)
       throw error
