@@ -12,11 +12,13 @@ interface SearchFieldProps {
   label: string
   placeholder?: string
   className?: string
+  /** Where a label stands above it. */
+  id?: string
   ref?: Ref<HTMLInputElement>
 }
 
 /** The field by which a page narrows what it shows. Escape empties it. */
-export function SearchField({ value, onChange, label, placeholder = label, className, ref }: SearchFieldProps) {
+export function SearchField({ value, onChange, label, placeholder = label, className, id, ref }: SearchFieldProps) {
   const { t } = useTranslation()
   const layer = useFieldLayer(value !== '', () => onChange(''))
   return (
@@ -30,6 +32,7 @@ export function SearchField({ value, onChange, label, placeholder = label, class
       <input
         {...layer}
         ref={ref}
+        id={id}
         type="search"
         value={value}
         placeholder={placeholder}

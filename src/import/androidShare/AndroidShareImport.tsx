@@ -18,6 +18,7 @@ import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { Field } from '@/ui/Field'
 import { Input } from '@/ui/Input'
+import { SearchField } from '@/ui/SearchField'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import {
@@ -332,12 +333,12 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
           <Field label={text('note')}>
             {(id) => (
               <>
-                <Input
+                <SearchField
                   id={id}
-                  type="search"
-                  value={search}
+                  label={text('note')}
                   placeholder={text('search')}
-                  onChange={(event) => setSearch(event.target.value)}
+                  value={search}
+                  onChange={setSearch}
                 />
                 <NoteChoice {...targets} search={search} disabled={isBusy} text={text} />
               </>
