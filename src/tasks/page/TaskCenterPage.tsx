@@ -263,7 +263,9 @@ export function TaskCenterPage() {
           <>
             <PageHeader
               title={title}
-              detail={t('tasks.visibleTaskCount', { count: listed.length })}
+              detail={
+                (tasks.length > 0 || list.state !== 'loading') && t('tasks.visibleTaskCount', { count: listed.length })
+              }
               className="max-md:hidden"
             >
               {chosenIds ? (
