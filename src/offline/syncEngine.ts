@@ -1,3 +1,4 @@
+import { realtimeClient } from '@/api/realtime'
 import type { Note, Notebook, NoteListItem, Tag } from '@/api/records'
 import { apiRequest } from '@/api/request'
 import { withQuery, workspaceQuery } from '@/api/routeHelpers'
@@ -158,14 +159,18 @@ const replayTransport: QueueTransport = async (path, method, body) => {
   return answer
 }
 
-/** Before the queue: words that their document won't take join it. */
-async function deliverSharedNotes(): Promise<void> {
-  if (listLeftSharedNotes().size === 0) return
-  try {
-    await (await import('./shared/deliver')).deliverSharedNotes()
-  } catch (error) {
-    console.warn('[syncEngine] shared notes not delivered:', error)
-  }
+let delivering: Promise<void> | null = null
+
+/** Before the queue: words that their document won't take join it. Whoever asks meanwhile waits for the same run. */
+function deliverSharedNotes(): Promise<void> {
+  if (listLeftSharedNotes().size === 0) return delivering ?? Promise.resolve()
+  delivering ??= import('./shared/deliver')
+    .then((room) => room.deliverSharedNotes())
+    .catch((error) => console.warn('[syncEngine] shared notes not delivered:', error))
+    .finally(() => {
+      delivering = null
+    })
+  return delivering
 }
 
 async function resolveConflicts(): Promise<void> {
@@ -435,7 +440,8 @@ let leftTimer: ReturnType<typeof setTimeout> | undefined
 /** What windows that are gone had only in the copies of shared notes, and in drafts. */
 export async function sendLeftWords(): Promise<void> {
   clearTimeout(leftTimer)
-  await deliverSharedNotes()
+  // Without their line, documents wait for it; the next sync looks for another way.
+  if (realtimeClient.isOpen()) await deliverSharedNotes()
   if (!hasLeftDrafts() || navigator.onLine === false) return
   try {
     if (isLeftDraftHeldUp()) await replayOfflineQueue(replayTransport)
