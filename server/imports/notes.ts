@@ -11,7 +11,7 @@ import { crossWorkspace, type Library, sameSpace } from '../notes/library'
 import { findNote, firstOrder, insertNote, type NoteFields, type StoredNote } from '../notes/notes'
 import { indexRest } from '../notes/searchIndex'
 import { joinTags } from '../notes/tags'
-import { looseFolder, type NodeKey, notebookKey, noteKey, spaceFilter, spaceValue } from '../notes/tree'
+import { listedFolder, type NodeKey, notebookKey, noteKey, spaceFilter, spaceValue } from '../notes/tree'
 import type { Services } from '../services'
 import { repeatedly } from './repeatedly'
 import { tellImported } from './tellImported'
@@ -31,7 +31,7 @@ export interface ArrivingNote extends Omit<NoteFields, 'notebookId'> {
 }
 
 export interface ImportTarget {
-  /** Everything goes below this folder. */
+  /** Everything goes below this folder; with the space's own id, to its top. */
   notebookId?: string
   /** Where notes go that come without a folder, when there is no target either. */
   folder: string
@@ -73,8 +73,8 @@ export async function fileNotes(
     const quick = repeatedly(library)
     const stored = transaction(() => {
       const { db } = quick
-      const root = target.notebookId ? library.notebook(user, target.notebookId, 'write') : undefined
-      if (root && !sameSpace(space, root)) throw crossWorkspace()
+      const isAtTop = target.notebookId === spaceValue(space)
+      const root = targetFolder(library, user, space, target.notebookId)
       const { parent, ...place } = library.placeFor(user, root, space.workspaceId)
       const files = [...pictures.values(), ...(target.files ?? [])]
       for (const file of files) file.record(user, { workspaceId: place.workspaceId })
@@ -85,7 +85,7 @@ export async function fileNotes(
       const isIndexedLater = notes.length > indexedAtOnce
       const giveFile = db.prepare('UPDATE attachments SET noteId = ? WHERE id = ? AND noteId IS NULL')
       const all = notes.map(({ folders: path = [], folderIcon, below, icon, tags = [], ...note }, index) => {
-        const names = namesBelow(path, root, target.folder)
+        const names = namesBelow(path, root, isAtTop ? [] : [target.folder])
         const id = note.id ?? randomUUID()
         const filed = insertNote(quick, user, {
           ...note,
@@ -123,16 +123,15 @@ export async function fileNotes(
       })
     }
     tellImported(realtime, space)
-    return { ...answerFor(services, space, stored), stored }
+    return { ...answerFor(space, stored), stored }
   } catch (error) {
     for (const picture of pictures.values()) await picture.drop()
     throw error
   }
 }
 
-function answerFor({ db }: Services, space: Thing, stored: readonly StoredNote[]): ImportBatchResult {
-  const loose = looseFolder(db, space)
-  const notebookIds = [...new Set(stored.map((note) => note.notebookId ?? loose))]
+function answerFor(space: Thing, stored: readonly StoredNote[]): ImportBatchResult {
+  const notebookIds = [...new Set(stored.map(listedFolder))]
   return {
     success: true,
     count: stored.length,
@@ -162,16 +161,32 @@ export async function fileNotesOnce(
     rest.length > 0 || notes.length === 0 ? (await fileNotes(filing, user, space, rest, target)).stored : []
   const fresh = stored.values()
   return answerFor(
-    services,
     space,
     known.flatMap((note) => note ?? fresh.next().value ?? []),
   )
 }
 
+/** The folder that an import names, if it is one: notes outside all folders name their space. */
+export function targetFolder(
+  library: Library,
+  user: SignedInUser,
+  space: Thing,
+  notebookId: string | undefined,
+): StoredNotebook | undefined {
+  if (!notebookId || notebookId === spaceValue(space)) return undefined
+  const folder = library.notebook(user, notebookId, 'write')
+  if (!sameSpace(space, folder)) throw crossWorkspace()
+  return folder
+}
+
 /** An archive of a folder begins with that folder's own name; it is not made again inside itself. */
-function namesBelow(path: readonly string[], root: StoredNotebook | undefined, folder: string): readonly string[] {
+function namesBelow(
+  path: readonly string[],
+  root: StoredNotebook | undefined,
+  otherwise: readonly string[],
+): readonly string[] {
   const names = path.map((name) => name.trim().normalize('NFC')).filter(Boolean)
-  if (names.length === 0) return root ? [] : [folder]
+  if (names.length === 0) return root ? [] : otherwise
   return root && names[0] === root.name.trim() ? names.slice(1) : names
 }
 

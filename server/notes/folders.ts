@@ -7,7 +7,6 @@ import { shortName } from '../input'
 import type { Services } from '../services'
 import { serverTimestamp } from './time'
 import {
-  looseFolder,
   type NodeKey,
   notebookAbove,
   notebookKey,
@@ -38,7 +37,7 @@ export function findNotebook(db: Database, id: string): StoredNotebook | undefin
     | undefined
 }
 
-/** The folders of a space that the user may read, each with the number of its living notes. */
+/** The folders of a space that the user may read, each with the number of the living notes in it. */
 export function listNotebooks({ db, access }: { db: Database; access: Access }, user: Asker, space: Space): Notebook[] {
   const notebooks = access.listed(user, space, 'read', { table: 'notebooks' })
   const notes = access.listed(user, space, 'read')
@@ -46,15 +45,14 @@ export function listNotebooks({ db, access }: { db: Database; access: Access }, 
   const rows = db
     .prepare(
       `WITH counted AS (
-         SELECT COALESCE(notebookId, ?) AS notebookId, COUNT(*) AS noteCount FROM notes
-         WHERE ${notes.where} AND isTrashed = 0 GROUP BY 1
+         SELECT notebookId, COUNT(*) AS noteCount FROM notes WHERE ${notes.where} AND isTrashed = 0 GROUP BY 1
        )
        SELECT id, userId, workspaceId, name, icon, parentId, sortOrder, createdAt, updatedAt,
          passwordHash IS NOT NULL AS isPasswordProtected, COALESCE(noteCount, 0) AS noteCount
        FROM notebooks LEFT JOIN counted ON counted.notebookId = notebooks.id
        WHERE ${notebooks.where} AND isDeleted = 0 ORDER BY sortOrder, createdAt, id`,
     )
-    .all(looseFolder(db, space), ...notes.values, ...notebooks.values) as Notebook[]
+    .all(...notes.values, ...notebooks.values) as Notebook[]
   return rows.map((row) => {
     const onFolder = held(`notebook:${row.id}`)
     const permission = onFolder && toldRights(user, space, onFolder).permission

@@ -11,7 +11,7 @@ import { countBlockLinks, type Reader } from './links'
 import { insertNote, type StoredNote, saveText, trashNote } from './notes'
 import { type SplitTexts, splitText } from './sectionTexts'
 import { serverTimestamp } from './time'
-import { looseFolder } from './tree'
+import { listedFolder } from './tree'
 import { beginVersion } from './versions'
 
 /** Cutting a note into several, and taking that back. All of it happens in one transaction, or nothing does. */
@@ -168,8 +168,7 @@ function requireOpen({ isTrashed, isLocked }: StoredNote) {
 }
 
 function placeOf(library: Library, user: SplitReader['user'], source: StoredNote, notebookId: string | undefined) {
-  const own = source.notebookId ?? looseFolder(library.db, source)
-  const folder = !notebookId || notebookId === own ? source.notebookId : notebookId
+  const folder = !notebookId || notebookId === listedFolder(source) ? source.notebookId : notebookId
   const parent = folder ? library.notebook(user, folder, 'write') : undefined
   const place = library.placeFor(user, parent, source.workspaceId)
   if (!sameSpace(place, source)) throw crossWorkspace()

@@ -6,7 +6,7 @@ import { forbidden, invalid, notFound, Refusal } from '../refusal'
 import type { Services } from '../services'
 import { findNotebook, type StoredNotebook } from './folders'
 import { completeNote, findNote, type StoredNote } from './notes'
-import { isInSubtree, looseFolder, type NodeKey, splitNodeKey, subtree } from './tree'
+import { isInSubtree, listedFolder, type NodeKey, splitNodeKey, subtree } from './tree'
 
 export type Library = ReturnType<typeof createLibrary>
 
@@ -89,8 +89,10 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
 
   function tellListed(user: Pick<SignedInUser, 'id' | 'connectionId'>, stored: StoredNote) {
     const { content: _, treeParent: __, ...row } = stored
-    const notebookId = row.notebookId ?? looseFolder(db, stored)
-    realtime.publishListUpdated({ ...row, notebookId, contentText: row.contentText.slice(0, 300) }, user)
+    realtime.publishListUpdated(
+      { ...row, notebookId: listedFolder(stored), contentText: row.contentText.slice(0, 300) },
+      user,
+    )
   }
 
   return {

@@ -1,7 +1,7 @@
 import type { NoteListItem } from '@/api/records'
 import { type Asker, type Space, toldRights } from '../access'
 import { type Notes, rowColumns } from './notes'
-import { looseFolder, noteKey } from './tree'
+import { listedFolderColumn, noteKey, spaceValue } from './tree'
 
 export interface NoteQuery {
   notebookId?: string
@@ -27,14 +27,13 @@ export function listNotes(
 ): NoteListItem[] {
   documents.settle()
   const listed = access.listed(user, space, 'read')
-  const loose = looseFolder(db, space)
   const where = [listed.where, 'notes.isTrashed = ?']
-  const values: (string | number)[] = [loose, ...listed.values, query.isTrashed === '1' ? 1 : 0]
+  const values: (string | number)[] = [...listed.values, query.isTrashed === '1' ? 1 : 0]
   const also = (condition: string, ...conditionValues: (string | number)[]) => {
     where.push(condition)
     values.push(...conditionValues)
   }
-  if (query.notebookId === loose) also('(notes.notebookId = ? OR notes.notebookId IS NULL)', loose)
+  if (query.notebookId === spaceValue(space)) also('notes.notebookId IS NULL')
   else if (query.notebookId) also('notes.notebookId = ?', query.notebookId)
   if (query.isFavorite === '1') also('notes.isFavorite = 1')
   if (query.changedFrom) also('notes.updatedAt >= ?', query.changedFrom)
@@ -50,7 +49,7 @@ export function listNotes(
   const held = access.heldInTree(user, space)
   const rows = db
     .prepare(
-      `SELECT COALESCE(notes.notebookId, ?) AS notebookId, substr(notes.contentText, 1, ${previewLength}) AS contentText,
+      `SELECT ${listedFolderColumn} AS notebookId, substr(notes.contentText, 1, ${previewLength}) AS contentText,
          ${plainColumns.map((name) => `notes.${name}`).join(', ')},
          COALESCE(NULLIF(users.displayName, ''), users.username) AS creatorName
        FROM notes JOIN users ON users.id = notes.userId

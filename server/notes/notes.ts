@@ -10,7 +10,7 @@ import { indexNote } from './searchIndex'
 import { serverTimestamp } from './time'
 import {
   findPlaced,
-  looseFolder,
+  listedFolder,
   type NodeKey,
   notebookAbove,
   noteKey,
@@ -106,7 +106,7 @@ export function noteTags(db: Database, noteId: string): NoteTag[] {
 
 export function completeNote(db: Database, stored: StoredNote): Note {
   const { treeParent: _, node: __, ...note } = stored
-  return { ...note, notebookId: note.notebookId ?? looseFolder(db, stored), tags: noteTags(db, stored.id) }
+  return { ...note, notebookId: listedFolder(stored), tags: noteTags(db, stored.id) }
 }
 
 export interface NewNote extends Omit<NoteFields, 'notebookId'>, Space {

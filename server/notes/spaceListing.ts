@@ -6,7 +6,7 @@ import { type Asker, type Held, type Space, toldRights } from '../access'
 import type { SignedInUser } from '../auth'
 import type { Services } from '../services'
 import { readSetting } from '../siteSettings'
-import { looseFolder, type NodeKey, notebookKey, noteKey, spaceFilter, spaceValue } from './tree'
+import { type NodeKey, notebookKey, noteKey, spaceFilter, spaceValue } from './tree'
 import { capabilitiesOf } from './treeNodes'
 
 /** So many at once are read before others get their turn. */
@@ -70,7 +70,8 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
   /** Names are in it, since a new one touches no note. Another history: a backup was restored. */
   function rightsText(user: Asker, parts: readonly Space[]): string {
     const told = parts.map((space) => [
-      spaceValue(space),
+      // Devices keep the place of notes outside all folders with each of them.
+      describe(space),
       access.rightsIn(user, space, new Set()),
       space.workspaceId === null ? findName.get(space.userId) : findNames.all(space),
     ])
@@ -155,7 +156,8 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
   const describe = (space: Space) => ({
     userId: space.userId,
     workspaceId: space.workspaceId,
-    looseFolder: looseFolder(db, space),
+    // For pages of an earlier version.
+    looseFolder: spaceValue(space),
   })
 
   function changes(user: Asker, parts: readonly Space[], since: number): Omit<ListingAnswer, 'rights'> | null {

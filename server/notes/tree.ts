@@ -76,19 +76,25 @@ export function notebookAbove(db: Database, parent: NodeKey | null): string | nu
   return null
 }
 
+/** Clients expect a folder of every document. Outside all folders it is the space's own id, which no folder has. */
+export function listedFolder({ notebookId, ...space }: Space & { notebookId: string | null }): string {
+  return notebookId ?? spaceValue(space)
+}
+
+/** In queries over notes. */
+export const listedFolderColumn = 'COALESCE(notes.notebookId, notes.workspaceId, notes.userId)'
+
 /**
- * Clients expect a folder of every document. For those outside all folders it is the first one that is open; without
- * any, the space's own id, which no locked folder can hide.
+ * The first open folder. Pages of an earlier version may still take documents outside all folders for its own.
  */
-export function looseFolder(db: Database, space: Space): string {
-  const first = db
+export function firstOpenFolder(db: Database, space: Space): string | undefined {
+  return db
     .prepare(
       `SELECT id FROM notebooks WHERE ${spaceFilter(space)} AND isDeleted = 0 AND parentId IS NULL
          AND passwordHash IS NULL ORDER BY sortOrder, createdAt, id LIMIT 1`,
     )
     .pluck()
     .get(spaceValue(space)) as string | undefined
-  return first ?? spaceValue(space)
 }
 
 export function spaceFilter(space: Space, table = ''): string {

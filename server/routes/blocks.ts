@@ -12,7 +12,7 @@ import { findNotebook } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { linkLabel, listBacklinks, mostBacklinks, readerOf, readGraph } from '../notes/links'
 import { type StoredNote, saveText } from '../notes/notes'
-import { looseFolder } from '../notes/tree'
+import { listedFolder } from '../notes/tree'
 import { invalid, notFound, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
 
@@ -48,7 +48,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
       note: {
         id: note.id,
         title: note.title,
-        notebookName: findNotebook(db, note.notebookId ?? looseFolder(db, note))?.name,
+        notebookName: findNotebook(db, note.notebookId ?? '')?.name,
         excerpt: note.contentText.slice(0, 300),
       },
       block:
@@ -141,7 +141,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
     const text = patched(() => patch(note.content, operations, linkLabel))
     saveText(services, user, note, text, note.version)
     const { title, content, contentText, contentFormat, version, updatedAt } = note
-    const notebookId = note.notebookId ?? looseFolder(db, note)
+    const notebookId = listedFolder(note)
     const answer = { title, content, contentText, contentFormat, notebookId, version, updatedAt }
     const now = Date.now()
     db.prepare('INSERT INTO block_patches (operationId, noteId, version, answer, storedAt) VALUES (?, ?, ?, ?, ?)').run(

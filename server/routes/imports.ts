@@ -1,9 +1,9 @@
 import { isArticleLink } from '@/import/article/articleLink'
 import { createAttachments } from '../attachments'
 import { importArticle } from '../imports/article'
-import { fileNotesOnce, importSpace } from '../imports/notes'
+import { fileNotesOnce, importSpace, targetFolder } from '../imports/notes'
 import { idOf, inputOf, listOf, numberOf, textOf } from '../input'
-import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
+import { createLibrary } from '../notes/library'
 import { noteFieldsOf } from '../notes/noteFields'
 import { invalid, type Said, speaksChinese } from '../refusal'
 import type { RouteFamily } from '../services'
@@ -47,7 +47,7 @@ export const importRoutes: RouteFamily = (app, services) => {
     const space = importSpace(services, user, request.query.workspaceId)
     const notebookId = idOf(input, 'notebookId')
     // Refused before anything is fetched.
-    if (notebookId && !sameSpace(library.notebook(user, notebookId, 'write'), space)) throw crossWorkspace()
+    targetFolder(library, user, space, notebookId)
     const link = textOf(input, 'url')?.trim() ?? ''
     if (!isArticleLink(link)) {
       throw invalid('Only WeChat public-account article links are supported.', '暂只支持微信公众号文章链接')

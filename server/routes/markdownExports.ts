@@ -3,7 +3,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { Thing } from '../access'
 import { createMarkdownJobs } from '../exports/markdownJob'
 import { createLibrary } from '../notes/library'
-import { looseFolder, type NodeKey, notebookKey, noteKey, subtree } from '../notes/tree'
+import { listedFolder, type NodeKey, notebookKey, noteKey, subtree } from '../notes/tree'
 import { forbidden } from '../refusal'
 import type { RouteFamily } from '../services'
 
@@ -48,7 +48,6 @@ export const markdownExportRoutes: RouteFamily = (app, services) => {
       const chosen = rows.filter(({ id }) => (below?.has(noteKey(id)) ?? true) && held(noteKey(id))?.mayDownload)
       const locked = access.lockedFor(request, user)
       const open = chosen.filter((row) => !locked.has(row.notebookId ?? ''))
-      const loose = looseFolder(db, space)
 
       /** One note a line, read when its turn comes. */
       async function* list() {
@@ -60,7 +59,11 @@ export const markdownExportRoutes: RouteFamily = (app, services) => {
           if (!note) continue
           const sizes = findSizes.all(id) as { id: string; size: number }[]
           const attachmentSizes = Object.fromEntries(sizes.map((file) => [file.id, file.size]))
-          const row = { ...note, notebookId: note.notebookId ?? loose, ...(sizes.length > 0 && { attachmentSizes }) }
+          const row = {
+            ...note,
+            notebookId: listedFolder({ ...space, notebookId: note.notebookId }),
+            ...(sizes.length > 0 && { attachmentSizes }),
+          }
           yield `${count > 0 ? ',' : ''}\n${JSON.stringify(row)}`
           count += 1
           if (count % portion === 0) await nextTurn()

@@ -206,27 +206,30 @@ describe('the tree', () => {
     expect((await read(other.id)).isTrashed).toBe(1)
   })
 
-  it('lists notes outside all folders with one that is there, and open', async () => {
-    const [second, third] = [await folder('Second'), await folder('Third')]
-    await send('PUT', `/notebooks/${second.id}`, { sortOrder: -2 })
-    await send('PUT', `/notebooks/${third.id}`, { sortOrder: -1 })
+  it('lists notes outside all folders with their space, and moves none that is sent back as it was known before', async () => {
+    const first = await folder('First')
+    await send('PUT', `/notebooks/${first.id}`, { sortOrder: -2 })
     const free = await note({ title: 'Free' })
-    expect(free.notebookId).toBe(second.id)
-    await send('PUT', `/knowledge-tree/nodes/notebook:${second.id}/password`, { newPassword: 'sesame' })
-    expect((await read(free.id)).notebookId).toBe(third.id)
-    await send('DELETE', `/notebooks/${third.id}`)
-    const open = (await send<Notebook[]>('GET', '/notebooks')).filter((notebook) => !notebook.isPasswordProtected)
-    expect(open.map(({ id }) => id)).toContain((await read(free.id)).notebookId)
-    expect(await treeNode(`note:${free.id}`)).toMatchObject({ parentId: null })
-    // Behind passwords only, no folder may hide it. A copy that names the same place gets there, too.
-    for (const { id } of open) await send('PUT', `/knowledge-tree/nodes/notebook:${id}/password`, { newPassword: 'x' })
-    const [row] = (await send<NoteListItem[]>('GET', '/notes')).filter(({ id }) => id === free.id)
-    const { notebookId } = row!
-    expect((await send<Notebook[]>('GET', '/notebooks')).map(({ id }) => id)).not.toContain(notebookId)
-    const copy = await note({ notebookId, title: 'Copy' })
+    const place = free.notebookId
+    const folders = await send<Notebook[]>('GET', '/notebooks')
+    expect(folders.map(({ id }) => id)).not.toContain(place)
+    expect(folders.find(({ id }) => id === first.id)?.noteCount).toBe(0)
+    const listed = (notebookId: string) => send<NoteListItem[]>('GET', `/notes?notebookId=${notebookId}`)
+    expect(await listed(first.id)).toEqual([])
+    expect((await listed(place)).map(({ id }) => id)).toContain(free.id)
+    const copy = await note({ notebookId: place, title: 'Copy' })
     expect(await treeNode(`note:${copy.id}`)).toMatchObject({ parentId: null })
-    for (const { id } of open)
-      await send('DELETE', `/knowledge-tree/nodes/notebook:${id}/password`, { currentPassword: 'x' })
+
+    const parentAfter = async (change: object) => {
+      const { version } = await read(free.id)
+      await send('PUT', `/notes/${free.id}`, { version, ...change })
+      return (await treeNode(`note:${free.id}`))?.parentId
+    }
+    // An earlier version took the first folder for its place.
+    expect(await parentAfter({ title: 'Free still', notebookId: first.id })).toBeNull()
+    expect(await parentAfter({ title: 'Moved', notebookId: first.id, isMoved: 1 })).toBe(`notebook:${first.id}`)
+    expect(await parentAfter({ notebookId: place })).toBeNull()
+    expect(await parentAfter({ notebookId: first.id })).toBe(`notebook:${first.id}`)
   })
 
   it('empties the trash but for locked notes', async () => {

@@ -4,7 +4,7 @@ import type { Space } from '../access'
 import type { SignedInUser } from '../auth'
 import { startOfDay, timeZoneOf } from '../clientTime'
 import { originOf } from '../fileUses'
-import { idOf, inputOf, listOf, numberOf, textOf } from '../input'
+import { flagOf, type Input, idOf, inputOf, listOf, numberOf, textOf } from '../input'
 import { findNotebook } from '../notes/folders'
 import { splitNote, undoSplit } from '../notes/headingSplit'
 import { createLibrary, type Library, sameSpace } from '../notes/library'
@@ -22,7 +22,7 @@ import {
   saveText,
   trashNote,
 } from '../notes/notes'
-import { looseFolder, placeNode } from '../notes/tree'
+import { firstOpenFolder, listedFolder, placeNode, spaceValue } from '../notes/tree'
 import { Refusal, speaksChinese } from '../refusal'
 import type { RouteFamily } from '../services'
 
@@ -183,13 +183,28 @@ export const noteRoutes: RouteFamily = (app, services) => {
 function createNote(library: Library, user: SignedInUser, input: Record<string, unknown>): StoredNote {
   const id = library.newNoteId(input)
   const { notebookId, ...fields } = noteFieldsOf(input)
-  const workspaceId = textOf(input, 'workspaceId')
-  // A copy of a document outside all folders may name its space in place of a folder.
-  const isRoot = !notebookId || notebookId === user.id || notebookId === workspaceId
+  // Copies and neighbours of a document outside all folders name its space in place of a folder.
+  const isInWorkspace = library.db.prepare('SELECT 1 FROM workspaces WHERE id = ?').get(notebookId ?? '') !== undefined
+  const workspaceId = isInWorkspace ? notebookId : textOf(input, 'workspaceId')
+  const isRoot = !notebookId || notebookId === user.id || isInWorkspace
   const parent = isRoot ? undefined : library.notebook(user, notebookId, 'write')
   const copied = library.find(idOf(input, 'copyOf') ?? '')
   const origin = copied && library.access.may(user, 'read', copied) ? originOf(library.db, copied) : undefined
   return insertNote(library, user, { ...fields, id, origin, ...library.placeFor(user, parent, workspaceId) })
+}
+
+/**
+ * Earlier versions listed notes outside all folders with the first one. Whoever still knows them so sends that folder back
+ * with a text, and moves nothing by it. `isMoved`: this page knows better.
+ */
+function isOldPlace({ db }: Library, note: StoredNote, input: Input): boolean {
+  const isWithText = input.content !== undefined || input.title !== undefined
+  return (
+    note.notebookId === null &&
+    isWithText &&
+    !flagOf(input, 'isMoved') &&
+    input.notebookId === firstOpenFolder(db, note)
+  )
 }
 
 /** `unlessLocked`: the text has waited on a device, perhaps for days, and a lock that came meanwhile holds against it. */
@@ -207,7 +222,8 @@ function updateNote(library: Library, user: SignedInUser, id: string, body: unkn
   const { db, access } = library
   const before = findNote(db, id)?.version
   const note = library.note(user, id, 'write')
-  const { notebookId, ...fields } = noteFieldsOf(inputOf(body))
+  const input = inputOf(body)
+  const { notebookId, ...fields } = noteFieldsOf(input)
   refuseIfLocked(note, inputOf(body))
   // A title alone says nothing against the words that have just come in from a shared document.
   const isCurrent = fields.content === undefined && fields.version === before
@@ -219,16 +235,16 @@ function updateNote(library: Library, user: SignedInUser, id: string, body: unkn
     }
     throw new Refusal(409, 'VERSION_CONFLICT', said, { currentVersion: note.version })
   }
-  const isMoved = notebookId !== undefined && notebookId !== (note.notebookId ?? looseFolder(db, note))
+  const isMoved = notebookId !== undefined && notebookId !== listedFolder(note) && !isOldPlace(library, note, input)
   const trashed = fields.isTrashed === 1 && !note.isTrashed
   const restored = fields.isTrashed === 0 && note.isTrashed === 1
   const isReordered = fields.sortOrder !== undefined && fields.sortOrder !== note.sortOrder
   if (isMoved || trashed || restored || isReordered) access.require(user, 'maintain', note)
   saveFlags(db, note, fields)
   if (isMoved) {
-    const target = library.notebook(user, notebookId, 'write')
+    const target = notebookId === spaceValue(note) ? undefined : library.notebook(user, notebookId, 'write')
     library.checkMove(user, note, target)
-    placeNode(db, note.node, target.node)
+    placeNode(db, note.node, target?.node ?? null)
   }
   if (trashed) trashNote(db, id)
   if (restored) restoreNote(db, id)

@@ -6,7 +6,7 @@ import { sameSpace } from '../notes/library'
 import { findNoteHead } from '../notes/notes'
 import { type IndexedText, searchedText, sourceFilesOf, sourceTextOf } from '../notes/searchIndex'
 import { countMatches, excerpt, highlight, matchExpression, matchedField, queryTerms } from '../notes/searchText'
-import { looseFolder } from '../notes/tree'
+import { listedFolder, listedFolderColumn } from '../notes/tree'
 import type { RouteFamily } from '../services'
 
 interface FoundNote extends SearchHit, Space {
@@ -35,7 +35,7 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
     const folder = note?.notebookId ? findNotebook(db, note.notebookId) : undefined
     const mayRead = folder && access.may(user, 'read', folder)
     return {
-      notebookId: note ? (note.notebookId ?? looseFolder(db, note)) : '',
+      notebookId: note ? listedFolder(note) : '',
       notebookName: mayRead ? folder.name : undefined,
     }
   }
@@ -47,12 +47,11 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
     const terms = queryTerms(request.query.q ?? '')
     const expression = matchExpression(terms)
     if (!expression) return []
-    const loose = looseFolder(db, space)
     documents.settle()
     const best = db.prepare(
       // Picked first, by the index alone: looking at every match takes several times as long. CROSS keeps that order.
       // The newest come first already, so that among thousands of equals none has to make room for the next.
-      `SELECT notes.id, notes.userId, notes.workspaceId, COALESCE(notes.notebookId, ?) AS notebookId, notebooks.name AS notebookName,
+      `SELECT notes.id, notes.userId, notes.workspaceId, ${listedFolderColumn} AS notebookId, notebooks.name AS notebookName,
          notes.title, substr(notes.contentText, 1, IIF(${size} > ${shortText}, 500, ${shortText})) AS contentText,
          notes.contentFormat, ${size} AS size, notes.isPinned, notes.isFavorite, notes.updatedAt
        FROM (
@@ -71,10 +70,10 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
          ORDER BY rank, notes.updatedAt DESC LIMIT ${mostHits}
        ) AS best
        JOIN notes ON notes.id = best.id
-       LEFT JOIN notebooks ON notebooks.id = COALESCE(notes.notebookId, ?)
+       LEFT JOIN notebooks ON notebooks.id = notes.notebookId
        ORDER BY best.rank, notes.updatedAt DESC`,
     )
-    const amongBest = (count: number) => best.all(loose, expression, count, ...values, loose) as FoundNote[]
+    const amongBest = (count: number) => best.all(expression, count, ...values) as FoundNote[]
     let found = amongBest(2 * mostHits)
     // The best of all spaces may lie in others.
     if (found.length < mostHits && hasMore.get(expression, 2 * mostHits)) found = amongBest(-1)

@@ -24,7 +24,7 @@ import { NoteCalendar } from './NoteCalendar'
 import { NoteListHeader } from './NoteListHeader'
 import { NoteListState } from './NoteListState'
 import { createNoteListActions, type MoveNotesRequest } from './noteActions'
-import { labelNotebooks } from './notebookPaths'
+import { idOfSpace, labelNotebooks } from './notebookPaths'
 import { buildNoteContextMenuItems } from './noteMenu'
 import { loadNoteListSort, saveNoteListSort } from './noteSort'
 import { PullToRefresh } from './PullToRefresh'
@@ -88,7 +88,11 @@ function NotesOfView() {
   const target = menu.isOpen ? rows.find((note) => note.id === menu.targetId) : undefined
   const bulkCount = target && selection.ids.size > 1 && selection.ids.has(target.id) ? selection.ids.size : 1
   const sharedIds = useSharedNoteIds(rows)
-  const labels = useMemo(() => (viewMode === 'all' ? labelNotebooks(notebooks) : undefined), [viewMode, notebooks])
+  const topLevel = t('fixed.tree.move.root')
+  const labels = useMemo(
+    () => (viewMode === 'all' ? labelNotebooks(notebooks).set(idOfSpace(), topLevel) : undefined),
+    [viewMode, notebooks, topLevel],
+  )
 
   /** The selected notes that may be changed; says so when there are none. */
   const eligible = (): NoteListItem[] => {

@@ -6,7 +6,7 @@ import type { SearchHit } from '@/api/records'
 import type { TextKey } from '@/i18n'
 import { announce } from '@/lib/events'
 import { isComposing } from '@/lib/isComposing'
-import { OpenDrawerButton } from '@/shell/OpenDrawerButton'
+import { PageHeader } from '@/shell/PageHeader'
 import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
@@ -14,10 +14,10 @@ import { useLayer } from '@/ui/layers'
 import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
 import { SearchScopeSwitch } from '@/ui/SearchScopeSwitch'
 import { Spinner } from '@/ui/Spinner'
-import { useOpenNote } from './commands/openNote'
+import { showFolderOf, useOpenNote } from './commands/openNote'
 import { setFoundWords } from './foundWords'
 import { useLockedNotebookIds } from './lockedNotebooks'
-import { labelNotebooks } from './notebookPaths'
+import { isOutsideFolders, labelNotebooks } from './notebookPaths'
 import { SearchResultCard } from './SearchResultCard'
 import { arrangeHits, type SearchField, type SearchOrder } from './searchResults'
 import { useSearch } from './useSearch'
@@ -107,19 +107,16 @@ export function SearchCenter() {
       data-swipe-blocker="search-center"
       className="flex min-h-0 flex-1 flex-col bg-bg"
     >
-      <header
-        data-mobile-safe-topbar=""
-        className="flex shrink-0 items-center gap-1.5 pt-(--safe-area-top,0px) pr-2 pl-5 max-md:min-h-13 max-md:pl-2 md:h-[calc(44px+var(--safe-area-top,0px))]"
+      <PageHeader
+        isColumn
+        title={t('fixed.search.title')}
+        detail={<span className="text-xs max-md:hidden">{t('fixed.search.keys')}</span>}
+        className="md:pt-(--safe-area-top,0px)"
       >
-        <OpenDrawerButton />
-        <h2 className="font-semibold text-md text-primary tracking-tight max-md:text-lg">{t('fixed.search.title')}</h2>
-        <span className="ml-2 min-w-0 flex-1 truncate text-quaternary text-xs">
-          <span className="max-md:hidden">{t('fixed.search.keys')}</span>
-        </span>
         <IconButton label={t('fixed.search.close')} onClick={leave}>
           <X />
         </IconButton>
-      </header>
+      </PageHeader>
       <div className="mx-auto w-full max-w-[1040px] shrink-0 px-5 max-md:px-3">
         <div className="flex h-11 items-center gap-2 rounded-card border border-line-strong bg-input pr-2 pl-2 focus-within:border-accent focus-within:outline focus-within:outline-accent">
           {/* A phone's field needs the room for what is typed. */}
@@ -207,7 +204,11 @@ export function SearchCenter() {
                 hit={hit}
                 index={index}
                 isActive={index === activeIndex}
-                pathLabel={labels.get(hit.notebookId) ?? hit.notebookName ?? t('fixed.search.unknownNotebook')}
+                pathLabel={
+                  labels.get(hit.notebookId) ??
+                  hit.notebookName ??
+                  t(isOutsideFolders(hit) ? 'fixed.tree.move.root' : 'fixed.search.unknownNotebook')
+                }
                 query={query}
                 onActivate={setActive}
                 onOpen={open}
@@ -269,11 +270,10 @@ function useWaysOut() {
   const open = useCallback(
     (hit: SearchHit) => {
       const { id, title, notebookId, contentFormat } = hit
-      actions.setSelectedNotebook(notebookId)
       actions.clearSelectedTags()
       setFoundWords(id, getState().searchQuery)
       actions.setSearchQuery('')
-      actions.setViewMode('notebook')
+      showFolderOf(actions, hit)
       actions.setMobileSidebar(false)
       openNote(id, { summary: { title, notebookId, contentFormat }, showsFolder: true })
     },

@@ -1,4 +1,5 @@
-import type { Notebook } from '@/api/records'
+import type { Note, Notebook } from '@/api/records'
+import { getCurrentWorkspace, getTokenUserId, PERSONAL_WORKSPACE } from '@/api/session'
 
 export type NotebookNode = Notebook & { children: NotebookNode[] }
 
@@ -11,6 +12,15 @@ export function buildNotebookTree(notebooks: readonly Notebook[]): NotebookNode[
     siblings.push(node)
   }
   return roots
+}
+
+/** What a note outside all folders names in place of its folder. */
+export function idOfSpace(workspace = getCurrentWorkspace()): string {
+  return workspace === PERSONAL_WORKSPACE ? (getTokenUserId() ?? '') : workspace
+}
+
+export function isOutsideFolders(note: Pick<Note, 'notebookId'> & Partial<Pick<Note, 'userId' | 'workspaceId'>>) {
+  return note.notebookId === (note.workspaceId || note.userId || idOfSpace())
 }
 
 /** From the root down; empty for an unknown notebook. */

@@ -4,7 +4,7 @@ import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
-import type { NotebookNode } from '@/notes/notebookPaths'
+import { idOfSpace, type NotebookNode } from '@/notes/notebookPaths'
 import { useAppValue } from '@/shell/store'
 import { IconText } from '@/ui/IconText'
 import {
@@ -100,10 +100,11 @@ interface NotebookPathProps {
 export function NotebookPath({ notebookId, className }: NotebookPathProps) {
   const own = useAppValue((state) => state.notebooks)
   const shared = useAppValue((state) => state.sharedNotebooks)
+  const { t } = useTranslation()
   const path = getNotebookAncestors([...own, ...shared], notebookId)
   return (
     <span className={clsx('flex min-w-0 items-center gap-1', className)}>
-      {path.length === 0 && <span aria-hidden>{notebookIconOrDefault('')}</span>}
+      {path.length === 0 && (notebookId === idOfSpace() ? t('fixed.tree.move.root') : notebookIconOrDefault(''))}
       {path.map(({ id, name, icon }, index) => {
         const isLast = index === path.length - 1
         return (

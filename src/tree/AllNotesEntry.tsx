@@ -1,7 +1,9 @@
 import { Files } from 'lucide-react'
+import { useMemo, useSyncExternalStore } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isListOnlyViewMode, useAppActions, useAppValue } from '@/shell/store'
 import { useLayoutFallback } from '@/shell/useLayoutFallback'
+import { treeStore } from './treeStore'
 import type { TreeVariant } from './useTreeNodes'
 
 /** On wide pages, only where there is room for the list. */
@@ -16,12 +18,20 @@ export function AllNotesEntry({ variant, compact }: { variant: TreeVariant; comp
   const { t } = useTranslation()
   const actions = useAppActions()
   const isShown = useHasAllNotesEntry(variant)
-  const { isActive, count } = useAppValue(({ viewMode, selectedNotebookId, selectedTagIds, notebooks, notes }) => {
+  const { nodes, isKnown } = useSyncExternalStore(treeStore.subscribe, treeStore.getState)
+  const inTree = useMemo(
+    () => nodes.filter(({ resourceType, sharedRootId }) => resourceType === 'note' && !sharedRootId).length,
+    [nodes],
+  )
+  const { isActive, counted } = useAppValue(({ viewMode, selectedNotebookId, selectedTagIds, notebooks, notes }) => {
     const isActive = viewMode === 'all' && !selectedNotebookId && selectedTagIds.length === 0
     const areCounted = notebooks.every(({ noteCount }) => typeof noteCount === 'number')
     const total = notebooks.reduce((sum, { noteCount }) => sum + Math.max(0, noteCount), 0)
-    return { isActive, count: areCounted ? total : isActive ? notes.length : undefined }
+    return { isActive, counted: areCounted ? total : isActive ? notes.length : undefined }
   })
+
+  // The notebooks know nothing of notes outside them.
+  const count = isKnown ? inTree : counted
 
   const showAll = () => {
     actions.setSelectedNotebook(null)

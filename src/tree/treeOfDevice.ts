@@ -1,7 +1,8 @@
 import type { Notebook } from '@/api/records'
 import { apiServices, type LocalNote } from '@/api/services'
-import { getCurrentWorkspace, getTokenUserId, PERSONAL_WORKSPACE } from '@/api/session'
+import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
 import { parseServerDate } from '@/lib/serverTime'
+import { idOfSpace } from '@/notes/notebookPaths'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem } from '@/offline'
 import { applyTreeSortOrder, type KnowledgeTreeNode } from './model'
 import { getTreeSortMode } from './treePrefs'
@@ -79,11 +80,6 @@ function asWritten(
   const isSame =
     title === node.title && isPinned === node.isPinned && isFavorite === node.isFavorite && parentId === node.parentId
   return isSame ? node : { ...node, title, isPinned, isFavorite, parentId }
-}
-
-/** What a new note outside all folders names in place of its folder. */
-export function idOfSpace(workspace = getCurrentWorkspace()): string {
-  return workspace === PERSONAL_WORKSPACE ? (getTokenUserId() ?? '') : workspace
 }
 
 const plain = { isExpanded: 0, isPinned: 0, isFavorite: 0, isDeleted: 0, isPasswordProtected: 0 } as const

@@ -103,9 +103,11 @@ function takeListedNote(note: ListedNote): boolean {
     treeStore.dropLeaf(node.id)
     return false
   }
-  // A document outside all folders is listed with the first notebook, which says nothing about its place.
-  const folder = getNodeAncestors(node, treeStore.getState().nodes).findLast(({ nodeType }) => nodeType === 'folder')
-  if (folder && note.notebookId && folder.resourceId !== note.notebookId) return false
+  const { nodes } = treeStore.getState()
+  const folder = getNodeAncestors(node, nodes).findLast(({ nodeType }) => nodeType === 'folder')
+  // Outside all folders, its space stands there.
+  const listed = nodes.find(({ id }) => id === `notebook:${note.notebookId}`)
+  if (note.notebookId && folder !== listed) return false
 
   const shown: Partial<KnowledgeTreeNode> = {
     title: note.title ?? node.title,

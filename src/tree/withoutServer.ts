@@ -1,8 +1,9 @@
 import { api } from '@/api'
 import { PERSONAL_WORKSPACE } from '@/api/session'
 import type { NoteListActions } from '@/notes/noteActions'
+import { idOfSpace } from '@/notes/notebookPaths'
 import type { KnowledgeTreeNode } from './model'
-import { idOfSpace, noteNode } from './treeOfDevice'
+import { noteNode } from './treeOfDevice'
 import { treeStore } from './treeStore'
 import type { NewNodeEntry } from './useTreeActions'
 

@@ -4,7 +4,6 @@ import type { ContentFormat, ReliableContextMode } from '@/api/records'
 import type { Space } from '../../access'
 import type { SignedInUser } from '../../auth'
 import { type IndexedText, searchedText } from '../../notes/searchIndex'
-import { looseFolder } from '../../notes/tree'
 import { notFound, speaksChinese } from '../../refusal'
 import type { Services } from '../../services'
 import { type Piece, piecesOf } from '../index/pieces'
@@ -84,8 +83,7 @@ export function createEvidence(services: Services) {
              SELECT ? UNION SELECT notebooks.id FROM notebooks JOIN below ON notebooks.parentId = below.id
            ) SELECT id FROM below`
         : 'SELECT ?'
-      const orLoose = scope.notebookId === looseFolder(db, space) ? ' OR notes.notebookId IS NULL' : ''
-      where.push(`(notes.notebookId IN (${folders})${orLoose})`)
+      where.push(`notes.notebookId IN (${folders})`)
       values.push(scope.notebookId)
     }
     return { where: where.join(' AND '), values }

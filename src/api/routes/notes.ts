@@ -114,7 +114,13 @@ export const noteRoutes = {
   createNote: (note: NewNote) => sendJson<Note>('POST', '/notes', { ...note, id: note.id || randomUuid() }),
   /** Start-up puts the guards of `offline/saveChain/install.ts` around this member: no text is sent past them. */
   updateNote: async (id: string, changes: NoteChange) =>
-    cacheNoteAnswer(await sendJson<Note>('PUT', route`/notes/${id}`, changes)),
+    cacheNoteAnswer(
+      await sendJson<Note>('PUT', route`/notes/${id}`, {
+        ...changes,
+        // Else the server may take a move for what an earlier version of this page believed.
+        ...(changes.notebookId !== undefined && { isMoved: 1 }),
+      }),
+    ),
   deleteNote: (id: string) => sendJson<Done>('DELETE', route`/notes/${id}`),
   reorderNotes: (items: SortPosition[]) => sendJson<Done>('PUT', '/notes/reorder/batch', { items }),
   getBacklinks: (id: string, limit = 50) =>

@@ -11,6 +11,7 @@ import { useOpenNote } from '@/notes/commands/openNote'
 import { setFoundWords } from '@/notes/foundWords'
 import { Highlighted } from '@/notes/highlight'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
+import { isOutsideFolders } from '@/notes/notebookPaths'
 import { useSearch } from '@/notes/useSearch'
 import { useApp, useAppActions } from '@/shell/store'
 import { KeyCap } from '@/ui/KeyCap'
@@ -167,9 +168,10 @@ function useActions(onClose: () => void, query: string) {
       onClose()
       command.run(app, state)
     },
-    open({ id, title, notebookId, contentFormat }: SearchHit) {
+    open(hit: SearchHit) {
+      const { id, title, notebookId, contentFormat } = hit
       onClose()
-      app.setSelectedNotebook(notebookId)
+      app.setSelectedNotebook(isOutsideFolders(hit) ? null : notebookId)
       app.clearSelectedTags()
       setFoundWords(id, query)
       app.setSearchQuery('')

@@ -12,6 +12,7 @@ import {
   type ViewMode,
 } from '@/shell/store'
 import { applyLargeRichTextPolicy } from '../largeNotePolicy'
+import { isOutsideFolders } from '../notebookPaths'
 import { type NoteContext, useNoteContext } from './context'
 
 export interface OpenNoteOptions {
@@ -19,7 +20,7 @@ export interface OpenNoteOptions {
   summary?: Partial<PendingNoteSummary>
   /** At hand already, so that nothing is fetched. */
   note?: Note
-  /** The list goes to its folder. */
+  /** The list goes to its folder, or to all notes when it lies in none. */
   showsFolder?: boolean
   /** The note before has handed over its text already. */
   hasLeft?: boolean
@@ -33,8 +34,7 @@ export function openNote(context: NoteContext, noteId: string, options: OpenNote
   const show = (opened: Note) => {
     if (showsFolder) {
       app.clearSelectedTags()
-      app.setSelectedNotebook(opened.notebookId)
-      app.setViewMode('notebook')
+      showFolderOf(app, opened)
     }
     if (hasTabs()) app.openNoteTab(tabOfNote(opened))
   }
@@ -77,6 +77,12 @@ export function openNote(context: NoteContext, noteId: string, options: OpenNote
     },
     ...(onError && { onError }),
   })
+}
+
+export function showFolderOf(app: NoteContext['app'], note: Parameters<typeof isOutsideFolders>[0]): void {
+  const isOutside = isOutsideFolders(note)
+  app.setSelectedNotebook(isOutside ? null : note.notebookId)
+  app.setViewMode(isOutside ? 'all' : 'notebook')
 }
 
 const viewsWithEditor: readonly ViewMode[] = ['all', 'notebook', 'favorites', 'tag', 'trash']

@@ -7,6 +7,7 @@ import { toast } from '@/shell/feedback'
 import type { AppState } from '@/shell/store'
 import { mayWriteInSpace, refusalText } from '@/workspace/workspaces'
 import { findImportNotebook, warnOfNoPlace } from '../lockedNotebooks'
+import { idOfSpace, isOutsideFolders } from '../notebookPaths'
 import { notifyKnowledgeTreeChanged } from '../refreshSpace'
 import type { NoteContext } from './context'
 
@@ -52,13 +53,13 @@ const lastUsedKey = () => `sorna-last-notebook:${getCurrentWorkspace()}`
 
 /** The next note is likely to go there, too. */
 export function rememberNotebook(notebookId: string): void {
-  writeChoice(lastUsedKey(), notebookId)
+  if (notebookId !== idOfSpace()) writeChoice(lastUsedKey(), notebookId)
 }
 
 /** The folder of the last new note on this device, else of the note that changed last. */
 export function findLastUsedNotebook({ notes }: Pick<AppState, 'notes'>): string | undefined {
   const newest = notes.reduce<AppState['notes'][number] | undefined>(
-    (last, note) => (last && last.updatedAt >= note.updatedAt ? last : note),
+    (last, note) => (isOutsideFolders(note) || (last && last.updatedAt >= note.updatedAt) ? last : note),
     undefined,
   )
   return readChoice(lastUsedKey()) ?? newest?.notebookId

@@ -1,7 +1,8 @@
 import { useMemo } from 'react'
+import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
-import type { NotebookNode } from '@/notes/notebookPaths'
+import { idOfSpace, type NotebookNode } from '@/notes/notebookPaths'
 import { useAppValue } from '@/shell/store'
 import type { SelectOption } from '@/ui/Select'
 import { buildSortedNotebookTree, notebooksOfWorkspace } from '../notebookTree'
@@ -11,14 +12,16 @@ export function useTargetNotebooks(note: Pick<Note, 'workspaceId' | 'notebookId'
   const own = useAppValue((state) => state.notebooks)
   const shared = useAppValue((state) => state.sharedNotebooks)
   const locked = useLockedNotebookIds()
+  const topLevel = useTranslation().t('fixed.tree.move.root')
   const { workspaceId, notebookId } = note
   return useMemo(() => {
     const home = shared.find(({ id }) => id === notebookId)
     const notebooks = home
       ? shared.filter((one) => one.canCreate && one.userId === home.userId && one.workspaceId === home.workspaceId)
       : notebooksOfWorkspace(own, workspaceId)
-    return flattenNotebookTreeWithDepth(buildSortedNotebookTree(notebooks.filter(({ id }) => !locked.has(id))))
-  }, [own, shared, locked, workspaceId, notebookId])
+    const folders = flattenNotebookTreeWithDepth(buildSortedNotebookTree(notebooks.filter(({ id }) => !locked.has(id))))
+    return notebookId === idOfSpace() ? [{ value: notebookId, label: topLevel }, ...folders] : folders
+  }, [own, shared, locked, workspaceId, notebookId, topLevel])
 }
 
 function flattenNotebookTreeWithDepth(nodes: readonly NotebookNode[], depth = 0): SelectOption<string>[] {

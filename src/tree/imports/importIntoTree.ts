@@ -5,6 +5,7 @@ import { articleHost, isArticleLink } from '@/import/article/articleLink'
 import { convertRecord, readFrontMatter } from '@/import/convert'
 import { messageOf } from '@/import/importRun'
 import { decodeText } from '@/lib/decodeText'
+import { idOfSpace } from '@/notes/notebookPaths'
 import { pickFiles } from '@/platform/pickFile'
 import { showPromptDialog, toast } from '@/shell/feedback'
 import { knowledgeTreeApi } from '../knowledgeTreeApi'
@@ -170,9 +171,7 @@ async function resolveImportNotebook({ parent, nodes, fallbackNotebookId }: Tree
     if (folder) return folder.resourceId
     return (await api.getNote(parent.resourceId)).notebookId
   }
-  const id = fallbackNotebookId ?? (await api.getNotebooks())[0]?.id
-  if (!id) throw new Error(inlineText(['请先创建一个目录，再导入内容', 'Please make a folder first']))
-  return id
+  return fallbackNotebookId ?? idOfSpace()
 }
 
 /** Pictures in the text become files of the note, and there is never half a note. */
@@ -203,5 +202,6 @@ async function importDocx(notebookId: string, file: File): Promise<string> {
 
 async function place(noteId: string, notebookId: string, parent: KnowledgeTreeNode | null): Promise<void> {
   const target = parent?.id ?? null
-  if (target !== `notebook:${notebookId}`) await knowledgeTreeApi.move(`note:${noteId}`, { parentId: target })
+  const isThere = target ? target === `notebook:${notebookId}` : notebookId === idOfSpace()
+  if (!isThere) await knowledgeTreeApi.move(`note:${noteId}`, { parentId: target })
 }
