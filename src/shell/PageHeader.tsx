@@ -13,37 +13,49 @@ interface PageHeaderProps {
   start?: ReactNode
   /** The head of a column beside the page itself. */
   isColumn?: boolean
+  /** On phones, another head above it already names the page and leads to the drawer. */
+  isBelowAnother?: boolean
   /** The page's tools. */
   children?: ReactNode
   className?: string
 }
 
 /** The head of every page: its name, how much there is, its tools; on phones also the way to the drawer. */
-export function PageHeader({ title, detail, start, isColumn = false, children, className }: PageHeaderProps) {
+export function PageHeader(props: PageHeaderProps) {
+  const { title, detail, start, isColumn = false, isBelowAnother = false, children, className } = props
+  const belowTitle = useContext(BelowPageTitle)
   return (
     <header
-      data-mobile-header=""
-      data-mobile-safe-topbar=""
+      data-mobile-header={isBelowAnother ? undefined : ''}
+      data-mobile-safe-topbar={isBelowAnother ? undefined : ''}
       className={clsx(
-        '@container flex shrink-0 items-center gap-x-1 max-md:flex-wrap max-md:px-2 max-md:pt-[calc(var(--safe-area-top,0px)+6px)] max-md:pb-1.5',
-        isColumn ? 'pr-2 pl-4 md:min-h-11' : 'px-6 md:min-h-13',
+        '@container flex shrink-0 items-center gap-x-1',
+        isBelowAnother
+          ? 'min-h-13 px-4'
+          : 'max-md:flex-wrap max-md:px-2 max-md:pt-[calc(var(--safe-area-top,0px)+6px)] max-md:pb-1.5',
+        isColumn ? 'pr-2 pl-4 md:min-h-11' : 'md:min-h-13 md:px-6',
         className,
       )}
     >
-      <OpenDrawerButton />
+      {!isBelowAnother && <OpenDrawerButton />}
       {start}
-      <div className="relative min-w-0 max-md:flex-1">
+      <div className={clsx('relative min-w-0', !isBelowAnother && 'max-md:flex-1')}>
         <h1 className={clsx('truncate font-semibold tracking-tight max-md:text-lg', isColumn ? 'text-md' : 'text-xl')}>
           {title}
         </h1>
-        {useContext(BelowPageTitle)}
+        {!isBelowAnother && belowTitle}
       </div>
       {detail && (
-        <div className="min-w-0 truncate text-tertiary tabular-nums max-md:order-last max-md:basis-full max-md:px-2 max-md:text-sm md:ml-2">
+        <div
+          className={clsx(
+            'min-w-0 truncate text-tertiary tabular-nums',
+            isBelowAnother ? 'ml-2 flex-1' : 'max-md:order-last max-md:basis-full max-md:px-2 max-md:text-sm md:ml-2',
+          )}
+        >
           {detail}
         </div>
       )}
-      <span className="flex-1 max-md:hidden" />
+      {!(isBelowAnother && detail) && <span className={clsx('flex-1', !isBelowAnother && 'max-md:hidden')} />}
       {children}
     </header>
   )

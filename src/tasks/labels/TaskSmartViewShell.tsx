@@ -246,14 +246,16 @@ function SmartView({ title, filter, store, onAssign, onClear }: SmartViewProps) 
     [tasks, filter, metadata.assignments, now],
   )
   return (
-    <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto px-4 py-4 md:px-6">
-      <header className="mb-3 flex items-baseline gap-3">
-        <h1 className="font-semibold text-xl tracking-tight">{title}</h1>
-        <span className="flex-1 text-tertiary">{t('tasks.visibleTaskCount', { count: shown.length })}</span>
-        <button type="button" className="text-accent-strong text-sm hover:underline" onClick={onClear}>
+    <div ref={scroller} className="min-h-0 flex-1 overflow-y-auto pb-4">
+      <PageHeader
+        isBelowAnother
+        title={title}
+        detail={Array.isArray(tasks) && t('tasks.visibleTaskCount', { count: shown.length })}
+      >
+        <Button size="sm" variant="ghost" onClick={onClear}>
           {t('tasks.smart.normal')}
-        </button>
-      </header>
+        </Button>
+      </PageHeader>
       {tasks === null && <Spinner label={t('common.loading')} className="mx-auto my-10 size-5" />}
       {tasks === 'failed' && (
         <EmptyState
@@ -280,7 +282,7 @@ function SmartView({ title, filter, store, onAssign, onClear }: SmartViewProps) 
           return (
             <article
               key={task.id}
-              className="group/card flex items-center gap-3 border-line border-b"
+              className="group/card mx-4 flex items-center gap-3 border-line border-b md:mx-6"
               style={{ height: rowHeight }}
             >
               <TaskCheck task={task} label={titleText(task.title)} onToggle={() => toggle(task)} />

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
+import { PageHeader } from '@/shell/PageHeader'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
 import { Input } from '@/ui/Input'
@@ -28,47 +29,46 @@ export function HabitsTab({ store }: { store: Habits }) {
   }
 
   return (
-    <div className="mx-auto w-full max-w-3xl space-y-4 p-4 md:p-6">
-      <header className="max-md:hidden">
-        <h2 className="font-semibold text-xl">{t('habits.title')}</h2>
-        <p className="text-tertiary">{t('habits.summary')}</p>
-      </header>
-      {HabitStatsStrip && <HabitStatsStrip stats={store.stats} />}
-      {mayWrite && (
-        <div className="flex gap-2">
-          <Input
-            value={title}
-            placeholder={t('habits.createPlaceholder')}
-            aria-label={t('habits.createPlaceholder')}
-            onChange={(event) => setTitle(event.target.value)}
-            onKeyDown={(event) => event.key === 'Enter' && !isComposing(event.nativeEvent) && create()}
-          />
-          <Button disabled={!title.trim()} onClick={create}>
-            {t('habits.add')}
-          </Button>
-        </div>
-      )}
-      <div className="flex gap-1">
-        {filters.map((one) => (
-          <Button key={one} size="sm" variant="ghost" aria-pressed={filter === one} onClick={() => setFilter(one)}>
-            {t(`habits.filters.${one}`)}
-          </Button>
-        ))}
-      </div>
-      {shown.length === 0 && <EmptyState title={t('habits.empty')} />}
-      <div className="divide-y divide-line">
-        {HabitRow &&
-          shown.map((habit) => (
-            <div key={habit.id} data-sorna-habit-row="true">
-              <HabitRow
-                habit={habit}
-                onCheckin={store.checkIn}
-                onArchiveToggle={store.archive}
-                onDelete={store.remove}
-              />
-            </div>
+    <>
+      <PageHeader isBelowAnother title={t('habits.title')} detail={t('habits.summary')} className="max-md:hidden" />
+      <div className="w-full max-w-3xl space-y-4 p-4 md:px-6 md:pt-2">
+        {HabitStatsStrip && <HabitStatsStrip stats={store.stats} />}
+        {mayWrite && (
+          <div className="flex gap-2">
+            <Input
+              value={title}
+              placeholder={t('habits.createPlaceholder')}
+              aria-label={t('habits.createPlaceholder')}
+              onChange={(event) => setTitle(event.target.value)}
+              onKeyDown={(event) => event.key === 'Enter' && !isComposing(event.nativeEvent) && create()}
+            />
+            <Button disabled={!title.trim()} onClick={create}>
+              {t('habits.add')}
+            </Button>
+          </div>
+        )}
+        <div className="flex gap-1">
+          {filters.map((one) => (
+            <Button key={one} size="sm" variant="ghost" aria-pressed={filter === one} onClick={() => setFilter(one)}>
+              {t(`habits.filters.${one}`)}
+            </Button>
           ))}
+        </div>
+        {shown.length === 0 && <EmptyState title={t('habits.empty')} />}
+        <div className="divide-y divide-line">
+          {HabitRow &&
+            shown.map((habit) => (
+              <div key={habit.id} data-sorna-habit-row="true">
+                <HabitRow
+                  habit={habit}
+                  onCheckin={store.checkIn}
+                  onArchiveToggle={store.archive}
+                  onDelete={store.remove}
+                />
+              </div>
+            ))}
+        </div>
       </div>
-    </div>
+    </>
   )
 }

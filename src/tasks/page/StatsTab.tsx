@@ -5,6 +5,7 @@ import type { HabitCheckin } from '@/api/routes/habits'
 import type { Task, TaskProject, TaskStats } from '@/api/routes/tasks'
 import { addDaysToDateKey, dateKeyFromToday, parseLocalDateKey } from '@/lib/dateKeys'
 import { toast } from '@/shell/feedback'
+import { PageHeader } from '@/shell/PageHeader'
 import { planningScreens } from './planningScreens'
 import type { Habits } from './useHabits'
 
@@ -46,21 +47,20 @@ export function StatsTab({ tasks, taskStats, projects, habits }: StatsTabProps) 
   const { TaskStatsPage } = planningScreens
   if (!TaskStatsPage) return null
   return (
-    <div className="p-4 md:p-6">
-      <header className="mb-4 max-md:hidden">
-        <h1 className="font-semibold text-xl">{t('stats.title')}</h1>
-        <p className="text-tertiary">{t('stats.subtitle')}</p>
-      </header>
-      <TaskStatsPage
-        tasks={tasks}
-        projects={projects}
-        taskStats={taskStats}
-        habits={habits.habits}
-        habitStats={habits.stats}
-        checkins={checkins}
-        loading={isLoading}
-        onRefresh={load}
-      />
-    </div>
+    <>
+      <PageHeader isBelowAnother title={t('stats.title')} detail={t('stats.subtitle')} className="max-md:hidden" />
+      <div className="p-4 md:px-6 md:pt-2">
+        <TaskStatsPage
+          tasks={tasks}
+          projects={projects}
+          taskStats={taskStats}
+          habits={habits.habits}
+          habitStats={habits.stats}
+          checkins={checkins}
+          loading={isLoading}
+          onRefresh={load}
+        />
+      </div>
+    </>
   )
 }

@@ -1,6 +1,7 @@
 import clsx from 'clsx'
 import { ChevronDown } from 'lucide-react'
 import { type ReactNode, useCallback, useEffect, useId, useState } from 'react'
+import { PageHeader } from '@/shell/PageHeader'
 import { readFlag, writeFlag } from './expanded'
 
 export interface PlanningPanelProps {
@@ -43,32 +44,37 @@ interface FrameProps {
 export function PlanningPanel(props: FrameProps) {
   const { icon, detail, subtitle, actions, isExpanded, standalone, onToggle, children } = props
   const body = useId()
-  const heading = 'flex min-w-0 flex-1 items-center gap-2.5 text-left'
-  const title = (
-    <>
-      <span aria-hidden className="relative shrink-0 text-tertiary [&>svg]:size-[18px]">
-        {icon}
-      </span>
-      <span className={clsx('shrink-0 font-semibold', standalone && 'text-xl tracking-tight')}>{props.title}</span>
-      {detail && <span className="min-w-0 flex-1 truncate text-secondary">{detail}</span>}
-    </>
+  const sign = (
+    <span aria-hidden className="relative mr-1.5 shrink-0 text-tertiary [&>svg]:size-[18px]">
+      {icon}
+    </span>
   )
   return (
     <section className={clsx('@container flex flex-col', standalone ? 'min-h-full' : 'border-line border-b')}>
-      <header className="flex h-13 shrink-0 items-center gap-2 px-4 md:pl-6">
-        {standalone ? (
-          <h1 className={heading}>{title}</h1>
-        ) : (
-          <button type="button" aria-expanded={isExpanded} aria-controls={body} className={heading} onClick={onToggle}>
-            {title}
+      {standalone ? (
+        <PageHeader isBelowAnother start={sign} title={props.title} detail={detail}>
+          {actions}
+        </PageHeader>
+      ) : (
+        <header className="flex h-13 shrink-0 items-center gap-2 px-4 md:pl-6">
+          <button
+            type="button"
+            aria-expanded={isExpanded}
+            aria-controls={body}
+            className="flex min-w-0 flex-1 items-center gap-1 text-left"
+            onClick={onToggle}
+          >
+            {sign}
+            <span className="shrink-0 font-semibold">{props.title}</span>
+            {detail && <span className="ml-1.5 min-w-0 flex-1 truncate text-secondary">{detail}</span>}
             <ChevronDown
               aria-hidden
               className={clsx('size-4 shrink-0 text-faint transition-transform', !isExpanded && '-rotate-90')}
             />
           </button>
-        )}
-        {actions}
-      </header>
+          {actions}
+        </header>
+      )}
       {isExpanded && (
         <div id={body} className="flex flex-1 flex-col">
           {subtitle && <p className="-mt-1.5 px-6 pb-4 text-tertiary max-md:hidden">{subtitle}</p>}
