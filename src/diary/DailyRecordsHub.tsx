@@ -114,20 +114,20 @@ export function DailyRecordsHub() {
         </div>
       </PageHeader>
       <div className="shrink-0 border-line border-b px-4 pb-1.5 md:px-6">
-        <div className="-mx-2 flex items-center gap-0.5 overflow-x-auto [scrollbar-width:none]">
+        <div className="-mx-2 flex flex-wrap items-center gap-0.5">
           <Button {...quick} icon={<NotebookPen />} onClick={() => openJournalOf(dateKeyFromToday())}>
             {t('fixed.dailyRecords.todayJournal')}
           </Button>
           <Button {...quick} icon={<Clock />} onClick={copyNow}>
             {t('fixed.dailyRecords.now')}
           </Button>
-          <span aria-hidden className="mx-1.5 h-4 shrink-0 border-line border-l" />
+          <span aria-hidden className="mx-1.5 h-4 shrink-0 border-line border-l max-md:hidden" />
           {days.map(([key, offset]) => (
             <Button key={key} {...quick} onClick={() => openJournalOf(dateKeyFromToday(offset))}>
               {t(`fixed.dailyRecords.${key}`)}
             </Button>
           ))}
-          <span aria-hidden className="mx-1.5 h-4 shrink-0 border-line border-l" />
+          <span aria-hidden className="mx-1.5 h-4 shrink-0 border-line border-l max-md:hidden" />
           <span className="relative shrink-0">
             <Button {...quick} icon={<CalendarDays />} onClick={() => dateField.current?.showPicker()}>
               {t('fixed.dailyRecords.chooseDate')}
