@@ -22,6 +22,9 @@ export interface StoredTask extends Task {
   repeatSeriesDay: string | null
   /** Its place in the series, deleted ones counted. */
   repeatNumber: number
+  /** What it was captured from, and the words around it there. */
+  captureSourceId: string | null
+  captureExcerpt: string | null
   inboxAt: string | null
 }
 
