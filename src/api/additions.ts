@@ -48,7 +48,7 @@ const uploadLimit = (file: Blob) => 20_000 + Math.ceil(file.size / 32_000) * 100
 export async function uploadAttachment(noteId: string, file: File): Promise<Attachment> {
   const isLocal = isDesktopLocalServer(getServerUrl(), getDesktopBridge()?.isDesktop === true)
   if (shouldRefuseOfflineUpload(navigator.onLine, isLocal)) {
-    const message = t('fixed.editor.uploadOffline')
+    const message = t('editor.uploadOffline')
     throw new UploadRequestError(message, { code: 'OFFLINE', retryable: true })
   }
   const body = new FormData()
@@ -60,8 +60,8 @@ export async function uploadAttachment(noteId: string, file: File): Promise<Atta
     { method: 'POST', body },
     {
       timeoutMs: uploadLimit(file),
-      timeoutMessage: t('fixed.api.uploadTimeout'),
-      httpErrorMessage: t('fixed.api.attachmentFailed'),
+      timeoutMessage: t('api.uploadTimeout'),
+      httpErrorMessage: t('api.attachmentFailed'),
     },
   )
   registerSignedAttachmentUrls(attachment?.accessUrls, url)

@@ -4,7 +4,7 @@ import { directJson, route, withQuery, workspaceQuery } from './routeHelpers'
 
 /* The providers of models that a user has entered. Only the server talks to them, and it may take its time. */
 
-const failure = (status: number) => t('fixed.api.failed.request', { status })
+const failure = (status: number) => t('api.failed.request', { status })
 const profilesPath = '/user-preferences/ai-profiles'
 
 type Method = 'POST' | 'PUT' | 'DELETE'

@@ -107,7 +107,7 @@ function streamAnswer(
     signal,
   }
   return callServer(getBaseUrl() + path, call, async (response) => {
-    if (!response.ok) throw await failedAnswer(response, (status) => t('fixed.api.failed.ai', { status }))
+    if (!response.ok) throw await failedAnswer(response, (status) => t('api.failed.ai', { status }))
     return readAnswer(response, onChunk, onReferences)
   })
 }

@@ -112,5 +112,5 @@ async function warnOfRefusal(response: Response): Promise<void> {
     .json()
     .catch(() => null)
   const message = typeof body?.error === 'string' && body.error
-  apiServices().showError?.(message || t('fixed.api.attachmentExpired'))
+  apiServices().showError?.(message || t('api.attachmentExpired'))
 }

@@ -44,19 +44,19 @@ export async function testServerConnection(serverAddress: string): Promise<Conne
     const body: { status?: unknown } | null = await response.json()
     return body?.status === 'ok' ? { ok: true } : { ok: false, error: 'Invalid response' }
   } catch (error) {
-    const message = (error instanceof Error ? error.message : String(error ?? '')) || t('fixed.api.noConnection')
+    const message = (error instanceof Error ? error.message : String(error ?? '')) || t('api.noConnection')
     console.error('[api] testServerConnection failed', { url, error: message })
     if (error instanceof HeadTimeout) {
-      return { ok: false, error: t('fixed.login.timeout', { url }), isSilent: true }
+      return { ok: false, error: t('login.timeout', { url }), isSilent: true }
     }
-    return { ok: false, error: message + t('fixed.login.requestHint', { url }) }
+    return { ok: false, error: message + t('login.requestHint', { url }) }
   }
 }
 
 /** Finds out, step by step, what is wrong with an address as somebody typed it. Never fails. */
 export async function diagnoseConnection(text: string): Promise<ConnectionCheckStep[]> {
   const base = normalizeServerUrl(text)
-  if (!base) return [{ step: 'url_format', ok: false, detail: t('fixed.api.check.badAddress') }]
+  if (!base) return [{ step: 'url_format', ok: false, detail: t('api.check.badAddress') }]
   const steps: ConnectionCheckStep[] = [{ step: 'url_format', ok: true, detail: base }]
   for (const [step, path] of PROBES) steps.push({ step, ...(await probe(`${base}/api${path}`)) })
   return steps
@@ -68,22 +68,22 @@ async function probe(url: string): Promise<Omit<ConnectionCheckStep, 'step'>> {
     const status = `HTTP ${response.status}`
     // A page in place of an answer, whatever its status, comes from the proxy.
     if (response.headers.get('content-type')?.includes('text/html')) {
-      return { ok: false, detail: t('fixed.api.check.webPage', { status }) }
+      return { ok: false, detail: t('api.check.webPage', { status }) }
     }
     if (!response.ok) return { ok: false, detail: status }
     const isJson = await response.json().then(
       () => true,
       () => false,
     )
-    return { ok: isJson, detail: t(isJson ? 'fixed.api.check.json' : 'fixed.api.check.notJson', { status }) }
+    return { ok: isJson, detail: t(isJson ? 'api.check.json' : 'api.check.notJson', { status }) }
   } catch (error) {
     return { ok: false, detail: describeProbeFailure(error) }
   }
 }
 
 function describeProbeFailure(error: unknown): string {
-  if (error instanceof HeadTimeout) return t('fixed.api.check.timeout', { seconds: PROBE_LIMIT / 1000 })
+  if (error instanceof HeadTimeout) return t('api.check.timeout', { seconds: PROBE_LIMIT / 1000 })
   const message = error instanceof Error ? error.message : ''
-  if (error instanceof TypeError) return t('fixed.api.check.network', { message })
-  return message || t('fixed.api.check.unknown')
+  if (error instanceof TypeError) return t('api.check.network', { message })
+  return message || t('api.check.unknown')
 }

@@ -41,7 +41,7 @@ async function lookAt<T>(id: string): Promise<Look<T> | undefined> {
   } catch (error) {
     const { status, code } = error instanceof ApiError ? error : {}
     // A server that was stopped in the middle doesn't know the job any more.
-    if (status === 404 && code === 'NOT_FOUND') throw new Error(t('fixed.api.jobLost'))
+    if (status === 404 && code === 'NOT_FOUND') throw new Error(t('api.jobLost'))
     if (status === 401 || status === 403) throw error
     return undefined
   }

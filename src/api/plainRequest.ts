@@ -33,6 +33,6 @@ export async function confirmedRequest<T>(path: string, call: ServerRequest): Pr
   try {
     return await requestJson<T>(path, { ...call, timeLimit: CONFIRMATION_LIMIT })
   } catch (error) {
-    throw isAbort(error) ? new Error(t('fixed.api.notConfirmed')) : inReadableWords(error)
+    throw isAbort(error) ? new Error(t('api.notConfirmed')) : inReadableWords(error)
   }
 }

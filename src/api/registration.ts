@@ -32,7 +32,7 @@ export function registerAccount(
     body: JSON.stringify(request),
   }
   return callServer(`${apiBaseOf(serverAddress)}/auth/register`, call, async (response) => {
-    if (!response.ok) throw await failedAnswer(response, (status) => t('fixed.login.registerFailed', { error: status }))
+    if (!response.ok) throw await failedAnswer(response, (status) => t('login.registerFailed', { error: status }))
     return response.json()
   })
 }

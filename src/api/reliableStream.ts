@@ -25,7 +25,7 @@ export interface ReliableAskCallbacks {
 }
 
 const reliablePath = (path: string) => withQuery(`/user-preferences/ai-reliable${path}`, workspaceQuery())
-const failure = (status: number) => t('fixed.api.failed.request', { status })
+const failure = (status: number) => t('api.failed.request', { status })
 
 export const getAiReliableStatus = () =>
   directJson<AiReliableStatus>(reliablePath('/status'), { cache: 'no-store', failure })

@@ -124,7 +124,7 @@ export async function apiRequest<T>(path: string, options: ApiRequestOptions = {
 
 /** What browsers say of a broken line ("Failed to fetch") tells people nothing. The type stays: callers go by it. */
 export function inReadableWords(error: unknown): unknown {
-  const message = t('fixed.api.noNetwork')
+  const message = t('api.noNetwork')
   if (isAbort(error)) return new DOMException(message, 'AbortError')
   return error instanceof TypeError ? new TypeError(message, { cause: error }) : error
 }
@@ -197,7 +197,7 @@ async function endSessionWhenRefused(response: Response, sentToken: string | nul
   const body = await readJson(response.clone())
   // A hotel's sign-in page, or a proxy's, refuses everything: only the server itself can end a session.
   if (!body) throw new Error(`Refused by something else than the server (status=${response.status})`)
-  const error = apiErrorFrom(response.status, body, t('fixed.api.unauthorized'))
+  const error = apiErrorFrom(response.status, body, t('api.unauthorized'))
   // A late answer about a former token must leave the new session alone.
   if (isSessionOver(error) && sentToken && sentToken === getAuthToken() && !isSharePage()) {
     await broadcastLogout('session_revoked')

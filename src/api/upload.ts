@@ -47,7 +47,7 @@ export async function uploadWithTimeout<T>(url: string, request: ServerRequest, 
     })
   } catch (cause) {
     if (cause instanceof UploadRequestError) throw cause
-    if (isCancelled()) throw new UploadRequestError(t('fixed.api.uploadCancelled'), { code: 'UPLOAD_ABORTED', cause })
+    if (isCancelled()) throw new UploadRequestError(t('api.uploadCancelled'), { code: 'UPLOAD_ABORTED', cause })
     if (isAbort(cause)) throw new UploadRequestError(timeoutMessage, { code: 'UPLOAD_TIMEOUT', cause })
     throw new UploadRequestError(networkMessage(cause), { code: 'NETWORK_ERROR', cause })
   }
@@ -67,7 +67,7 @@ function refusedUpload(status: number, body: unknown, prefix: string): UploadReq
 
 /** What browsers say of a broken line ("Failed to fetch") tells people nothing. */
 const networkMessage = (error: unknown) =>
-  (error instanceof Error && !(error instanceof TypeError) && error.message) || t('fixed.api.noNetwork')
+  (error instanceof Error && !(error instanceof TypeError) && error.message) || t('api.noNetwork')
 
 export function describeUploadError(error: unknown): Pick<UploadRequestError, 'code' | 'retryable' | 'message'> {
   if (error instanceof UploadRequestError) {

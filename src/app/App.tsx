@@ -99,8 +99,8 @@ export function WebUiDisabledPage() {
         <EmptyState
           className="w-full max-w-sm rounded-window border border-line bg-bg"
           icon={<MonitorOff />}
-          title={<h1 className="text-lg text-primary">{t('fixed.app.webDisabled.title')}</h1>}
-          description={t('fixed.app.webDisabled.text')}
+          title={<h1 className="text-lg text-primary">{t('app.webDisabled.title')}</h1>}
+          description={t('app.webDisabled.text')}
         />
       </main>
     </ThemeProvider>

@@ -38,8 +38,8 @@ function ApplicationFailed() {
       <EmptyState
         failed
         icon={<TriangleAlert />}
-        title={t('fixed.app.partFailed.title')}
-        action={<Button onClick={() => location.reload()}>{t('fixed.app.partFailed.reload')}</Button>}
+        title={t('app.partFailed.title')}
+        action={<Button onClick={() => location.reload()}>{t('app.partFailed.reload')}</Button>}
       />
     </main>
   )

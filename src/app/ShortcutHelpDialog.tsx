@@ -36,18 +36,18 @@ export function ShortcutHelpDialog({ onClose }: { onClose(): void }) {
       open
       onOpenChange={onClose}
       icon={<Keyboard />}
-      title={t('fixed.shortcutHelp.title')}
-      description={t('fixed.shortcutHelp.current', {
+      title={t('shortcutHelp.title')}
+      description={t('shortcutHelp.current', {
         platform: platformNames[detectShortcutPlatform()],
-        surface: t(`fixed.shortcutHelp.surface.${surface}`),
+        surface: t(`shortcutHelp.surface.${surface}`),
       })}
       size="lg"
       initialFocus={search}
       className="md:max-h-[82vh]!"
       footer={
         <p className="flex flex-1 gap-4 text-quaternary text-sm">
-          <span className="flex-1">{t('fixed.shortcutHelp.sameKeys')}</span>
-          {t('fixed.shortcutHelp.escape')}
+          <span className="flex-1">{t('shortcutHelp.sameKeys')}</span>
+          {t('shortcutHelp.escape')}
         </p>
       }
     >
@@ -55,15 +55,15 @@ export function ShortcutHelpDialog({ onClose }: { onClose(): void }) {
         ref={search}
         value={query}
         onChange={(event) => setQuery(event.target.value)}
-        placeholder={t('fixed.shortcutHelp.search')}
-        aria-label={t('fixed.shortcutHelp.search')}
+        placeholder={t('shortcutHelp.search')}
+        aria-label={t('shortcutHelp.search')}
         spellCheck={false}
         autoComplete="off"
       />
       {collisions > 0 && (
         <p className="mt-3 flex items-start gap-2 rounded-card bg-warning-muted px-3 py-2 text-warning">
           <TriangleAlert aria-hidden className="mt-0.5 size-4 shrink-0" />
-          {t('fixed.shortcutHelp.collisions', { count: collisions })}
+          {t('shortcutHelp.collisions', { count: collisions })}
         </p>
       )}
       {groups.map(({ category, label, commands }) => (
@@ -82,7 +82,7 @@ export function ShortcutHelpDialog({ onClose }: { onClose(): void }) {
           </ul>
         </section>
       ))}
-      {groups.length === 0 && <p className="py-10 text-center text-tertiary">{t('fixed.shortcutHelp.nothing')}</p>}
+      {groups.length === 0 && <p className="py-10 text-center text-tertiary">{t('shortcutHelp.nothing')}</p>}
     </Dialog>
   )
 }

@@ -212,7 +212,7 @@ export function LoginPage({
     } catch (failure) {
       if (!(failure instanceof SignInRefused)) console.warn('[login] request failed', failure)
       if (failure instanceof TypeError)
-        setError(`${t('auth.networkError')}${isClientMode ? t('fixed.login.networkHint') : ''}`)
+        setError(`${t('auth.networkError')}${isClientMode ? t('login.networkHint') : ''}`)
       else setError(failure instanceof Error && failure.message ? failure.message : t('auth.networkError'))
     }
     setSubmitting(false)
@@ -468,7 +468,7 @@ function Labelled({ id, label, hint, children }: { id: string; label: string; hi
 function PasswordField(props: ComponentProps<typeof Input>) {
   const { t } = useTranslation()
   const [visible, setVisible] = useState(false)
-  const label = t(visible ? 'fixed.login.hidePassword' : 'fixed.login.showPassword')
+  const label = t(visible ? 'login.hidePassword' : 'login.showPassword')
   return (
     <div className="relative">
       <Input {...props} type={visible ? 'text' : 'password'} placeholder="••••••••" className="w-full pr-9" required />

@@ -51,7 +51,7 @@ export async function switchToAccount(account: AccountToSwitchTo): Promise<Accou
   const { status, body } = answer
   if (isSessionOver({ status, code: body.code })) return signInAgain(account, body.error)
   if (!answer.ok) return { status: 'network_error', message: body.error || `HTTP ${status}` }
-  if (!body.id || !body.username) return { status: 'failed', message: t('fixed.login.accounts.incomplete') }
+  if (!body.id || !body.username) return { status: 'failed', message: t('login.accounts.incomplete') }
   if (!(await saveBeforeLeaving())) return { status: 'stayed' }
   return finish(account, token, body as User)
 }

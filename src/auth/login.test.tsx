@@ -48,7 +48,7 @@ it('says what a web page in place of the server means', async () => {
   const page = () => new Response('<!doctype html>', { headers: { 'Content-Type': 'text/html' } })
   vi.stubGlobal('fetch', async () => page())
   const parts = { protocol: 'https', host: 'home.example', port: '', path: '' } as const
-  const error = t('fixed.api.check.webPage', { status: 'HTTP 200' })
+  const error = t('api.check.webPage', { status: 'HTTP 200' })
   expect(await checkServer(parts)).toEqual({ error })
 })
 

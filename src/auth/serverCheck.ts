@@ -52,8 +52,8 @@ let question: Promise<boolean> | undefined
 /** Browsers fill in the password of this site, whichever server it goes to. Leaving the address field asks, too. */
 function confirmLinkedServer(url: string): Promise<boolean> {
   question ??= showConfirmDialog({
-    title: t('fixed.login.linkedServer.title', { server: url }),
-    description: t('fixed.login.linkedServer.description', { here: location.host }),
+    title: t('login.linkedServer.title', { server: url }),
+    description: t('login.linkedServer.description', { here: location.host }),
     danger: true,
   }).finally(() => {
     question = undefined

@@ -86,17 +86,17 @@ const zhCN = {
     urlPlaceholder: 'nas.example.com:3001 或 192.168.1.10:3001',
     connectFailed: '无法连接到服务器',
   },
-  fixed: {
-    login: {
-      accounts: { incomplete: '服务器返回的账号信息不完整' },
-      autoLock: {
-        never: '不按闲置时间锁定',
-        minutes5: '闲置 5 分钟',
-        minutes15: '闲置 15 分钟（推荐）',
-        minutes30: '闲置 30 分钟',
-        minutes60: '闲置 1 小时',
-        lockAll: '立即全部锁定',
-      },
+  login: {
+    accounts: {
+      incomplete: '服务器返回的账号信息不完整',
+    },
+    autoLock: {
+      never: '不按闲置时间锁定',
+      minutes5: '闲置 5 分钟',
+      minutes15: '闲置 15 分钟（推荐）',
+      minutes30: '闲置 30 分钟',
+      minutes60: '闲置 1 小时',
+      lockAll: '立即全部锁定',
     },
   },
 }
@@ -189,17 +189,17 @@ const en = {
     urlPlaceholder: 'nas.example.com:3001 or 192.168.1.10:3001',
     connectFailed: 'Cannot connect to server',
   },
-  fixed: {
-    login: {
-      accounts: { incomplete: 'The server did not say who this account belongs to.' },
-      autoLock: {
-        never: 'Do not lock when idle',
-        minutes5: 'After 5 idle minutes',
-        minutes15: 'After 15 idle minutes (recommended)',
-        minutes30: 'After 30 idle minutes',
-        minutes60: 'After 1 idle hour',
-        lockAll: 'Lock all now',
-      },
+  login: {
+    accounts: {
+      incomplete: 'The server did not say who this account belongs to.',
+    },
+    autoLock: {
+      never: 'Do not lock when idle',
+      minutes5: 'After 5 idle minutes',
+      minutes15: 'After 15 idle minutes (recommended)',
+      minutes30: 'After 30 idle minutes',
+      minutes60: 'After 1 idle hour',
+      lockAll: 'Lock all now',
     },
   },
 }

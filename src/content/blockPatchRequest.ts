@@ -105,7 +105,7 @@ export async function postBlockPatch(noteId: string, request: BlockPatchRequest)
       return body as unknown as BlockPatchResult
     })
   } catch (error) {
-    throw isAbort(error) ? new BlockPatchError(t('fixed.markdown.blockSaveTimeout'), TIMEOUT_CODE) : error
+    throw isAbort(error) ? new BlockPatchError(t('markdown.blockSaveTimeout'), TIMEOUT_CODE) : error
   }
 }
 

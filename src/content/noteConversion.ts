@@ -47,7 +47,7 @@ async function withLinkTitles(document: RichTextDocument): Promise<RichTextDocum
       }
     }),
   )
-  for (const { node, href } of links) node.text = titles.get(href) || t('fixed.links.defaultLabel')
+  for (const { node, href } of links) node.text = titles.get(href) || t('links.defaultLabel')
   return document
 }
 
@@ -66,12 +66,12 @@ export function buildConvertedNoteContent(
       ? content
       : normalizeToMarkdown(withoutBlockIds(content ?? ''), contentText ?? ''),
   )
-  const text = markdownToPlainText(markdown, t('fixed.links.defaultLabel')) || (contentText ?? '')
-  if (!markdown && contentText?.trim()) throw new Error(t('fixed.pane.convertFailed'))
+  const text = markdownToPlainText(markdown, t('links.defaultLabel')) || (contentText ?? '')
+  if (!markdown && contentText?.trim()) throw new Error(t('pane.convertFailed'))
   if (target === 'markdown') return { content: markdown, contentText: text, contentFormat: 'markdown' }
   // A note's pictures stand in its lines, as they do in the visible editor.
   const document = JSON.stringify(markdownToTiptapJSON(markdown, getInlineImageSchema()))
-  if (markdown && document === JSON.stringify(EMPTY_RICH_TEXT_DOC)) throw new Error(t('fixed.pane.convertFailed'))
+  if (markdown && document === JSON.stringify(EMPTY_RICH_TEXT_DOC)) throw new Error(t('pane.convertFailed'))
   return { content: document, contentText: text, contentFormat: 'tiptap-json' }
 }
 

@@ -88,7 +88,7 @@ export function DailyRecordsHub() {
   }
   const copyNow = async () => {
     const text = formatLocalDateTime()
-    if (await copyTextToClipboard(text)) toast.success(t('fixed.dailyRecords.copied', { text }))
+    if (await copyTextToClipboard(text)) toast.success(t('dailyRecords.copied', { text }))
     else toast.info(text)
   }
   const quick = { size: 'sm', variant: 'ghost', className: 'shrink-0' } as const
@@ -96,17 +96,17 @@ export function DailyRecordsHub() {
   return (
     <div data-daily-records-hub="" className="flex min-h-0 min-w-0 flex-1 flex-col bg-bg">
       <PageHeader
-        title={t('fixed.dailyRecords.title')}
-        detail={<span className="max-md:hidden">{t('fixed.dailyRecords.subtitle')}</span>}
+        title={t('dailyRecords.title')}
+        detail={<span className="max-md:hidden">{t('dailyRecords.subtitle')}</span>}
       >
         <div className="max-md:order-last max-md:basis-full max-md:px-2 max-md:pt-1">
           <SegmentSwitch
             as="nav"
-            label={t('fixed.dailyRecords.views')}
+            label={t('dailyRecords.views')}
             value={view}
             options={tabs.map(({ key, icon: Icon }) => ({
               value: key,
-              label: t(`fixed.dailyRecords.${key}`),
+              label: t(`dailyRecords.${key}`),
               icon: <Icon />,
             }))}
             onChange={show}
@@ -116,27 +116,27 @@ export function DailyRecordsHub() {
       <div className="shrink-0 border-line border-b px-4 pb-1.5 md:px-6">
         <div className="-mx-2 flex flex-wrap items-center gap-0.5">
           <Button {...quick} icon={<NotebookPen />} onClick={() => openJournalOf(dateKeyFromToday())}>
-            {t('fixed.dailyRecords.todayJournal')}
+            {t('dailyRecords.todayJournal')}
           </Button>
           <Button {...quick} icon={<Clock />} onClick={copyNow}>
-            {t('fixed.dailyRecords.now')}
+            {t('dailyRecords.now')}
           </Button>
           <span aria-hidden className="mx-1.5 h-4 shrink-0 border-line border-l max-md:hidden" />
           {days.map(([key, offset]) => (
             <Button key={key} {...quick} onClick={() => openJournalOf(dateKeyFromToday(offset))}>
-              {t(`fixed.dailyRecords.${key}`)}
+              {t(`dailyRecords.${key}`)}
             </Button>
           ))}
           <span aria-hidden className="mx-1.5 h-4 shrink-0 border-line border-l max-md:hidden" />
           <span className="relative shrink-0">
             <Button {...quick} icon={<CalendarDays />} onClick={() => dateField.current?.showPicker()}>
-              {t('fixed.dailyRecords.chooseDate')}
+              {t('dailyRecords.chooseDate')}
             </Button>
             <input
               ref={dateField}
               type="date"
               tabIndex={-1}
-              aria-label={t('fixed.dailyRecords.chooseDate')}
+              aria-label={t('dailyRecords.chooseDate')}
               value={day}
               className="pointer-events-none absolute inset-0 opacity-0"
               onChange={(event) => event.target.value && openJournalOf(event.target.value)}

@@ -88,7 +88,7 @@ export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) 
           </span>
           <button
             type="button"
-            aria-label={t('fixed.tags.remove', { name: tag.name })}
+            aria-label={t('tags.remove', { name: tag.name })}
             onClick={(event) => {
               event.stopPropagation()
               void removeTag(tag)
@@ -108,7 +108,7 @@ export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) 
           ref={input}
           value={text}
           placeholder={noteTags.length === 0 ? t('tags.addTagPlaceholder') : undefined}
-          aria-label={t('fixed.tags.add')}
+          aria-label={t('tags.add')}
           role="combobox"
           aria-expanded={isOpen && name !== ''}
           aria-controls={listId}
@@ -132,7 +132,7 @@ export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) 
           <div
             id={listId}
             role="listbox"
-            aria-label={t('fixed.tags.add')}
+            aria-label={t('tags.add')}
             className="ui-panel ui-menu absolute top-full left-0 z-20 mt-1 max-h-64 w-56 animate-menu-in"
           >
             {allTags.map((tag, index) => (
@@ -208,7 +208,7 @@ function useNoteTags(noteId: string, noteTags: readonly NoteTag[], onTagsChange:
         color: 'Failed to update tag color:',
       }
       console.error(failed[what], error)
-      toast.error(t(`fixed.tags.${what}Failed`))
+      toast.error(t(`tags.${what}Failed`))
     }
   }
 

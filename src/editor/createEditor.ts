@@ -64,7 +64,7 @@ function editorProps(session: EditorSession): EditorProps {
     attributes: () => ({
       class: 'note-text',
       spellcheck: 'false',
-      'aria-label': t('fixed.editor.noteText'),
+      'aria-label': t('editor.noteText'),
       ...captureMarks(session.getNote()),
     }),
     clipboardTextSerializer: (slice) => getCachedPlainText(slice.content),

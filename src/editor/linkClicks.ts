@@ -9,9 +9,9 @@ import { keepBlockNavigation } from './nodes/links/blockNavigation'
 const ATTACHMENT = /^\/api\/attachments\/([0-9a-fA-F-]{36})/
 
 const contactLabels = {
-  mailto: 'fixed.editor.linkTargets.mail',
-  tel: 'fixed.editor.linkTargets.phone',
-  sms: 'fixed.editor.linkTargets.number',
+  mailto: 'editor.linkTargets.mail',
+  tel: 'editor.linkTargets.phone',
+  sms: 'editor.linkTargets.number',
 } as const
 
 /** A click on a link in the text. Web links stay closed: the link bubble opens them. */
@@ -74,10 +74,10 @@ async function copyContact(label: string, value: string): Promise<void> {
   try {
     if (!window.isSecureContext || !navigator.clipboard) throw new Error('no clipboard')
     await navigator.clipboard.writeText(value)
-    toast.success(t('fixed.app.labelled', { label: t('fixed.editor.linkTargetCopied', { label }), value }))
+    toast.success(t('app.labelled', { label: t('editor.linkTargetCopied', { label }), value }))
   } catch {
     // Nothing was copied; the message shows what the reader would have got.
-    toast.info(t('fixed.app.labelled', { label, value }))
+    toast.info(t('app.labelled', { label, value }))
   }
 }
 

@@ -66,7 +66,7 @@ export async function editLink(session: EditorSession, range?: { from: number; t
   try {
     const answer = await showPromptDialog({
       title: t('tiptap.link'),
-      placeholder: t('fixed.editor.linkPlaceholder'),
+      placeholder: t('editor.linkPlaceholder'),
       defaultValue: href ? `${href}${title ? ` "${title}"` : ''}` : NEW_LINK,
       confirmText: t('common.confirm'),
       cancelText: t('common.cancel'),

@@ -61,7 +61,7 @@ export async function exportNotebook(
       onProgress({ phase: 'error', current: 0, total: 0, message: t('export.noNotesToExport') })
       return false
     }
-    if (sizeOf(notes) > LARGEST_ARCHIVE) throw new Error(t('fixed.export.tooLarge'))
+    if (sizeOf(notes) > LARGEST_ARCHIVE) throw new Error(t('export.tooLarge'))
 
     const { notebookId, notebookName } = notebook
     const total = notes.length

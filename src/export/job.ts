@@ -8,7 +8,7 @@ const longestSilence = 20_000
 
 interface Waiting {
   pause: number
-  timeout: TextIn<'fixed.export'>
+  timeout: TextIn<'export'>
   onLook?(job: MarkdownExportJob): void
 }
 
@@ -23,7 +23,7 @@ export async function waitForMarkdownExportJob(
   let seen = job
   let heard = start
   while (seen.state === 'queued' || seen.state === 'building') {
-    if (Date.now() - start > longestWait) throw new Error(t(`fixed.export.${timeout}`))
+    if (Date.now() - start > longestWait) throw new Error(t(`export.${timeout}`))
     await new Promise((resolve) => setTimeout(resolve, pause))
     try {
       seen = (await api.getMarkdownExportJob(job.id)).job
@@ -31,11 +31,11 @@ export async function waitForMarkdownExportJob(
       onLook?.(seen)
     } catch (error) {
       const { status } = error as { status?: number }
-      if (status === 404) throw new Error(t('fixed.export.jobLost'))
+      if (status === 404) throw new Error(t('export.jobLost'))
       if ((status && status < 500) || Date.now() - heard > longestSilence) throw error
     }
   }
-  if (seen.state === 'error') throw new Error(seen.message || t('fixed.export.jobFailed'))
-  if (!seen.downloadToken) throw new Error(t('fixed.export.noLink'))
+  if (seen.state === 'error') throw new Error(seen.message || t('export.jobFailed'))
+  if (!seen.downloadToken) throw new Error(t('export.noLink'))
   return seen as FinishedJob
 }

@@ -45,7 +45,7 @@ export class PageArchive {
 
   private async pack(path: string, content: string | Uint8Array): Promise<void> {
     const bytes = typeof content === 'string' ? new TextEncoder().encode(content) : content
-    if (this.size + bytes.length > LARGEST_ARCHIVE) throw new Error(t('fixed.export.tooLarge'))
+    if (this.size + bytes.length > LARGEST_ARCHIVE) throw new Error(t('export.tooLarge'))
     const file = packed.test(path) ? new ZipPassThrough(path) : new ZipDeflate(path, { level: 6 })
     this.zip.add(file)
     for (let at = 0; at === 0 || at < bytes.length; at += slice) {

@@ -29,7 +29,7 @@ export async function inlinePreviewPictures(root: ParentNode, failures: FailedRe
     } catch (error) {
       if (error) failures.push({ src: address, reason: error instanceof Error ? error.message : String(error) })
       picture.setAttribute('src', fallbackPictureDataUri(address))
-      picture.setAttribute('alt', `${t('fixed.export.pictureFailed')}${address}`)
+      picture.setAttribute('alt', `${t('export.pictureFailed')}${address}`)
     }
     picture.removeAttribute('srcset')
   })
@@ -60,7 +60,7 @@ export function fallbackPictureDataUri(address: string): string {
     '<rect width="760" height="160" rx="12" fill="#f3f4f6"/>',
     '<polygon points="48,111 82,73 109,102 131,77 174,125 48,125" fill="#cbd5e1"/>',
     '<circle cx="140" cy="55" r="12" fill="#cbd5e1"/>',
-    text(70, 18, '#475569', t('fixed.export.pictureLost')),
+    text(70, 18, '#475569', t('export.pictureLost')),
     text(101, 13, '#64748b', label),
     '</svg>',
   ]

@@ -15,8 +15,8 @@ export function toldImages({ failed, failures }: Pick<ExportImageStats, 'failed'
 export function toldNotes(waiting: number, locked = 0): string {
   return [
     t('export.exportComplete'),
-    waiting > 0 && t('fixed.export.waiting', { count: waiting }),
-    locked > 0 && t('fixed.export.locked', { count: locked }),
+    waiting > 0 && t('export.waiting', { count: waiting }),
+    locked > 0 && t('export.locked', { count: locked }),
   ]
     .filter(Boolean)
     .join(' ')

@@ -31,8 +31,8 @@ export async function exportAllNotes(
     const { notes, lockedCount } = await api.getExportNotes(workspaceId)
     const total = notes.length
     if (total === 0) {
-      const scope = t(`fixed.export.${nameOfScope(workspaceId)}`)
-      const message = t('fixed.export.scope', { text: t('export.noNotesToExport'), scope })
+      const scope = t(`export.${nameOfScope(workspaceId)}`)
+      const message = t('export.scope', { text: t('export.noNotesToExport'), scope })
       onProgress({ phase: 'error', current: 0, total: 0, message })
       return false
     }

@@ -61,7 +61,7 @@ export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
       (error) => {
         if (!isLatest()) return
         console.error('[AttachmentDetailDrawer] load failed:', error)
-        toast.error(failureText(error, translate('fixed.files.detailsFailed')))
+        toast.error(failureText(error, translate('files.detailsFailed')))
         onClose()
       },
     )
@@ -78,20 +78,20 @@ export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
   async function remove() {
     if (!file) return
     const isSure = await showConfirmDialog({
-      title: t('fixed.files.deleteTitle'),
-      description: t('fixed.files.deleteText'),
-      confirmText: t('fixed.files.delete'),
+      title: t('files.deleteTitle'),
+      description: t('files.deleteText'),
+      confirmText: t('files.delete'),
       danger: true,
     })
     if (!isSure) return
     try {
       await api.files.remove(file.id)
-      toast.success(t('fixed.files.deleted'))
+      toast.success(t('files.deleted'))
       onClose()
       onAfterDelete?.(file.id)
     } catch (error) {
       console.error('[AttachmentDetailDrawer] delete failed:', error)
-      toast.error(failureText(error, t('fixed.files.deleteFailed')))
+      toast.error(failureText(error, t('files.deleteFailed')))
     }
   }
 
@@ -99,11 +99,11 @@ export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
     <Drawer
       open={Boolean(attachmentId)}
       onClose={onClose}
-      title={t('fixed.files.details')}
+      title={t('files.details')}
       className={isExpanded ? 'md:w-[90vw]' : 'sm:w-[480px] md:w-[520px]'}
       actions={
         <IconButton
-          label={t(isExpanded ? 'fixed.files.restoreWidth' : 'fixed.files.enlarge')}
+          label={t(isExpanded ? 'files.restoreWidth' : 'files.enlarge')}
           size="md"
           className="max-md:hidden"
           onClick={() => setExpanded(!isExpanded)}
@@ -116,12 +116,12 @@ export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
           <>
             {isDownloadAllowed(file.url) && (
               <Button icon={<Download />} busy={isSaving} className="flex-1" onClick={download}>
-                {t('fixed.files.downloadFile')}
+                {t('files.downloadFile')}
               </Button>
             )}
             {showDelete && (
               <Button variant="outline" icon={<Trash2 />} className="text-danger!" onClick={remove}>
-                {t('fixed.files.deleteFile')}
+                {t('files.deleteFile')}
               </Button>
             )}
           </>
@@ -132,7 +132,7 @@ export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
         <Details {...props} file={file} isExpanded={isExpanded} onChange={setFile} />
       ) : (
         <div className="grid h-40 place-items-center text-tertiary">
-          <Spinner label={t('fixed.files.loading')} className="size-5" />
+          <Spinner label={t('files.loading')} className="size-5" />
         </div>
       )}
     </Drawer>
@@ -153,7 +153,7 @@ function Details({ file, isExpanded, onChange, ...props }: DetailsProps) {
   const address = resolveAttachmentUrl(url)
 
   async function copyHash() {
-    if (await copyTextToClipboard(hash)) toast.success(t('fixed.files.hashCopied'))
+    if (await copyTextToClipboard(hash)) toast.success(t('files.hashCopied'))
   }
 
   return (
@@ -169,16 +169,16 @@ function Details({ file, isExpanded, onChange, ...props }: DetailsProps) {
         />
       )}
       {link && (
-        <section className="mt-4" aria-label={t('fixed.files.external')}>
+        <section className="mt-4" aria-label={t('files.external')}>
           <p className="flex items-center gap-2">
             <Globe className="size-[15px] text-tertiary" />
-            <b className="flex-1 font-semibold">{t('fixed.files.external')}</b>
-            <small className="text-quaternary text-xs">{t('fixed.files.externalHint')}</small>
+            <b className="flex-1 font-semibold">{t('files.external')}</b>
+            <small className="text-quaternary text-xs">{t('files.externalHint')}</small>
           </p>
           <input
             readOnly
             value={link}
-            aria-label={t('fixed.files.external')}
+            aria-label={t('files.external')}
             className="my-[7px] h-[30px] w-full truncate rounded-input bg-hover px-2.5 font-mono text-secondary text-xs"
             onFocus={(event) => event.target.select()}
           />
@@ -191,14 +191,14 @@ function Details({ file, isExpanded, onChange, ...props }: DetailsProps) {
                 className="flex-1"
                 onClick={() => void copyDirectLink(file, format)}
               >
-                {t('fixed.files.copyFormat', { format: getImageLinkFormatLabel(format) })}
+                {t('files.copyFormat', { format: getImageLinkFormatLabel(format) })}
               </Button>
             ))}
           </div>
         </section>
       )}
       <dl className="my-3 grid grid-cols-[104px_1fr] border-line border-y py-2.5 leading-[26px] tabular-nums">
-        <Row label={t('fixed.files.name')}>
+        <Row label={t('files.name')}>
           {isRenaming ? (
             <Rename
               file={file}
@@ -218,22 +218,22 @@ function Details({ file, isExpanded, onChange, ...props }: DetailsProps) {
                   className="shrink-0 text-accent-strong text-sm hover:underline"
                   onClick={() => setRenaming(true)}
                 >
-                  {t('fixed.files.rename')}
+                  {t('files.rename')}
                 </button>
               )}
             </>
           )}
         </Row>
-        <Row label={t('fixed.files.type')}>
+        <Row label={t('files.type')}>
           <code className="truncate font-mono text-tertiary text-xs">{mimeType || '-'}</code>
         </Row>
-        <Row label={t('fixed.files.size')}>{formatFileSize(size)}</Row>
-        {createdAt && <Row label={t('fixed.files.uploadedAt')}>{formatServerDateTime(createdAt)}</Row>}
+        <Row label={t('files.size')}>{formatFileSize(size)}</Row>
+        {createdAt && <Row label={t('files.uploadedAt')}>{formatServerDateTime(createdAt)}</Row>}
         {hash && (
-          <Row label={t('fixed.files.hash')}>
+          <Row label={t('files.hash')}>
             <button
               type="button"
-              title={t('fixed.files.hashHint')}
+              title={t('files.hashHint')}
               className="min-w-0 truncate font-mono text-tertiary text-xs hover:text-primary"
               onClick={copyHash}
             >
@@ -241,7 +241,7 @@ function Details({ file, isExpanded, onChange, ...props }: DetailsProps) {
             </button>
           </Row>
         )}
-        <Row label={t('fixed.files.downloadLink')}>
+        <Row label={t('files.downloadLink')}>
           <a
             href={address}
             target="_blank"
@@ -280,16 +280,16 @@ function Rename({ file, onCancel, onRenamed }: RenameProps) {
 
   async function save() {
     const next = name.trim()
-    if (!next) return void toast.error(t('fixed.files.nameMissing'))
+    if (!next) return void toast.error(t('files.nameMissing'))
     if (next === file.filename) return onCancel()
     setSaving(true)
     try {
       const { filename, unchanged } = await api.files.rename(file.id, next)
-      if (!unchanged) toast.success(t('fixed.files.renamed'))
+      if (!unchanged) toast.success(t('files.renamed'))
       onRenamed(filename)
     } catch (error) {
       console.error('[AttachmentDetailDrawer] rename failed:', error)
-      toast.error(failureText(error, t('fixed.files.renameFailed')))
+      toast.error(failureText(error, t('files.renameFailed')))
       setSaving(false)
     }
   }
@@ -307,16 +307,16 @@ function Rename({ file, onCancel, onRenamed }: RenameProps) {
         value={name}
         maxLength={255}
         disabled={isSaving}
-        aria-label={t('fixed.files.name')}
+        aria-label={t('files.name')}
         className="min-w-32 flex-1"
         onChange={(event) => setName(event.target.value)}
         onKeyDown={answerKey}
       />
       <Button size="sm" busy={isSaving} disabled={!name.trim()} onClick={save}>
-        {t('fixed.files.save')}
+        {t('files.save')}
       </Button>
       <Button size="sm" variant="ghost" disabled={isSaving} onClick={onCancel}>
-        {t('fixed.files.cancel')}
+        {t('files.cancel')}
       </Button>
     </span>
   )
@@ -325,12 +325,12 @@ function Rename({ file, onCancel, onRenamed }: RenameProps) {
 function References({ references, onJumpToNote, onClose }: ReferencesProps) {
   const { t } = useTranslation()
   return (
-    <section aria-label={t('fixed.files.references')}>
+    <section aria-label={t('files.references')}>
       <p className="ui-caption flex gap-1.5 py-1">
-        {t('fixed.files.references')}
-        <span className="font-normal">{t('fixed.files.referenceCount', { n: references.length })}</span>
+        {t('files.references')}
+        <span className="font-normal">{t('files.referenceCount', { n: references.length })}</span>
       </p>
-      {references.length === 0 && <p className="py-2 text-tertiary">{t('fixed.files.noReferences')}</p>}
+      {references.length === 0 && <p className="py-2 text-tertiary">{t('files.noReferences')}</p>}
       {references.map(({ id, title, isPrimary, isTrashed, notebookIcon, notebookName, updatedAt }) => (
         <button
           key={id}
@@ -347,9 +347,9 @@ function References({ references, onJumpToNote, onClose }: ReferencesProps) {
           </span>
           <span className="min-w-0 flex-1">
             <span className="flex items-center gap-1.5">
-              <b className="truncate font-medium">{title || t('fixed.files.untitled')}</b>
-              {isPrimary && <Badge>{t('fixed.files.primary')}</Badge>}
-              {isTrashed === 1 && <Badge>{t('fixed.files.trash')}</Badge>}
+              <b className="truncate font-medium">{title || t('files.untitled')}</b>
+              {isPrimary && <Badge>{t('files.primary')}</Badge>}
+              {isTrashed === 1 && <Badge>{t('files.trash')}</Badge>}
             </span>
             <small className="block truncate text-quaternary text-xs">
               {notebookName || '-'} · {formatServerDateTime(updatedAt)}

@@ -49,7 +49,7 @@ export function ensureImageExtension(name: string, mimeType: string): string {
 
 /** Saves an attachment under its own name. */
 export async function downloadAttachment(url: string, filename: string): Promise<void> {
-  if (!url) throw new Error(t('fixed.editor.noDownloadLink'))
+  if (!url) throw new Error(t('editor.noDownloadLink'))
   const address = new URL(resolveAttachmentUrl(url), window.location.href)
   const isOwn = address.pathname.startsWith('/api/attachments/')
   if (isOwn) address.searchParams.set('download', '1')

@@ -11,12 +11,12 @@ import { buildImageLinkText, directLinkOf, getImageLinkFormatLabel, type ImageLi
 export async function copyDirectLink(file: LibraryFile, format: ImageLinkFormat): Promise<boolean> {
   const link = directLinkOf(file)
   if (!link) {
-    toast.error(t('fixed.files.noDirectLink'))
+    toast.error(t('files.noDirectLink'))
     return false
   }
   const isCopied = await copyTextToClipboard(buildImageLinkText(format, link, file.filename))
-  if (isCopied) toast.success(t('fixed.files.copied', { format: getImageLinkFormatLabel(format) }))
-  else toast.error(t('fixed.files.copyFailed'))
+  if (isCopied) toast.success(t('files.copied', { format: getImageLinkFormatLabel(format) }))
+  else toast.error(t('files.copyFailed'))
   return isCopied
 }
 
@@ -26,6 +26,6 @@ export async function saveFile(file: LibraryFile): Promise<void> {
     await downloadAttachment(resolveAttachmentUrl(file.url), file.filename || `file-${file.id}`)
   } catch (error) {
     console.error('[FileManager] download failed:', error)
-    toast.error(t('fixed.files.downloadFailed', { message: failureText(error, t('fixed.files.unknownError')) }))
+    toast.error(t('files.downloadFailed', { message: failureText(error, t('files.unknownError')) }))
   }
 }

@@ -14,10 +14,10 @@ export function importDocxAsNote({ notebookId, file }: { notebookId: string; fil
   let remains: ImportRemains | null = null
   return startWordImportJob(file, async (signal) => {
     if (remains) {
-      reportWordImportProgress({ stage: 'read', percent: 2, message: t('fixed.wordImport.says.clearing') })
+      reportWordImportProgress({ stage: 'read', percent: 2, message: t('wordImport.says.clearing') })
       remains = await rollbackDocxImport(remains)
       if (remains?.note === 'there') {
-        const error = new DocxImportError('SAVE_FAILED', t('fixed.wordImport.remains.stillThere'))
+        const error = new DocxImportError('SAVE_FAILED', t('wordImport.remains.stillThere'))
         throw Object.assign(error, { remains })
       }
     }

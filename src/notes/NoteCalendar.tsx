@@ -25,18 +25,18 @@ export function NoteCalendar({ selectedDate, onSelect, onClear, dateCounts }: No
   return (
     <div className="shrink-0 border-line border-b px-3 pb-2">
       <div className="flex items-center">
-        <IconButton label={t('fixed.notes.calendar.previous')} onClick={() => setShown(moveMonth(shown, -1))}>
+        <IconButton label={t('notes.calendar.previous')} onClick={() => setShown(moveMonth(shown, -1))}>
           <ChevronLeft />
         </IconButton>
         <button
           type="button"
-          title={t('fixed.notes.calendar.today')}
+          title={t('notes.calendar.today')}
           onClick={() => setShown(monthOf(new Date()))}
           className="h-7 flex-1 rounded-button font-medium text-sm hover:bg-hover"
         >
           {title}
         </button>
-        <IconButton label={t('fixed.notes.calendar.next')} onClick={() => setShown(moveMonth(shown, 1))}>
+        <IconButton label={t('notes.calendar.next')} onClick={() => setShown(moveMonth(shown, 1))}>
           <ChevronRight />
         </IconButton>
       </div>

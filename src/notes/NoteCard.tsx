@@ -108,7 +108,7 @@ function CardHeader({ note, isShared, searchQuery, draggable, canReorder, dragHi
       >
         <GripVertical aria-hidden className="h-3 w-2.5" />
       </span>
-      <NoteIconBadge noteId={note.id} label={t('fixed.notes.setIcon')} />
+      <NoteIconBadge noteId={note.id} label={t('notes.setIcon')} />
       <span className="note-card-title min-w-0 flex-1 truncate font-semibold text-base text-primary">
         {searchQuery ? (
           <Highlighted html={note.titleHtml} text={title} query={searchQuery} />
@@ -116,7 +116,7 @@ function CardHeader({ note, isShared, searchQuery, draggable, canReorder, dragHi
           <IconText text={title} />
         )}
       </span>
-      {isShared && <Share2 aria-label={t('fixed.notes.shared')} className="size-[13px] text-faint" />}
+      {isShared && <Share2 aria-label={t('notes.shared')} className="size-[13px] text-faint" />}
       {note.isLocked === 1 && <Lock aria-label={t('noteList.lock')} className="size-[13px] text-faint" />}
       {note.isPinned === 1 && <Pin aria-label={t('noteList.pin')} className="size-[13px] text-faint" />}
       {note.isFavorite === 1 && (

@@ -88,7 +88,7 @@ function NotesOfView() {
   const target = menu.isOpen ? rows.find((note) => note.id === menu.targetId) : undefined
   const bulkCount = target && selection.ids.size > 1 && selection.ids.has(target.id) ? selection.ids.size : 1
   const sharedIds = useSharedNoteIds(rows)
-  const topLevel = t('fixed.tree.move.root')
+  const topLevel = t('tree.move.root')
   const labels = useMemo(
     () => (viewMode === 'all' ? labelNotebooks(notebooks).set(idOfSpace(), topLevel) : undefined),
     [viewMode, notebooks, topLevel],
@@ -210,10 +210,10 @@ function NotesOfView() {
             selectedIds={selection.ids}
             sharedIds={sharedIds}
             notebookLabels={labels}
-            unknownNotebook={t('fixed.search.unknownNotebook')}
+            unknownNotebook={t('search.unknownNotebook')}
             draggable={canReorder && !isCoarsePointer()}
             canReorder={canReorder}
-            dragHint={t(canReorder ? 'fixed.notes.reorder.drag' : 'fixed.notes.reorder.switch')}
+            dragHint={t(canReorder ? 'notes.reorder.drag' : 'notes.reorder.switch')}
             searchQuery={searchQuery}
             showNoteTime={prefs.showNoteListUpdatedTime}
           >

@@ -54,9 +54,9 @@ export function RenameNoteDialog({ noteId, initialTitle = '', onClose }: RenameN
     event.preventDefault()
     if (!note || isLoading || isSaving) return
     if (!title) {
-      setError(t('fixed.notes.rename.empty'))
+      setError(t('notes.rename.empty'))
       field.current?.focus()
-    } else if (isLocked) toast.warning(t('fixed.notes.rename.locked'))
+    } else if (isLocked) toast.warning(t('notes.rename.locked'))
     else if (isUnchanged) onClose()
     else {
       setSaving(true)
@@ -75,7 +75,7 @@ export function RenameNoteDialog({ noteId, initialTitle = '', onClose }: RenameN
       dismissible={!isSaving}
       size="sm"
       icon={<Pencil />}
-      title={t('fixed.notes.rename.title')}
+      title={t('notes.rename.title')}
       initialFocus={field}
       footer={
         <>
@@ -96,8 +96,8 @@ export function RenameNoteDialog({ noteId, initialTitle = '', onClose }: RenameN
         <Input
           ref={field}
           value={text}
-          placeholder={t('fixed.notes.rename.placeholder')}
-          aria-label={t('fixed.notes.rename.placeholder')}
+          placeholder={t('notes.rename.placeholder')}
+          aria-label={t('notes.rename.placeholder')}
           aria-invalid={error !== ''}
           disabled={isLoading || isSaving || isLocked}
           onChange={(event) => {
@@ -110,7 +110,7 @@ export function RenameNoteDialog({ noteId, initialTitle = '', onClose }: RenameN
             {error}
           </p>
         )}
-        {isLocked && <p className="mt-2 text-sm text-warning">{t('fixed.notes.rename.locked')}</p>}
+        {isLocked && <p className="mt-2 text-sm text-warning">{t('notes.rename.locked')}</p>}
       </form>
     </Dialog>
   )
@@ -130,7 +130,7 @@ function useNoteToRename(noteId: string | null, initialTitle: string, onClose: (
       (error) => {
         if (!isCurrent) return
         console.error('Failed to load note before rename:', error)
-        toast.error(messageOf(error) || t('fixed.notes.rename.failed'))
+        toast.error(messageOf(error) || t('notes.rename.failed'))
         close.current()
       },
     )

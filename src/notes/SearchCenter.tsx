@@ -23,13 +23,13 @@ import { arrangeHits, type SearchField, type SearchOrder } from './searchResults
 import { useSearch } from './useSearch'
 
 const fieldOptions: readonly [SearchField, TextKey][] = [
-  ['all', 'fixed.search.scopeAll'],
-  ['title', 'fixed.search.scopeTitle'],
-  ['content', 'fixed.search.scopeContent'],
+  ['all', 'search.scopeAll'],
+  ['title', 'search.scopeTitle'],
+  ['content', 'search.scopeContent'],
 ]
 const orderOptions: readonly [SearchOrder, TextKey][] = [
-  ['relevance', 'fixed.search.sortRelevance'],
-  ['recent', 'fixed.search.sortRecent'],
+  ['relevance', 'search.sortRelevance'],
+  ['recent', 'search.sortRecent'],
 ]
 
 /** Full-text search. The layout gives it the room of list and editor while the view mode is "search". */
@@ -98,22 +98,22 @@ export function SearchCenter() {
 
   const count =
     field === 'all'
-      ? t('fixed.search.results', { count: openHits.length })
-      : `${t('fixed.search.filteredResults', { count: shown.length })}${shown.length === openHits.length ? '' : ` / ${openHits.length}`}`
+      ? t('search.results', { count: openHits.length })
+      : `${t('search.filteredResults', { count: shown.length })}${shown.length === openHits.length ? '' : ` / ${openHits.length}`}`
   const hasQuery = query.trim() !== ''
   return (
     <section
-      aria-label={t('fixed.search.title')}
+      aria-label={t('search.title')}
       data-swipe-blocker="search-center"
       className="flex min-h-0 flex-1 flex-col bg-bg"
     >
       <PageHeader
         isColumn
-        title={t('fixed.search.title')}
-        detail={<span className="text-xs max-md:hidden">{t('fixed.search.keys')}</span>}
+        title={t('search.title')}
+        detail={<span className="text-xs max-md:hidden">{t('search.keys')}</span>}
         className="md:pt-(--safe-area-top,0px)"
       >
-        <IconButton label={t('fixed.search.close')} onClick={leave}>
+        <IconButton label={t('search.close')} onClick={leave}>
           <X />
         </IconButton>
       </PageHeader>
@@ -137,8 +137,8 @@ export function SearchCenter() {
             value={query}
             autoComplete="off"
             spellCheck={false}
-            placeholder={t('fixed.search.placeholder')}
-            aria-label={t('fixed.search.placeholder')}
+            placeholder={t('search.placeholder')}
+            aria-label={t('search.placeholder')}
             onChange={(event) => {
               setEnterWaiting(false)
               setSearchQuery(event.target.value)
@@ -181,8 +181,8 @@ export function SearchCenter() {
           {!hasQuery ? (
             <EmptyState
               icon={<Search />}
-              title={t('fixed.search.emptyTitle')}
-              description={t('fixed.search.emptyText')}
+              title={t('search.emptyTitle')}
+              description={t('search.emptyText')}
               className="py-20"
             />
           ) : (
@@ -191,8 +191,8 @@ export function SearchCenter() {
             !error && (
               <EmptyState
                 icon={<FileSearch />}
-                title={t('fixed.search.noResultTitle')}
-                description={t('fixed.search.noResultText')}
+                title={t('search.noResultTitle')}
+                description={t('search.noResultText')}
                 className="py-20"
               />
             )
@@ -207,7 +207,7 @@ export function SearchCenter() {
                 pathLabel={
                   labels.get(hit.notebookId) ??
                   hit.notebookName ??
-                  t(isOutsideFolders(hit) ? 'fixed.tree.move.root' : 'fixed.search.unknownNotebook')
+                  t(isOutsideFolders(hit) ? 'tree.move.root' : 'search.unknownNotebook')
                 }
                 query={query}
                 onActivate={setActive}

@@ -17,7 +17,7 @@ export interface SearchResultCardProps {
   onOpen(hit: SearchHit): void
 }
 
-const matchedKeys = { title: 'fixed.search.inTitle', content: 'fixed.search.inContent' } as const
+const matchedKeys = { title: 'search.inTitle', content: 'search.inContent' } as const
 
 export const SearchResultCard = memo(function SearchResultCard(props: SearchResultCardProps) {
   const { t } = useTranslation()
@@ -48,7 +48,7 @@ export const SearchResultCard = memo(function SearchResultCard(props: SearchResu
             className="line-clamp-2 min-w-0 flex-1 break-words font-semibold text-md text-primary"
           />
           <span className="mt-0.5 shrink-0 text-quaternary text-xs">
-            {t('fixed.search.matches', { count: Math.max(1, hit.matchCount ?? 1) })}
+            {t('search.matches', { count: Math.max(1, hit.matchCount ?? 1) })}
           </span>
           {isActive && <ArrowRight aria-hidden className="mt-0.5 size-3.5 shrink-0 text-accent-strong max-md:hidden" />}
         </span>
@@ -67,7 +67,7 @@ export const SearchResultCard = memo(function SearchResultCard(props: SearchResu
           <span aria-hidden>·</span>
           <span className="shrink-0">{formatDay(hit.updatedAt) || hit.updatedAt}</span>
           <span aria-hidden>·</span>
-          <span className="shrink-0">{t(matched ? matchedKeys[matched] : 'fixed.search.inBoth')}</span>
+          <span className="shrink-0">{t(matched ? matchedKeys[matched] : 'search.inBoth')}</span>
         </span>
       </span>
     </button>

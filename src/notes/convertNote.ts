@@ -22,13 +22,13 @@ const MOST_NAMED = 12
 function agreesToLose({ words, links }: ConversionLoss): Promise<boolean> {
   const named = (items: string[]) => items.slice(0, MOST_NAMED).join(' · ') + (items.length > MOST_NAMED ? ' …' : '')
   return showConfirmDialog({
-    title: t('fixed.pane.lossTitle'),
+    title: t('pane.lossTitle'),
     description: [
-      t('fixed.pane.lossText'),
-      ...(words.length > 0 ? [t('fixed.pane.lostWords', { words: named(words) })] : []),
-      ...(links.length > 0 ? [t('fixed.pane.lostLinks', { links: named(links) })] : []),
+      t('pane.lossText'),
+      ...(words.length > 0 ? [t('pane.lostWords', { words: named(words) })] : []),
+      ...(links.length > 0 ? [t('pane.lostLinks', { links: named(links) })] : []),
     ].join('\n\n'),
-    confirmText: t('fixed.pane.convertAnyway'),
+    confirmText: t('pane.convertAnyway'),
     danger: true,
   })
 }

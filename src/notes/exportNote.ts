@@ -17,9 +17,9 @@ interface Said {
 }
 
 const inTree = (title: string): Said => ({
-  running: t('fixed.tree.export.running', { title: title || t('fixed.tree.export.untitled') }),
-  done: 'fixed.tree.export.done',
-  failed: (error) => error || t('fixed.tree.export.failed'),
+  running: t('tree.export.running', { title: title || t('tree.export.untitled') }),
+  done: 'tree.export.done',
+  failed: (error) => error || t('tree.export.failed'),
 })
 
 const inList = (name: string): Said => ({
@@ -75,7 +75,7 @@ export async function exportNote({ id, title }: Pick<Note, 'id' | 'title'>, form
 
 async function exportAsWord({ title, content, contentText, contentFormat }: Note): Promise<true | 'canceled'> {
   const { exportNoteAsDocx, downloadDocxBlob } = await import('@/files/wordNoteService').catch(() => {
-    throw new Error(t('fixed.app.screenNotLoaded.text'))
+    throw new Error(t('app.screenNotLoaded.text'))
   })
   const name = title || t('common.untitledNote')
   const document = await exportNoteAsDocx(content || contentText || '', name, undefined, {

@@ -38,7 +38,7 @@ function withNames(message: string, names: readonly string[]): string {
 export async function importWordNote(context: NoteContext, notebookId: string, file: File): Promise<Note | null> {
   try {
     const note = await imports['.docx'](notebookId, file)
-    toast.success(t('fixed.notes.imported'))
+    toast.success(t('notes.imported'))
     return await showNewNote(context, note)
   } catch (error) {
     if (codeOf(error) === 'IMPORT_CANCELLED') return null
@@ -57,13 +57,13 @@ export async function importDroppedFiles(context: NoteContext, files: readonly F
   const ignored = files.filter((file) => !importOf(file)).map(({ name }) => name)
   if (ignored.length > 0) {
     const kinds = importedKinds.join(' / ')
-    toast.warning(withNames(t('fixed.notes.drop.ignored', { count: ignored.length, kinds }), ignored), untilRead)
+    toast.warning(withNames(t('notes.drop.ignored', { count: ignored.length, kinds }), ignored), untilRead)
   }
   if (known.length === 0) return
 
   const several = known.length > 1
   const running = toast.info(
-    several ? t('fixed.notes.drop.importingMany', { count: known.length }) : t('fixed.notes.drop.importingOne'),
+    several ? t('notes.drop.importingMany', { count: known.length }) : t('notes.drop.importingOne'),
     0,
   )
   const imported: Note[] = []
@@ -87,7 +87,7 @@ export async function importDroppedFiles(context: NoteContext, files: readonly F
   const count = imported.length
   const failed = failures.length
   if (count + failed === 0) return
-  if (count === 0) toast.error(withNames(t('fixed.notes.importFailed'), failures), untilRead)
-  else if (failed > 0) toast.warning(withNames(t('fixed.notes.drop.partial', { count, failed }), failures), untilRead)
-  else toast.success(t('fixed.notes.drop.imported', { count }))
+  if (count === 0) toast.error(withNames(t('notes.importFailed'), failures), untilRead)
+  else if (failed > 0) toast.warning(withNames(t('notes.drop.partial', { count, failed }), failures), untilRead)
+  else toast.success(t('notes.drop.imported', { count }))
 }

@@ -43,7 +43,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
 
   function fail(what: string, error: unknown): void {
     console.error(`[NoteList] ${what} failed:`, error)
-    toast.error(messageOf(error) || t('fixed.notes.actionFailed'))
+    toast.error(messageOf(error) || t('notes.actionFailed'))
   }
 
   /** Lists on this device may still hold what a waiting change has taken away, so they are not asked then. */
@@ -86,9 +86,9 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
 
     async deletePermanently(note: NoteListItem): Promise<void> {
       const agreed = await showConfirmDialog({
-        title: t('fixed.notes.deleteForGoodTitle', { title: note.title || t('common.untitledNote') }),
-        description: t('fixed.notes.deleteForGood'),
-        confirmText: t('fixed.notes.deleteForGoodConfirm'),
+        title: t('notes.deleteForGoodTitle', { title: note.title || t('common.untitledNote') }),
+        description: t('notes.deleteForGood'),
+        confirmText: t('notes.deleteForGoodConfirm'),
         danger: true,
       })
       if (!agreed) return
@@ -112,7 +112,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
       if (!first) return null
       const workspaces = new Set(notes.map((note) => note.workspaceId || null))
       if (workspaces.size > 1) {
-        toast.warning(t('fixed.notes.moveAcrossWorkspaces'))
+        toast.warning(t('notes.moveAcrossWorkspaces'))
         return null
       }
       return {
@@ -141,7 +141,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
       if (moved > 0) {
         toast.warning(t('noteList.bulkMovePartial', { success: moved, failed: errors.length }))
       } else if (errors.every((error) => messageOf(error).includes('CROSS_WORKSPACE_MOVE_FORBIDDEN'))) {
-        toast.error(t('fixed.notes.moveToOtherSpace'))
+        toast.error(t('notes.moveToOtherSpace'))
       } else toast.error(t('noteList.bulkMoveFailed', { error: messageOf(errors[0]) }))
     },
 
@@ -163,7 +163,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
         const { skipped, vacuumed, freedBytesEstimate = 0 } = emptied
         if (skipped > 0) toast.warning(t('sidebar.emptyTrashSkipped', { count: emptied.count, skipped }))
         else toast.success(t('sidebar.emptyTrashSuccess', { count: emptied.count }))
-        if (!vacuumed && freedBytesEstimate >= smallestVacuumHint) toast.info(t('fixed.notes.vacuumHint'))
+        if (!vacuumed && freedBytesEstimate >= smallestVacuumHint) toast.info(t('notes.vacuumHint'))
         announce('sorna:storage-changed', { reason: 'trash-emptied' })
         // Another view may have come up meanwhile.
         actions.setNotes(getState().notes.filter((note) => note.isTrashed !== 1))

@@ -64,7 +64,7 @@ export class NoteLoadController {
     let shownAt: number | null = null
     const run: Run = { requestId, sink }
     const timeout = new Promise<never>((_, reject) => {
-      run.timeoutTimer = setTimeout(() => reject(new Error(t('fixed.notes.load.timeout'))), failAfter)
+      run.timeoutTimer = setTimeout(() => reject(new Error(t('notes.load.timeout'))), failAfter)
     })
     run.showTimer = setTimeout(() => {
       if (!isCurrent()) return
@@ -124,7 +124,7 @@ export class NoteLoadController {
 export const sharedNoteLoadController = new NoteLoadController()
 
 function toNoteLoadError(reason: unknown): Error {
-  return reason instanceof Error ? reason : new Error(String(reason || t('fixed.notes.load.failed')))
+  return reason instanceof Error ? reason : new Error(String(reason || t('notes.load.failed')))
 }
 
 async function pause(milliseconds: number): Promise<void> {

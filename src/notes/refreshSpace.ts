@@ -75,8 +75,8 @@ export async function refreshCurrentSpace(
   try {
     const { ok, error } = await result
     if (ok && Date.now() - lastSnapshotAt > announcedWithin) announceRefresh(reason)
-    if (notify && ok) toast.success(t('fixed.tree.refreshed'))
-    if (notify && !ok) toast.error(error && error !== 'offline' ? error : t('fixed.tree.refreshFailed'))
+    if (notify && ok) toast.success(t('tree.refreshed'))
+    if (notify && !ok) toast.error(error && error !== 'offline' ? error : t('tree.refreshFailed'))
   } finally {
     if (underWay === own) setUnderWay(null)
   }

@@ -47,10 +47,10 @@ export function useNoteReorder(options: NoteReorderOptions) {
       setNotes([...notes, ...getState().notes.filter((note) => !shown.has(note.id))])
       try {
         await api.reorderNotes(items)
-        toast.success(t('fixed.notes.reorder.saved'))
+        toast.success(t('notes.reorder.saved'))
       } catch (error) {
         console.error('Failed to reorder notes:', error)
-        toast.error(t('fixed.notes.reorder.failed'))
+        toast.error(t('notes.reorder.failed'))
         await latest.current.reload()
       }
     }
@@ -87,7 +87,7 @@ export function useNoteReorder(options: NoteReorderOptions) {
         else {
           const notebookOf = (id: string | null) => rows.find((note) => note.id === id)?.notebookId
           const [from, to] = [notebookOf(dragged.id), notebookOf(targetId)]
-          if (from && to && from !== to) toast.warning(t('fixed.notes.reorder.acrossNotebooks'))
+          if (from && to && from !== to) toast.warning(t('notes.reorder.acrossNotebooks'))
         }
       },
 

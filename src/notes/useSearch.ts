@@ -34,7 +34,7 @@ export function useSearch(query: string): Found {
         // The newer search answers for this one.
         if (!isCurrent || isAbort(error)) return
         console.error('[SearchCenter] search failed:', error)
-        show({ ...nothing, error: t('fixed.search.failed') })
+        show({ ...nothing, error: t('search.failed') })
       },
     )
     return () => {

@@ -26,7 +26,7 @@ export function joinOver(mine: NotePayload, server: Note, { base, sent }: GrownF
   if (server.contentFormat === 'markdown') {
     const content = joinMarkdown(base, mine.content ?? '', server.content, sent)
     if (content === null) return null
-    const contentText = markdownToPlainText(content, t('fixed.links.defaultLabel'))
+    const contentText = markdownToPlainText(content, t('links.defaultLabel'))
     return { content, contentText, isDelivered: content === server.content }
   }
   const documentOf = (text: string) => read(server.id, text)

@@ -54,11 +54,11 @@ export async function readWithOfflineFallback<T>(
 
 async function readLocalNote(noteId: string): Promise<Note> {
   const note = await getNote(noteId)
-  if (!note) throw new Error(t('fixed.offline.store.noteMissing'))
+  if (!note) throw new Error(t('offline.store.noteMissing'))
   if (isNoteDetailCached(note)) return keepConfirmed(note as Note)
   // What the device had before somebody else wrote on is better than nothing. It still says which version it is.
   const { __earlier, ...row } = note
-  if (!__earlier) throw new Error(t('fixed.offline.store.noteIncomplete'))
+  if (!__earlier) throw new Error(t('offline.store.noteIncomplete'))
   return keepConfirmed({ ...row, ...__earlier })
 }
 

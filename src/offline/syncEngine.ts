@@ -314,9 +314,9 @@ async function pullServerLists(): Promise<void> {
   // Without a line, there is nothing to tell apart.
   if (reasons.every((reason) => reason instanceof TypeError)) throw reasons[0]
   const failures = [
-    ['fixed.offline.sync.notebooks', 'notebooks', notebooks],
-    ['fixed.offline.sync.notes', 'notes list', notes],
-    ['fixed.offline.sync.tags', 'tags', tags],
+    ['offline.sync.notebooks', 'notebooks', notebooks],
+    ['offline.sync.notes', 'notes list', notes],
+    ['offline.sync.tags', 'tags', tags],
   ] as const
   const parts = failures.flatMap(([key, name, { status, ...outcome }]) => {
     if (status === 'fulfilled') return []
@@ -325,7 +325,7 @@ async function pullServerLists(): Promise<void> {
     return [t(key, { error: reason instanceof Error ? reason.message : String(reason) })]
   })
   if (parts.length > 0) {
-    throw new Error(t('fixed.offline.sync.incomplete', { parts: parts.join(t('fixed.offline.sync.between')) }))
+    throw new Error(t('offline.sync.incomplete', { parts: parts.join(t('offline.sync.between')) }))
   }
 
   lastSyncAt = Date.now()
@@ -338,9 +338,7 @@ function describePendingWrites(pending: number): string {
   const flagged = listFailedQueueItems()
   const paused = flagged.filter((item) => item.blocked && !item.conflict).length
   const left = Math.max(0, pending - countVersionConflicts(flagged))
-  return paused > 0
-    ? t('fixed.offline.sync.paused', { count: left, paused })
-    : t('fixed.offline.sync.pending', { count: left })
+  return paused > 0 ? t('offline.sync.paused', { count: left, paused }) : t('offline.sync.pending', { count: left })
 }
 
 /** Ends a run by what is left. Gives the message when writes other than conflicts still wait. */
@@ -403,7 +401,7 @@ export async function syncNow({ isWished = false } = {}): Promise<SyncNowResult>
     await pullInTurn()
     if (isWished) {
       const { state, lastError } = await startOfflineWorkspaceSync({ force: true, until: 'notes' })
-      if (state === 'error') throw new Error(lastError ?? t('fixed.offline.sync.copyFailed'))
+      if (state === 'error') throw new Error(lastError ?? t('offline.sync.copyFailed'))
     } else requestOfflineWorkspaceSync()
     return answer(concludeRun())
   } catch (error) {

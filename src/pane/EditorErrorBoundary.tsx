@@ -49,14 +49,14 @@ function EditorFailure({ error, onRetry }: { error: Error; onRetry(): void }) {
       <span aria-hidden className="grid size-10 place-items-center rounded-full bg-danger-muted text-danger text-xl">
         !
       </span>
-      <h2 className="font-semibold text-lg text-primary">{t('fixed.pane.crash.title')}</h2>
+      <h2 className="font-semibold text-lg text-primary">{t('pane.crash.title')}</h2>
       <p className="max-w-md break-words text-tertiary">
         {description}
         <br />
         <code className="font-mono text-sm">{error.message}</code>
       </p>
       <Button variant="outline" onClick={onRetry}>
-        {t('fixed.pane.crash.retry')}
+        {t('pane.crash.retry')}
       </Button>
       <p className="max-w-md text-quaternary text-sm">{hint}</p>
     </div>
@@ -68,14 +68,14 @@ const missingOperation = /\.(findLast(Index)?|toSorted|toReversed)\s+is not a fu
 
 export function describeEditorError(error: Error): { description: string; hint: ReactNode } {
   if (missingOperation.test(error.message)) {
-    return { description: t('fixed.pane.crash.oldWebView'), hint: t('fixed.pane.crash.oldWebViewHint') }
+    return { description: t('pane.crash.oldWebView'), hint: t('pane.crash.oldWebViewHint') }
   }
   return {
-    description: t('fixed.pane.crash.badContent'),
+    description: t('pane.crash.badContent'),
     hint: (
       <>
-        {t('fixed.pane.crash.badContentHintBefore')} <code className="font-mono">window.__lastDirtyDoc</code>{' '}
-        {t('fixed.pane.crash.badContentHintAfter')}
+        {t('pane.crash.badContentHintBefore')} <code className="font-mono">window.__lastDirtyDoc</code>{' '}
+        {t('pane.crash.badContentHintAfter')}
       </>
     ),
   }

@@ -93,8 +93,8 @@ export function NoteAttachmentsPanel({ noteId, noteTitle, isReadOnly = false, on
       onOpenChange={(next) => !next && onClose()}
       size="lg"
       icon={<Paperclip />}
-      title={t('fixed.files.noteFiles')}
-      description={t('fixed.files.noteFilesCount', {
+      title={t('files.noteFiles')}
+      description={t('files.noteFilesCount', {
         title: noteTitle || t('common.untitledNote'),
         n: files?.length ?? 0,
       })}
@@ -105,13 +105,13 @@ export function NoteAttachmentsPanel({ noteId, noteTitle, isReadOnly = false, on
           <Search className="pointer-events-none absolute top-1/2 left-2.5 size-3.5 -translate-y-1/2 text-faint" />
           <Input
             value={search}
-            placeholder={t('fixed.files.searchName')}
-            aria-label={t('fixed.files.searchName')}
+            placeholder={t('files.searchName')}
+            aria-label={t('files.searchName')}
             className="pl-8!"
             onChange={(event) => setSearch(event.target.value)}
           />
         </div>
-        <fieldset aria-label={t('fixed.files.type')} className="flex flex-wrap gap-1">
+        <fieldset aria-label={t('files.type')} className="flex flex-wrap gap-1">
           {kinds.map((one) => (
             <button
               key={one}
@@ -123,7 +123,7 @@ export function NoteAttachmentsPanel({ noteId, noteTitle, isReadOnly = false, on
               )}
               onClick={() => setKind(one)}
             >
-              {t(`fixed.files.${one}`)}
+              {t(`files.${one}`)}
               <small className="font-normal text-xs tabular-nums">{countOf(one)}</small>
             </button>
           ))}
@@ -133,20 +133,20 @@ export function NoteAttachmentsPanel({ noteId, noteTitle, isReadOnly = false, on
         <EmptyState
           failed
           icon={<CloudOff />}
-          title={t('fixed.files.noteFilesFailed')}
-          action={<Button onClick={load}>{t('fixed.files.retry')}</Button>}
+          title={t('files.noteFilesFailed')}
+          action={<Button onClick={load}>{t('files.retry')}</Button>}
         />
       )}
       {!hasFailed && !files && (
         <div className="grid h-40 place-items-center text-tertiary">
-          <Spinner label={t('fixed.files.loading')} className="size-5" />
+          <Spinner label={t('files.loading')} className="size-5" />
         </div>
       )}
       {files && shown.length === 0 && (
         <EmptyState
           icon={files.length === 0 ? <Paperclip /> : <Search />}
-          title={t(files.length === 0 ? 'fixed.files.noNoteFiles' : 'fixed.files.noFileMatches')}
-          description={t(files.length === 0 ? 'fixed.files.noNoteFilesHint' : 'fixed.files.noFileMatchesHint')}
+          title={t(files.length === 0 ? 'files.noNoteFiles' : 'files.noFileMatches')}
+          description={t(files.length === 0 ? 'files.noNoteFilesHint' : 'files.noFileMatchesHint')}
         />
       )}
       <ul className="-mx-2">
@@ -178,8 +178,8 @@ function AttachmentEntry({ file, onOpen }: { file: LibraryFile; onOpen(): void }
   const [hasPicture, setHasPicture] = useState(category === 'image')
   const { isCopied, copy } = useCopy(1800)
   const copyAddress = async () => {
-    if (await copy(url)) toast.success(t('fixed.files.relativeCopied'))
-    else toast.error(t('fixed.files.copyTextFailed'))
+    if (await copy(url)) toast.success(t('files.relativeCopied'))
+    else toast.error(t('files.copyTextFailed'))
   }
 
   return (
@@ -202,15 +202,15 @@ function AttachmentEntry({ file, onOpen }: { file: LibraryFile; onOpen(): void }
           <span className="block truncate font-medium">{filename}</span>
           <span className="block text-tertiary text-xs tabular-nums">
             {formatBytes(size, { decimals: 1, wholeFrom: 10, largestUnit: 'GB' })} ·{' '}
-            {dateLabel(createdAt, t('fixed.files.today'))}
+            {dateLabel(createdAt, t('files.today'))}
           </span>
         </span>
       </button>
       <span className="flex opacity-0 focus-within:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100">
-        <IconButton label={t('fixed.files.copyInNote')} onClick={copyAddress}>
+        <IconButton label={t('files.copyInNote')} onClick={copyAddress}>
           {isCopied ? <Check className="text-success" /> : <Link />}
         </IconButton>
-        <IconButton label={t('fixed.files.detailsShort')} onClick={onOpen}>
+        <IconButton label={t('files.detailsShort')} onClick={onOpen}>
           <Info />
         </IconButton>
       </span>

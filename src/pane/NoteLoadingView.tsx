@@ -50,7 +50,7 @@ export function NoteLoadingView({
       {showHeader && (
         <header className="flex min-h-11 shrink-0 items-center gap-1 border-line border-b px-5 max-md:min-h-[calc(52px+var(--safe-area-top,0px))] max-md:px-2 max-md:pt-(--safe-area-top,0px)">
           {onBack && (
-            <IconButton size="lg" label={t('fixed.pane.backToList')} title="" className="md:hidden" onClick={onBack}>
+            <IconButton size="lg" label={t('pane.backToList')} title="" className="md:hidden" onClick={onBack}>
               <ChevronLeft />
             </IconButton>
           )}

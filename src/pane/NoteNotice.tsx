@@ -28,21 +28,21 @@ export function NoteNotice({
   // The dialog that splits a note knows only the one in the main editor.
   const isInMainEditor = useAppValue(({ activeNote }) => activeNote?.id === note.id)
   const notice = (): [text: string, ...WayOut[]] | null => {
-    if (note.isTrashed) return [t('fixed.pane.inTrash'), [t('fixed.pane.restore'), actions.restore]]
-    if (note.isLocked) return [t('fixed.pane.isLocked'), [t('fixed.pane.unlock'), actions.toggleLock]]
+    if (note.isTrashed) return [t('pane.inTrash'), [t('pane.restore'), actions.restore]]
+    if (note.isLocked) return [t('pane.isLocked'), [t('pane.unlock'), actions.toggleLock]]
     if (controller.isHtmlView) {
       const banner = isFullHtmlDocument(note.content) ? 'fullPageBanner' : 'banner'
       return [t(`editor.htmlPreview.${banner}`), [t('editor.htmlPreview.switchToEdit'), controller.toggleHtmlView]]
     }
     const { isNearlyTooLong, canSplit } = measure(note)
     if (!isNearlyTooLong || getEditorKind(note) !== 'tiptap') return null
-    const split: WayOut = [t('fixed.pane.splitDocument'), () => openNotePanel(note.id, 'split')]
+    const split: WayOut = [t('pane.splitDocument'), () => openNotePanel(note.id, 'split')]
     const convert = () =>
       announce('sorna:request-note-format-conversion', { noteId: note.id, targetFormat: 'markdown' })
     return [
-      t('fixed.pane.nearlyTooLong'),
+      t('pane.nearlyTooLong'),
       ...(canSplit && isInMainEditor ? [split] : []),
-      [t('fixed.pane.convertToMarkdown'), convert],
+      [t('pane.convertToMarkdown'), convert],
     ]
   }
   const [text, ...waysOut] = notice() ?? []

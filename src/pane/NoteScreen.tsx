@@ -64,7 +64,7 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
         {prefs.enableNoteTabs && !hasSplit && !isPhone && <NoteTabsBar />}
         {controller.isTextUnkept && (
           <p role="alert" className="shrink-0 bg-danger-muted px-5 py-2 text-danger max-md:px-4">
-            {t('fixed.pane.textNotKept')}
+            {t('pane.textNotKept')}
           </p>
         )}
         <NoteNotice {...{ note, controller, actions }} />

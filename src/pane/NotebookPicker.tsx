@@ -104,7 +104,7 @@ export function NotebookPath({ notebookId, className }: NotebookPathProps) {
   const path = getNotebookAncestors([...own, ...shared], notebookId)
   return (
     <span className={clsx('flex min-w-0 items-center gap-1', className)}>
-      {path.length === 0 && (notebookId === idOfSpace() ? t('fixed.tree.move.root') : notebookIconOrDefault(''))}
+      {path.length === 0 && (notebookId === idOfSpace() ? t('tree.move.root') : notebookIconOrDefault(''))}
       {path.map(({ id, name, icon }, index) => {
         const isLast = index === path.length - 1
         return (

@@ -107,10 +107,10 @@ export function explainStatus({ syncStatus, lastSyncedAt }: SyncState, now = Dat
   }
 }
 
-const joined = (first: string, second: string) => translate('fixed.app.joined', { first, second })
+const joined = (first: string, second: string) => translate('app.joined', { first, second })
 
 const withMoment = (label: string, since: SyncState['lastSyncedAt']) =>
-  since ? translate('fixed.app.labelled', { label, value: formatMoment(since) }) : label
+  since ? translate('app.labelled', { label, value: formatMoment(since) }) : label
 
 function describeAge(since: string, now: number): string {
   const time = Date.parse(since)

@@ -105,10 +105,7 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
       <AiButtons note={note} isReadOnly={isReadOnly} />
       <ShareButton note={note} />
       <BacklinksButton note={note} />
-      <IconButton
-        label={t(isFullscreen ? 'fixed.pane.exitFullscreen' : 'fixed.pane.fullscreen')}
-        onClick={toggleEditorFullscreen}
-      >
+      <IconButton label={t(isFullscreen ? 'pane.exitFullscreen' : 'pane.fullscreen')} onClick={toggleEditorFullscreen}>
         {isFullscreen ? <Minimize /> : <Maximize />}
       </IconButton>
       <PaneMenu note={note} view={view} onMove={() => setPickerOpen(true)} />
@@ -147,7 +144,7 @@ function BacklinksButton({ note }: { note: Note }) {
   const { t } = useTranslation()
   const context = useNoteContext()
   const badge = backlinkBadge(useBacklinkCount(note.id))
-  const label = t('fixed.pane.backlinks')
+  const label = t('pane.backlinks')
   return (
     <span className="relative">
       <IconButton label={badge ? `${label} ${badge}` : label} onClick={() => backlinks.run(context, [note])}>
@@ -169,7 +166,7 @@ function BacklinksButton({ note }: { note: Note }) {
 function LiveBadge() {
   const { t } = useTranslation()
   return (
-    <Badge tone="success" title={t('fixed.pane.live')} className="ml-1 gap-1">
+    <Badge tone="success" title={t('pane.live')} className="ml-1 gap-1">
       <i aria-hidden className="size-1 animate-pulse rounded-full bg-current" />
       Live
     </Badge>

@@ -100,7 +100,7 @@ it('says when the server refuses to trash a note, and loads the list again', asy
   const before = pane.current.state.notesRefreshToken
   vi.spyOn(api, 'updateNote').mockRejectedValue(new Error('no'))
   await act(() => pane.current.actions.moveToTrash())
-  expect(toasts.map(({ message }) => message)).toContain(t('fixed.pane.trashFailed'))
+  expect(toasts.map(({ message }) => message)).toContain(t('pane.trashFailed'))
   expect(pane.current.state.notesRefreshToken).toBeGreaterThan(before)
 })
 

@@ -60,7 +60,7 @@ export function useNoteActions(currentController: NoteController): NoteActions {
         if (errors[0]) throw errors[0]
       } catch (error) {
         console.error('[EditorPane] move to trash failed:', error)
-        toast.error(t('fixed.pane.trashFailed'))
+        toast.error(t('pane.trashFailed'))
       }
       void app.refreshNotebooks()
       app.refreshNotes()
@@ -83,14 +83,14 @@ export function useNoteActions(currentController: NoteController): NoteActions {
         if (errors.length === 0) return
         const message = messageOf(errors[0])
         const isOtherSpace = message.includes('CROSS_WORKSPACE_MOVE_FORBIDDEN')
-        toast.error(isOtherSpace ? t('fixed.pane.moveAcrossSpaces') : message || t('fixed.pane.moveFailed'))
+        toast.error(isOtherSpace ? t('pane.moveAcrossSpaces') : message || t('pane.moveFailed'))
       },
       moveToTrash,
       async restore() {
         const { note } = latest.current.controller
         if (!note?.isTrashed) return
         const { errors } = await changeNotes(context, [note.id], { isTrashed: 0 })
-        if (errors.length > 0) toast.error(messageOf(errors[0]) || t('fixed.pane.restoreFailed'))
+        if (errors.length > 0) toast.error(messageOf(errors[0]) || t('pane.restoreFailed'))
         void app.refreshNotebooks()
         app.refreshNotes()
       },

@@ -87,11 +87,11 @@ it('draws the editor again after a failure: on request, and for another note', (
     </EditorErrorBoundary>
   )
   const { rerender } = render(pane('a'))
-  expect(screen.getByRole('alert').textContent).toContain(t('fixed.pane.crash.oldWebView'))
+  expect(screen.getByRole('alert').textContent).toContain(t('pane.crash.oldWebView'))
   message = 'Unknown node type'
   rerender(pane('a'))
   fireEvent.click(screen.getByRole('button'))
-  expect(screen.getByRole('alert').textContent).toContain(t('fixed.pane.crash.badContent'))
+  expect(screen.getByRole('alert').textContent).toContain(t('pane.crash.badContent'))
   message = ''
   rerender(pane('b'))
   expect(screen.getByText('editor')).toBeTruthy()

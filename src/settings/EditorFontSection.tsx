@@ -108,7 +108,7 @@ export function EditorFontSection({ isAdmin }: { isAdmin: boolean }) {
             <span className="text-sm text-tertiary">{t('settings.importFontHint')}</span>
           </>
         ) : (
-          <span className="text-sm text-tertiary">{t('fixed.settings.fontAdminOnly')}</span>
+          <span className="text-sm text-tertiary">{t('settings.fontAdminOnly')}</span>
         )}
       </div>
       {message && (

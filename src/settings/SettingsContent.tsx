@@ -68,7 +68,7 @@ const settingsTabs: readonly SettingsTab[] = [
   { id: 'switches', labelKey: 'settings.switches', icon: <ToggleRight />, Panel: SwitchesPanel },
   {
     id: 'shortcuts',
-    labelKey: 'fixed.settings.shortcutsTab',
+    labelKey: 'settings.shortcutsTab',
     icon: <Keyboard />,
     Panel: ShortcutSettingsPanel,
     isOffered: ({ surface }) => surface !== 'android',
@@ -87,7 +87,7 @@ const settingsTabs: readonly SettingsTab[] = [
   { id: 'data', labelKey: 'settings.dataManagement', icon: <Database />, Panel: DataManagerPanel },
   {
     id: 'offlineSync',
-    labelKey: 'fixed.settings.offlineSyncTab',
+    labelKey: 'settings.offlineSyncTab',
     icon: <CloudOff />,
     Panel: OfflineSyncSettingsPanel,
   },

@@ -147,15 +147,15 @@ function MenuBarRow() {
       else if (!ok) throw new Error('refused')
     } catch {
       setHidden(!next)
-      toast.error(t('fixed.settings.notChanged'))
+      toast.error(t('settings.notChanged'))
     } finally {
       setBusy(false)
     }
   }
   return (
     <SwitchRow
-      label={t('fixed.settings.hideMenuBar')}
-      hint={t('fixed.settings.hideMenuBarHint')}
+      label={t('settings.hideMenuBar')}
+      hint={t('settings.hideMenuBarHint')}
       checked={isHidden}
       busy={isBusy}
       onChange={change}
@@ -171,7 +171,7 @@ function WebPagesRow() {
     let active = true
     api.getSiteSettings().then(
       (settings) => active && setClosed(settings.web_ui_enabled === 'false'),
-      () => active && toast.error(t('fixed.settings.webStateUnknown')),
+      () => active && toast.error(t('settings.webStateUnknown')),
     )
     return () => {
       active = false
@@ -187,22 +187,22 @@ function WebPagesRow() {
       setClosed(web_ui_enabled === 'false')
     } catch {
       setClosed(!closes)
-      toast.error(t('fixed.settings.notChanged'))
+      toast.error(t('settings.notChanged'))
     } finally {
       setBusy(false)
     }
   }
   const confirmClosing = () =>
     showConfirmDialog({
-      title: t('fixed.settings.disableWebAsk'),
-      description: t('fixed.settings.disableWebWarning'),
-      confirmText: t('fixed.settings.disableWebConfirm'),
+      title: t('settings.disableWebAsk'),
+      description: t('settings.disableWebWarning'),
+      confirmText: t('settings.disableWebConfirm'),
       danger: true,
     })
   return (
     <SwitchRow
-      label={t('fixed.settings.disableWeb')}
-      hint={t('fixed.settings.disableWebHint')}
+      label={t('settings.disableWeb')}
+      hint={t('settings.disableWebHint')}
       checked={isClosed === true}
       disabled={isClosed === null}
       busy={isBusy}

@@ -68,6 +68,20 @@ const zhCN = {
     fontUploadFailed: '上传失败',
     interDefault: 'Inter (默认)',
     download: '下载客户端',
+    shortcutsTab: '快捷键',
+    offlineSyncTab: '离线同步',
+    hideMenuBar: '隐藏桌面端菜单栏',
+    hideMenuBarHint: '仅 Windows/Linux 生效；隐藏后可按 Alt 临时显示菜单栏，快捷键仍然可用。',
+    disableWeb: '关闭网页端页面',
+    disableWebHint:
+      '开启后服务器只保留 API；浏览器访问网页端会显示禁用提示。桌面客户端使用本地界面连接 API，不受影响。',
+    disableWebAsk: '关闭网页端页面？',
+    disableWebWarning:
+      '所有浏览器都将无法打开网页端，包括你现在使用的这个。\n\n之后可以在桌面客户端的设置中重新打开，或者用 SORNA_WEB_UI=on 重新启动服务器。',
+    disableWebConfirm: '关闭网页端',
+    webStateUnknown: '无法读取网页端的状态，请稍后重试',
+    notChanged: '更改没有生效，请重试',
+    fontAdminOnly: '仅管理员可更改字体',
   },
   appearance: {
     skinTitle: '外观风格',
@@ -122,7 +136,9 @@ const zhCN = {
     authorStoryAction: '阅读',
     authorStoryLoadFailed: '作者感言加载失败',
   },
-  folderSync: { title: '文件夹同步' },
+  folderSync: {
+    title: '文件夹同步',
+  },
   whatsNew: {
     title: '更新日志',
     currentVersion: '当前版本',
@@ -131,24 +147,6 @@ const zhCN = {
     loadFailed: '更新日志加载失败',
     viewAll: '查看完整历史',
     gotIt: '我知道了',
-  },
-  fixed: {
-    settings: {
-      shortcutsTab: '快捷键',
-      offlineSyncTab: '离线同步',
-      hideMenuBar: '隐藏桌面端菜单栏',
-      hideMenuBarHint: '仅 Windows/Linux 生效；隐藏后可按 Alt 临时显示菜单栏，快捷键仍然可用。',
-      disableWeb: '关闭网页端页面',
-      disableWebHint:
-        '开启后服务器只保留 API；浏览器访问网页端会显示禁用提示。桌面客户端使用本地界面连接 API，不受影响。',
-      disableWebAsk: '关闭网页端页面？',
-      disableWebWarning:
-        '所有浏览器都将无法打开网页端，包括你现在使用的这个。\n\n之后可以在桌面客户端的设置中重新打开，或者用 SORNA_WEB_UI=on 重新启动服务器。',
-      disableWebConfirm: '关闭网页端',
-      webStateUnknown: '无法读取网页端的状态，请稍后重试',
-      notChanged: '更改没有生效，请重试',
-      fontAdminOnly: '仅管理员可更改字体',
-    },
   },
 }
 
@@ -227,6 +225,20 @@ const en = {
     fontUploadFailed: 'Upload failed',
     interDefault: 'Inter (Default)',
     download: 'Downloads',
+    shortcutsTab: 'Shortcuts',
+    offlineSyncTab: 'Offline sync',
+    hideMenuBar: 'Hide the desktop menu bar',
+    hideMenuBarHint: 'Windows and Linux only. Press Alt to show the menu bar for a moment; shortcuts keep working.',
+    disableWeb: 'Turn off the web interface',
+    disableWebHint:
+      'The server then offers only its API, and browsers see a notice. Desktop clients bring their own interface and are not affected.',
+    disableWebAsk: 'Turn off the web interface?',
+    disableWebWarning:
+      'No browser can open it any more, this one included.\n\nTo turn it on again, use the settings of a desktop client, or restart the server with SORNA_WEB_UI=on.',
+    disableWebConfirm: 'Turn off',
+    webStateUnknown: 'The state of the web interface could not be read. Please try again later',
+    notChanged: 'The change was not accepted. Please try again',
+    fontAdminOnly: 'Only administrators can change the font',
   },
   appearance: {
     skinTitle: 'Appearance Style',
@@ -281,7 +293,9 @@ const en = {
     authorStoryAction: 'Read',
     authorStoryLoadFailed: 'The document could not be loaded',
   },
-  folderSync: { title: 'Folder sync' },
+  folderSync: {
+    title: 'Folder sync',
+  },
   whatsNew: {
     title: "What's New",
     currentVersion: 'Current version',
@@ -290,24 +304,6 @@ const en = {
     loadFailed: 'Failed to load release notes',
     viewAll: 'View full history',
     gotIt: 'Got it',
-  },
-  fixed: {
-    settings: {
-      shortcutsTab: 'Shortcuts',
-      offlineSyncTab: 'Offline sync',
-      hideMenuBar: 'Hide the desktop menu bar',
-      hideMenuBarHint: 'Windows and Linux only. Press Alt to show the menu bar for a moment; shortcuts keep working.',
-      disableWeb: 'Turn off the web interface',
-      disableWebHint:
-        'The server then offers only its API, and browsers see a notice. Desktop clients bring their own interface and are not affected.',
-      disableWebAsk: 'Turn off the web interface?',
-      disableWebWarning:
-        'No browser can open it any more, this one included.\n\nTo turn it on again, use the settings of a desktop client, or restart the server with SORNA_WEB_UI=on.',
-      disableWebConfirm: 'Turn off',
-      webStateUnknown: 'The state of the web interface could not be read. Please try again later',
-      notChanged: 'The change was not accepted. Please try again',
-      fontAdminOnly: 'Only administrators can change the font',
-    },
   },
 }
 

@@ -10,7 +10,7 @@ export function OpenDrawerButton() {
   return (
     <IconButton
       size="lg"
-      label={t('fixed.app.layout.openMenu')}
+      label={t('app.layout.openMenu')}
       title=""
       className="md:hidden"
       data-mobile-drawer-trigger=""

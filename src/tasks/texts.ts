@@ -440,6 +440,11 @@ const zhCN = {
       dependencyDeleted: '依赖已删除',
       dependencyDeleteFailed: '删除依赖失败',
     },
+    notKept: '离线缓存中找不到该任务',
+    habitNotKept: '离线缓存中找不到该习惯',
+    noStorage: '当前环境无法保存离线任务，请恢复网络后重试',
+    storageFull: '离线存储空间不足，任务未保存，请清理空间后重试',
+    notSent: '同步失败',
   },
   habits: {
     title: '习惯',
@@ -565,15 +570,6 @@ const zhCN = {
         month: '月',
         year: '年',
       },
-    },
-  },
-  fixed: {
-    tasks: {
-      notKept: '离线缓存中找不到该任务',
-      habitNotKept: '离线缓存中找不到该习惯',
-      noStorage: '当前环境无法保存离线任务，请恢复网络后重试',
-      storageFull: '离线存储空间不足，任务未保存，请清理空间后重试',
-      notSent: '同步失败',
     },
   },
 }
@@ -1026,6 +1022,11 @@ const en = {
       dependencyDeleted: 'Dependency removed',
       dependencyDeleteFailed: 'Failed to remove the dependency',
     },
+    notKept: 'This device has no copy of that task',
+    habitNotKept: 'This device has no copy of that habit',
+    noStorage: 'Tasks can’t be kept on this device. Please try again once the server is there.',
+    storageFull: 'This device has no room left, and the task was not saved. Please free some space and try again.',
+    notSent: 'Not sent',
   },
   habits: {
     title: 'Habits',
@@ -1153,15 +1154,6 @@ const en = {
         month: 'Month',
         year: 'Year',
       },
-    },
-  },
-  fixed: {
-    tasks: {
-      notKept: 'This device has no copy of that task',
-      habitNotKept: 'This device has no copy of that habit',
-      noStorage: 'Tasks can’t be kept on this device. Please try again once the server is there.',
-      storageFull: 'This device has no room left, and the task was not saved. Please free some space and try again.',
-      notSent: 'Not sent',
     },
   },
 }

@@ -47,13 +47,13 @@ export function AllNotesEntry({ variant, compact }: { variant: TreeVariant; comp
     <button
       type="button"
       data-knowledge-tree-all-notes=""
-      aria-label={count === undefined ? t('fixed.tree.allNotes.view') : t('fixed.tree.allNotes.withCount', { count })}
+      aria-label={count === undefined ? t('tree.allNotes.view') : t('tree.allNotes.withCount', { count })}
       aria-current={isActive ? 'page' : undefined}
       onClick={showAll}
       className="ui-row"
     >
       <Files aria-hidden className="size-3.5 text-faint" />
-      <span className="min-w-0 flex-1 truncate">{t('fixed.tree.allNotes.label')}</span>
+      <span className="min-w-0 flex-1 truncate">{t('tree.allNotes.label')}</span>
       {!compact && count !== undefined && (
         <small data-knowledge-tree-all-notes-count="" className="font-normal text-quaternary text-xs tabular-nums">
           {count}

@@ -75,7 +75,7 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
 
   const canDrag = !pointer.isCoarse
   const section = (entries: readonly TreeRowEntry[], name: 'owned' | 'shared') => {
-    const label = t(name === 'owned' ? 'fixed.tree.currentSpace' : 'fixed.tree.sharedWithMe')
+    const label = t(name === 'owned' ? 'tree.currentSpace' : 'tree.sharedWithMe')
     return (
       <div data-knowledge-tree-section={name} className="pb-2">
         <div className="ui-caption flex h-6 items-center pr-1 pl-2">
@@ -84,7 +84,7 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
             <small
               role="img"
               data-knowledge-tree-first-level-note-count=""
-              aria-label={t('fixed.tree.countInSpace', { count: ownedCount })}
+              aria-label={t('tree.countInSpace', { count: ownedCount })}
               className="px-1 font-normal text-quaternary text-xs tabular-nums"
             >
               {ownedCount}
@@ -169,12 +169,12 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
 function NothingHere({ isFiltering }: { isFiltering: boolean }) {
   const { t } = useTranslation()
   const mayWrite = useMayWriteInSpace()
-  if (isFiltering) return <EmptyState icon={<SearchX />} title={t('fixed.tree.empty.filtered')} className="px-2" />
+  if (isFiltering) return <EmptyState icon={<SearchX />} title={t('tree.empty.filtered')} className="px-2" />
   return (
     <EmptyState
       icon={<FolderPlus />}
-      title={t('fixed.tree.empty.title')}
-      description={mayWrite && t('fixed.tree.empty.hint')}
+      title={t('tree.empty.title')}
+      description={mayWrite && t('tree.empty.hint')}
       className="px-2"
     />
   )

@@ -24,7 +24,7 @@ interface FolderPasswordDialogProps {
 
 export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChanged }: FolderPasswordDialogProps) {
   const { t } = useTranslation()
-  const text = (key: TextIn<'fixed.tree.password'>, values = {}) => t(`fixed.tree.password.${key}`, values)
+  const text = (key: TextIn<'tree.password'>, values = {}) => t(`tree.password.${key}`, values)
   const isProtected = node.isPasswordProtected === 1
   const isUnlocking = mode === 'unlock'
   const asksCurrent = isUnlocking || isProtected
@@ -41,14 +41,14 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
 
   const isReady = isUnlocking ? current !== '' : isUnderstood && next && again && (!isProtected || current)
 
-  const run = async (work: () => Promise<void>, failureKey: TextIn<'fixed.tree.password'>) => {
+  const run = async (work: () => Promise<void>, failureKey: TextIn<'tree.password'>) => {
     setBusy(true)
     setError('')
     try {
       await work()
       onClose()
     } catch (failure) {
-      setError(messageOf(failure, `fixed.tree.password.${failureKey}`))
+      setError(messageOf(failure, `tree.password.${failureKey}`))
     } finally {
       setBusy(false)
     }

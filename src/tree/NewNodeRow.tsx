@@ -47,7 +47,7 @@ export function NewNodeRow({ entry, level, isBare = false, variant, actions }: N
         ref={input}
         value={title}
         disabled={saving}
-        aria-label={t('fixed.tree.create.nameLabel')}
+        aria-label={t('tree.create.nameLabel')}
         aria-invalid={error !== null}
         onChange={(event) => actions.changeNewNode(event.target.value)}
         onKeyDown={(event) => {
@@ -60,8 +60,8 @@ export function NewNodeRow({ entry, level, isBare = false, variant, actions }: N
       <button
         type="button"
         disabled={saving}
-        title={t('fixed.tree.create.confirm')}
-        aria-label={t('fixed.tree.create.confirm')}
+        title={t('tree.create.confirm')}
+        aria-label={t('tree.create.confirm')}
         onMouseDown={(event) => event.preventDefault()}
         onClick={submit}
         className="ui-icon-button -mr-1 size-[22px]"
@@ -71,8 +71,8 @@ export function NewNodeRow({ entry, level, isBare = false, variant, actions }: N
       <button
         type="button"
         disabled={saving}
-        title={t('fixed.tree.create.cancel')}
-        aria-label={t('fixed.tree.create.cancel')}
+        title={t('tree.create.cancel')}
+        aria-label={t('tree.create.cancel')}
         onMouseDown={(event) => event.preventDefault()}
         onClick={actions.cancelCreate}
         className="ui-icon-button size-[22px]"

@@ -41,7 +41,7 @@ export function Sidebar({ variant = 'mobile', headerEnd }: SidebarProps) {
   return (
     <aside
       ref={root}
-      aria-label={t('fixed.tree.heading')}
+      aria-label={t('tree.heading')}
       data-unified-sidebar=""
       data-sidebar-variant={variant}
       className="vibrancy-sidebar flex min-h-0 min-w-0 flex-1 flex-col bg-sidebar"
@@ -58,7 +58,7 @@ export function Sidebar({ variant = 'mobile', headerEnd }: SidebarProps) {
         <NotesOff />
       ) : (
         <>
-          {variant === 'desktop' && <h2 className="ui-caption shrink-0 px-4 pb-1.5">{t('fixed.tree.heading')}</h2>}
+          {variant === 'desktop' && <h2 className="ui-caption shrink-0 px-4 pb-1.5">{t('tree.heading')}</h2>}
           <ContentTree variant={variant} />
           <TagList variant={variant} />
         </>

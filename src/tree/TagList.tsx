@@ -154,7 +154,7 @@ function useTagActions(variant: TreeVariant) {
 
   const fail = (message: string, error: unknown) => {
     console.error(message, error)
-    toast.error(messageOf(error, 'fixed.tree.actionFailed'))
+    toast.error(messageOf(error, 'tree.actionFailed'))
   }
 
   return {

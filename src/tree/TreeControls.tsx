@@ -97,7 +97,7 @@ function SortEntries({ sort, onSort, modes = treeSortModes }: SortChoice & { mod
     >
       {modes.map((mode) => (
         <MenuRadioItem key={mode} value={mode}>
-          {t(`fixed.tree.sort.${mode}`)}
+          {t(`tree.sort.${mode}`)}
         </MenuRadioItem>
       ))}
     </MenuRadioGroup>
@@ -117,7 +117,7 @@ export function TreeSortMenu({ label, isMarked, ...choice }: TreeSortMenuProps) 
     <button
       type="button"
       data-knowledge-tree-sort-button=""
-      title={t('fixed.tree.sort.current', { mode: t(`fixed.tree.sort.${choice.sort}`) })}
+      title={t('tree.sort.current', { mode: t(`tree.sort.${choice.sort}`) })}
       aria-label={label}
       className={clsx('ui-icon-button data-[state=open]:bg-active', isMarked && 'text-accent-strong')}
     >
@@ -150,7 +150,7 @@ export function TreeMoreMenu({ label, sort, onSort, modes, toggle }: TreeMoreMen
     <Menu trigger={trigger} align="end">
       {sort && onSort && (
         <>
-          <MenuLabel>{t('fixed.tree.sort.title')}</MenuLabel>
+          <MenuLabel>{t('tree.sort.title')}</MenuLabel>
           <SortEntries sort={sort} onSort={onSort} modes={modes} />
           <MenuSeparator />
         </>
@@ -161,7 +161,7 @@ export function TreeMoreMenu({ label, sort, onSort, modes, toggle }: TreeMoreMen
         </MenuItem>
       )}
       <MenuItem data-sorna-workspace-refresh="true" disabled={isRefreshing} onSelect={refresh}>
-        {t('fixed.tree.refresh')}
+        {t('tree.refresh')}
       </MenuItem>
     </Menu>
   )
@@ -173,7 +173,7 @@ const refresh = () => void refreshCurrentSpace('manual', { notify: true, force: 
 export function RefreshSpaceButton() {
   const { t } = useTranslation()
   const isRefreshing = useIsRefreshing()
-  const label = t('fixed.tree.refresh')
+  const label = t('tree.refresh')
   return (
     <button
       type="button"

@@ -49,9 +49,9 @@ export function TreeCreateMenu({ menu, menuRef, onCreate, onImport }: TreeCreate
   const { text } = useInlineTexts(importTexts)
   const items = useMemo(
     () => [
-      { id: 'note', label: t('fixed.tree.create.note'), icon: <File className="size-3.5" /> },
-      { id: 'markdown', label: t('fixed.tree.create.markdown'), icon: <FileCode className="size-3.5" /> },
-      { id: 'folder', label: t('fixed.tree.create.folder'), icon: <Folder className="size-3.5" /> },
+      { id: 'note', label: t('tree.create.note'), icon: <File className="size-3.5" /> },
+      { id: 'markdown', label: t('tree.create.markdown'), icon: <FileCode className="size-3.5" /> },
+      { id: 'folder', label: t('tree.create.folder'), icon: <Folder className="size-3.5" /> },
       { id: 'line', label: '', separator: true },
       { id: 'import:markdown', label: text('markdown'), icon: <FileCode className="size-3.5" /> },
       { id: 'import:word', label: text('word'), icon: <FileText className="size-3.5" /> },
@@ -66,7 +66,7 @@ export function TreeCreateMenu({ menu, menuRef, onCreate, onImport }: TreeCreate
       {...placeCreateMenu(menu.anchor, { width: window.innerWidth, height: window.innerHeight })}
       items={items}
       menuRef={menuRef}
-      header={t(menu.parentId ? 'fixed.tree.create.inNode' : 'fixed.tree.create.atRoot')}
+      header={t(menu.parentId ? 'tree.create.inNode' : 'tree.create.atRoot')}
       hint={text('hint')}
       onAction={(id) => {
         const [kind = '', imported] = id.split(':')

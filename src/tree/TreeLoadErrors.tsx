@@ -10,14 +10,14 @@ export function LoadError({ error, isLoading }: { error: string; isLoading: bool
     <div role="alert" className="mb-2 rounded-card border bg-bg p-3 text-sm text-tertiary">
       <p className="mb-1 flex items-center gap-1.5 font-medium text-base text-primary">
         <CloudAlert className="size-4 text-warning" />
-        {t('fixed.tree.load.errorTitle')}
+        {t('tree.load.errorTitle')}
       </p>
-      <p>{t('fixed.tree.load.errorText')}</p>
+      <p>{t('tree.load.errorText')}</p>
       <Button variant="outline" size="sm" busy={isLoading} className="my-2" onClick={() => void treeStore.reload()}>
-        {t('fixed.tree.load.again')}
+        {t('tree.load.again')}
       </Button>
       <details>
-        <summary>{t('fixed.tree.load.details')}</summary>
+        <summary>{t('tree.load.details')}</summary>
         <p className="mt-1 select-text break-words">{error}</p>
       </details>
     </div>
@@ -30,9 +30,9 @@ export function SharedLoadError({ tree }: { tree: TreeState }) {
   return (
     tree.sharedError && (
       <div title={tree.sharedError} className="flex items-center gap-2 px-2 py-1 text-sm text-tertiary">
-        <span className="min-w-0 flex-1">{t('fixed.tree.load.sharedNotice')}</span>
+        <span className="min-w-0 flex-1">{t('tree.load.sharedNotice')}</span>
         <Button variant="ghost" size="sm" disabled={tree.isLoading} onClick={() => void treeStore.reload()}>
-          {t('fixed.tree.load.retry')}
+          {t('tree.load.retry')}
         </Button>
       </div>
     )

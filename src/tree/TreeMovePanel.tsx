@@ -49,18 +49,18 @@ export function TreeMovePanel({ node, accessible, grouping, rowHeight, onMove, o
   return (
     <div
       role="dialog"
-      aria-label={t('fixed.tree.move.heading', { title: nodeTitle(node) })}
+      aria-label={t('tree.move.heading', { title: nodeTitle(node) })}
       className="absolute inset-0 z-20 flex animate-fade-in flex-col bg-sidebar-solid"
     >
       <div className="flex h-9 shrink-0 items-center gap-2 border-line border-b pr-2 pl-4">
         <FolderInput className="size-3.5 text-tertiary" />
         <span className="min-w-0 flex-1 truncate font-medium">
-          {t('fixed.tree.move.heading', { title: nodeTitle(node) })}
+          {t('tree.move.heading', { title: nodeTitle(node) })}
         </span>
         <button
           ref={closeButton}
           type="button"
-          aria-label={t('fixed.tree.move.close')}
+          aria-label={t('tree.move.close')}
           onClick={onClose}
           className="ui-icon-button"
         >
@@ -71,11 +71,11 @@ export function TreeMovePanel({ node, accessible, grouping, rowHeight, onMove, o
         {!node.sharedRootId && (
           <button type="button" disabled={!node.parentId} className={entry} onClick={() => onMove(null)}>
             <FolderRoot className="size-3.5 text-faint" />
-            {t('fixed.tree.move.root')}
+            {t('tree.move.root')}
           </button>
         )}
         {targets.length === 0 && !node.parentId && (
-          <p className="px-2 py-6 text-center text-tertiary">{t('fixed.tree.move.noTargets')}</p>
+          <p className="px-2 py-6 text-center text-tertiary">{t('tree.move.noTargets')}</p>
         )}
         <VirtualRows
           count={targets.length}

@@ -75,7 +75,7 @@ export const TreeRow = memo(function TreeRow(props: TreeRowProps) {
         <button
           type="button"
           tabIndex={-1}
-          aria-label={t(isExpanded ? 'fixed.tree.collapse' : 'fixed.tree.expand')}
+          aria-label={t(isExpanded ? 'tree.collapse' : 'tree.expand')}
           onClick={() => handlers.toggle(node)}
           className="grid h-full w-6 shrink-0 place-items-center text-faint hover:text-primary max-md:w-8"
         >
@@ -95,20 +95,18 @@ export const TreeRow = memo(function TreeRow(props: TreeRowProps) {
         <span className="min-w-0 flex-1 truncate">
           <IconText text={title} />
         </span>
-        {node.isPasswordProtected === 1 && (
-          <Lock role="img" aria-label={t('fixed.tree.badge.protected')} className={mark} />
-        )}
-        {node.isPinned === 1 && <Pin role="img" aria-label={t('fixed.tree.badge.pinned')} className={mark} />}
+        {node.isPasswordProtected === 1 && <Lock role="img" aria-label={t('tree.badge.protected')} className={mark} />}
+        {node.isPinned === 1 && <Pin role="img" aria-label={t('tree.badge.pinned')} className={mark} />}
         {node.isFavorite === 1 && (
-          <Star role="img" aria-label={t('fixed.tree.badge.favorite')} className="size-3 fill-current text-star" />
+          <Star role="img" aria-label={t('tree.badge.favorite')} className="size-3 fill-current text-star" />
         )}
-        {isSharedRoot(node) && <span className={tag}>{t('fixed.tree.badge.shared')}</span>}
-        {node.access.source === 'inherited' && <span className={tag}>{t('fixed.tree.badge.inherited')}</span>}
+        {isSharedRoot(node) && <span className={tag}>{t('tree.badge.shared')}</span>}
+        {node.access.source === 'inherited' && <span className={tag}>{t('tree.badge.inherited')}</span>}
         {count !== undefined && (
           <small
             data-knowledge-tree-notebook-count=""
             role="img"
-            aria-label={t('fixed.tree.countInFolder', { title, count })}
+            aria-label={t('tree.countInFolder', { title, count })}
             className={clsx(
               'px-1 font-normal text-quaternary text-xs tabular-nums',
               variant === 'desktop' && 'group-hover:hidden',
@@ -123,8 +121,8 @@ export const TreeRow = memo(function TreeRow(props: TreeRowProps) {
           <button
             type="button"
             tabIndex={-1}
-            title={t('fixed.tree.create.button')}
-            aria-label={t('fixed.tree.create.in', { title })}
+            title={t('tree.create.button')}
+            aria-label={t('tree.create.in', { title })}
             aria-haspopup="menu"
             data-sorna-create-scope="node"
             onClick={(event) => handlers.openCreateMenu(node, boxOf(event))}
@@ -136,8 +134,8 @@ export const TreeRow = memo(function TreeRow(props: TreeRowProps) {
         <button
           type="button"
           tabIndex={-1}
-          title={t('fixed.tree.more')}
-          aria-label={t('fixed.tree.more')}
+          title={t('tree.more')}
+          aria-label={t('tree.more')}
           aria-haspopup="menu"
           onClick={(event) => {
             const { right, bottom } = boxOf(event)

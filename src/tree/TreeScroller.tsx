@@ -29,7 +29,7 @@ export function TreeScroller({ variant, ref, children, ...rest }: TreeScrollerPr
       >
         <div>{children}</div>
       </ScrollArea>
-      {isDesktop && <OverlayScrollbar scroller={ref} scrollerId={id} label={t('fixed.tree.scrollbar')} />}
+      {isDesktop && <OverlayScrollbar scroller={ref} scrollerId={id} label={t('tree.scrollbar')} />}
     </div>
   )
 }

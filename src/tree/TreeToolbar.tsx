@@ -29,14 +29,14 @@ export function TreeToolbar(props: TreeToolbarProps) {
   const { t } = useTranslation()
   const sort = useTreeSortMode()
   const hasAllNotes = useHasAllNotesEntry(variant)
-  const toggleLabel = t(isAllExpanded ? 'fixed.tree.collapseAll' : 'fixed.tree.expandAll')
+  const toggleLabel = t(isAllExpanded ? 'tree.collapseAll' : 'tree.expandAll')
   const filterBox = (
     <TreeFilterBox
       {...props}
-      placeholder={t('fixed.tree.filter.placeholder')}
-      label={t('fixed.tree.filter.label')}
-      title={t('fixed.tree.filter.tooltip')}
-      clearLabel={t('fixed.tree.filter.clear')}
+      placeholder={t('tree.filter.placeholder')}
+      label={t('tree.filter.label')}
+      title={t('tree.filter.tooltip')}
+      clearLabel={t('tree.filter.clear')}
     />
   )
   if (isCompact) {
@@ -48,7 +48,7 @@ export function TreeToolbar(props: TreeToolbarProps) {
         </div>
         <NewRootButton onCreate={props.onCreate} />
         <TreeMoreMenu
-          label={t('fixed.tree.moreActions')}
+          label={t('tree.moreActions')}
           sort={sort}
           onSort={setTreeSortMode}
           toggle={{ label: toggleLabel, disabled: !canToggleAll, run: onToggleAll }}
@@ -64,12 +64,12 @@ export function TreeToolbar(props: TreeToolbarProps) {
           sort={sort}
           onSort={setTreeSortMode}
           isMarked={sort !== 'manual'}
-          label={t('fixed.tree.sort.currentLabel', { mode: t(`fixed.tree.sort.${sort}`) })}
+          label={t('tree.sort.currentLabel', { mode: t(`tree.sort.${sort}`) })}
         />
         <button
           type="button"
           disabled={!canToggleAll}
-          title={filter.trim() ? t('fixed.tree.expandWhileFiltering') : toggleLabel}
+          title={filter.trim() ? t('tree.expandWhileFiltering') : toggleLabel}
           aria-label={toggleLabel}
           onClick={onToggleAll}
           className="ui-icon-button"
@@ -92,8 +92,8 @@ function NewRootButton({ onCreate }: Pick<TreeToolbarProps, 'onCreate'>) {
   return (
     <button
       type="button"
-      title={t('fixed.tree.create.button')}
-      aria-label={t('fixed.tree.create.atRoot')}
+      title={t('tree.create.button')}
+      aria-label={t('tree.create.atRoot')}
       aria-haspopup="menu"
       data-sorna-create-scope="root"
       onClick={(event) => onCreate(event.currentTarget.getBoundingClientRect())}

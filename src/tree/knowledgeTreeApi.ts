@@ -15,7 +15,7 @@ export class TreeRequestError extends Error {
 
   constructor(status: number, payload: Record<string, unknown>) {
     const { error, code } = payload
-    super(typeof error === 'string' && error ? error : t('fixed.app.requestFailed', { status }))
+    super(typeof error === 'string' && error ? error : t('app.requestFailed', { status }))
     this.status = status
     this.code = typeof code === 'string' ? code : undefined
     this.payload = payload
@@ -46,7 +46,7 @@ const sorted = (nodes: KnowledgeTreeNode[]) => ({ nodes: applyTreeSortOrder(node
 async function listNodes(path: string): Promise<{ nodes: KnowledgeTreeNode[] }> {
   const { nodes } = await knowledgeTreeRequest<{ nodes?: KnowledgeTreeNode[] }>(path)
   // A web page with status 200 must not pass for an empty tree.
-  if (!Array.isArray(nodes)) throw new Error(t('fixed.tree.load.failed'))
+  if (!Array.isArray(nodes)) throw new Error(t('tree.load.failed'))
   return sorted(nodes)
 }
 

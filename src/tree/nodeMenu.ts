@@ -14,15 +14,15 @@ export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): C
   const { canCreate, canEdit, canManageMembers, canMove, canDelete, canDownload, canReshare } = node.access.capabilities
   const isNote = node.resourceType === 'note'
   const isOwn = !node.sharedRootId
-  const item = (id: TextIn<'fixed.tree.menu'>, more: Partial<ContextMenuItem> = {}): ContextMenuItem => ({
+  const item = (id: TextIn<'tree.menu'>, more: Partial<ContextMenuItem> = {}): ContextMenuItem => ({
     id,
-    label: t(`fixed.tree.menu.${id}`),
+    label: t(`tree.menu.${id}`),
     ...more,
   })
   /** An entry whose label says what it will change. */
-  const change = (id: string, label: TextIn<'fixed.tree.menu'>, disabled = !note) => ({
+  const change = (id: string, label: TextIn<'tree.menu'>, disabled = !note) => ({
     id,
-    label: t(`fixed.tree.menu.${label}`),
+    label: t(`tree.menu.${label}`),
     disabled,
   })
 

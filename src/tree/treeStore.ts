@@ -63,7 +63,7 @@ export function createTreeStore() {
       const nodes = state.isKnown || (status >= 400 && status < 500) ? [] : await readTreeOfDevice()
       if (!isCurrent()) return
       if (nodes.length === 0) {
-        set({ isLoading: false, error: messageOf(own.reason, 'fixed.tree.load.failed') })
+        set({ isLoading: false, error: messageOf(own.reason, 'tree.load.failed') })
         return
       }
       const isFirst = state.nodes.length === 0
@@ -90,7 +90,7 @@ export function createTreeStore() {
       isKnown: true,
       isLoading: false,
       error: null,
-      sharedError: shared.status === 'rejected' ? messageOf(shared.reason, 'fixed.tree.load.sharedFailed') : null,
+      sharedError: shared.status === 'rejected' ? messageOf(shared.reason, 'tree.load.sharedFailed') : null,
       expanded: new Set(nodes.filter(isOpen).map((node) => node.id)),
     })
   }
@@ -139,6 +139,6 @@ export const treeStore = createTreeStore()
 
 export function messageOf(error: unknown, fallbackKey: TextKey): string {
   // Browsers say it in English, each in its own words.
-  if (error instanceof TypeError) return t('fixed.api.noNetwork')
+  if (error instanceof TypeError) return t('api.noNetwork')
   return (error instanceof Error && error.message) || t(fallbackKey)
 }

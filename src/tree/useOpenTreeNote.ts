@@ -20,7 +20,7 @@ export function useOpenTreeNote(variant: TreeVariant) {
   const context = useNoteContext()
 
   return useCallback(
-    (node: KnowledgeTreeNode, { failureKey = 'fixed.tree.openFailed', direction }: OpenTreeNoteOptions = {}) => {
+    (node: KnowledgeTreeNode, { failureKey = 'tree.openFailed', direction }: OpenTreeNoteOptions = {}) => {
       const { resourceId: noteId, title, nodeType } = node
       rememberOpenedNode(node.id)
       if (variant === 'mobile') context.app.setMobileSidebar(false)

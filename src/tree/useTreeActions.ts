@@ -37,7 +37,7 @@ export interface PasswordRequest {
 }
 
 export function defaultNodeTitle(kind: NodeKind): string {
-  return t(`fixed.tree.untitled.${kind}`)
+  return t(`tree.untitled.${kind}`)
 }
 
 export type TreeActions = ReturnType<typeof useTreeActions>['actions']
@@ -156,7 +156,7 @@ export function useTreeActions(variant: TreeVariant) {
         if (entry.saving) return
         const title = entry.title.trim()
         if (!title) {
-          setNewNode({ ...entry, error: t('fixed.tree.create.nameRequired') })
+          setNewNode({ ...entry, error: t('tree.create.nameRequired') })
           return
         }
         setNewNode({ ...entry, title, saving: true, error: null })
@@ -175,7 +175,7 @@ export function useTreeActions(variant: TreeVariant) {
           })
         } catch (error) {
           takeTyping()
-          setNewNode({ ...entry, title, saving: false, error: messageOf(error, 'fixed.tree.create.failed') })
+          setNewNode({ ...entry, title, saving: false, error: messageOf(error, 'tree.create.failed') })
           return
         }
         // Whoever has gone to another space meanwhile finds it when they come back.
@@ -183,10 +183,10 @@ export function useTreeActions(variant: TreeVariant) {
           takeTyping()
           return setNewNode(null)
         }
-        if (kind === 'folder') toast.success(t('fixed.tree.create.folderCreated'))
+        if (kind === 'folder') toast.success(t('tree.create.folderCreated'))
         else {
           setWritingStart(node.resourceId, 'text')
-          openNote(node, { failureKey: 'fixed.tree.create.openFailed' })
+          openNote(node, { failureKey: 'tree.create.openFailed' })
         }
         if (isWaiting) app.refreshNotes()
         else await finish('node-created-inline')
@@ -197,11 +197,11 @@ export function useTreeActions(variant: TreeVariant) {
       async rename(node: KnowledgeTreeNode): Promise<void> {
         const note = node.resourceType === 'note' ? await api.getNote(node.resourceId).catch(() => null) : null
         if (note?.isLocked === 1) {
-          toast.warning(t('fixed.notes.rename.locked'))
+          toast.warning(t('notes.rename.locked'))
           return
         }
         const answer = await showPromptDialog({
-          title: t('fixed.tree.rename'),
+          title: t('tree.rename'),
           defaultValue: node.title,
           confirmText: t('common.save'),
         })
@@ -216,9 +216,9 @@ export function useTreeActions(variant: TreeVariant) {
         await attempt(async () => {
           await knowledgeTreeApi.update(node.id, { title })
           treeStore.patchNode(node.id, { title })
-          toast.success(t('fixed.tree.renamed'))
+          toast.success(t('tree.renamed'))
           notifyKnowledgeTreeChanged('node-renamed')
-        }, 'fixed.tree.renameFailed')
+        }, 'tree.renameFailed')
       },
 
       async changeIcon(node: KnowledgeTreeNode, icon: string): Promise<void> {
@@ -226,8 +226,8 @@ export function useTreeActions(variant: TreeVariant) {
           await api.updateNotebook(node.resourceId, { icon })
           treeStore.patchNode(node.id, { icon })
           app.updateNotebook({ id: node.resourceId, icon })
-          toast.success(t('fixed.tree.icon.updated'))
-        }, 'fixed.tree.icon.failed')
+          toast.success(t('tree.icon.updated'))
+        }, 'tree.icon.failed')
       },
 
       async remove(node: KnowledgeTreeNode): Promise<void> {
@@ -240,23 +240,23 @@ export function useTreeActions(variant: TreeVariant) {
             if (isUnanswered(error) && (await trashWithoutServer(node, notes))) return
             throw error
           }
-          toast.success(t('fixed.tree.delete.done'))
+          toast.success(t('tree.delete.done'))
           await finish('node-deleted')
-        }, 'fixed.tree.delete.failed')
+        }, 'tree.delete.failed')
       },
 
       /** Out of what somebody else has shared. */
       async leave(node: KnowledgeTreeNode): Promise<void> {
         const agreed = await showConfirmDialog({
-          title: t('fixed.tree.leave.title', { title: nodeTitle(node) }),
-          description: t('fixed.tree.leave.text'),
-          confirmText: t('fixed.tree.menu.leave'),
+          title: t('tree.leave.title', { title: nodeTitle(node) }),
+          description: t('tree.leave.text'),
+          confirmText: t('tree.menu.leave'),
         })
         if (!agreed) return
         await attempt(async () => {
           await knowledgeTreeApi.clearPermission(node.id, (await api.getMe()).id)
           await finish('node-left')
-        }, 'fixed.tree.actionFailed')
+        }, 'tree.actionFailed')
       },
 
       /** Below another node, by dropping it there. */
@@ -266,7 +266,7 @@ export function useTreeActions(variant: TreeVariant) {
         const target = nodes.find(({ id }) => id === targetId)
         if (!source || !target || source === target) return
         const refusal = refuseMove(source, target, groupTreeChildren(nodes))
-        if (refusal) toast.error(t(`fixed.tree.move.${refusal}`))
+        if (refusal) toast.error(t(`tree.move.${refusal}`))
         else if (source.parentId !== target.id && (await move(source, target.id))) setOpen([target], true)
       },
       move,
@@ -296,9 +296,9 @@ export function useTreeActions(variant: TreeVariant) {
           if (isUnanswered(error) && (await moveWithoutServer(node, parentId, notes))) return
           throw error
         }
-        toast.success(t('fixed.tree.move.done'))
+        toast.success(t('tree.move.done'))
         await finish('node-moved')
-      }, 'fixed.tree.move.failed')
+      }, 'tree.move.failed')
     }
   }, [app, getState, openNote])
 
@@ -309,20 +309,20 @@ async function askHowToRemove(node: KnowledgeTreeNode): Promise<'subtree' | 'pro
   const { nodes } = treeStore.getState()
   if (node.childCount === 0 && !nodes.some(({ parentId }) => parentId === node.id)) {
     const agreed = await showConfirmDialog({
-      title: t('fixed.tree.delete.trashTitle'),
+      title: t('tree.delete.trashTitle'),
       description: nodeTitle(node),
-      confirmText: t('fixed.tree.delete.confirm'),
+      confirmText: t('tree.delete.confirm'),
       danger: true,
     })
     return agreed ? 'subtree' : null
   }
   const choice = await showChoiceDialog({
-    title: t('fixed.tree.delete.title'),
-    description: t('fixed.tree.delete.hasChildren', { title: nodeTitle(node) }),
+    title: t('tree.delete.title'),
+    description: t('tree.delete.hasChildren', { title: nodeTitle(node) }),
     danger: true,
     choices: [
-      { value: 'subtree', label: t('fixed.tree.delete.subtree'), variant: 'destructive' },
-      { value: 'promote', label: t('fixed.tree.delete.promote'), variant: 'outline' },
+      { value: 'subtree', label: t('tree.delete.subtree'), variant: 'destructive' },
+      { value: 'promote', label: t('tree.delete.promote'), variant: 'outline' },
     ],
   })
   return choice === 'subtree' || choice === 'promote' ? choice : null

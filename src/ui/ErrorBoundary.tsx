@@ -56,9 +56,9 @@ export function PartFailed({ onRetry }: Failure) {
       <EmptyState
         failed
         icon={<TriangleAlert />}
-        title={t('fixed.app.partFailed.title')}
-        description={t('fixed.app.partFailed.text')}
-        action={<Button onClick={onRetry}>{t('fixed.app.partFailed.retry')}</Button>}
+        title={t('app.partFailed.title')}
+        description={t('app.partFailed.text')}
+        action={<Button onClick={onRetry}>{t('app.partFailed.retry')}</Button>}
       />
     </div>
   )

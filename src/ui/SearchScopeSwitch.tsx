@@ -23,8 +23,8 @@ export function SearchScopeSwitch({
 }: SearchScopeSwitchProps) {
   const { t } = useTranslation()
   const options = [
-    { value: 'tree', label: treeLabel ?? t('fixed.search.scopeTree'), Icon: ListTree },
-    { value: 'content', label: contentLabel ?? t('fixed.search.scopeFullText'), Icon: TextSearch },
+    { value: 'tree', label: treeLabel ?? t('search.scopeTree'), Icon: ListTree },
+    { value: 'content', label: contentLabel ?? t('search.scopeFullText'), Icon: TextSearch },
   ] as const
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset can't stand inside a search field

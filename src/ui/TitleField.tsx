@@ -54,9 +54,9 @@ export function TitleField({
   }
   const defaultNames = [
     t('common.untitledNote'),
-    t('fixed.notes.newMarkdownTitle'),
-    t('fixed.tree.untitled.note'),
-    t('fixed.tree.untitled.markdown'),
+    t('notes.newMarkdownTitle'),
+    t('tree.untitled.note'),
+    t('tree.untitled.markdown'),
   ]
   const handleKey = (event: KeyboardEvent) => {
     if (isComposing(event.nativeEvent)) return

@@ -35,6 +35,6 @@ it('a dialog that fails takes neither its frame nor the page with it, and a page
   fireEvent.click(screen.getByRole('button', { name: t('common.close') }))
   expect(close).toHaveBeenCalledWith(false)
   isBroken = false
-  for (const retry of screen.getAllByText(t('fixed.app.partFailed.retry'))) fireEvent.click(retry)
+  for (const retry of screen.getAllByText(t('app.partFailed.retry'))) fireEvent.click(retry)
   expect(screen.getAllByText('content')).toHaveLength(2)
 })

@@ -84,9 +84,9 @@ function NotLoadedDialog({ open = true, onClose, onRetry }: ClosedByItself & { o
       onOpenChange={onClose}
       size="sm"
       icon={<CloudOff />}
-      title={t('fixed.app.screenNotLoaded.title')}
-      description={t('fixed.app.screenNotLoaded.text')}
-      footer={<Button onClick={onRetry}>{t('fixed.app.screenNotLoaded.retry')}</Button>}
+      title={t('app.screenNotLoaded.title')}
+      description={t('app.screenNotLoaded.text')}
+      footer={<Button onClick={onRetry}>{t('app.screenNotLoaded.retry')}</Button>}
     />
   )
 }
@@ -107,9 +107,9 @@ function NotLoaded({ onRetry }: { onRetry(): void }) {
       <EmptyState
         failed
         icon={<CloudOff />}
-        title={t('fixed.app.screenNotLoaded.title')}
-        description={t('fixed.app.screenNotLoaded.text')}
-        action={<Button onClick={onRetry}>{t('fixed.app.screenNotLoaded.retry')}</Button>}
+        title={t('app.screenNotLoaded.title')}
+        description={t('app.screenNotLoaded.text')}
+        action={<Button onClick={onRetry}>{t('app.screenNotLoaded.retry')}</Button>}
       />
     </div>
   )

@@ -9,7 +9,7 @@ import { t } from '@/i18n'
 export async function openAttachment({ id, title, attachmentId = '', attachmentFilename }: AiReference): Promise<void> {
   const { urls } = await directJson<{ urls: Record<string, string> }>(
     withQuery('/attachments/access/urls', { noteId: id }),
-    { failure: (status) => t('fixed.api.failed.request', { status }) },
+    { failure: (status) => t('api.failed.request', { status }) },
   )
   registerSignedAttachmentUrls(urls)
   const address = resolveAttachmentUrl(`/api/attachments/${encodeURIComponent(attachmentId)}`)

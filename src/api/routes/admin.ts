@@ -200,7 +200,7 @@ export interface AttachmentHealthReport {
   orphans: { reclaimableBytes: number }
 }
 
-const importFailed = (status: number) => t('fixed.api.failed.import', { status })
+const importFailed = (status: number) => t('api.failed.import', { status })
 
 const databaseName = () => `sorna-note-${new Date().toISOString().replace(/[:.]/g, '-').slice(0, 19)}.data`
 
@@ -208,7 +208,7 @@ const databaseName = () => `sorna-note-${new Date().toISOString().replace(/[:.]/
 async function downloadPrivately(path: string, fallback: string, sudoToken: string) {
   const headers = { 'X-Sudo-Token': sudoToken }
   const { file, filename } = await callServer(getBaseUrl() + path, { headers }, async (response) => {
-    if (!response.ok) throw await failedAnswer(response, (status) => t('fixed.api.failed.export', { status }))
+    if (!response.ok) throw await failedAnswer(response, (status) => t('api.failed.export', { status }))
     const filename = packageFilename(response.headers.get('content-disposition'), fallback)
     return { file: await response.blob(), filename }
   })
@@ -353,7 +353,7 @@ export const adminRoutes = {
           ['force', options.force === true ? '1' : undefined],
           ['file', file],
         ],
-        { sudoToken, failure: (status) => t('fixed.api.failed.repair', { status }) },
+        { sudoToken, failure: (status) => t('api.failed.repair', { status }) },
       ),
     removeDanglingReferences: (request: { attachmentIds?: string[]; noteIds?: string[] }, sudoToken: string) =>
       sendJson<{ referencesRemoved: number; notesUpdated: number; health: AttachmentHealthReport }>(

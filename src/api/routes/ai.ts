@@ -92,7 +92,7 @@ async function withOwnMessage<T>(key: TextKey, path: string, options?: Omit<Dire
   }
 }
 
-const requestFailed = (status: number) => t('fixed.api.failed.request', { status })
+const requestFailed = (status: number) => t('api.failed.request', { status })
 
 export const aiRoutes = {
   aiChat,
@@ -105,10 +105,7 @@ export const aiRoutes = {
     directJson<Done & { message?: string; error?: string }>('/ai/test', { method: 'POST', failure: requestFailed }),
   getAIModels: () => getJson<{ models: AiModel[] }>('/ai/models'),
   getKnowledgeStats: () =>
-    withOwnMessage<KnowledgeStats>(
-      'fixed.api.failed.knowledgeStats',
-      withQuery('/ai/knowledge-stats', workspaceQuery()),
-    ),
+    withOwnMessage<KnowledgeStats>('api.failed.knowledgeStats', withQuery('/ai/knowledge-stats', workspaceQuery())),
 
   notebookSummary: (notebookId: string, includeChildren = true) =>
     directJson<{ summary: string }>(withQuery('/ai/notebook-summary', workspaceQuery()), {
@@ -125,7 +122,7 @@ export const aiRoutes = {
 
   getAiChatHistory: (limit = 100, conversationId?: string) =>
     withOwnMessage<{ messages: StoredChatMessage[] }>(
-      'fixed.api.failed.loadChat',
+      'api.failed.loadChat',
       withQuery('/ai/chat-history', { limit: always(limit), conversationId }),
     ),
   /**
@@ -133,15 +130,15 @@ export const aiRoutes = {
    * this one, in one step.
    */
   appendAiChatHistory: (message: StoredChatMessage & { replaceFrom?: string }) =>
-    withOwnMessage<Done>('fixed.api.failed.saveChat', '/ai/chat-history', { method: 'POST', body: message }),
+    withOwnMessage<Done>('api.failed.saveChat', '/ai/chat-history', { method: 'POST', body: message }),
   /** Only this message; the rest of the conversation stays as it is. */
   deleteAiChatMessage: (id: string, conversationId?: string) =>
-    withOwnMessage<Done>('fixed.api.failed.saveChat', withQuery(route`/ai/chat-history/${id}`, { conversationId }), {
+    withOwnMessage<Done>('api.failed.saveChat', withQuery(route`/ai/chat-history/${id}`, { conversationId }), {
       method: 'DELETE',
     }),
   /** Without a conversation: the chat that belongs to none. */
   clearAiChatHistory: (conversationId?: string) =>
-    withOwnMessage<Done>('fixed.api.failed.clearChat', withQuery('/ai/chat-history', { conversationId }), {
+    withOwnMessage<Done>('api.failed.clearChat', withQuery('/ai/chat-history', { conversationId }), {
       method: 'DELETE',
     }),
 
@@ -178,7 +175,7 @@ export const aiRoutes = {
         ['notebookId', notebookId],
         ['formatMode', formatMode],
       ],
-      { failure: (status) => t('fixed.api.failed.parse', { status }) },
+      { failure: (status) => t('api.failed.parse', { status }) },
     ),
   batchFormatNotes: async (noteIds: string[]) =>
     finishLongWork(
@@ -194,7 +191,7 @@ export const aiRoutes = {
       await sendForm<BatchCounts | { job: LongJob }>(
         withQuery('/ai/import-to-knowledge', workspaceQuery()),
         [...Array.from(files, (file): [string, File] => ['files', file]), ['notebookId', notebookId]],
-        { failure: (status) => t('fixed.api.failed.import', { status }) },
+        { failure: (status) => t('api.failed.import', { status }) },
       ),
     ),
 }

@@ -96,7 +96,7 @@ export const diaryRoutes = {
   diaryImages: {
     upload: async (file: File, workspaceId = getCurrentWorkspace()) => {
       const path = withQuery('/diary/attachments', workspaceQuery(workspaceId))
-      const failure = (status: number) => t('fixed.api.failed.picture', { status })
+      const failure = (status: number) => t('api.failed.picture', { status })
       return withMedia(await sendForm<MomentMedia & WithAddresses>(path, [['file', file]], { failure }))
     },
     /** Signs what a restored draft or a page left open for days still shows. */

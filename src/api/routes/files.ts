@@ -101,7 +101,7 @@ async function registered<T extends { accessUrls?: AccessUrls }>(request: Promis
 
 async function readKeptFile(id: string): Promise<FileDetails> {
   const kept = await apiServices().getOfflineAttachment?.(id)
-  if (!kept) throw new Error(t('fixed.offline.store.fileMissing'))
+  if (!kept) throw new Error(t('offline.store.fileMissing'))
   const { noteId, filename, mimeType, size } = kept
   const category = mimeType.startsWith('image/') ? 'image' : 'file'
   return { id, noteId, filename, mimeType, size, category, url: `/api/attachments/${id}`, createdAt: '' }
@@ -117,7 +117,7 @@ export const fileRoutes = {
             ['file', file],
             ['noteId', noteId],
           ],
-          { failure: (status) => t('fixed.api.failed.attachment', { status }) },
+          { failure: (status) => t('api.failed.attachment', { status }) },
         ),
       ),
     urlFor: (id: string) => getBaseUrl() + route`/attachments/${id}`,
@@ -170,7 +170,7 @@ export const fileRoutes = {
             ['notebookId', options.notebookId],
             ['folderId', options.folderId],
           ],
-          { failure: (status) => t('fixed.api.failed.file', { status }) },
+          { failure: (status) => t('api.failed.file', { status }) },
         ),
       ),
   },

@@ -143,7 +143,7 @@ async function request<T>(path: string, { body, failure, ...call }: Sent): Promi
 const notebookPermissionRequest = <T>(path: string, method = 'GET', body?: object) =>
   request<T>(path, { method, body, credentials: 'include', failure: (status) => `HTTP ${status}` })
 
-const failure = (status: number) => t('fixed.app.requestFailed', { status })
+const failure = (status: number) => t('app.requestFailed', { status })
 
 const asUser = <T>(path: string, method = 'GET', body?: object) => request<T>(path, { method, body, failure })
 

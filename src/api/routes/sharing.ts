@@ -190,7 +190,7 @@ export interface SharedNoteSaveResult {
   contentFormat?: ContentFormat
 }
 
-const failure = (status: number) => t('fixed.api.failed.request', { status })
+const failure = (status: number) => t('api.failed.request', { status })
 
 export const sharingRoutes = {
   getSharedNotebooks: () => getJson<Notebook[]>('/notebooks/shared-with-me'),

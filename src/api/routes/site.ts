@@ -56,7 +56,7 @@ export const siteRoutes = {
   },
   getVersion: async (): Promise<ServerVersionInfo> => {
     const response = await fetchPublic('/version')
-    if (!response.ok) throw new Error(t('fixed.api.failed.version', { status: response.status }))
+    if (!response.ok) throw new Error(t('api.failed.version', { status: response.status }))
     return response.json()
   },
   /** Never fails: a missing answer is an answer too. */
@@ -80,7 +80,7 @@ export const siteRoutes = {
     sendForm<{ uploaded: EditorFont[]; errors: string[] }>(
       '/fonts/upload',
       Array.from(files, (file) => ['files', file]),
-      { failure: () => t('fixed.settings.uploadFailed') },
+      { failure: () => t('settings.uploadFailed') },
     ),
   deleteFont: (id: string) => sendJson<Done>('DELETE', route`/fonts/${id}`),
   getFontFileUrl: (id: string) => getBaseUrl() + route`/fonts/file/${id}`,

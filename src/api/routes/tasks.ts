@@ -185,7 +185,7 @@ export const taskRoutes = {
     directJson<{ subtasks: SuggestedSubtask[] }>(route`/tasks/${id}/ai-breakdown`, {
       method: 'POST',
       body: { lang },
-      failure: (status) => t('fixed.api.failed.request', { status }),
+      failure: (status) => t('api.failed.request', { status }),
     }),
   /** Its subtasks go with it. */
   deleteTask: (id: string) => sendJson<Done>('DELETE', route`/tasks/${id}`),
@@ -237,7 +237,7 @@ export const taskRoutes = {
           ['file', file],
           ['taskId', taskId],
         ],
-        { failure: (status) => t('fixed.api.failed.taskFile', { status }) },
+        { failure: (status) => t('api.failed.taskFile', { status }) },
       ),
     bind: (id: string, taskId: string) => sendJson<Done>('PATCH', route`/task-attachments/${id}/bind`, { taskId }),
     remove: (id: string) => sendJson<Done>('DELETE', route`/task-attachments/${id}`),

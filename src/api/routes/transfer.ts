@@ -224,7 +224,7 @@ async function readRows(response: Response): Promise<ExportedNote[]> {
   }
   take(line.join(''))
   // A proxy may end a broken answer as if it were complete.
-  if (!isWhole) throw new TypeError(t('fixed.api.noNetwork'))
+  if (!isWhole) throw new TypeError(t('api.noNetwork'))
   return rows
 }
 

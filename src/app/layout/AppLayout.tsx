@@ -117,7 +117,7 @@ function PageFailed(failure: Failure) {
 /** Dialogs and indicators have no place where something could stand instead. They are back with the next press. */
 function CompanionFailed({ onRetry }: Failure) {
   useEffect(() => {
-    toast.error(t('fixed.app.partFailed.text'))
+    toast.error(t('app.partFailed.text'))
     const controller = new AbortController()
     for (const type of ['pointerdown', 'keydown']) {
       window.addEventListener(type, onRetry, { capture: true, once: true, signal: controller.signal })

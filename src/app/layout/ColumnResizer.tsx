@@ -12,7 +12,7 @@ export function SidebarResizer() {
       width={width}
       defaultWidth={SIDEBAR_DEFAULT_WIDTH}
       onChange={setSidebarWidth}
-      title={t('fixed.app.layout.resizeSidebar')}
+      title={t('app.layout.resizeSidebar')}
     />
   )
 }
@@ -69,7 +69,7 @@ function ColumnResizer({ width, defaultWidth, onChange, title }: ColumnResizerPr
       role="separator"
       aria-orientation="vertical"
       aria-valuenow={width}
-      aria-label={title ?? t('fixed.app.layout.resizeList')}
+      aria-label={title ?? t('app.layout.resizeList')}
       title={title}
       tabIndex={0}
       className={clsx(

@@ -33,8 +33,8 @@ async function saveAll(getState: () => AppState): Promise<boolean> {
   const waiting = countQueuedWrites() + tasks + countWaitingMindMaps() + countPostedMoments()
   if (waiting === 0) return true
   return showConfirmDialog({
-    title: t('fixed.app.leaving.title'),
-    description: t('fixed.app.leaving.text', { count: waiting }),
-    confirmText: t('fixed.app.leaving.leave'),
+    title: t('app.leaving.title'),
+    description: t('app.leaving.text', { count: waiting }),
+    confirmText: t('app.leaving.leave'),
   })
 }

@@ -84,7 +84,7 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
             onCloseAutoFocus={returnFocus}
             className="ui-panel flex max-h-full w-full max-w-[640px] animate-rise-in flex-col overflow-hidden rounded-xl!"
           >
-            <Radix.Title className="sr-only">{t('fixed.palette.title')}</Radix.Title>
+            <Radix.Title className="sr-only">{t('palette.title')}</Radix.Title>
             <div className="flex h-[52px] shrink-0 items-center gap-3 border-line border-b px-[18px]">
               <Search aria-hidden className="size-4.5 shrink-0 text-tertiary" />
               <input
@@ -95,9 +95,9 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
                 aria-expanded={rows.length > 0}
                 aria-controls={`${id}-list`}
                 aria-activedescendant={rows[active] && `${id}-${active}`}
-                aria-label={t('fixed.palette.placeholder')}
+                aria-label={t('palette.placeholder')}
                 value={typed}
-                placeholder={t('fixed.palette.placeholder')}
+                placeholder={t('palette.placeholder')}
                 autoComplete="off"
                 spellCheck={false}
                 onChange={(event) => {
@@ -114,33 +114,33 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
               ref={list}
               id={`${id}-list`}
               role="listbox"
-              aria-label={t('fixed.palette.title')}
+              aria-label={t('palette.title')}
               tabIndex={-1}
               className="max-h-[56vh] min-h-0 overflow-y-auto overscroll-contain p-1.5 outline-none"
             >
               {commands.length > 0 && (
-                <Group label={t('fixed.palette.commands')}>
+                <Group label={t('palette.commands')}>
                   {commands.map((command, index) => (
                     <CommandRow key={command.id} command={command} {...rowProps(index)} />
                   ))}
                 </Group>
               )}
               {hits.length > 0 && (
-                <Group label={t('fixed.palette.notes')}>
+                <Group label={t('palette.notes')}>
                   {hits.map((hit, index) => (
                     <HitRow key={hit.id} hit={hit} query={query} {...rowProps(commands.length + index)} />
                   ))}
                 </Group>
               )}
               <Note isAlert={error !== ''}>
-                {error || (query === '' && t('fixed.palette.hint'))}
-                {isForCommands && commands.length === 0 && t('fixed.palette.noCommand')}
+                {error || (query === '' && t('palette.hint'))}
+                {isForCommands && commands.length === 0 && t('palette.noCommand')}
                 {query !== '' &&
                   !isForCommands &&
                   !isLoading &&
                   !error &&
                   rows.length === 0 &&
-                  t('fixed.palette.nothing', { query: typed })}
+                  t('palette.nothing', { query: typed })}
               </Note>
             </div>
           </Radix.Content>

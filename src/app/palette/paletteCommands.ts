@@ -22,8 +22,8 @@ export const paletteCommands: readonly PaletteCommand[] = [
     offer(state) {
       if (!isNoteOnScreen(state)) return null
       return state.editorFullscreen
-        ? { label: 'fixed.palette.fullscreen.leave', description: 'fixed.palette.fullscreen.leaveHint', icon: Minimize }
-        : { label: 'fixed.palette.fullscreen.enter', description: 'fixed.palette.fullscreen.enterHint', icon: Maximize }
+        ? { label: 'palette.fullscreen.leave', description: 'palette.fullscreen.leaveHint', icon: Minimize }
+        : { label: 'palette.fullscreen.enter', description: 'palette.fullscreen.enterHint', icon: Maximize }
     },
     run: (app) => app.toggleEditorFullscreen(),
   },
@@ -32,7 +32,7 @@ export const paletteCommands: readonly PaletteCommand[] = [
     keywords: ['分屏', '右侧', '左右', 'split'],
     offer: (state) =>
       isNoteOnScreen(state)
-        ? { label: 'fixed.palette.split.right', description: 'fixed.palette.split.rightHint', icon: Columns2 }
+        ? { label: 'palette.split.right', description: 'palette.split.rightHint', icon: Columns2 }
         : null,
     run: (app, { activeNote }) => activeNote && app.splitEditor({ noteId: activeNote.id, direction: 'right' }),
   },
@@ -41,7 +41,7 @@ export const paletteCommands: readonly PaletteCommand[] = [
     keywords: ['分屏', '下方', '上下', 'split'],
     offer: (state) =>
       isNoteOnScreen(state)
-        ? { label: 'fixed.palette.split.down', description: 'fixed.palette.split.downHint', icon: Rows2 }
+        ? { label: 'palette.split.down', description: 'palette.split.downHint', icon: Rows2 }
         : null,
     run: (app, { activeNote }) => activeNote && app.splitEditor({ noteId: activeNote.id, direction: 'down' }),
   },
@@ -50,7 +50,7 @@ export const paletteCommands: readonly PaletteCommand[] = [
     keywords: ['分屏', '关闭', 'split'],
     offer: (state) =>
       state.editorSplit && isNoteOnScreen(state)
-        ? { label: 'fixed.palette.split.close', description: 'fixed.palette.split.closeHint', icon: X }
+        ? { label: 'palette.split.close', description: 'palette.split.closeHint', icon: X }
         : null,
     run: (app) => app.closeEditorSplit(),
   },

@@ -3,7 +3,7 @@ import { Highlight } from '@tiptap/extension-highlight'
 import { Color, FontSize, TextStyle } from '@tiptap/extension-text-style'
 import { tableFidelity } from './tables'
 
-/** Each name is that of a text in `fixed.editor.style`. */
+/** Each name is that of a text in `editor.style`. */
 export const FONT_SIZE_PRESETS = [
   { name: 'sizeSmall', value: '12px' },
   { name: 'sizeNormal', value: '16px' },

@@ -77,7 +77,7 @@ export function DailyJournalView(props: DailyJournalViewProps) {
   const canWrite = day?.canWrite ?? true
   const node = note && nodes.find(({ resourceType, resourceId }) => resourceType === 'note' && resourceId === note.id)
   const children = node ? nodes.filter(({ parentId, isDeleted }) => parentId === node.id && isDeleted === 0) : []
-  const spaceLabel = t(isTeams ? 'fixed.dailyRecords.workspace' : 'fixed.dailyRecords.personal')
+  const spaceLabel = t(isTeams ? 'dailyRecords.workspace' : 'dailyRecords.personal')
 
   const openJournalNote = (opened: Note) => {
     switchWorkspace(opened.workspaceId || PERSONAL_WORKSPACE)
@@ -90,21 +90,21 @@ export function DailyJournalView(props: DailyJournalViewProps) {
       const entry = await getOrCreateJournal(selectedDate, scope)
       openJournalNote(await api.getNote(entry.id))
       const [opened, created] = isTeams
-        ? (['fixed.dailyRecords.openedWorkspace', 'fixed.dailyRecords.createdWorkspace'] as const)
-        : (['fixed.dailyRecords.opened', 'fixed.dailyRecords.created'] as const)
+        ? (['dailyRecords.openedWorkspace', 'dailyRecords.createdWorkspace'] as const)
+        : (['dailyRecords.opened', 'dailyRecords.created'] as const)
       toast.success(t(entry.existed ? opened : created))
     } catch (error) {
-      toast.error(messageOf(error, 'fixed.dailyRecords.createFailed'))
+      toast.error(messageOf(error, 'dailyRecords.createFailed'))
     }
     setOpening(false)
   }
 
   async function createChild() {
-    if (!canWrite) return toast.info(t('fixed.dailyRecords.childRefused'))
-    if (!node) return toast.info(t('fixed.dailyRecords.journalFirst'))
+    if (!canWrite) return toast.info(t('dailyRecords.childRefused'))
+    if (!node) return toast.info(t('dailyRecords.journalFirst'))
     setCreatingChild(true)
     try {
-      const title = t('fixed.dailyRecords.newChild')
+      const title = t('dailyRecords.newChild')
       const child = await knowledgeTreeApi.createForWorkspace(spaceOf(scope), {
         parentId: node.id,
         nodeType: 'note',
@@ -112,9 +112,9 @@ export function DailyJournalView(props: DailyJournalViewProps) {
       })
       notifyKnowledgeTreeChanged('daily-record-child-created')
       openJournalNote(await api.getNote(String(child.resourceId)))
-      toast.success(t('fixed.dailyRecords.childCreated'))
+      toast.success(t('dailyRecords.childCreated'))
     } catch (error) {
-      toast.error(messageOf(error, 'fixed.dailyRecords.childFailed'))
+      toast.error(messageOf(error, 'dailyRecords.childFailed'))
     }
     setCreatingChild(false)
   }
@@ -123,7 +123,7 @@ export function DailyJournalView(props: DailyJournalViewProps) {
     try {
       openJournalNote(await api.getNote(noteId))
     } catch (error) {
-      toast.error(messageOf(error, 'fixed.dailyRecords.openFailed'))
+      toast.error(messageOf(error, 'dailyRecords.openFailed'))
     }
   }
 
@@ -138,16 +138,16 @@ export function DailyJournalView(props: DailyJournalViewProps) {
           {activeWorkspaceId && (
             <section data-journal-scope-switch="" className="flex flex-wrap items-center justify-between gap-2">
               <p>
-                <span className="mr-2 font-semibold">{t('fixed.dailyRecords.scope')}</span>
-                <span className="text-tertiary">{t('fixed.dailyRecords.scopeHint')}</span>
+                <span className="mr-2 font-semibold">{t('dailyRecords.scope')}</span>
+                <span className="text-tertiary">{t('dailyRecords.scopeHint')}</span>
               </p>
               <SegmentSwitch
                 as="group"
-                label={t('fixed.dailyRecords.scope')}
+                label={t('dailyRecords.scope')}
                 value={scope.kind}
                 options={[
-                  { value: 'personal', label: t('fixed.dailyRecords.personal') },
-                  { value: 'workspace', label: t('fixed.dailyRecords.workspace') },
+                  { value: 'personal', label: t('dailyRecords.personal') },
+                  { value: 'workspace', label: t('dailyRecords.workspace') },
                 ]}
                 onChange={(kind) =>
                   onJournalScopeChange(
@@ -164,19 +164,19 @@ export function DailyJournalView(props: DailyJournalViewProps) {
                 icon={<ChevronLeft />}
                 onClick={() => onDateChange(addDaysToDateKey(selectedDate, -1))}
               >
-                {t('fixed.dailyRecords.previousDay')}
+                {t('dailyRecords.previousDay')}
               </Button>
               <Button {...quick} onClick={() => onDateChange(dateKeyFromToday())}>
-                {t('fixed.dailyRecords.today')}
+                {t('dailyRecords.today')}
               </Button>
               <Button {...quick} onClick={() => onDateChange(addDaysToDateKey(selectedDate, 1))}>
-                {t('fixed.dailyRecords.nextDay')}
+                {t('dailyRecords.nextDay')}
                 <ChevronRight />
               </Button>
             </div>
             <h2 className="flex flex-wrap items-center gap-3 pt-1 pb-1.5 font-semibold text-2xl">
               {formatFullDay(selectedDate)}
-              {selectedDate === dateKeyFromToday() && <Badge tone="accent">{t('fixed.dailyRecords.today')}</Badge>}
+              {selectedDate === dateKeyFromToday() && <Badge tone="accent">{t('dailyRecords.today')}</Badge>}
             </h2>
             <div className="-ml-2 flex items-center">
               {!isTeams && (
@@ -184,37 +184,37 @@ export function DailyJournalView(props: DailyJournalViewProps) {
                   <Button
                     {...quick}
                     icon={<FolderTree />}
-                    title={t('fixed.journalArchive.organizeHint')}
+                    title={t('journalArchive.organizeHint')}
                     busy={archive.busy === 'organize'}
                     onClick={archive.organize}
                   >
-                    <span className="max-md:sr-only">{t('fixed.journalArchive.organize')}</span>
+                    <span className="max-md:sr-only">{t('journalArchive.organize')}</span>
                   </Button>
                   <Button
                     {...quick}
                     icon={<BrushCleaning />}
-                    title={t('fixed.journalArchive.cleanHint')}
+                    title={t('journalArchive.cleanHint')}
                     busy={archive.busy === 'clean'}
                     disabled={archive.busy === 'organize'}
                     onClick={archive.clean}
                   >
-                    <span className="max-md:sr-only">{t('fixed.journalArchive.clean')}</span>
+                    <span className="max-md:sr-only">{t('journalArchive.clean')}</span>
                   </Button>
                   {archive.canUndo && (
                     <Button
                       {...quick}
                       icon={<Undo2 />}
-                      title={t('fixed.journalArchive.undoHint')}
+                      title={t('journalArchive.undoHint')}
                       busy={archive.busy === 'undo'}
                       onClick={archive.undo}
                     >
-                      <span className="max-md:sr-only">{t('fixed.journalArchive.undo')}</span>
+                      <span className="max-md:sr-only">{t('journalArchive.undo')}</span>
                     </Button>
                   )}
                 </>
               )}
               <span className="flex-1" />
-              <IconButton label={t('fixed.dailyRecords.refresh')} onClick={reload}>
+              <IconButton label={t('dailyRecords.refresh')} onClick={reload}>
                 <RefreshCw />
               </IconButton>
             </div>
@@ -225,14 +225,14 @@ export function DailyJournalView(props: DailyJournalViewProps) {
                 <header className="flex items-center gap-3 px-4 pt-3">
                   <NotebookPen aria-hidden className="size-4.5 shrink-0 text-accent" />
                   <div className="min-w-0 flex-1">
-                    <h3 className="font-semibold">{t('fixed.dailyRecords.journalOfDay')}</h3>
+                    <h3 className="font-semibold">{t('dailyRecords.journalOfDay')}</h3>
                     <p className="truncate text-sm text-tertiary">
-                      {t('fixed.dailyRecords.path', { space: spaceLabel, year, month, day: selectedDate })}
+                      {t('dailyRecords.path', { space: spaceLabel, year, month, day: selectedDate })}
                     </p>
                   </div>
                   {note && (
                     <Button size="sm" variant="outline" disabled={isOpening} onClick={openJournal}>
-                      {t('fixed.dailyRecords.open')}
+                      {t('dailyRecords.open')}
                     </Button>
                   )}
                 </header>
@@ -247,7 +247,7 @@ export function DailyJournalView(props: DailyJournalViewProps) {
                     {updatedAt && (
                       <span className="mt-3 flex items-center gap-1.5 text-sm text-tertiary">
                         <Clock aria-hidden className="size-3.5" />
-                        {t('fixed.dailyRecords.updatedAt', {
+                        {t('dailyRecords.updatedAt', {
                           time: formatDayAndTime(updatedAt),
                         })}
                       </span>
@@ -256,11 +256,11 @@ export function DailyJournalView(props: DailyJournalViewProps) {
                 ) : (
                   <EmptyState
                     className="!py-7"
-                    title={t('fixed.dailyRecords.none')}
-                    description={t('fixed.dailyRecords.noneHint')}
+                    title={t('dailyRecords.none')}
+                    description={t('dailyRecords.noneHint')}
                     action={
                       <Button busy={isOpening} disabled={!canWrite} onClick={openJournal}>
-                        {t(canWrite ? 'fixed.dailyRecords.create' : 'fixed.dailyRecords.readOnly')}
+                        {t(canWrite ? 'dailyRecords.create' : 'dailyRecords.readOnly')}
                       </Button>
                     }
                   />
@@ -272,10 +272,10 @@ export function DailyJournalView(props: DailyJournalViewProps) {
           ) : hasFailed ? (
             <EmptyState
               failed
-              title={t('fixed.dailyRecords.loadFailed')}
+              title={t('dailyRecords.loadFailed')}
               action={
                 <Button size="sm" variant="outline" onClick={reload}>
-                  {t('fixed.dailyRecords.refresh')}
+                  {t('dailyRecords.refresh')}
                 </Button>
               }
             />
@@ -289,26 +289,26 @@ export function DailyJournalView(props: DailyJournalViewProps) {
       <aside className="shrink-0 divide-y divide-line border-line px-5 max-lg:border-t lg:w-80 lg:overflow-y-auto lg:border-l">
         <MonthCard {...{ selectedDate, onDateChange }} label={formatMonth(selectedDate)} />
         <section className="py-4">
-          <h3 className="pb-2 font-semibold">{t('fixed.dailyRecords.overview')}</h3>
+          <h3 className="pb-2 font-semibold">{t('dailyRecords.overview')}</h3>
           <div className="grid grid-cols-2 gap-3">
-            <Figure icon={<Zap />} value={day?.moments.length ?? 0} label={t('fixed.dailyRecords.momentCount')} />
+            <Figure icon={<Zap />} value={day?.moments.length ?? 0} label={t('dailyRecords.momentCount')} />
             <Figure
               icon={<Type />}
               value={note ? [...notePlainText(note.content, note.contentText)].length : 0}
-              label={t('fixed.dailyRecords.characters')}
+              label={t('dailyRecords.characters')}
             />
             <Figure
               icon={<Link />}
               value={day?.backlinks?.length ?? (day ? '–' : 0)}
-              label={t('fixed.dailyRecords.linkedPages')}
+              label={t('dailyRecords.linkedPages')}
             />
-            <Figure icon={<Files />} value={children.length} label={t('fixed.dailyRecords.children')} />
+            <Figure icon={<Files />} value={children.length} label={t('dailyRecords.children')} />
           </div>
         </section>
         <section className="py-4">
           <header className="flex items-center justify-between pb-1">
-            <h3 className="font-semibold">{t('fixed.dailyRecords.children')}</h3>
-            <IconButton label={t('fixed.dailyRecords.newChild')} disabled={isCreatingChild} onClick={createChild}>
+            <h3 className="font-semibold">{t('dailyRecords.children')}</h3>
+            <IconButton label={t('dailyRecords.newChild')} disabled={isCreatingChild} onClick={createChild}>
               {isCreatingChild ? <Spinner /> : <Plus />}
             </IconButton>
           </header>
@@ -319,7 +319,7 @@ export function DailyJournalView(props: DailyJournalViewProps) {
               className="w-full rounded-card border border-line border-dashed px-3 py-3.5 text-tertiary hover:bg-hover disabled:pointer-events-none"
               onClick={createChild}
             >
-              {t(canWrite ? 'fixed.dailyRecords.noChildren' : 'fixed.dailyRecords.childrenReadOnly')}
+              {t(canWrite ? 'dailyRecords.noChildren' : 'dailyRecords.childrenReadOnly')}
             </button>
           ) : (
             children.slice(0, shownChildren).map(({ id, title, resourceId }) => (
@@ -345,8 +345,8 @@ function JournalExcerpt({ text }: { text: string }) {
   if (text) return <span className="block whitespace-pre-wrap break-words text-md leading-relaxed">{text}</span>
   return (
     <>
-      <span className="block font-medium text-secondary">{t('fixed.dailyRecords.emptyText')}</span>
-      <span className="block text-sm text-tertiary">{t('fixed.dailyRecords.emptyTextHint')}</span>
+      <span className="block font-medium text-secondary">{t('dailyRecords.emptyText')}</span>
+      <span className="block text-sm text-tertiary">{t('dailyRecords.emptyTextHint')}</span>
     </>
   )
 }
@@ -357,15 +357,15 @@ function DayMoments({ moments, onWriteMoment }: { moments: readonly DiaryPost[];
   return (
     <section>
       <header className="flex items-center justify-between border-line border-b pb-1.5">
-        <h3 className="font-semibold">{t('fixed.dailyRecords.momentsOfDay')}</h3>
+        <h3 className="font-semibold">{t('dailyRecords.momentsOfDay')}</h3>
         {mayWrite && (
           <button type="button" className="text-accent-strong hover:underline" onClick={onWriteMoment}>
-            {t('fixed.dailyRecords.record')}
+            {t('dailyRecords.record')}
           </button>
         )}
       </header>
       {moments.length === 0 && !mayWrite && (
-        <p className="px-3 py-5 text-center text-secondary">{t('fixed.dailyRecords.noMoments')}</p>
+        <p className="px-3 py-5 text-center text-secondary">{t('dailyRecords.noMoments')}</p>
       )}
       {moments.length === 0 && mayWrite && (
         <button
@@ -373,8 +373,8 @@ function DayMoments({ moments, onWriteMoment }: { moments: readonly DiaryPost[];
           className="w-full rounded-b-card px-3 py-5 text-center hover:bg-hover"
           onClick={onWriteMoment}
         >
-          <span className="block text-secondary">{t('fixed.dailyRecords.noMoments')}</span>
-          <span className="block text-sm text-tertiary">{t('fixed.dailyRecords.noMomentsHint')}</span>
+          <span className="block text-secondary">{t('dailyRecords.noMoments')}</span>
+          <span className="block text-sm text-tertiary">{t('dailyRecords.noMomentsHint')}</span>
         </button>
       )}
       <ul className="divide-y divide-line">
@@ -386,11 +386,11 @@ function DayMoments({ moments, onWriteMoment }: { moments: readonly DiaryPost[];
               <span className="text-tertiary tabular-nums">{formatMomentClock(moment.createdAt)}</span>
               <span>{momentMoodEmoji(moment.mood) || '💬'}</span>
               <div className="min-w-0 flex-1 whitespace-pre-wrap break-words">
-                {momentPlainText(moment) || t('fixed.diary.media')}
+                {momentPlainText(moment) || t('diary.mediaEntry')}
                 <MomentImageGrid ids={media.filter(({ type }) => type === 'image').map(({ id }) => id)} />
                 {video && <MomentVideo id={video.id} />}
               </div>
-              {media.length > 0 && <Badge>{t('fixed.dailyRecords.hasMedia')}</Badge>}
+              {media.length > 0 && <Badge>{t('dailyRecords.hasMedia')}</Badge>}
             </li>
           )
         })}
@@ -408,10 +408,10 @@ function LinkedPages({ backlinks, onOpen }: LinkedPagesProps) {
   const { t } = useTranslation()
   return (
     <section>
-      <h3 className="border-line border-b pb-1.5 font-semibold">{t('fixed.dailyRecords.backlinks')}</h3>
+      <h3 className="border-line border-b pb-1.5 font-semibold">{t('dailyRecords.backlinks')}</h3>
       {!backlinks?.length && (
         <p className="px-3 py-5 text-center text-sm text-tertiary">
-          {t(backlinks ? 'fixed.dailyRecords.noBacklinks' : 'fixed.dailyRecords.backlinksFailed')}
+          {t(backlinks ? 'dailyRecords.noBacklinks' : 'dailyRecords.backlinksFailed')}
         </p>
       )}
       <ul className="divide-y divide-line">
@@ -427,7 +427,7 @@ function LinkedPages({ backlinks, onOpen }: LinkedPagesProps) {
               <span className="min-w-0">
                 <span className="block truncate font-medium">{title || t('common.untitledNote')}</span>
                 <span className="line-clamp-2 text-sm text-tertiary">
-                  {excerpt || linkText || t('fixed.dailyRecords.linksHere')}
+                  {excerpt || linkText || t('dailyRecords.linksHere')}
                 </span>
               </span>
             </button>
@@ -449,18 +449,12 @@ function MonthCard({ selectedDate, label, onDateChange }: MonthCardProps) {
   return (
     <section className="py-4">
       <header className="flex items-center gap-1 pb-2">
-        <h3 className="flex-1 font-semibold">{t('fixed.dailyRecords.calendar')}</h3>
-        <IconButton
-          label={t('fixed.diary.previousMonth')}
-          onClick={() => onDateChange(addMonthsToDateKey(selectedDate, -1))}
-        >
+        <h3 className="flex-1 font-semibold">{t('dailyRecords.calendar')}</h3>
+        <IconButton label={t('diary.previousMonth')} onClick={() => onDateChange(addMonthsToDateKey(selectedDate, -1))}>
           <ChevronLeft />
         </IconButton>
         <span className="font-medium">{label}</span>
-        <IconButton
-          label={t('fixed.diary.nextMonth')}
-          onClick={() => onDateChange(addMonthsToDateKey(selectedDate, 1))}
-        >
+        <IconButton label={t('diary.nextMonth')} onClick={() => onDateChange(addMonthsToDateKey(selectedDate, 1))}>
           <ChevronRight />
         </IconButton>
       </header>

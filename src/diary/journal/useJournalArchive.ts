@@ -45,11 +45,11 @@ export function useJournalArchive(onChange: () => void) {
       const skipped = answer.skippedInvalidDate + answer.skippedWorkspaceJournal
       const said =
         moved > 0
-          ? t('fixed.journalArchive.organized', { moved, folders })
-          : t(organized > 0 ? 'fixed.journalArchive.inPlace' : 'fixed.journalArchive.nothing')
-      toast.success(skipped > 0 ? said + t('fixed.journalArchive.skipped', { skipped }) : said)
+          ? t('journalArchive.organized', { moved, folders })
+          : t(organized > 0 ? 'journalArchive.inPlace' : 'journalArchive.nothing')
+      toast.success(skipped > 0 ? said + t('journalArchive.skipped', { skipped }) : said)
     } catch (error) {
-      toast.error(messageOf(error, 'fixed.journalArchive.organizeFailed'))
+      toast.error(messageOf(error, 'journalArchive.organizeFailed'))
     }
     setBusy(null)
   }
@@ -64,20 +64,18 @@ export function useJournalArchive(onChange: () => void) {
         previewToken,
       } = await api.journals.previewArchiveCleanup()
       if (candidateCount === 0) {
-        toast.info(
-          blocked > 0 ? t('fixed.journalArchive.allBlocked', { blocked }) : t('fixed.journalArchive.noneEmpty'),
-        )
+        toast.info(blocked > 0 ? t('journalArchive.allBlocked', { blocked }) : t('journalArchive.noneEmpty'))
       } else {
         const lines = candidates.slice(0, shownCandidates).map(({ name }) => `• ${name}`)
         const more = candidateCount - shownCandidates
-        if (more > 0) lines.push(t('fixed.journalArchive.more', { more }))
-        if (blocked > 0) lines.push('', t('fixed.journalArchive.blocked', { blocked }))
-        lines.push('', t('fixed.journalArchive.promise'))
+        if (more > 0) lines.push(t('journalArchive.more', { more }))
+        if (blocked > 0) lines.push('', t('journalArchive.blocked', { blocked }))
+        lines.push('', t('journalArchive.promise'))
         const isSure = await showConfirmDialog({
-          title: t('fixed.journalArchive.question', { folders: candidateCount }),
+          title: t('journalArchive.question', { folders: candidateCount }),
           description: lines.join('\n'),
-          confirmText: t('fixed.journalArchive.confirm'),
-          cancelText: t('fixed.journalArchive.cancel'),
+          confirmText: t('journalArchive.confirm'),
+          cancelText: t('journalArchive.cancel'),
           danger: true,
         })
         if (isSure) {
@@ -86,15 +84,13 @@ export function useJournalArchive(onChange: () => void) {
           if (cleaned > 0) remember(id)
           changed('journal-archive-cleaned')
           toast.success(
-            cleaned > 0
-              ? t('fixed.journalArchive.cleaned', { folders: cleaned })
-              : t('fixed.journalArchive.cleanedBefore'),
+            cleaned > 0 ? t('journalArchive.cleaned', { folders: cleaned }) : t('journalArchive.cleanedBefore'),
           )
         }
       }
     } catch (error) {
-      if (error instanceof ApiError && error.status === 409) toast.info(t('fixed.journalArchive.stale'))
-      else toast.error(messageOf(error, 'fixed.journalArchive.cleanFailed'))
+      if (error instanceof ApiError && error.status === 409) toast.info(t('journalArchive.stale'))
+      else toast.error(messageOf(error, 'journalArchive.cleanFailed'))
     }
     setBusy(null)
   }
@@ -107,14 +103,12 @@ export function useJournalArchive(onChange: () => void) {
       if (restored > 0 || alreadyActive > 0) remember(null)
       changed('journal-archive-cleanup-restored')
       toast.success(
-        restored > 0
-          ? t('fixed.journalArchive.restored', { folders: restored })
-          : t('fixed.journalArchive.restoredBefore'),
+        restored > 0 ? t('journalArchive.restored', { folders: restored }) : t('journalArchive.restoredBefore'),
       )
     } catch (error) {
       // The folders are gone for good, so there is nothing left to undo.
       if (error instanceof ApiError && [404, 410].includes(error.status)) remember(null)
-      toast.error(messageOf(error, 'fixed.journalArchive.undoFailed'))
+      toast.error(messageOf(error, 'journalArchive.undoFailed'))
     }
     setBusy(null)
   }

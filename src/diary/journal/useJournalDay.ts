@@ -50,7 +50,7 @@ export function useJournalDay(dateKey: string, scope: JournalScope) {
       if (!isLatest()) return
       console.error('[DailyJournalView] load failed:', error)
       setFailedKey(key)
-      toast.error(messageOf(error, 'fixed.dailyRecords.loadFailed'))
+      toast.error(messageOf(error, 'dailyRecords.loadFailed'))
     }
   }, [ask, key, dateKey, scope])
   useEffect(() => {

@@ -145,8 +145,8 @@ function MomentVideoFeed(props: MomentVideoFeedProps) {
             <div className="grid flex-1 place-items-center">
               <div className="flex flex-col items-center gap-4">
                 <Video aria-hidden className="size-12 opacity-50" />
-                {t(hasFailed ? 'fixed.diary.loadFailed' : 'diary.noVideoPosts')}
-                {hasFailed && <Button onClick={onRetry}>{t('fixed.diary.retry')}</Button>}
+                {t(hasFailed ? 'diary.loadFailed' : 'diary.noVideoPosts')}
+                {hasFailed && <Button onClick={onRetry}>{t('diary.retry')}</Button>}
                 <Button variant="outline" onClick={onClose}>
                   {t('diary.exitVideoFeed')}
                 </Button>

@@ -55,7 +55,7 @@ class MomentChange extends UnsentMoment {
     } catch (error) {
       console.error('Save diary failed:', error)
       const isAway = isForLater(error)
-      toast.error(isAway ? t('fixed.diary.changeWaits') : (error as Error).message || t('diary.saveFailed'))
+      toast.error(isAway ? t('diary.changeWaits') : (error as Error).message || t('diary.saveFailed'))
       this.show({ isSending: false })
       return null
     }

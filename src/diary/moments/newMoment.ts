@@ -64,7 +64,7 @@ export class NewMoment extends UnsentMoment {
     const outcome = await sendMoment(id, words)
     this.show({ isSending: false })
     if (outcome === 'sent') for (const { previewUrl } of items) releasePreview(previewUrl)
-    else if (outcome === 'waiting' && isKept) toast.info(t('fixed.diary.postWaits'))
+    else if (outcome === 'waiting' && isKept) toast.info(t('diary.postWaits'))
     else this.takeBack(id, words)
   }
 

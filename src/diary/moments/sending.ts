@@ -67,7 +67,7 @@ export async function sendMoment(id: string, words: KeptMoment): Promise<Outcome
     if (outcome === 'waiting') sendLater()
     else {
       // Only the server's own words say more than that nothing arrived.
-      toast.error(error instanceof ApiError ? error.message : t('fixed.diary.postFailed'))
+      toast.error(error instanceof ApiError ? error.message : t('diary.postFailed'))
       const { postedAt: _, ...draft } = shelf.read(id) ?? words
       shelf.keep(id, draft)
     }

@@ -136,9 +136,9 @@ export class UnsentMoment {
     const failed = this.state.items.filter(({ status }) => status === 'error')
     if (failed.length === 0) return true
     const question = {
-      title: t('fixed.diary.leaveFiles', { count: failed.length }),
-      description: t('fixed.diary.leaveFilesText'),
-      confirmText: t('fixed.diary.leaveFilesAction'),
+      title: t('diary.leaveFiles', { count: failed.length }),
+      description: t('diary.leaveFilesText'),
+      confirmText: t('diary.leaveFilesAction'),
     }
     if (!(await showConfirmDialog(question))) return false
     for (const item of failed) this.remove(item, false)

@@ -67,7 +67,7 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
       draw()
     })
   const copyResult = async () => {
-    if (!(await copy(result))) toast.error(t('fixed.diary.report.copyFailed'))
+    if (!(await copy(result))) toast.error(t('diary.report.copyFailed'))
   }
   const close = () => {
     if (isRunning) stop()
@@ -94,7 +94,7 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
           {result && (
             <>
               <Button variant="ghost" icon={isCopied ? <Check /> : <Copy />} onClick={copyResult}>
-                {t(isCopied ? 'fixed.diary.report.copied' : 'fixed.diary.report.copy')}
+                {t(isCopied ? 'diary.report.copied' : 'diary.report.copy')}
               </Button>
               <Button variant="outline" disabled={isRunning} onClick={use}>
                 {t('diary.aiReportUse')}
@@ -124,14 +124,14 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
           <div className="grid grid-cols-2 gap-3">
             <TextField
               type="date"
-              label={t('fixed.diary.report.from')}
+              label={t('diary.report.from')}
               value={custom.from}
               max={custom.to}
               onChange={(from) => setCustom({ ...custom, from })}
             />
             <TextField
               type="date"
-              label={t('fixed.diary.report.to')}
+              label={t('diary.report.to')}
               value={custom.to}
               min={custom.from}
               onChange={(to) => setCustom({ ...custom, to })}
@@ -154,7 +154,7 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
             </p>
             <Textarea
               rows={14}
-              aria-label={t('fixed.diary.report.text')}
+              aria-label={t('diary.report.text')}
               value={result}
               readOnly={isRunning}
               onChange={(event) => setResult(event.target.value)}

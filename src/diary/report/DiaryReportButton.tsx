@@ -14,7 +14,7 @@ export function DiaryReportButton() {
   return (
     <>
       <Button size="sm" variant="ghost" icon={<Sparkles />} onClick={() => setState('open')}>
-        <span className="max-md:sr-only">{t('fixed.diary.report.open')}</span>
+        <span className="max-md:sr-only">{t('diary.report.open')}</span>
       </Button>
       {state !== 'unused' && <Panel open={state === 'open'} onClose={() => setState('closed')} />}
     </>

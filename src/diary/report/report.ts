@@ -60,7 +60,7 @@ export function formatMoments(moments: readonly DiaryPost[]): string {
     if (length > MOST_CHARACTERS) break
     records.push(record)
   }
-  return `${t('fixed.diary.report.records')}\n\n${records.join('\n\n')}`
+  return `${t('diary.report.records')}\n\n${records.join('\n\n')}`
 }
 
 export function formatPostForReport({ createdAt, mood, contentText }: DiaryPost): string {
@@ -68,17 +68,17 @@ export function formatPostForReport({ createdAt, mood, contentText }: DiaryPost)
   const time = date ? `${momentDay(createdAt)} ${clockOf(date)}` : createdAt
   const known = findMood(mood)
   const felt = mood ? ` · ${t('diary.mood')}: ${known ? t(known.labelKey) : mood}` : ''
-  return `### ${time}${felt}\n${contentText || t('fixed.diary.report.mediaOnly')}`
+  return `### ${time}${felt}\n${contentText || t('diary.report.mediaOnly')}`
 }
 
 /** What the model is asked, in the language that the report shall have. */
 export function buildDiaryReportPrompt(kind: ReportKind, range: ReportRange, count: number, wish: string): string {
   const lines = [
-    t('fixed.diary.report.task', { ...range, count, kind: t(`fixed.diary.report.${kind}`) }),
-    t('fixed.diary.report.quoted'),
-    t('fixed.diary.report.parts'),
-    t('fixed.diary.report.honest'),
+    t('diary.report.task', { ...range, count, kind: t(`diary.report.${kind}`) }),
+    t('diary.report.quoted'),
+    t('diary.report.parts'),
+    t('diary.report.honest'),
   ]
-  if (wish.trim()) lines.push(t('fixed.diary.report.wish') + wish.trim())
+  if (wish.trim()) lines.push(t('diary.report.wish') + wish.trim())
   return lines.join('\n')
 }

@@ -36,7 +36,7 @@ function insertDiagram({ editor }: EditorSession, lines: readonly string[]): voi
       .run()
 }
 
-const sample = (name: TextIn<'fixed.editor.sample'>) => t(`fixed.editor.sample.${name}`)
+const sample = (name: TextIn<'editor.sample'>) => t(`editor.sample.${name}`)
 
 export function insertMermaidFlowchart(session: EditorSession): void {
   insertDiagram(session, ['graph TD', `  A[${sample('start')}] --> B[${sample('end')}]`])

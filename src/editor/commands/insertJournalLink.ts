@@ -25,7 +25,7 @@ export function insertJournalLink(session: EditorSession, dateKey: string): Prom
       const content = new Slice(Fragment.fromArray([link, schema.text(' ')]), 0, 0)
       if (insertAt(session, anchor, content)) toast.success(journalLinkToastText(journal, dateKey))
     } catch (error) {
-      toast.error((error instanceof Error && error.message) || t('fixed.journal.failed'))
+      toast.error((error instanceof Error && error.message) || t('journal.failed'))
     }
   })
 }

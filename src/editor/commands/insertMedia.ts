@@ -95,7 +95,7 @@ export function insertImageFromUrl(session: EditorSession): Promise<void> {
 
 export function insertVideoLink(session: EditorSession): Promise<void> {
   return atThisPlace(session, async (anchor) => {
-    const address = await askForAddress(t('tiptap.insertVideoLink'), t('fixed.editor.videoPlaceholder'))
+    const address = await askForAddress(t('tiptap.insertVideoLink'), t('editor.videoPlaceholder'))
     if (address === null) return
     const originalUrl = address.trim()
     const embed = resolveVideoEmbed(originalUrl)

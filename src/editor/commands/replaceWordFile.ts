@@ -15,14 +15,14 @@ export type StoredWordFile = Awaited<ReturnType<typeof replaceWordAttachment>>
 export async function replaceWordFile(session: EditorSession, fileId: string, file: File): Promise<void> {
   const noteId = session.getNote().id
   try {
-    if (!noteId) throw new Error(t('fixed.word.noNote'))
+    if (!noteId) throw new Error(t('word.noNote'))
     const stored = await replaceWordAttachment({ noteId, file })
     const { editor } = session
     const isHere = isEditorWritable(editor) && session.getNote().id === noteId
-    if (!isHere || !relinkWordFile(editor, fileId, stored)) throw new Error(t('fixed.word.linkGone'))
-    toast.success(t('fixed.word.replaced'))
+    if (!isHere || !relinkWordFile(editor, fileId, stored)) throw new Error(t('word.linkGone'))
+    toast.success(t('word.replaced'))
   } catch (error) {
-    toast.error((error instanceof Error && error.message) || t('fixed.word.replaceFailed'))
+    toast.error((error instanceof Error && error.message) || t('word.replaceFailed'))
     throw error
   }
 }

@@ -11,7 +11,7 @@ declare module '@tiptap/core' {
   }
 }
 
-/** Each name is that of a text in `fixed.editor.style`. */
+/** Each name is that of a text in `editor.style`. */
 export const LINE_HEIGHT_PRESETS = [
   { name: 'lineCompact', value: '1' },
   { name: 'lineNormal', value: '1.4' },

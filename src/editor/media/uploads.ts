@@ -35,8 +35,7 @@ function publishMediaUploadLifecycle(event: MediaUploadLifecycleEvent): void {
 
 /** Never rejects. */
 async function uploadEditorAttachment(file: File, filename: string, noteId: string): Promise<EditorUploadResult> {
-  if (!noteId)
-    return { success: false, error: t('fixed.editor.uploadNeedsNote'), errorCode: 'HTTP_ERROR', retryable: false }
+  if (!noteId) return { success: false, error: t('editor.uploadNeedsNote'), errorCode: 'HTTP_ERROR', retryable: false }
   try {
     const { id, url, filename: storedName } = await api.attachments.upload(noteId, file)
     return { success: true, url, filename: storedName || filename, target: 'local', attachmentId: id }
@@ -44,8 +43,7 @@ async function uploadEditorAttachment(file: File, filename: string, noteId: stri
     const { code: errorCode, retryable, message } = describeUploadError(error)
     return {
       success: false,
-      error:
-        errorCode === 'OFFLINE' ? t('fixed.editor.uploadOffline') : t('fixed.editor.uploadFailed', { error: message }),
+      error: errorCode === 'OFFLINE' ? t('editor.uploadOffline') : t('editor.uploadFailed', { error: message }),
       errorCode,
       retryable,
     }

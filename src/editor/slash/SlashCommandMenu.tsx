@@ -78,7 +78,7 @@ export function SlashCommandMenu({ editor, items, query, position, onSelect, onC
       style={{ left, ...(bottom === undefined ? { top } : { bottom }), maxHeight: Math.min(tallest, room) }}
       className="ui-panel ui-menu fixed z-popover w-[280px] animate-menu-in"
     >
-      {shown.length === 0 && <p className="px-2.5 py-2 text-tertiary">{t('fixed.editor.slashNoMatch')}</p>}
+      {shown.length === 0 && <p className="px-2.5 py-2 text-tertiary">{t('editor.slashNoMatch')}</p>}
       {shown.map((item, position) => (
         <Fragment key={item.id}>
           {item.category !== shown[position - 1]?.category && (

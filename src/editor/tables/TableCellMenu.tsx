@@ -120,9 +120,9 @@ export function TableCellMenu({ menu, onClose }: { menu: CellMenu | null; onClos
 }
 
 const removalQuestion = (size: TableSize) => ({
-  title: t('fixed.editor.resizeLosesTitle'),
-  description: t('fixed.editor.resizeLosesText', { ...size }),
-  confirmText: t('fixed.editor.resizeLosesConfirm'),
+  title: t('editor.resizeLosesTitle'),
+  description: t('editor.resizeLosesText', { ...size }),
+  confirmText: t('editor.resizeLosesConfirm'),
   danger: true,
 })
 
@@ -165,7 +165,7 @@ function CellStrip({ menu, onRun }: CellToolsProps) {
   const { t } = useTranslation()
   const { phone, actions } = useCellText(menu.cellText)
   return (
-    <FloatingBar place={menu} room={cellToolsWidth(menu.cellText)} label={t('fixed.editor.tableTools')}>
+    <FloatingBar place={menu} room={cellToolsWidth(menu.cellText)} label={t('editor.tableTools')}>
       {phone && (
         <>
           {actions.map(({ name, icon: Icon, run }) => (

@@ -21,7 +21,7 @@ export function ColorMenu() {
   const bg = useCaret((editor): string => editor.getAttributes('highlight').color ?? '')
   const [tabId, setTabId] = useState<'fg' | 'bg'>('fg')
   const chooser = useRef<HTMLInputElement>(null)
-  const style = (key: TextIn<'fixed.editor.style'>, values = {}) => t(`fixed.editor.style.${key}`, values)
+  const style = (key: TextIn<'editor.style'>, values = {}) => t(`editor.style.${key}`, values)
   const tab = tabs.find(({ id }) => id === tabId) ?? tabs[0]
   const current = (tabId === 'fg' ? fg : bg).toLowerCase()
 
@@ -85,7 +85,7 @@ export function ColorMenu() {
           </div>
           <div className="relative mt-2 flex items-center justify-between">
             <Button variant="ghost" size="sm" icon={<Pipette />} onClick={() => chooser.current?.click()}>
-              {t('fixed.editor.customColor')}
+              {t('editor.customColor')}
             </Button>
             <input
               ref={chooser}

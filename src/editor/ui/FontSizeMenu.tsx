@@ -19,7 +19,7 @@ export function FontSizeMenu() {
   const { editor } = useRichTextEditor()
   const current = useCaret((editor): string | null => editor.getAttributes('textStyle').fontSize || null)
   const [custom, setCustom] = useState('')
-  const style = (key: TextIn<'fixed.editor.style'>, values = {}) => t(`fixed.editor.style.${key}`, values)
+  const style = (key: TextIn<'editor.style'>, values = {}) => t(`editor.style.${key}`, values)
 
   return (
     <ToolbarPopover

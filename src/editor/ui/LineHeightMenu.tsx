@@ -19,7 +19,7 @@ export function LineHeightMenu() {
   const { t } = useTranslation()
   const { editor } = useRichTextEditor()
   const current = useCaret(getCurrentLineHeight)
-  const style = (key: TextIn<'fixed.editor.style'>, values = {}) => t(`fixed.editor.style.${key}`, values)
+  const style = (key: TextIn<'editor.style'>, values = {}) => t(`editor.style.${key}`, values)
   const preset = LINE_HEIGHT_PRESETS.find(({ value }) => value === current)
 
   return (

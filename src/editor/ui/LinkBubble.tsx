@@ -31,7 +31,7 @@ export function LinkBubble({ menu, menus }: { menu: LinkMenu; menus: BubbleMenus
       await downloadAttachment(href, filename)
     } catch (error) {
       console.error('Download failed:', error)
-      toast.error(t('fixed.editor.downloadFailed'))
+      toast.error(t('editor.downloadFailed'))
     }
   }
   const address = 'min-w-0 max-w-40 truncate px-1.5 text-sm'
@@ -39,7 +39,7 @@ export function LinkBubble({ menu, menus }: { menu: LinkMenu; menus: BubbleMenus
   return (
     <FloatingBar
       place={menu}
-      label={t('fixed.editor.linkTools')}
+      label={t('editor.linkTools')}
       onMouseEnter={menus.holdLink}
       onMouseLeave={menus.releaseLink}
     >

@@ -28,7 +28,7 @@ export function TextBubble({ menu }: { menu: Extract<SelectionMenu, { kind: 'tex
   useOpenSelectionMenu()
 
   return (
-    <FloatingBar place={menu} room={600} label={t('fixed.editor.selectionTools')}>
+    <FloatingBar place={menu} room={600} label={t('editor.selectionTools')}>
       <ToolbarButton title={t('common.copy')} onClick={() => void copySelectionText(session)}>
         <Copy />
       </ToolbarButton>

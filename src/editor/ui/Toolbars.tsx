@@ -50,7 +50,7 @@ export function PhoneToolbar() {
   return (
     <ToolbarRow
       ref={rememberToolbarHeight}
-      label={t('fixed.editor.toolbar')}
+      label={t('editor.toolbar')}
       data-mobile-editor-toolbar="compact"
       className={clsx(
         'z-10 flex flex-none select-none items-center gap-px overflow-x-auto border-b bg-bg px-2 py-0.5 [scrollbar-width:none]',
@@ -92,7 +92,7 @@ export function FullToolbar() {
   return (
     <ToolbarRow
       ref={session.topOverlay.set}
-      label={t('fixed.editor.toolbar')}
+      label={t('editor.toolbar')}
       data-mobile-editor-toolbar="expanded"
       className={clsx(
         'editor-toolbar-scroll-fade select-none @container z-10 bg-bg',
@@ -135,7 +135,7 @@ export function FullToolbar() {
         {!isPhone && (
           <span className="contents @min-[1380px]:hidden">
             <ToolbarButton
-              title={t(isWhole ? 'fixed.editor.fewerTools' : 'fixed.editor.moreTools')}
+              title={t(isWhole ? 'editor.fewerTools' : 'editor.moreTools')}
               aria-expanded={isWhole}
               onClick={() => fold(isWhole)}
             >

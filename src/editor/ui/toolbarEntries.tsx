@@ -104,9 +104,9 @@ function Letters({ children }: { children: string }) {
   return <span className="font-semibold text-sm in-data-[size=lg]:text-md">{children}</span>
 }
 
-function TableLetters({ name }: { name: TextIn<'fixed.editor'> }) {
+function TableLetters({ name }: { name: TextIn<'editor'> }) {
   const { t } = useTranslation()
-  return <span className="whitespace-nowrap font-bold text-2xs">{t(`fixed.editor.${name}`)}</span>
+  return <span className="whitespace-nowrap font-bold text-2xs">{t(`editor.${name}`)}</span>
 }
 
 const heading = (level: 1 | 2 | 3 | 4 | 5 | 6): ToolbarButtonEntry => ({

@@ -72,10 +72,10 @@ const FileCard = memo(function FileCard(props: FileCardProps) {
           <Preview item={item} />
           {isImageHostMode && (
             <span
-              title={t('fixed.files.directLinkHint')}
+              title={t('files.directLinkHint')}
               className="absolute bottom-1.5 left-1.5 z-1 rounded-[4px] bg-elevated px-1.5 py-0.5 font-medium text-2xs text-success"
             >
-              {t('fixed.files.directLink')}
+              {t('files.directLink')}
             </span>
           )}
         </span>
@@ -85,7 +85,7 @@ const FileCard = memo(function FileCard(props: FileCardProps) {
       {selectionMode ? (
         <Checkbox
           checked={selected}
-          aria-label={t(selected ? 'fixed.files.deselect' : 'fixed.files.select')}
+          aria-label={t(selected ? 'files.deselect' : 'files.select')}
           className="absolute top-2 left-2 z-1"
           onCheckedChange={() => onFile.toggle(item.id)}
         />
@@ -97,16 +97,12 @@ const FileCard = memo(function FileCard(props: FileCardProps) {
           )}
         >
           {isDownloadAllowed(item.url) && (
-            <IconButton
-              label={t('fixed.files.download')}
-              disabled={isDownloading}
-              onClick={() => onFile.download(item)}
-            >
+            <IconButton label={t('files.download')} disabled={isDownloading} onClick={() => onFile.download(item)}>
               {isDownloading ? <Spinner /> : <Download />}
             </IconButton>
           )}
           <IconButton
-            label={isImageHostMode ? t('fixed.files.copyFormat', { format: 'URL' }) : t('fixed.files.copyLink')}
+            label={isImageHostMode ? t('files.copyFormat', { format: 'URL' }) : t('files.copyLink')}
             onClick={() => onFile.copy(item)}
           >
             {isCopied ? <Check className="text-success" /> : <Copy />}
@@ -124,7 +120,7 @@ function FormatMenu({ onChoose }: { onChoose(format: ImageLinkFormat): void }) {
     <Menu
       align="end"
       trigger={
-        <IconButton label={t('fixed.files.chooseFormat')} className="w-5! min-w-0!">
+        <IconButton label={t('files.chooseFormat')} className="w-5! min-w-0!">
           <ChevronDown />
         </IconButton>
       }
@@ -163,7 +159,7 @@ function Preview({ item }: { item: LibraryFile }) {
     <>
       <FileTypeIcon mimeType={mimeType} className="size-6 stroke-[1.3]" />
       <span className="max-w-full truncate px-2 font-semibold text-2xs tracking-wider">
-        {category === 'image' ? t('fixed.files.cannotLoad') : kindOf(item)}
+        {category === 'image' ? t('files.cannotLoad') : kindOf(item)}
       </span>
     </>
   )

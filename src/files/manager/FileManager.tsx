@@ -65,11 +65,7 @@ export function FileManager({ onOpenNote }: FileManagerProps) {
   usePastedFiles(upload)
   useLayer(state.isSelecting, state.toggleSelecting, 'page')
   return (
-    <section
-      {...drop.handlers}
-      aria-label={t('fixed.files.title')}
-      className="relative flex min-h-0 flex-1 flex-col bg-bg"
-    >
+    <section {...drop.handlers} aria-label={t('files.title')} className="relative flex min-h-0 flex-1 flex-col bg-bg">
       <Header state={state} onUpload={() => setUploadOpen(true)} />
       <FilterBar state={state} />
       {state.query.category === 'myUploads' && <ReferenceBar state={state} />}
@@ -80,7 +76,7 @@ export function FileManager({ onOpenNote }: FileManagerProps) {
       <Pages state={state} />
       {drop.isOver && mayWrite && (
         <div className="pointer-events-none absolute inset-3 z-10 grid place-items-center rounded-window border-2 border-accent border-dashed bg-[color-mix(in_srgb,var(--color-bg)_82%,transparent)] font-medium text-accent-strong text-lg">
-          {t('fixed.files.dropHere')}
+          {t('files.dropHere')}
         </div>
       )}
       <AttachmentDetailDrawer
@@ -110,14 +106,14 @@ function Header({ state, onUpload }: { state: FileManagerState; onUpload(): void
   const foundSize = formatFileSize(found?.bytes)
   return (
     <PageHeader
-      title={t(isHost ? 'fixed.files.host' : 'fixed.files.title')}
+      title={t(isHost ? 'files.host' : 'files.title')}
       detail={
         <span className="flex items-center gap-2.5 text-sm">
           <span className="truncate">
             {isHost
-              ? t('fixed.files.hostHint')
+              ? t('files.hostHint')
               : stats &&
-                t('fixed.files.totals', {
+                t('files.totals', {
                   total: formatNumber(stats.total),
                   size: formatFileSize(stats.totalBytes),
                   images: formatNumber(stats.images.count),
@@ -130,31 +126,31 @@ function Header({ state, onUpload }: { state: FileManagerState; onUpload(): void
     >
       <HeaderButton
         icon={<Globe />}
-        label={t(isHost ? 'fixed.files.leaveHost' : 'fixed.files.host')}
-        title={t(isHost ? 'fixed.files.leaveHost' : 'fixed.files.enterHost')}
+        label={t(isHost ? 'files.leaveHost' : 'files.host')}
+        title={t(isHost ? 'files.leaveHost' : 'files.enterHost')}
         pressed={isHost}
         onClick={state.toggleHost}
       />
       {!isHost && (
         <span className="flex items-center gap-1 max-md:hidden">
-          <IconButton label={t('fixed.files.gridView')} pressed={view === 'grid'} onClick={() => state.setView('grid')}>
+          <IconButton label={t('files.gridView')} pressed={view === 'grid'} onClick={() => state.setView('grid')}>
             <Grid2x2 />
           </IconButton>
-          <IconButton label={t('fixed.files.listView')} pressed={view === 'list'} onClick={() => state.setView('list')}>
+          <IconButton label={t('files.listView')} pressed={view === 'list'} onClick={() => state.setView('list')}>
             <List />
           </IconButton>
           <Menu
             align="end"
             trigger={
-              <IconButton label={t('fixed.files.grouping')} pressed={grouping !== 'flat'}>
+              <IconButton label={t('files.grouping')} pressed={grouping !== 'flat'}>
                 <Layers />
               </IconButton>
             }
           >
             <MenuRadioGroup value={grouping} onValueChange={(mode) => state.chooseGrouping(mode as FileGroupMode)}>
-              <MenuRadioItem value="flat">{t('fixed.files.flat')}</MenuRadioItem>
-              <MenuRadioItem value="notebook">{t('fixed.files.byNotebook')}</MenuRadioItem>
-              <MenuRadioItem value="folder">{t('fixed.files.byFolder')}</MenuRadioItem>
+              <MenuRadioItem value="flat">{t('files.flat')}</MenuRadioItem>
+              <MenuRadioItem value="notebook">{t('files.byNotebook')}</MenuRadioItem>
+              <MenuRadioItem value="folder">{t('files.byFolder')}</MenuRadioItem>
             </MenuRadioGroup>
           </Menu>
         </span>
@@ -162,8 +158,8 @@ function Header({ state, onUpload }: { state: FileManagerState; onUpload(): void
       {mayWrite && (
         <HeaderButton
           icon={<ListChecks />}
-          label={t(isSelecting ? 'fixed.files.leaveSelect' : 'fixed.files.select')}
-          title={t(isSelecting ? 'fixed.files.leaveSelect' : 'fixed.files.enterSelect')}
+          label={t(isSelecting ? 'files.leaveSelect' : 'files.select')}
+          title={t(isSelecting ? 'files.leaveSelect' : 'files.enterSelect')}
           pressed={isSelecting}
           onClick={state.toggleSelecting}
         />
@@ -172,17 +168,15 @@ function Header({ state, onUpload }: { state: FileManagerState; onUpload(): void
       {(mayWrite || found) && (
         <HeaderButton
           icon={busy === 'cleaning' ? <Spinner /> : <BrushCleaning />}
-          label={t('fixed.files.cleanUp')}
-          title={
-            found ? t('fixed.files.cleanUpFound', { n: found.items, size: foundSize }) : t('fixed.files.cleanUpIdle')
-          }
+          label={t('files.cleanUp')}
+          title={found ? t('files.cleanUpFound', { n: found.items, size: foundSize }) : t('files.cleanUpIdle')}
           disabled={busy !== null}
           className={clsx(found && 'text-warning!')}
           onClick={state.cleanUp}
         >
           {found && (
             <small className="text-xs max-xl:hidden">
-              {t('fixed.files.cleanUpCount', { n: found.items, size: foundSize })}
+              {t('files.cleanUpCount', { n: found.items, size: foundSize })}
             </small>
           )}
         </HeaderButton>
@@ -191,13 +185,11 @@ function Header({ state, onUpload }: { state: FileManagerState; onUpload(): void
         <Button
           icon={<Upload />}
           busy={busy === 'uploading'}
-          aria-label={t('fixed.files.upload')}
+          aria-label={t('files.upload')}
           className="max-md:size-10 max-md:px-0 md:ml-1"
           onClick={onUpload}
         >
-          <span className="max-md:hidden">
-            {t(busy === 'uploading' ? 'fixed.files.uploadShort' : 'fixed.files.upload')}
-          </span>
+          <span className="max-md:hidden">{t(busy === 'uploading' ? 'files.uploadShort' : 'files.upload')}</span>
         </Button>
       )}
     </PageHeader>
@@ -256,13 +248,13 @@ function FilterBar({ state }: { state: FileManagerState }) {
     ['all', stats?.total],
     ['image', stats?.images.count],
     ['file', stats?.files.count],
-    ['myUploads', stats?.myUploads?.total, t('fixed.files.myUploadsHint')],
-    ['unreferenced', stats?.unreferenced?.count, t('fixed.files.unreferencedHint')],
+    ['myUploads', stats?.myUploads?.total, t('files.myUploadsHint')],
+    ['unreferenced', stats?.unreferenced?.count, t('files.unreferencedHint')],
   ]
   return (
     <div className="flex shrink-0 flex-wrap items-center gap-x-2 border-line border-b px-4 max-md:px-2">
       <nav
-        aria-label={t('fixed.files.type')}
+        aria-label={t('files.type')}
         className="-mb-px flex min-w-0 flex-1 gap-0.5 overflow-x-auto [scrollbar-width:none] max-md:order-1 max-md:basis-full"
       >
         {categories.map(([category, count, hint]) => {
@@ -280,7 +272,7 @@ function FilterBar({ state }: { state: FileManagerState }) {
               )}
               onClick={() => state.chooseCategory(category)}
             >
-              {t(category === 'unreferenced' && isHost ? 'fixed.files.unreferencedHost' : `fixed.files.${category}`)}
+              {t(category === 'unreferenced' && isHost ? 'files.unreferencedHost' : `files.${category}`)}
               {count !== undefined && (
                 <small className="font-normal text-quaternary text-xs tabular-nums">{formatNumber(count)}</small>
               )}
@@ -289,16 +281,16 @@ function FilterBar({ state }: { state: FileManagerState }) {
         })}
       </nav>
       <SearchField
-        label={t('fixed.files.searchPlaceholder')}
+        label={t('files.searchPlaceholder')}
         value={search}
         onChange={setSearch}
         className="my-1 w-53 max-md:ml-2 max-md:flex-1"
       />
       <Select
-        aria-label={t('fixed.files.sort')}
+        aria-label={t('files.sort')}
         value={query.sort}
         onValueChange={(sort) => state.choose({ sort })}
-        options={sorts.map((sort) => ({ value: sort, label: t(`fixed.files.${sort}`) }))}
+        options={sorts.map((sort) => ({ value: sort, label: t(`files.${sort}`) }))}
         className="w-auto! border-transparent! bg-transparent! text-sm"
       />
     </div>
@@ -309,13 +301,13 @@ function ReferenceBar({ state }: { state: FileManagerState }) {
   const { t } = useTranslation()
   const mine = state.stats?.myUploads
   const choices: [ReferenceFilter, string, number | undefined, string?][] = [
-    ['all', t('fixed.files.all'), mine?.total],
-    ['referenced', t('fixed.files.referenced'), mine?.referenced, t('fixed.files.referencedHint')],
-    ['unreferenced', t('fixed.files.notReferenced'), mine?.unreferenced, t('fixed.files.notReferencedHint')],
+    ['all', t('files.all'), mine?.total],
+    ['referenced', t('files.referenced'), mine?.referenced, t('files.referencedHint')],
+    ['unreferenced', t('files.notReferenced'), mine?.unreferenced, t('files.notReferencedHint')],
   ]
   return (
     <div className="flex shrink-0 items-center gap-1 border-line border-b px-6 py-1.5 text-sm text-tertiary max-md:px-4">
-      <span className="mr-1">{t('fixed.files.referenceState')}</span>
+      <span className="mr-1">{t('files.referenceState')}</span>
       {choices.map(([reference, label, count = 0, hint]) => (
         <button
           key={reference}
@@ -342,18 +334,18 @@ function SelectionBar({ state }: { state: FileManagerState }) {
       <Button
         {...plain}
         disabled={shown.items.length === 0}
-        title={t(isPageSelected ? 'fixed.files.deselectPageHint' : 'fixed.files.selectPageHint')}
+        title={t(isPageSelected ? 'files.deselectPageHint' : 'files.selectPageHint')}
         onClick={state.togglePage}
       >
-        {t(isPageSelected ? 'fixed.files.deselectPage' : 'fixed.files.selectPage')}
+        {t(isPageSelected ? 'files.deselectPage' : 'files.selectPage')}
       </Button>
       <span className="mx-2 tabular-nums" aria-live="polite">
-        <b className="font-semibold">{t('fixed.files.chosen', { n: selectedIds.size })}</b>{' '}
-        {shown.items.length > 0 && t('fixed.files.chosenOf', { k: selectedHere, total: shown.total })}
+        <b className="font-semibold">{t('files.chosen', { n: selectedIds.size })}</b>{' '}
+        {shown.items.length > 0 && t('files.chosenOf', { k: selectedHere, total: shown.total })}
       </span>
       <span className="flex-1" />
       <Button {...plain} disabled={selectedIds.size === 0} onClick={state.clearSelection}>
-        {t('fixed.files.clearSelection')}
+        {t('files.clearSelection')}
       </Button>
       <Button
         {...plain}
@@ -363,7 +355,7 @@ function SelectionBar({ state }: { state: FileManagerState }) {
         className="text-danger!"
         onClick={state.deleteSelected}
       >
-        {t('fixed.files.deleteChosen')}
+        {t('files.deleteChosen')}
       </Button>
     </div>
   )
@@ -378,8 +370,8 @@ function Content({ state, onOpenNote }: { state: FileManagerState; onOpenNote(no
       <EmptyState
         failed
         icon={<CloudOff />}
-        title={t('fixed.files.loadFailed')}
-        action={<Button onClick={state.retry}>{t('fixed.files.retry')}</Button>}
+        title={t('files.loadFailed')}
+        action={<Button onClick={state.retry}>{t('files.retry')}</Button>}
         className="h-full"
       />
     )
@@ -390,7 +382,7 @@ function Content({ state, onOpenNote }: { state: FileManagerState; onOpenNote(no
     if (load === 'loading') {
       return (
         <div className="grid h-full place-items-center text-tertiary">
-          <Spinner label={t('fixed.files.loading')} className="size-5" />
+          <Spinner label={t('files.loading')} className="size-5" />
         </div>
       )
     }
@@ -429,7 +421,7 @@ function Content({ state, onOpenNote }: { state: FileManagerState; onOpenNote(no
           (entries.length > 0 ? (
             draw(entries)
           ) : (
-            <p className="py-2 pl-5 text-sm text-tertiary">{t('fixed.files.emptyGroup')}</p>
+            <p className="py-2 pl-5 text-sm text-tertiary">{t('files.emptyGroup')}</p>
           ))}
       </section>
     )
@@ -442,19 +434,19 @@ function FileListEmptyState({ hasFilter, onUpload }: { hasFilter: boolean; onUpl
   return hasFilter ? (
     <EmptyState
       icon={<Search />}
-      title={t('fixed.files.noMatches')}
-      description={t('fixed.files.noMatchesHint')}
+      title={t('files.noMatches')}
+      description={t('files.noMatchesHint')}
       className="h-full"
     />
   ) : (
     <EmptyState
       icon={<FolderOpen />}
-      title={t('fixed.files.empty')}
-      description={mayWrite && t('fixed.files.emptyHint')}
+      title={t('files.empty')}
+      description={mayWrite && t('files.emptyHint')}
       action={
         mayWrite && (
           <Button icon={<Upload />} onClick={onUpload}>
-            {t('fixed.files.upload')}
+            {t('files.upload')}
           </Button>
         )
       }
@@ -472,18 +464,18 @@ function Pages({ state }: { state: FileManagerState }) {
   return (
     <Pager
       {...{ page, pages }}
-      text={t('fixed.files.page', { page, pages, total: shown.total })}
+      text={t('files.page', { page, pages, total: shown.total })}
       busy={isLoading}
       onPage={state.goTo}
     >
-      <span className="max-md:hidden">{t('fixed.files.perPage')}</span>
+      <span className="max-md:hidden">{t('files.perPage')}</span>
       <span className="max-md:hidden">
         <Select
-          aria-label={t('fixed.files.perPage')}
+          aria-label={t('files.perPage')}
           value={String(pageSize)}
           disabled={isLoading}
           onValueChange={(size) => state.choosePageSize(Number(size))}
-          options={filePageSizes.map((n) => ({ value: String(n), label: t('fixed.files.perPageValue', { n }) }))}
+          options={filePageSizes.map((n) => ({ value: String(n), label: t('files.perPageValue', { n }) }))}
           className="w-auto! border-transparent! bg-transparent! text-sm"
         />
       </span>

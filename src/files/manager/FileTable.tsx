@@ -26,14 +26,14 @@ export function FileTable({ items, state, onJumpToNote }: FileTableProps) {
     <table className="-mx-2 mb-4 w-[calc(100%+16px)] table-fixed border-collapse">
       <thead>
         <tr className="h-8 text-left text-tertiary text-xs [&>th]:px-2 [&>th]:font-semibold">
-          {isSelecting && <th className="w-8" aria-label={t('fixed.files.select')} />}
-          <th className="w-12" aria-label={t('fixed.files.type')} />
-          <th>{t('fixed.files.name')}</th>
-          <th className="w-32 max-lg:hidden">{t('fixed.files.type')}</th>
-          <th className="w-20 text-right">{t('fixed.files.size')}</th>
-          <th className="w-60 pl-6! max-xl:hidden">{t('fixed.files.source')}</th>
-          <th className="w-34 text-right max-md:hidden">{t('fixed.files.uploadedAt')}</th>
-          <th className="w-25 max-md:hidden" aria-label={t('fixed.files.view')} />
+          {isSelecting && <th className="w-8" aria-label={t('files.select')} />}
+          <th className="w-12" aria-label={t('files.type')} />
+          <th>{t('files.name')}</th>
+          <th className="w-32 max-lg:hidden">{t('files.type')}</th>
+          <th className="w-20 text-right">{t('files.size')}</th>
+          <th className="w-60 pl-6! max-xl:hidden">{t('files.source')}</th>
+          <th className="w-34 text-right max-md:hidden">{t('files.uploadedAt')}</th>
+          <th className="w-25 max-md:hidden" aria-label={t('files.view')} />
         </tr>
       </thead>
       <tbody>
@@ -130,7 +130,7 @@ const FileRow = memo(function FileRow(props: FileRowProps) {
             }}
           >
             {primaryNote.notebookIcon && <IconText text={primaryNote.notebookIcon} />}
-            <span className="truncate">{primaryNote.title || t('fixed.files.untitled')}</span>
+            <span className="truncate">{primaryNote.title || t('files.untitled')}</span>
             <ArrowUpRight className="size-3 text-faint" />
           </button>
         ) : (
@@ -141,19 +141,15 @@ const FileRow = memo(function FileRow(props: FileRowProps) {
       <td className="max-md:hidden">
         <Own>
           {isDownloadAllowed(item.url) && (
-            <IconButton
-              label={t('fixed.files.download')}
-              disabled={isDownloading}
-              onClick={() => onFile.download(item)}
-            >
+            <IconButton label={t('files.download')} disabled={isDownloading} onClick={() => onFile.download(item)}>
               {isDownloading ? <Spinner /> : <Download />}
             </IconButton>
           )}
-          <IconButton label={t('fixed.files.copyLink')} onClick={() => onFile.copy(item)}>
+          <IconButton label={t('files.copyLink')} onClick={() => onFile.copy(item)}>
             {isCopied ? <Check className="text-success" /> : <Link />}
           </IconButton>
           {mayWrite && (
-            <IconButton label={t('fixed.files.delete')} danger onClick={() => onFile.remove(id)}>
+            <IconButton label={t('files.delete')} danger onClick={() => onFile.remove(id)}>
               <Trash2 />
             </IconButton>
           )}

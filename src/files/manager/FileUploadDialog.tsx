@@ -62,7 +62,7 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
       setFolderId(folder.id)
       toast.success(t('fileManager.folderCreated'))
     } catch (error) {
-      toast.error(failureText(error, t('fixed.files.createFailed')))
+      toast.error(failureText(error, t('files.createFailed')))
     }
     setNaming(false)
   }
@@ -82,10 +82,10 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
     setUploading(false)
     const n = pending.length - failed.length
     if (n === 0) {
-      toast.error(t('fixed.files.uploadFailed'))
+      toast.error(t('files.uploadFailed'))
       return
     }
-    const key = failed.length > 0 ? 'fixed.files.dialogUploadedSome' : 'fixed.files.dialogUploaded'
+    const key = failed.length > 0 ? 'files.dialogUploadedSome' : 'files.dialogUploaded'
     toast.success(t(key, { n, failed: failed.length }))
     onUploaded()
     onClose()
@@ -150,7 +150,7 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
               <span className="min-w-0 flex-1 truncate">{file.name}</span>
               <span className="text-tertiary tabular-nums">{formatFileSize(file.size)}</span>
               <IconButton
-                label={t('fixed.files.removePending')}
+                label={t('files.removePending')}
                 disabled={isUploading}
                 onClick={() => setPending((before) => before.filter((one) => one.id !== id))}
               >

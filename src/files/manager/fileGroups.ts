@@ -22,7 +22,7 @@ export function buildFileGroups(
   if (mode === 'folder') {
     if (!folders) return undefined
     const groups = folders.map(({ id, name }): FileGroup => ({ key: id, label: name, items: [] }))
-    const rest: FileGroup = { key: unfiled, label: t('fixed.files.unfiledFiles'), items: [] }
+    const rest: FileGroup = { key: unfiled, label: t('files.unfiledFiles'), items: [] }
     for (const item of items) (groups.find(({ key }) => key === item.folderId) ?? rest).items.push(item)
     return [...groups.sort(byLabel), rest]
   }
@@ -41,8 +41,8 @@ export function buildFileGroups(
 const byLabel = (a: FileGroup, b: FileGroup) => a.label.localeCompare(b.label)
 
 function notebookOf({ primaryNote }: LibraryFile): FileGroup {
-  if (!primaryNote) return { key: orphan, label: t('fixed.files.orphanAttachments'), items: [] }
+  if (!primaryNote) return { key: orphan, label: t('files.orphanAttachments'), items: [] }
   const { notebookId, notebookName, notebookIcon } = primaryNote
-  if (!notebookId) return { key: unfiled, label: t('fixed.files.unfiledAttachments'), items: [] }
-  return { key: notebookId, label: notebookName || t('fixed.files.unnamedNotebook'), icon: notebookIcon, items: [] }
+  if (!notebookId) return { key: unfiled, label: t('files.unfiledAttachments'), items: [] }
+  return { key: notebookId, label: notebookName || t('files.unnamedNotebook'), icon: notebookIcon, items: [] }
 }

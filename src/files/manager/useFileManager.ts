@@ -116,7 +116,7 @@ export function useFileManager() {
       if (!isLatest()) return
       console.error('[FileManager] list failed:', error)
       // Entries that answer this very question stay; others would pass for its answer.
-      if (now.current.shown.key === key) toast.error(failureText(error, t('fixed.files.loadFailed')))
+      if (now.current.shown.key === key) toast.error(failureText(error, t('files.loadFailed')))
       else setShown(nothing)
       setLoad(now.current.shown.key === key ? 'ready' : 'failed')
     }
@@ -220,14 +220,14 @@ export function useFileManager() {
         arrived += 1
       } catch (error) {
         console.error('[FileManager] upload failed:', error)
-        toast.error(`${file.name}: ${failureText(error, t('fixed.files.uploadFailed'))}`)
+        toast.error(`${file.name}: ${failureText(error, t('files.uploadFailed'))}`)
       }
     }
     uploads.current = null
     setBusy(null)
     if (arrived === 0) return
     const failed = queue.length - arrived
-    toast.success(t(failed ? 'fixed.files.uploadedSome' : 'fixed.files.uploaded', { n: arrived, failed }))
+    toast.success(t(failed ? 'files.uploadedSome' : 'files.uploaded', { n: arrived, failed }))
     choose({ page: 1 })
   }
 
@@ -236,9 +236,9 @@ export function useFileManager() {
     if (ids.length === 0 || now.current.busy) return
     const n = ids.length
     const isSure = await showConfirmDialog({
-      title: t('fixed.files.deleteManyTitle', { n }),
-      description: t('fixed.files.deleteManyText'),
-      confirmText: t('fixed.files.deleteMany', { n }),
+      title: t('files.deleteManyTitle', { n }),
+      description: t('files.deleteManyText'),
+      confirmText: t('files.deleteMany', { n }),
       danger: true,
     })
     if (!isSure) return
@@ -248,15 +248,15 @@ export function useFileManager() {
       removeShown(ids.filter((id) => !failed.some((one) => one.id === id)))
       const [first] = failed
       if (first) {
-        const reason = first.reason + (failed.length > 1 ? t('fixed.files.andOthers') : '')
-        toast.error(t('fixed.files.deletedSome', { n: deleted, failed: failed.length, reason }))
+        const reason = first.reason + (failed.length > 1 ? t('files.andOthers') : '')
+        toast.error(t('files.deletedSome', { n: deleted, failed: failed.length, reason }))
       } else {
-        toast.success(t('fixed.files.deletedMany', { n: deleted }))
+        toast.success(t('files.deletedMany', { n: deleted }))
         setSelecting(false)
       }
     } catch (error) {
       console.error('[FileManager] batch delete failed:', error)
-      toast.error(failureText(error, t('fixed.files.deleteManyFailed')))
+      toast.error(failureText(error, t('files.deleteManyFailed')))
     }
     setBusy(null)
   }
@@ -268,25 +268,25 @@ export function useFileManager() {
       const found = await api.dataFile.cleanupOrphans({ dryRun: true })
       setReclaimable({ items: found.totalRemovedItems, bytes: found.totalFreedBytes })
       if (found.totalRemovedItems === 0) {
-        toast.success(t('fixed.files.nothingToClean'))
+        toast.success(t('files.nothingToClean'))
         return
       }
       const size = formatFileSize(found.totalFreedBytes)
       const isSure = await showConfirmDialog({
-        title: t('fixed.files.cleanTitle'),
-        description: t('fixed.files.cleanText', { n: found.totalRemovedItems, size }),
-        confirmText: t('fixed.files.cleanNow'),
+        title: t('files.cleanTitle'),
+        description: t('files.cleanText', { n: found.totalRemovedItems, size }),
+        confirmText: t('files.cleanNow'),
         danger: true,
       })
       if (!isSure) return
       const done = await api.dataFile.cleanupOrphans()
       const freed = formatFileSize(done.totalFreedBytes)
-      toast.success(t('fixed.files.cleaned', { n: done.totalRemovedItems, size: freed }))
+      toast.success(t('files.cleaned', { n: done.totalRemovedItems, size: freed }))
       choose({ page: 1 })
       announce('sorna:storage-changed', { reason: 'cleanup-orphans' })
     } catch (error) {
       console.error('[FileManager] cleanup failed:', error)
-      toast.error(failureText(error, t('fixed.files.cleanFailed')))
+      toast.error(failureText(error, t('files.cleanFailed')))
     } finally {
       setBusy(null)
     }
@@ -316,19 +316,19 @@ export function useFileManager() {
       },
       async remove(id: string) {
         const isSure = await showConfirmDialog({
-          title: t('fixed.files.deleteTitle'),
-          description: t('fixed.files.deleteText'),
-          confirmText: t('fixed.files.delete'),
+          title: t('files.deleteTitle'),
+          description: t('files.deleteText'),
+          confirmText: t('files.delete'),
           danger: true,
         })
         if (!isSure) return
         try {
           await api.files.remove(id)
-          toast.success(t('fixed.files.deleted'))
+          toast.success(t('files.deleted'))
           removeShown([id])
         } catch (error) {
           console.error('[FileManager] delete failed:', error)
-          toast.error(failureText(error, t('fixed.files.deleteFailed')))
+          toast.error(failureText(error, t('files.deleteFailed')))
         }
       },
     }),

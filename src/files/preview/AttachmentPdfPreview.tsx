@@ -12,7 +12,7 @@ import { PreviewNotice, type PreviewProps, PreviewWaiting } from './PreviewNotic
 const pageScale = 1.25
 const mostPixelsPerPoint = 2
 
-type Failure = 'fixed.files.pdfFailed' | 'fixed.files.pdfPageFailed'
+type Failure = 'files.pdfFailed' | 'files.pdfPageFailed'
 
 /** One page at a time. */
 export function AttachmentPdfPreview(file: PreviewProps) {
@@ -40,7 +40,7 @@ export function AttachmentPdfPreview(file: PreviewProps) {
     open().catch((error) => {
       if (leaving.signal.aborted) return
       console.error('[AttachmentPdfPreview] load failed:', error)
-      setFailure('fixed.files.pdfFailed')
+      setFailure('files.pdfFailed')
     })
     return () => {
       leaving.abort()
@@ -71,7 +71,7 @@ export function AttachmentPdfPreview(file: PreviewProps) {
     draw().catch((error) => {
       if (!isShown) return
       console.error('[AttachmentPdfPreview] render failed:', error)
-      setFailure('fixed.files.pdfPageFailed')
+      setFailure('files.pdfPageFailed')
     })
     return () => {
       isShown = false
@@ -80,23 +80,19 @@ export function AttachmentPdfPreview(file: PreviewProps) {
   }, [pdf, page])
 
   if (failure) return <PreviewNotice icon={<FileX />} title={t(failure)} file={file} />
-  if (!pdf) return <PreviewWaiting>{t('fixed.files.loadingPdf')}</PreviewWaiting>
+  if (!pdf) return <PreviewWaiting>{t('files.loadingPdf')}</PreviewWaiting>
   return (
     <section
-      aria-label={filename || t('fixed.files.pdfName')}
+      aria-label={filename || t('files.pdfName')}
       className={clsx('flex flex-col overflow-hidden rounded-card border border-line bg-surface', heightClass)}
     >
       <div className="flex h-9 shrink-0 items-center justify-center gap-1 border-line border-b text-sm tabular-nums">
-        <IconButton
-          label={t('fixed.files.previous')}
-          disabled={isDrawing || page <= 1}
-          onClick={() => setPage(page - 1)}
-        >
+        <IconButton label={t('files.previous')} disabled={isDrawing || page <= 1} onClick={() => setPage(page - 1)}>
           <ChevronLeft />
         </IconButton>
         {page} / {pdf.numPages}
         <IconButton
-          label={t('fixed.files.next')}
+          label={t('files.next')}
           disabled={isDrawing || page >= pdf.numPages}
           onClick={() => setPage(page + 1)}
         >

@@ -17,7 +17,7 @@ interface AttachmentPreviewProps extends PreviewProps {
 const AttachmentTextPreview = onFirstUse(async () => (await import('./AttachmentTextPreview')).AttachmentTextPreview)
 const DocxAttachmentPreview = onFirstUse(
   async () => (await import('../word/DocxAttachmentPreview')).DocxAttachmentPreview,
-  { Waiting: () => <PreviewWaiting>{translate('fixed.files.loadingDocx')}</PreviewWaiting> },
+  { Waiting: () => <PreviewWaiting>{translate('files.loadingDocx')}</PreviewWaiting> },
 )
 const AttachmentPdfPreview = onFirstUse(async () => (await import('./AttachmentPdfPreview')).AttachmentPdfPreview)
 
@@ -55,8 +55,8 @@ export function AttachmentPreview({ imgMaxHeightClass = 'max-h-[360px]', ...file
       return <AttachmentTextPreview key={url} {...file} />
     default:
       return (
-        <PreviewNotice icon={<FileTypeIcon mimeType={mimeType} />} title={mimeType || t('fixed.files.unknownType')}>
-          {t('fixed.files.noPreview')}
+        <PreviewNotice icon={<FileTypeIcon mimeType={mimeType} />} title={mimeType || t('files.unknownType')}>
+          {t('files.noPreview')}
         </PreviewNotice>
       )
   }
@@ -67,8 +67,8 @@ export function AttachmentMediaPreview({ kind, ...file }: PreviewProps & { kind:
   const { url, filename, mimeType, heightClass } = file
   if (!isPlayableMedia(mimeType, filename, kind)) {
     return (
-      <PreviewNotice icon={kind === 'video' ? <Film /> : <Music />} title={t('fixed.files.noMediaPreview')} file={file}>
-        {(mimeType || t('fixed.files.unknownType')) + t('fixed.files.playLocally')}
+      <PreviewNotice icon={kind === 'video' ? <Film /> : <Music />} title={t('files.noMediaPreview')} file={file}>
+        {(mimeType || t('files.unknownType')) + t('files.playLocally')}
       </PreviewNotice>
     )
   }

@@ -53,12 +53,12 @@ export function AttachmentTextPreview(file: PreviewProps) {
 
   if (failure !== undefined) {
     return (
-      <PreviewNotice icon={<TriangleAlert />} title={t('fixed.files.previewFailed')} file={file}>
+      <PreviewNotice icon={<TriangleAlert />} title={t('files.previewFailed')} file={file}>
         {failure}
       </PreviewNotice>
     )
   }
-  if (text === undefined) return <PreviewWaiting>{t('fixed.files.loadingFile', { name: filename })}</PreviewWaiting>
+  if (text === undefined) return <PreviewWaiting>{t('files.loadingFile', { name: filename })}</PreviewWaiting>
 
   const kind = getTextPreviewKind(filename, mimeType)
   const language = detectCodeLanguage(filename, mimeType)
@@ -72,14 +72,14 @@ export function AttachmentTextPreview(file: PreviewProps) {
         {isPartial && (
           <span
             className="px-1 text-warning text-xs"
-            title={t('fixed.files.truncatedHint', { size: ((size ?? 0) / 2 ** 20).toFixed(1), limit })}
+            title={t('files.truncatedHint', { size: ((size ?? 0) / 2 ** 20).toFixed(1), limit })}
           >
-            {t('fixed.files.truncated', { limit })}
+            {t('files.truncated', { limit })}
           </span>
         )}
         <span className="flex-1" />
         {isMarkdown && (
-          <fieldset aria-label={t('fixed.files.markdownMode')} className="flex">
+          <fieldset aria-label={t('files.markdownMode')} className="flex">
             {[false, true].map((source) => (
               <Button
                 key={String(source)}
@@ -88,7 +88,7 @@ export function AttachmentTextPreview(file: PreviewProps) {
                 className={clsx(isSource === source && 'bg-active! text-accent-strong!')}
                 onClick={() => setSource(source)}
               >
-                {t(source ? 'fixed.files.sourceText' : 'fixed.files.rendered')}
+                {t(source ? 'files.sourceText' : 'files.rendered')}
               </Button>
             ))}
           </fieldset>
@@ -97,10 +97,10 @@ export function AttachmentTextPreview(file: PreviewProps) {
           <Button
             {...plain}
             icon={<WrapText />}
-            title={t(wraps ? 'fixed.files.noWrapHint' : 'fixed.files.wrapHint')}
+            title={t(wraps ? 'files.noWrapHint' : 'files.wrapHint')}
             onClick={() => setWraps(!wraps)}
           >
-            {t(wraps ? 'fixed.files.noWrap' : 'fixed.files.wrap')}
+            {t(wraps ? 'files.noWrap' : 'files.wrap')}
           </Button>
         )}
         <CopyButton text={text} />
@@ -129,18 +129,18 @@ function CopyButton({ text }: { text: string }) {
   const { t } = useTranslation()
   const { isCopied, copy } = useCopy()
   const copyText = async () => {
-    if (await copy(text)) toast.success(t('fixed.files.copiedText'))
-    else toast.error(t('fixed.files.copyTextFailed'))
+    if (await copy(text)) toast.success(t('files.copiedText'))
+    else toast.error(t('files.copyTextFailed'))
   }
   return (
     <Button
       size="sm"
       variant="ghost"
       icon={isCopied ? <Check /> : <Copy />}
-      title={t('fixed.files.copyAll')}
+      title={t('files.copyAll')}
       onClick={copyText}
     >
-      {t(isCopied ? 'fixed.files.copiedShort' : 'fixed.files.copy')}
+      {t(isCopied ? 'files.copiedShort' : 'files.copy')}
     </Button>
   )
 }

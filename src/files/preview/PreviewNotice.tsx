@@ -37,7 +37,7 @@ export function PreviewNotice({ icon, title, file, children }: PreviewNoticeProp
           className="mt-2 flex items-center gap-1.5 text-accent-strong hover:underline"
         >
           <Download className="size-3.5" />
-          {t('fixed.files.downloadOriginal')}
+          {t('files.downloadOriginal')}
         </a>
       )}
     </div>

@@ -31,12 +31,12 @@ export function DocxAttachmentPreview(props: DocxAttachmentPreviewProps) {
   const { document, failure } = useDocx(url)
   if (failure !== undefined) {
     return (
-      <PreviewNotice icon={<FileWarning />} title={t('fixed.word.previewFailed')} file={{ url, filename }}>
+      <PreviewNotice icon={<FileWarning />} title={t('word.previewFailed')} file={{ url, filename }}>
         <span className="break-all">{failure}</span>
       </PreviewNotice>
     )
   }
-  if (!document) return <PreviewWaiting>{t('fixed.word.parsing', { name: filename })}</PreviewWaiting>
+  if (!document) return <PreviewWaiting>{t('word.parsing', { name: filename })}</PreviewWaiting>
   return (
     <div className={clsx('relative overflow-hidden rounded-card border border-line', heightClass)}>
       <DocumentView document={document} />
@@ -113,8 +113,8 @@ function DocumentView({ document }: { document: WordIr }) {
       </div>
       <div className="ui-panel absolute right-3 bottom-3 flex touch-manipulation items-center gap-0.5 p-1">
         <IconButton
-          label={t('fixed.word.zoomOut')}
-          title={t('fixed.word.zoomOutHint')}
+          label={t('word.zoomOut')}
+          title={t('word.zoomOutHint')}
           disabled={zoom <= smallestZoom}
           onClick={() => change(stepZoom(zoom, 'out'))}
         >
@@ -123,22 +123,22 @@ function DocumentView({ document }: { document: WordIr }) {
         <Button
           size="sm"
           variant="ghost"
-          title={t('fixed.word.zoomFull')}
+          title={t('word.zoomFull')}
           className="min-w-12 justify-center tabular-nums"
           onClick={() => change(1)}
         >
           {Math.round(zoom * 100)}%
         </Button>
         <IconButton
-          label={t('fixed.word.zoomIn')}
-          title={t('fixed.word.zoomInHint')}
+          label={t('word.zoomIn')}
+          title={t('word.zoomInHint')}
           disabled={zoom >= largestZoom}
           onClick={() => change(stepZoom(zoom, 'in'))}
         >
           <ZoomIn />
         </IconButton>
         {zoom !== 1 && (
-          <IconButton label={t('fixed.word.zoomReset')} onClick={() => change(1)}>
+          <IconButton label={t('word.zoomReset')} onClick={() => change(1)}>
             <RotateCcw />
           </IconButton>
         )}
@@ -168,11 +168,11 @@ function ReplaceButton({ onReplace }: { onReplace(file: File): Promise<void> }) 
       variant="outline"
       icon={<Upload />}
       busy={isUploading}
-      title={t('fixed.word.uploadVersionHint')}
+      title={t('word.uploadVersionHint')}
       className="absolute top-3 right-3 bg-elevated-solid!"
       onClick={replace}
     >
-      {t(isUploading ? 'fixed.word.uploading' : 'fixed.word.uploadVersion')}
+      {t(isUploading ? 'word.uploading' : 'word.uploadVersion')}
     </Button>
   )
 }

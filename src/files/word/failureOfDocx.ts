@@ -4,12 +4,12 @@ import { ZipError } from '@/lib/unzipWithin'
 import { type BrokenLimit, UnsafeDocxError } from './docxArchive'
 
 export function describeLimit({ code, value, limit }: BrokenLimit): string {
-  return t(`fixed.word.limits.${code}`, { value, limit })
+  return t(`word.limits.${code}`, { value, limit })
 }
 
 /** Why a Word document can't be opened, as people read it. */
 export function failureOfDocx(error: unknown): string {
   if (error instanceof UnsafeDocxError) return describeLimit(error.broken)
-  if (error instanceof ZipError) return t('fixed.word.damaged')
+  if (error instanceof ZipError) return t('word.damaged')
   return error instanceof Error && error.message ? error.message : String(error)
 }

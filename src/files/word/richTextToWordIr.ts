@@ -430,7 +430,7 @@ async function convertLinkedPicture(context: Context, node: RichTextNode): Promi
 
 async function convertPicture(context: Context, { attrs = {} }: RichTextNode): Promise<WordRun | WordImage> {
   const src = String(attrs.src ?? '')
-  if (!src) return { type: 'run', text: t('fixed.word.pictureMissing') }
+  if (!src) return { type: 'run', text: t('word.pictureMissing') }
   const { rotation, flipX } = attrs
   const key = JSON.stringify([src, rotation, flipX])
   const loaded = context.pictures.get(key) ?? loadImage(context, src, { rotation, flipX })
@@ -438,7 +438,7 @@ async function convertPicture(context: Context, { attrs = {} }: RichTextNode): P
   const image = await loaded
   // A picture that is data would fill pages with its letters.
   const address = src.startsWith('data:') ? `${src.slice(0, 40)}…` : src
-  if (!image) return { type: 'run', text: t('fixed.word.pictureLost', { address }) }
+  if (!image) return { type: 'run', text: t('word.pictureLost', { address }) }
   const sides = [pixelsOf(attrs.width), pixelsOf(attrs.height)]
   const isSideways = Math.abs(Number(rotation) || 0) % 180 === 90
   const [width = 0, height = 0] = isSideways ? sides.reverse() : sides

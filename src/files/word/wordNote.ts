@@ -49,7 +49,7 @@ export async function createWordNote(
   options: NewWordNote,
 ): Promise<{ note: Note; attachmentId: string; attachmentUrl: string }> {
   const { notebookId, author } = options
-  const title = options.title?.trim() || t('fixed.word.newDocument')
+  const title = options.title?.trim() || t('word.newDocument')
   const filename = withDocxEnding(title)
   const created = await api.createNote({ notebookId, title })
   let file: Attachment
@@ -58,7 +58,7 @@ export async function createWordNote(
     file = await api.attachments.upload(created.id, new File([blob], filename, { type: docxType }))
   } catch (error) {
     const message = error instanceof Error ? error.message : String(error)
-    throw new Error(t('fixed.word.notCreated', { message }), { cause: error })
+    throw new Error(t('word.notCreated', { message }), { cause: error })
   }
   const { id: attachmentId, url, size } = file
   const note = await api.updateNote(created.id, {

@@ -55,7 +55,7 @@ export async function irToDocx(document: WordIr, options: DocxOptions = {}): Pro
     sections.flatMap((section) => section.body),
   )
   const { media, hyperlinks, numbered } = state
-  const title = options.title || meta.title || t('fixed.word.untitled')
+  const title = options.title || meta.title || t('word.untitled')
   return zipDocx(
     {
       '[Content_Types].xml': contentTypes(media),
@@ -78,7 +78,7 @@ export async function irToDocx(document: WordIr, options: DocxOptions = {}): Pro
 
 /** An empty document, or one with a paragraph for each line. */
 export async function createBlankDocx(options: DocxOptions & { initialText?: string } = {}): Promise<Blob> {
-  const { title = t('fixed.word.newDocument'), author = usualAuthor, initialText = '' } = options
+  const { title = t('word.newDocument'), author = usualAuthor, initialText = '' } = options
   const lines = initialText.split(/\r?\n/)
   const body = lines.map((line) => (line ? `<w:p>${writeRun({ type: 'run', text: line })}</w:p>` : emptyParagraph))
   const a4 = { w: 595.3, h: 841.9 }

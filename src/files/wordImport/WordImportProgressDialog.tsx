@@ -51,7 +51,7 @@ function JobDialog({ job }: { job: WordImportJobState }) {
       dismissible={status !== 'running'}
       onOpenChange={closeWordImportJob}
       icon={icons[status]}
-      title={t(`fixed.wordImport.title.${status}`)}
+      title={t(`wordImport.title.${status}`)}
       description={
         <span className="block truncate" title={fileName}>
           {fileName} · {formatWordImportSize(fileSize)}
@@ -60,12 +60,12 @@ function JobDialog({ job }: { job: WordImportJobState }) {
       footer={<Buttons status={status} canRetry={canRetry} />}
     >
       <p className="flex justify-between text-secondary">
-        {t(`fixed.wordImport.stages.${stage}`)}
+        {t(`wordImport.stages.${stage}`)}
         <span className="tabular-nums">{Math.round(percent)}%</span>
       </p>
       <div
         role="progressbar"
-        aria-label={t('fixed.wordImport.name')}
+        aria-label={t('wordImport.name')}
         aria-valuenow={Math.round(percent)}
         className="my-2 h-1.5 overflow-hidden rounded-full bg-line"
       >
@@ -89,7 +89,7 @@ function JobDialog({ job }: { job: WordImportJobState }) {
       <Figures job={job} />
       <p className="flex gap-2 text-sm text-tertiary">
         <Info className="mt-0.5 size-3.5 shrink-0" />
-        {t('fixed.wordImport.hint')}
+        {t('wordImport.hint')}
       </p>
     </Dialog>
   )
@@ -100,18 +100,18 @@ function Buttons({ status, canRetry }: Pick<WordImportJobState, 'status' | 'canR
   if (status === 'running') {
     return (
       <Button variant="outline" onClick={cancelWordImportJob}>
-        {t('fixed.wordImport.cancel')}
+        {t('wordImport.cancel')}
       </Button>
     )
   }
-  if (status === 'success') return <Button onClick={closeWordImportJob}>{t('fixed.wordImport.finish')}</Button>
+  if (status === 'success') return <Button onClick={closeWordImportJob}>{t('wordImport.finish')}</Button>
   return (
     <>
       <Button variant="outline" onClick={closeWordImportJob}>
-        {t('fixed.wordImport.close')}
+        {t('wordImport.close')}
       </Button>
       <Button icon={<RotateCcw />} disabled={!canRetry} onClick={retryWordImportJob}>
-        {t('fixed.wordImport.retry')}
+        {t('wordImport.retry')}
       </Button>
     </>
   )
@@ -122,11 +122,9 @@ function Remains({ remains: { note, title, attachmentIds } }: { remains: ImportR
   const { t } = useTranslation()
   return (
     <ul className="mt-1.5 list-disc pl-4 text-secondary">
-      {note !== 'gone' && (
-        <li>{t(`fixed.wordImport.remains.${note === 'trashed' ? 'trashed' : 'note'}`, { title })}</li>
-      )}
-      {attachmentIds.length > 0 && <li>{t('fixed.wordImport.remains.pictures', { count: attachmentIds.length })}</li>}
-      <li>{t('fixed.wordImport.remains.retry')}</li>
+      {note !== 'gone' && <li>{t(`wordImport.remains.${note === 'trashed' ? 'trashed' : 'note'}`, { title })}</li>}
+      {attachmentIds.length > 0 && <li>{t('wordImport.remains.pictures', { count: attachmentIds.length })}</li>}
+      <li>{t('wordImport.remains.retry')}</li>
     </ul>
   )
 }
@@ -144,7 +142,7 @@ function Figures({ job: { metrics } }: { job: WordImportJobState }) {
     <dl className="my-3 grid grid-cols-2 gap-px overflow-hidden rounded-card border border-line bg-line sm:grid-cols-4">
       {(['entries', 'unpacked', 'pictures', 'characters'] as const).map((name) => (
         <div key={name} className="bg-elevated-solid px-3 py-2">
-          <dt className="text-tertiary text-xs">{t(`fixed.wordImport.figures.${name}`)}</dt>
+          <dt className="text-tertiary text-xs">{t(`wordImport.figures.${name}`)}</dt>
           <dd className="font-medium tabular-nums">{figures[name] ?? '—'}</dd>
         </div>
       ))}

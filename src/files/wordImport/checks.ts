@@ -26,24 +26,24 @@ export function verifySavedWordImport(
   saved: Saved,
   urls: readonly string[],
 ): string | null {
-  if (saved.id !== sent.id) return t('fixed.wordImport.checks.id')
-  if (saved.contentFormat !== sent.contentFormat) return t('fixed.wordImport.checks.format')
-  if (!isAtLeast(saved.version, sent.version)) return t('fixed.wordImport.checks.version')
-  if ((saved.content ?? '').length < shortestContent) return t('fixed.wordImport.checks.short')
-  if (withoutBlanks(saved.contentText) !== withoutBlanks(sent.contentText)) return t('fixed.wordImport.checks.text')
+  if (saved.id !== sent.id) return t('wordImport.checks.id')
+  if (saved.contentFormat !== sent.contentFormat) return t('wordImport.checks.format')
+  if (!isAtLeast(saved.version, sent.version)) return t('wordImport.checks.version')
+  if ((saved.content ?? '').length < shortestContent) return t('wordImport.checks.short')
+  if (withoutBlanks(saved.contentText) !== withoutBlanks(sent.contentText)) return t('wordImport.checks.text')
   // One pass for all: a long text with hundreds of pictures would be read hundreds of times.
   const named = new Set(saved.content.match(/\/api\/attachments\/[0-9a-f-]{36}/gi))
   const missing = urls.find((url) => !named.has(url) && !saved.content.includes(url))
-  return missing === undefined ? null : t('fixed.wordImport.checks.picture', { url: missing })
+  return missing === undefined ? null : t('wordImport.checks.picture', { url: missing })
 }
 
 /** Whether the note, read again, is what was saved. */
 export function verifyReloadedWordImport(saved: Saved, reloaded: Saved): string | null {
-  if (reloaded.id !== saved.id) return t('fixed.wordImport.checks.id')
-  if (reloaded.contentFormat !== saved.contentFormat) return t('fixed.wordImport.checks.format')
-  if (reloaded.content !== saved.content) return t('fixed.wordImport.checks.reloadedContent')
-  if (reloaded.contentText !== saved.contentText) return t('fixed.wordImport.checks.reloadedText')
-  return isAtLeast(reloaded.version, saved.version) ? null : t('fixed.wordImport.checks.reloadedVersion')
+  if (reloaded.id !== saved.id) return t('wordImport.checks.id')
+  if (reloaded.contentFormat !== saved.contentFormat) return t('wordImport.checks.format')
+  if (reloaded.content !== saved.content) return t('wordImport.checks.reloadedContent')
+  if (reloaded.contentText !== saved.contentText) return t('wordImport.checks.reloadedText')
+  return isAtLeast(reloaded.version, saved.version) ? null : t('wordImport.checks.reloadedVersion')
 }
 
 const isAtLeast = (version: unknown, least: number) => Number.isFinite(version) && (version as number) >= least

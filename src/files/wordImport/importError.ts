@@ -45,13 +45,13 @@ export class DocxImportError extends Error {
 
 export const importError = (
   code: WordImportCode,
-  key: TextIn<'fixed.wordImport.errors'>,
+  key: TextIn<'wordImport.errors'>,
   values: Record<string, string | number> = {},
-) => new DocxImportError(code, t(`fixed.wordImport.errors.${key}`, values))
+) => new DocxImportError(code, t(`wordImport.errors.${key}`, values))
 
 /** Any failure of an import, as it leaves it. */
 export function asImportError(error: unknown): DocxImportError {
   if (error instanceof DocxImportError) return error
   const message = error instanceof Error ? error.message : String(error ?? '')
-  return new DocxImportError('SAVE_FAILED', message || t('fixed.wordImport.says.failed'), { cause: error })
+  return new DocxImportError('SAVE_FAILED', message || t('wordImport.says.failed'), { cause: error })
 }

@@ -98,7 +98,7 @@ export function htmlToRichTextJson(html: string): string {
     throw error instanceof DocxImportError ? error : failed(error instanceof Error ? error.message : String(error))
   }
   if (content === JSON.stringify(EMPTY_RICH_TEXT_DOC) && htmlPlainText(html)) {
-    throw failed(t('fixed.wordImport.errors.convertedEmpty'))
+    throw failed(t('wordImport.errors.convertedEmpty'))
   }
   return content
 }
@@ -120,5 +120,5 @@ export function deriveDocxTitle(html: string, fallback: string): string {
   const body = parseInertHtml(html)
   const heading = body.querySelector('h1, h2')
   const title = [heading?.textContent, body.querySelector('p')?.textContent, fallback].map(oneLine).find(Boolean)
-  return (title || t('fixed.wordImport.untitled')).slice(0, heading ? 120 : 60)
+  return (title || t('wordImport.untitled')).slice(0, heading ? 120 : 60)
 }

@@ -17,7 +17,7 @@ export async function parseDocxInWorker(
 ): Promise<ParsedDocx> {
   const cancelled = () => importError('IMPORT_CANCELLED', 'cancelled')
   if (signal.aborted) throw cancelled()
-  onProgress({ stage: 'read', percent: 5, message: t('fixed.wordImport.says.read') })
+  onProgress({ stage: 'read', percent: 5, message: t('wordImport.says.read') })
   const bytes = await file.arrayBuffer()
   if (signal.aborted) throw cancelled()
   const worker = new Worker(new URL('./docxImport.worker.ts', import.meta.url), {
@@ -37,15 +37,15 @@ export async function parseDocxInWorker(
       worker.onmessage = ({ data }: MessageEvent<DocxWorkerMessage>) => {
         switch (data.type) {
           case 'preflight':
-            return onProgress({ stage: 'preflight', percent: 12, message: t('fixed.wordImport.says.preflight') })
+            return onProgress({ stage: 'preflight', percent: 12, message: t('wordImport.says.preflight') })
           case 'parse': {
             const { archiveStats } = data
-            const message = t('fixed.wordImport.says.parse')
+            const message = t('wordImport.says.parse')
             return onProgress({ stage: 'parse', percent: 25, message, metrics: { archiveStats } })
           }
           case 'result': {
             const imageCount = data.result.images.length
-            const message = t('fixed.wordImport.says.images', { count: imageCount })
+            const message = t('wordImport.says.images', { count: imageCount })
             onProgress({ stage: 'images', percent: 42, message, metrics: { imageCount } })
             return resolve({ ...data.result, parseDurationMs: data.parseDurationMs })
           }
@@ -54,7 +54,7 @@ export async function parseDocxInWorker(
           case 'empty':
             return reject(importError('DOCX_EMPTY', 'empty'))
           case 'failed': {
-            const message = data.message || t('fixed.word.damaged')
+            const message = data.message || t('word.damaged')
             return reject(new DocxImportError('DOCX_PARSE_FAILED', message))
           }
         }

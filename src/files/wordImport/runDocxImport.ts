@@ -48,7 +48,7 @@ export async function runDocxImport(options: DocxImportOptions): Promise<WordImp
   if (refusal) throw refusal
 
   const metrics: WordImportMetrics = { originalBytes: file.size }
-  const report = (stage: WordImportStage, percent: number, message = t(`fixed.wordImport.says.${stage}`)) => {
+  const report = (stage: WordImportStage, percent: number, message = t(`wordImport.says.${stage}`)) => {
     onProgress({ stage, percent, message, metrics })
     if (signal.aborted && stage !== 'complete') throw importError('IMPORT_CANCELLED', 'cancelled')
   }
@@ -82,7 +82,7 @@ export async function runDocxImport(options: DocxImportOptions): Promise<WordImp
     })
     if (imageCount > 0) {
       metrics.uploadedImages = 0
-      report('upload', 50, t('fixed.wordImport.says.upload', { count: imageCount }))
+      report('upload', 50, t('wordImport.says.upload', { count: imageCount }))
       const urls = await uploadDocxImages(id, images, signal, stored, onProgress)
       metrics.uploadedImages = stored.length
       html = replaceDocxImageSources(html, urls)
@@ -218,7 +218,7 @@ async function uploadDocxImages(
       onProgress({
         stage: 'upload',
         percent: Math.round(50 + (25 * done) / count),
-        message: t('fixed.wordImport.says.uploading', { done, count }),
+        message: t('wordImport.says.uploading', { done, count }),
         metrics: { uploadedImages: done, imageCount: count },
       })
     }

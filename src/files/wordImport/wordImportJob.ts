@@ -76,7 +76,7 @@ function setWordImportJobState(next: WordImportJobState | null): void {
  * closed.
  */
 export function startWordImportJob<T>(file: File, executor: Executor<T>): Promise<T> {
-  if (job) return Promise.reject(new Error(t('fixed.wordImport.errors.busy')))
+  if (job) return Promise.reject(new Error(t('wordImport.errors.busy')))
   showWordImport()
   return new Promise((resolve, reject) => {
     job = { file, executor, resolve: resolve as WordImportJob['resolve'], reject, attempt: 0 }
@@ -97,7 +97,7 @@ async function runWordImportJob(current: WordImportJob): Promise<void> {
     fileSize: file.size,
     stage: 'read',
     percent: 2,
-    message: attempt > 1 ? t('fixed.wordImport.says.again', { attempt }) : t('fixed.wordImport.says.start'),
+    message: attempt > 1 ? t('wordImport.says.again', { attempt }) : t('wordImport.says.start'),
     metrics: { originalBytes: file.size },
     canRetry: false,
   }
@@ -110,7 +110,7 @@ async function runWordImportJob(current: WordImportJob): Promise<void> {
       status: 'success',
       stage: 'complete',
       percent: 100,
-      message: t('fixed.wordImport.says.success'),
+      message: t('wordImport.says.success'),
     }
     job = null
     setWordImportJobState(success)
@@ -123,14 +123,14 @@ async function runWordImportJob(current: WordImportJob): Promise<void> {
     const error = asImportError(failure)
     const { remains } = error
     const isCancelled = error.code === 'IMPORT_CANCELLED' || controller.signal.aborted
-    const cancelled = remains ? 'fixed.wordImport.says.cancelledWithRest' : 'fixed.wordImport.says.cancelled'
+    const cancelled = remains ? 'wordImport.says.cancelledWithRest' : 'wordImport.says.cancelled'
     current.lastError = error
     current.controller = undefined
     setWordImportJobState({
       ...(state ?? started),
       status: 'error',
-      message: t(isCancelled ? cancelled : 'fixed.wordImport.says.failed'),
-      error: isCancelled ? t('fixed.wordImport.says.cancelledHint') : error.message,
+      message: t(isCancelled ? cancelled : 'wordImport.says.failed'),
+      error: isCancelled ? t('wordImport.says.cancelledHint') : error.message,
       remains,
       canRetry: true,
     })

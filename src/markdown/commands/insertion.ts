@@ -33,7 +33,7 @@ export const insertLinkTemplate: MarkdownCommand = (view) => {
 /** Three columns, and three rows with the header. */
 export const insertTableTemplate: MarkdownCommand = (view) => {
   const row = (cell: (column: number) => string) => `| ${[1, 2, 3].map(cell).join(' | ')} |`
-  const header = row((column) => t('fixed.markdown.tableColumn', { n: column }))
+  const header = row((column) => t('markdown.tableColumn', { n: column }))
   const blank = row(() => '   ')
   const start = lineBreakBefore(view)
   const table = [header, row(() => '---'), blank, blank].join('\n')

@@ -47,7 +47,7 @@ async function runItem(view: EditorView, places: InsertPlaces, item: JournalSlas
     if (insert(`[[note:${journal.id}|${dateKey}]] `)) toast.success(journalLinkToastText(journal, dateKey))
     view.focus()
   } catch (error) {
-    toast.error((error instanceof Error && error.message) || t('fixed.journal.failed'))
+    toast.error((error instanceof Error && error.message) || t('journal.failed'))
   } finally {
     places.release(place)
   }

@@ -76,9 +76,9 @@ export function LargeRichTextSafeViewer({ ref, note, onHeadingsChange, onEditorR
         </p>
         {!note.isTrashed && (
           <p className="mt-2 flex flex-wrap items-center gap-3">
-            {t('fixed.markdown.largeNoteWayOut')}
+            {t('markdown.largeNoteWayOut')}
             <Button size="sm" variant="outline" onClick={() => askForMarkdown(note.id)}>
-              {t('fixed.markdown.largeNoteConvert')}
+              {t('markdown.largeNoteConvert')}
             </Button>
           </p>
         )}

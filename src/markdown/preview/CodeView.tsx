@@ -45,8 +45,8 @@ export function CodeView({ code, language }: { code: string; language: string })
         </span>
         <button
           type="button"
-          title={isCopied ? copyLabel : t('fixed.code.copyTitle')}
-          aria-label={isCopied ? copyLabel : t('fixed.code.copyTitle')}
+          title={isCopied ? copyLabel : t('code.copyTitle')}
+          aria-label={isCopied ? copyLabel : t('code.copyTitle')}
           onClick={async () => setCopied(await copyTextToClipboard(code))}
         >
           {isCopied ? <Check /> : <Copy />}

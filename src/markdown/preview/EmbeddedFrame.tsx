@@ -38,7 +38,7 @@ export function frameSandbox({ origin, pathname }: URL, hasPassword = false): st
 export function EmbeddedFrame({ src, title }: { src: string; title?: string | undefined }) {
   const { t } = useTranslation()
   const url = resolveFrameAddress(src)
-  if (!url) return <div className="frame-blocked">{t('fixed.markdown.iframeBlocked')}</div>
+  if (!url) return <div className="frame-blocked">{t('markdown.iframeBlocked')}</div>
   const password = matchPublicRoute(getAppPath()).matched ? null : detectEmbedPassword(url)
   const frame: FrameProps = {
     src: url.href,
@@ -58,7 +58,7 @@ export function EmbeddedFrame({ src, title }: { src: string; title?: string | un
         <FrameWithPassword key={url.href} url={url} password={password} frame={frame} />
       )}
       <a href={url.href} target="_blank" rel="noopener noreferrer">
-        {t('fixed.markdown.openInNewWindow')} <ExternalLink className="inline size-3" />
+        {t('markdown.openInNewWindow')} <ExternalLink className="inline size-3" />
       </a>
     </div>
   )

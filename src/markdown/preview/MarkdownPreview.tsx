@@ -140,7 +140,7 @@ const Page = memo(function Page({ text, source, prepared }: PageProps) {
       remarkRehypeOptions={{
         clobberPrefix: '',
         footnoteLabel: t('slash.footnote'),
-        footnoteBackLabel: t('fixed.footnote.back'),
+        footnoteBackLabel: t('footnote.back'),
       }}
       components={previewElements}
       urlTransform={allowAddress}

@@ -55,8 +55,8 @@ export function VideoFigure({ src, name }: { src: string; name: string }) {
   const url = resolveMedia(src)
   const ratio: CSSProperties = { aspectRatio: shape === 'portrait' ? '9 / 16' : '16 / 9' }
   const copy = async () => {
-    if (await copyTextToClipboard(url)) toast.success(t('fixed.markdown.videoLinkCopied'))
-    else toast.error(t('fixed.markdown.copyFailed'))
+    if (await copyTextToClipboard(url)) toast.success(t('markdown.videoLinkCopied'))
+    else toast.error(t('markdown.copyFailed'))
   }
   const download = () => {
     const link = document.createElement('a')
@@ -72,7 +72,7 @@ export function VideoFigure({ src, name }: { src: string; name: string }) {
       <figcaption>
         <Film className="size-4" />
         <span className="min-w-0 flex-1 truncate">{name || 'video'}</span>
-        <IconButton label={t('fixed.markdown.copyLink')} onClick={copy}>
+        <IconButton label={t('markdown.copyLink')} onClick={copy}>
           <Copy />
         </IconButton>
         <IconButton label={t('common.open')} onClick={() => open(url)}>

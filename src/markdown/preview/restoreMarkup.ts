@@ -72,7 +72,7 @@ function elementFor(markup: Markup): Element {
     }
     case 'link': {
       const { href, alias } = markup
-      const label: Text = { type: 'text', value: alias || t('fixed.links.defaultLabel') }
+      const label: Text = { type: 'text', value: alias || t('links.defaultLabel') }
       return element('a', { href, dataSornaTitleMode: titleModeFor(alias) }, [label])
     }
     case 'embed':

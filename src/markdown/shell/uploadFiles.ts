@@ -46,7 +46,7 @@ export async function uploadFiles(
   { at = view.state.selection.main, follow = followByToasts, gaps }: Upload = {},
 ): Promise<void> {
   if (view.state.readOnly) {
-    for (const file of files) follow(file, 'failed', t('fixed.editor.noWritableNote'))
+    for (const file of files) follow(file, 'failed', t('editor.noWritableNote'))
     return
   }
   const end = places.take(at)
@@ -87,7 +87,7 @@ async function addToLeftNote(noteId: string, before: string, markup: Markup): Pr
     const content = added + text.slice(at)
     return {
       content,
-      contentText: markdownToPlainText(content, t('fixed.links.defaultLabel')),
+      contentText: markdownToPlainText(content, t('links.defaultLabel')),
       contentFormat: 'markdown',
     }
   })

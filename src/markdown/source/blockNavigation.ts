@@ -18,7 +18,7 @@ export function followBlockNavigation(noteId: string, view: EditorView): () => v
       view.focus()
     } catch {
       // Deleted, or not for this reader: the server does not say which.
-      if (isLatest()) toast.info(t('fixed.links.blockMissing'))
+      if (isLatest()) toast.info(t('links.blockMissing'))
     }
   }
   const pending = takePendingBlockNavigation(noteId)

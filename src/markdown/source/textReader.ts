@@ -22,7 +22,7 @@ export interface TextListener {
 /** Reads the whole text whenever it is saved. */
 export function openTextReader(view: EditorView, listener: TextListener): TextReader {
   let shown = ''
-  const plainText = (text: string) => markdownToPlainText(text, t('fixed.links.defaultLabel'))
+  const plainText = (text: string) => markdownToPlainText(text, t('links.defaultLabel'))
   return {
     plainText,
     read(text) {

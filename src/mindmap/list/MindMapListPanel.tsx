@@ -83,9 +83,9 @@ export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: 
       onSelect={() => does.onOpen(map.id)}
       onDelete={async () => {
         const question = {
-          title: t('fixed.notes.deleteForGoodTitle', { title: map.title || t('mindMap.untitled') }),
+          title: t('notes.deleteForGoodTitle', { title: map.title || t('mindMap.untitled') }),
           description: t('mindMap.deletedForGood'),
-          confirmText: t('fixed.notes.deleteForGoodConfirm'),
+          confirmText: t('notes.deleteForGoodConfirm'),
           danger: true,
         }
         if (!(await showConfirmDialog(question))) return

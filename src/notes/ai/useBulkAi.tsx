@@ -39,7 +39,7 @@ export function useBulkAi(getSelected: () => readonly NoteListItem[]): { buttons
       await run(await loadBulk(), (done, total) => setJob({ kind, done, total }))
     } catch (error) {
       console.error('[NoteList] AI action failed:', error)
-      toast.error(t('fixed.notes.actionFailed'))
+      toast.error(t('notes.actionFailed'))
     }
     setJob(null)
   }

@@ -13,17 +13,17 @@ const isMarkdown = (note: { contentFormat?: ContentFormat } | undefined) => note
 
 export const convertFormat: NoteCommand = {
   id: 'convert_format',
-  label: ([note]) => t(isMarkdown(note) ? 'fixed.tree.menu.toRichText' : 'fixed.tree.menu.toMarkdown'),
+  label: ([note]) => t(isMarkdown(note) ? 'tree.menu.toRichText' : 'tree.menu.toMarkdown'),
   icon: () => <ArrowLeftRight />,
   isOffered: ([note]) => (note?.isLocked === 1 ? 'disabled' : note !== undefined),
   async run(context, [listed]) {
     if (!listed) return
     const targetFormat: ContentFormat = isMarkdown(listed) ? 'tiptap-json' : 'markdown'
-    const format = t(targetFormat === 'markdown' ? 'fixed.tree.convert.markdown' : 'fixed.tree.convert.richText')
+    const format = t(targetFormat === 'markdown' ? 'tree.convert.markdown' : 'tree.convert.richText')
     const agreed = await showConfirmDialog({
-      title: t('fixed.tree.convert.title', { format }),
-      description: t('fixed.tree.convert.description'),
-      confirmText: t('fixed.tree.convert.confirm'),
+      title: t('tree.convert.title', { format }),
+      description: t('tree.convert.description'),
+      confirmText: t('tree.convert.confirm'),
     })
     if (!agreed) return
     if (findPlace(context.getState(), listed.id)) {
@@ -43,12 +43,12 @@ export const convertFormat: NoteCommand = {
       })
       const { id, contentText, contentFormat, updatedAt, version } = saved
       noteChanged(context, { id, contentText, contentFormat, updatedAt, version })
-      toast.success(t('fixed.tree.convert.done', { format }))
+      toast.success(t('tree.convert.done', { format }))
       announce('sorna:knowledge-tree-changed', { reason: 'note-format-converted', noteId: id })
       context.app.refreshNotes()
     } catch (error) {
       console.error('Converting a note failed:', error)
-      toast.error(messageOf(error) || t('fixed.tree.actionFailed'))
+      toast.error(messageOf(error) || t('tree.actionFailed'))
     }
   },
 }

@@ -58,7 +58,7 @@ export async function showNewNote(context: NoteContext, created: Note, showsFold
 
 export function newNote(notebookId: string, kind: Exclude<NoteCreateKind, 'word'>): NewNote {
   if (kind === 'normal') return { notebookId, title: t('common.untitledNote') }
-  const title = t('fixed.notes.newMarkdownTitle')
+  const title = t('notes.newMarkdownTitle')
   return { notebookId, title, contentFormat: 'markdown', content: `# ${title}\n\n`, contentText: title }
 }
 

@@ -33,7 +33,7 @@ function flagCommand(id: string, flag: NoteFlag, off: State, on: State): NoteCom
       )
       if (errors.length === 0) return
       console.error(`[notes] ${flag} not changed:`, errors)
-      toast.error(messageOf(errors[0]) || t('fixed.notes.actionFailed'))
+      toast.error(messageOf(errors[0]) || t('notes.actionFailed'))
     },
   }
 }

@@ -31,7 +31,7 @@ export async function findPlaceForNew(context: Pick<NoteContext, 'app' | 'getSta
     return null
   }
   if (making?.workspace !== workspace)
-    making = { workspace, made: api.createNotebook({ name: t('fixed.notes.firstNotebook'), icon: '📒' }) }
+    making = { workspace, made: api.createNotebook({ name: t('notes.firstNotebook'), icon: '📒' }) }
   try {
     const notebook = await making!.made
     if (getCurrentWorkspace() !== workspace) return null

@@ -13,7 +13,7 @@ export async function renameNote(
   context: Pick<NoteContext, 'app' | 'getState'>,
   note: Pick<Note, 'id' | 'version'>,
   title: string,
-  doneText = t('fixed.notes.rename.success'),
+  doneText = t('notes.rename.success'),
 ): Promise<string | null> {
   // An open editor's last words carry the title that it still shows: sent later, they would bring it back.
   announce('sorna:before-note-switch')
@@ -24,7 +24,7 @@ export async function renameNote(
   } catch (error) {
     if (!isQueuedWrite(error)) {
       console.error('Failed to rename note:', error)
-      const message = messageOf(error) || t('fixed.notes.rename.failed')
+      const message = messageOf(error) || t('notes.rename.failed')
       toast.error(message)
       return message
     }

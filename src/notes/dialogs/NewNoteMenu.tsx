@@ -5,9 +5,9 @@ import { Menu, MenuItem } from '@/ui/Menu'
 import type { NoteCreateKind } from '../commands/createNote'
 
 const kinds = [
-  { kind: 'normal', Icon: FileText, key: 'fixed.notes.create.richText' },
-  { kind: 'markdown', Icon: FileCode, key: 'fixed.notes.create.markdown' },
-  { kind: 'word', Icon: FileInput, key: 'fixed.notes.create.word' },
+  { kind: 'normal', Icon: FileText, key: 'notes.create.richText' },
+  { kind: 'markdown', Icon: FileCode, key: 'notes.create.markdown' },
+  { kind: 'word', Icon: FileInput, key: 'notes.create.word' },
 ] as const
 
 export interface NewNoteMenuProps {

@@ -17,7 +17,7 @@ function ask(noteId: string | null): void {
 /** The sign is the user's own, so whoever may read a note may give it one. */
 export const setIcon: NoteCommand = {
   id: 'set_icon',
-  label: () => t('fixed.notes.setIcon'),
+  label: () => t('notes.setIcon'),
   icon: () => <SmilePlus />,
   isOffered: ([note, ...more]) =>
     note !== undefined && more.length === 0 && note.isTrashed !== 1 && (note.isLocked === 1 ? 'disabled' : true),

@@ -13,9 +13,9 @@ export interface JournalScope {
 
 export function resolveJournalScope(workspaceId: string | null = getCurrentWorkspace()): JournalScope {
   if (!workspaceId || workspaceId === PERSONAL_WORKSPACE) {
-    return { kind: 'personal', workspaceId: null, key: 'personal', label: t('fixed.journal.scope.personal') }
+    return { kind: 'personal', workspaceId: null, key: 'personal', label: t('journal.scope.personal') }
   }
-  const label = t('fixed.journal.scope.workspace')
+  const label = t('journal.scope.workspace')
   return { kind: 'workspace', workspaceId, key: `workspace:${workspaceId}`, label }
 }
 
@@ -59,7 +59,7 @@ export async function checkJournal(dateKey: string, scope = resolveJournalScope(
 
 export function journalLinkToastText({ existed, scope }: Pick<JournalEntry, 'existed' | 'scope'>, date: string) {
   if (scope === 'workspace') {
-    return t(existed ? 'fixed.journal.linkedWorkspace' : 'fixed.journal.createdAndLinkedWorkspace', { date })
+    return t(existed ? 'journal.linkedWorkspace' : 'journal.createdAndLinkedWorkspace', { date })
   }
-  return t(existed ? 'fixed.journal.linked' : 'fixed.journal.createdAndLinked', { date })
+  return t(existed ? 'journal.linked' : 'journal.createdAndLinked', { date })
 }

@@ -48,7 +48,7 @@ export const JOURNAL_SLASH_ITEMS: readonly JournalSlashItem[] = [
 
 /** What both menus show of an entry. */
 export function journalItemTexts({ text }: JournalSlashItem) {
-  const say = (key: TextIn<'fixed.journal'>) => t(`fixed.journal.${key}`)
+  const say = (key: TextIn<'journal'>) => t(`journal.${key}`)
   return { label: say(`${text}.label`), description: say(`${text}.description`), category: say('category') }
 }
 
@@ -68,12 +68,12 @@ export function formatLocalDateTime(date = new Date()): string {
 /** null: the user has thought better of it. */
 export async function askForJournalDate(): Promise<string | null> {
   const answer = await showPromptDialog({
-    title: t('fixed.journal.prompt.title'),
-    description: t('fixed.journal.prompt.description'),
+    title: t('journal.prompt.title'),
+    description: t('journal.prompt.description'),
     type: 'date',
     defaultValue: dateKeyFromToday(),
-    confirmText: t('fixed.journal.prompt.confirm'),
-    validate: (typed) => (isDateKey(typed.trim()) ? null : t('fixed.journal.prompt.invalid')),
+    confirmText: t('journal.prompt.confirm'),
+    validate: (typed) => (isDateKey(typed.trim()) ? null : t('journal.prompt.invalid')),
   })
   return answer?.trim() || null
 }

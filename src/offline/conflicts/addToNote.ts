@@ -14,9 +14,9 @@ type Copy = SornaEvents['sorna:add-copy-to-note']['copy']
 export async function addToNote(noteId: string, copy: Copy): Promise<void> {
   try {
     await changeNoteText(noteId, (note) => withRest(note, copy))
-    toast.success(t('fixed.offline.conflict.added'))
+    toast.success(t('offline.conflict.added'))
   } catch (error) {
-    toast.error(error instanceof Error ? error.message : t('fixed.offline.conflict.failed'))
+    toast.error(error instanceof Error ? error.message : t('offline.conflict.failed'))
   }
 }
 
@@ -26,7 +26,7 @@ function withRest(note: Note, copy: Copy): Pick<Note, 'content' | 'contentText'>
     const rest = copy.content.split(/\n{2,}/).filter((block) => block.trim() && !note.content.includes(block.trim()))
     if (rest.length === 0) return null
     const content = [note.content.trimEnd(), ...rest].join('\n\n')
-    return { content, contentText: markdownToPlainText(content, t('fixed.links.defaultLabel')) }
+    return { content, contentText: markdownToPlainText(content, t('links.defaultLabel')) }
   }
   const blocksOf = (content: string) => (JSON.parse(content) as RichTextDocument).content ?? []
   const known = new Set(blocksOf(note.content).map(richTextToPlainText))

@@ -116,7 +116,7 @@ function recordConflictQueueItem(
   serverVersion?: number,
   copy?: ConflictCopy,
 ): boolean {
-  const conflict = { noteId, serverVersion, message: t('fixed.offline.conflict.kept'), ...(copy && { copy }) }
+  const conflict = { noteId, serverVersion, message: t('offline.conflict.kept'), ...(copy && { copy }) }
   return changeQueue(
     (queue) => fileConflict(queue, findPredecessor(queue, noteId, payload), conflict, payload),
     getWriterScope(noteId),

@@ -59,7 +59,7 @@ export function conflictCopyTitle(title: string, date: Date): string {
   const two = (value: number) => String(value).padStart(2, '0')
   const day = `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
   const time = `${day} ${two(date.getHours())}:${two(date.getMinutes())}`
-  return t('fixed.offline.conflict.copyTitle', { title: title || t('fixed.offline.conflict.untitled'), time })
+  return t('offline.conflict.copyTitle', { title: title || t('offline.conflict.untitled'), time })
 }
 
 /** The item's text; its page's draft only if that holds the same edit, stored a moment later. */
@@ -151,11 +151,11 @@ const isSameNote = (local: LocalSide, server: Note) =>
 export async function resolveConflictItem(
   item: OfflineQueueItem,
 ): Promise<ConflictResolvedDetail & { conflictCopy?: Note }> {
-  if (!isVersionConflictItem(item)) throw new Error(t('fixed.offline.conflict.notAConflict'))
+  if (!isVersionConflictItem(item)) throw new Error(t('offline.conflict.notAConflict'))
   const note = await readNoteFromServer(item.noteId).catch((error: { status?: number }) => {
     if (!isOutOfReach(error)) throw error
     if (typeof item.body?.content === 'string') return null
-    const message = t('fixed.offline.queue.noteGone')
+    const message = t('offline.queue.noteGone')
     markQueueItemFailed(item, 'NOTE_NOT_FOUND', message, { retryable: false, status: 404 })
     throw error
   })
@@ -170,7 +170,7 @@ export async function resolveConflictItem(
   if (!stored || payloadKey(stored) !== payloadKey(item) || !removeQueueItem(item.id)) {
     const typedOn = loadOfflineQueue().find((other) => continuesConflict(other, item))
     if (typedOn && copy) patchQueueItem(typedOn.id, { copy })
-    throw new Error(t('fixed.offline.conflict.changedMeanwhile'))
+    throw new Error(t('offline.conflict.changedMeanwhile'))
   }
   const draft = readDraft(item.noteId, item.page)
   if (draft?.conflicted) forceClearDraft(item.noteId, item.page)
@@ -186,13 +186,13 @@ const LONG_ENOUGH_TO_CHOOSE = 20_000
 
 /** Nobody looks for it there; and where the note can be written in, its owner should see the words. */
 function tellOfPlace(noteId: string, note: Note | null, local: LocalSide): void {
-  const title = local.title || t('fixed.offline.conflict.untitled')
+  const title = local.title || t('offline.conflict.untitled')
   if (!note || !isWritableNote(note)) {
-    toast.info(t('fixed.offline.conflict.movedOut', { title }), 8000)
+    toast.info(t('offline.conflict.movedOut', { title }), 8000)
     return
   }
-  toast.info(t('fixed.offline.conflict.keptElsewhere', { title }), LONG_ENOUGH_TO_CHOOSE, {
-    label: t('fixed.offline.conflict.addToNote'),
+  toast.info(t('offline.conflict.keptElsewhere', { title }), LONG_ENOUGH_TO_CHOOSE, {
+    label: t('offline.conflict.addToNote'),
     run: () => announce('sorna:add-copy-to-note', { noteId, copy: local }),
   })
 }
@@ -214,7 +214,7 @@ export function autoResolveVersionConflicts(): Promise<ConflictResolutionResult>
         // Only the page that wrote the text may still show it.
         if (item.page !== DISOWNED) dispatchToPage(item.page, CONFLICT_AUTO_RESOLVED_EVENT, detail)
       } catch (error) {
-        const message = (error as Error | null)?.message || String(error ?? '') || t('fixed.offline.conflict.failed')
+        const message = (error as Error | null)?.message || String(error ?? '') || t('offline.conflict.failed')
         result.failed++
         result.failures.push({ noteId: item.noteId, message })
       }

@@ -133,10 +133,10 @@ class Delivery {
       if (!item || isStopped(item) || isVersionConflictItem(item)) return 'passed'
       if (this.waitsForCreate(item)) return 'passed'
       if (isExpired(item)) {
-        return this.fail(item, 'QUEUE_ITEM_EXPIRED', t('fixed.offline.queue.tooOld'), true)
+        return this.fail(item, 'QUEUE_ITEM_EXPIRED', t('offline.queue.tooOld'), true)
       }
       if (item.retryCount >= RETRY_CAP) {
-        const message = t('fixed.offline.queue.retriedOut', { count: item.retryCount })
+        const message = t('offline.queue.retriedOut', { count: item.retryCount })
         return this.fail(item, 'MAX_RETRY_REACHED', message, true)
       }
       const outcome = await this.send(item)
@@ -179,7 +179,7 @@ class Delivery {
       // Its space has notes switched off: the text waits until they are on again, and holds up nothing else.
       if (answer.status === 403 && fieldsOf(answer).code === 'FEATURE_DISABLED') return 'passed' as const
       // A network that asks for a sign-in of its own answers everything with a web page.
-      if (answer.ok && !isFromServer(answer, method)) throw new TypeError(t('fixed.offline.queue.foreignAnswer'))
+      if (answer.ok && !isFromServer(answer, method)) throw new TypeError(t('offline.queue.foreignAnswer'))
       // It may refuse everything that way, too: the note is neither gone nor out of reach.
       const isWebPage = answer.data === undefined && [403, 404].includes(answer.status)
       if (answer.ok || (answer.status >= 400 && answer.status < 500 && !isWebPage)) return answer
@@ -240,7 +240,7 @@ class Delivery {
     })
     // Nobody looks for it there.
     const isSentHome = place === 'workspaceId' || (refusal.status === 403 && !body?.workspaceId)
-    if (isSentHome) toast.info(t('fixed.offline.conflict.movedOut', { title: String(body?.title ?? '') }), 8000)
+    if (isSentHome) toast.info(t('offline.conflict.movedOut', { title: String(body?.title ?? '') }), 8000)
     return true
   }
 
@@ -249,12 +249,12 @@ class Delivery {
     const isText = item.type === 'updateNote' && typeof item.body?.content === 'string'
     const { code: reason } = fieldsOf(answer)
     if (isText && (reason === NOTE_LOCKED || isOutOfReach({ status, code: reason }))) {
-      const message = reason === NOTE_LOCKED ? 'fixed.offline.conflict.locked' : 'fixed.offline.conflict.outOfReach'
+      const message = reason === NOTE_LOCKED ? 'offline.conflict.locked' : 'offline.conflict.outOfReach'
       this.file(item, { message: t(message) })
       return 'failed'
     }
     if (answer.status === 404 && item.type !== 'deleteNote') {
-      return this.fail(item, 'NOTE_NOT_FOUND', t('fixed.offline.queue.noteGone'), false, 404)
+      return this.fail(item, 'NOTE_NOT_FOUND', t('offline.queue.noteGone'), false, 404)
     }
     const code = fieldsOf(answer).code
     return this.fail(item, String(code || `HTTP_${answer.status}`), describeHttpFailure(answer), false, answer.status)
@@ -323,7 +323,7 @@ class Delivery {
       localVersion: item.body?.version,
       serverVersion: server.version,
     })
-    this.file(update, { serverVersion: server.version, message: t('fixed.offline.queue.conflict') })
+    this.file(update, { serverVersion: server.version, message: t('offline.queue.conflict') })
     return 'failed'
   }
 
@@ -348,8 +348,8 @@ class Delivery {
 
 /** The note stays where it was. */
 function tellOfLostFolder({ title }: Note): void {
-  const name = title || t('fixed.offline.conflict.untitled')
-  toast.info(t('fixed.offline.queue.folderGone', { title: name }), 8000)
+  const name = title || t('offline.conflict.untitled')
+  toast.info(t('offline.queue.folderGone', { title: name }), 8000)
 }
 
 const BLANK = { content: '', contentText: '' }

@@ -41,5 +41,5 @@ export const responseGuard =
     const answer = readSaveAnswer(await next(noteId, payload), noteId)
     if (answer.state === 'saved') return answer.note
     announcePendingSave({ noteId, responseIncomplete: true })
-    throw makeCodedError('OFFLINE_WRITE_QUEUED', t('fixed.offline.save.queued'), { queued: true, noteId })
+    throw makeCodedError('OFFLINE_WRITE_QUEUED', t('offline.save.queued'), { queued: true, noteId })
   }

@@ -50,7 +50,7 @@ export const syncSafety =
     if (!hasContentFields(payload)) return next(noteId, payload)
     const version = Number(payload.version ?? Number.NaN)
     if (!Number.isFinite(version)) {
-      throw makeCodedError('VERSION_REQUIRED_CLIENT', t('fixed.offline.save.noVersion'), {
+      throw makeCodedError('VERSION_REQUIRED_CLIENT', t('offline.save.noVersion'), {
         status: 400,
       })
     }
@@ -180,7 +180,7 @@ class Save {
     const { content = server.content } = this.payload
     if (server.isLocked && this.hasWaited && content !== server.content) {
       this.file(server, 'VERSION_CONFLICT')
-      throw makeCodedError('VERSION_CONFLICT', t('fixed.offline.conflict.locked'), { status: 409 })
+      throw makeCodedError('VERSION_CONFLICT', t('offline.conflict.locked'), { status: 409 })
     }
     const otherText = !!mark?.contentFingerprint && contentFingerprint(server.content) !== mark.contentFingerprint
     if (server.version === this.version && !otherText) return null
@@ -202,7 +202,7 @@ class Save {
   /** What can't be written there any more ends as text in conflict does, in a note of its own. */
   private keepForCopy(): CodedError {
     this.file(null, 'VERSION_CONFLICT')
-    return makeCodedError('VERSION_CONFLICT', t('fixed.offline.conflict.outOfReach'), { status: 409 })
+    return makeCodedError('VERSION_CONFLICT', t('offline.conflict.outOfReach'), { status: 409 })
   }
 
   private async meetNewerVersion(refusal: CodedError): Promise<Note | null> {
@@ -279,7 +279,7 @@ class Save {
     const { version } = this.own
     recordOfflineNoteSnapshot({ id: this.noteId, version, updatedAt })
     announcePendingSave({ noteId: this.noteId, baseVersion: version })
-    throw makeCodedError('OFFLINE_WRITE_QUEUED', t('fixed.offline.save.waiting'), {
+    throw makeCodedError('OFFLINE_WRITE_QUEUED', t('offline.save.waiting'), {
       queued: true,
       noteId: this.noteId,
     })

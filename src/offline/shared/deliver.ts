@@ -77,7 +77,7 @@ export async function leaveAsWhole(
   const content = text.toString()
   if (content !== server?.content.replace(/\r\n?/g, '\n')) {
     const title = server?.title ?? copy.title
-    const contentText = markdownToPlainText(content, t('fixed.links.defaultLabel'))
+    const contentText = markdownToPlainText(content, t('links.defaultLabel'))
     const body = { title, content, contentText, contentFormat: 'markdown', version: copy.version }
     const write = { type: 'updateNote', noteId, url: `/notes/${noteId}`, method: 'PUT', body } as const
     if (!enqueueOfflineWrite(write, { isOfEarlierVisit })) return false

@@ -146,7 +146,7 @@ export function softly<T>(name: string, fallback: T, operation: (db: LocalDb) =>
 
 export async function requireLocalDb(): Promise<LocalDb> {
   const db = await getLocalDb()
-  if (!db) throw new Error(t('fixed.offline.store.notReady'))
+  if (!db) throw new Error(t('offline.store.notReady'))
   return db
 }
 

@@ -19,7 +19,7 @@ const ATTEMPTS = 5
 export async function convertNote(session: NoteSession, target: TargetFormat, isLocked: boolean): Promise<void> {
   if (!session.isShown || session.flags.isConverting) return
   if (isLocked) {
-    toast.warning(t('fixed.pane.unlockToConvert'))
+    toast.warning(t('pane.unlockToConvert'))
     return
   }
   const { actions } = session.store
@@ -44,7 +44,7 @@ export async function convertNote(session: NoteSession, target: TargetFormat, is
     console.error('[EditorPane] convert note format failed:', error)
     if (!session.isShown) return
     endStatus(session, 'error')
-    toast.error(t('fixed.pane.convertFailed'))
+    toast.error(t('pane.convertFailed'))
   } finally {
     session.setFlags({ isConverting: false })
   }
@@ -56,5 +56,5 @@ function finish(session: NoteSession, saved: Note, target: TargetFormat): void {
     dropEditorModeParam()
   }
   takeRewritten(session, saved, 'note-format-converted')
-  toast.success(t(target === 'markdown' ? 'fixed.pane.convertedToMarkdown' : 'fixed.pane.convertedToRichText'))
+  toast.success(t(target === 'markdown' ? 'pane.convertedToMarkdown' : 'pane.convertedToRichText'))
 }

@@ -75,7 +75,7 @@ export interface NoteController {
   isHtmlView: boolean
   /** The note changes its format: draw "editor.modeSwitch.switchingLabel" over the editor. */
   isConverting: boolean
-  /** What was typed is neither on the server nor stored on this device: say so, with "fixed.pane.textNotKept". */
+  /** What was typed is neither on the server nor stored on this device: say so, with "pane.textNotKept". */
   isTextUnkept: boolean
   isSaving: boolean
   /** The text may become that of a document shared with others. */

@@ -188,8 +188,7 @@ export function takeResolvedConflict(session: NoteSession, detail: ConflictResol
   showServerNote(session, server)
   // The writer's words have just left the screen.
   const isBeside = detail.resolvedLocal.content !== server.content && !detail.isElsewhere
-  if (isBeside && isWritableNote(server))
-    toast.info(t(server.isLocked ? 'fixed.pane.lockedMeanwhile' : 'fixed.pane.keptAsCopy'))
+  if (isBeside && isWritableNote(server)) toast.info(t(server.isLocked ? 'pane.lockedMeanwhile' : 'pane.keptAsCopy'))
   endStatus(session, 'saved')
 }
 

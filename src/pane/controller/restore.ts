@@ -161,16 +161,16 @@ function askToDiscard(draft: NoteDraft, note: Note): Promise<boolean> {
   if (isAboutTitle(draft, note)) {
     const isNamedAnew = !descendsFrom(ancestry, 'title', note.title)
     return showConfirmDialog({
-      title: t('fixed.pane.titleDraftFound'),
-      description: t('fixed.pane.titleDraft', { time, typed: title, title: note.title }),
-      confirmText: t('fixed.pane.titleDraftDiscard'),
-      cancelText: isNamedAnew ? t('fixed.pane.titleDraftRestore') : t('editor.draftRestore'),
+      title: t('pane.titleDraftFound'),
+      description: t('pane.titleDraft', { time, typed: title, title: note.title }),
+      confirmText: t('pane.titleDraftDiscard'),
+      cancelText: isNamedAnew ? t('pane.titleDraftRestore') : t('editor.draftRestore'),
       danger: true,
     })
   }
   const text = contentText.trim()
   const excerpt = text.length > EXCERPT ? `…${text.slice(-EXCERPT)}` : text
-  const written = t('fixed.pane.draftWritten', { time })
+  const written = t('pane.draftWritten', { time })
   return showConfirmDialog({
     title: t('editor.draftFound'),
     description: excerpt ? `${written}\n\n${excerpt}` : written,

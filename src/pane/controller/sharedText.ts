@@ -207,7 +207,7 @@ class Participation implements SharedNote {
   private plainTextOf(content: string): string {
     const snapshot = takeSnapshot(this.session)
     if (snapshot?.content === content) return snapshot.contentText
-    return markdownToPlainText(content, t('fixed.links.defaultLabel'))
+    return markdownToPlainText(content, t('links.defaultLabel'))
   }
 
   takeVersion({ version, updatedAt, title, contentFormat }: Partial<Note>): void {

@@ -44,7 +44,7 @@ export function NoteSplitDialog({ session, onClose }: NoteSplitDialogProps) {
   const body = useRef<HTMLDivElement>(null)
 
   const sectionsOf = useMemo(() => {
-    const untitled = (number: number) => t('fixed.noteSplit.untitled', { number })
+    const untitled = (number: number) => t('noteSplit.untitled', { number })
     const scan = (at: SectionLevel) =>
       note ? scanSections(note.content ?? '', note.contentFormat, at, untitled).sections : []
     return { 1: scan(1), 2: scan(2) }
@@ -88,7 +88,7 @@ export function NoteSplitDialog({ session, onClose }: NoteSplitDialogProps) {
     } catch (reason) {
       const { code, blockLinkCount = 0 } = reason instanceof NoteSplitError ? reason : {}
       if (code === 'BLOCK_LINKS_REQUIRE_CONFIRMATION' && blockLinkCount > 0) setBlockLinks(blockLinkCount)
-      else setError(messageOf(reason) || t('fixed.noteSplit.failed'))
+      else setError(messageOf(reason) || t('noteSplit.failed'))
     }
     setBusy(null)
   }
@@ -101,7 +101,7 @@ export function NoteSplitDialog({ session, onClose }: NoteSplitDialogProps) {
       show((await undoNoteSplit(result.sourceNote.id, result.operationId)).sourceNote)
       onClose()
     } catch (reason) {
-      setError(messageOf(reason) || t('fixed.noteSplit.undoFailed'))
+      setError(messageOf(reason) || t('noteSplit.undoFailed'))
       setBusy(null)
     }
   }
@@ -115,8 +115,8 @@ export function NoteSplitDialog({ session, onClose }: NoteSplitDialogProps) {
       open
       onOpenChange={onClose}
       icon={<Scissors />}
-      title={t('fixed.noteSplit.title')}
-      description={!result && t(isRichText ? 'fixed.noteSplit.richTextHint' : 'fixed.noteSplit.markdownHint')}
+      title={t('noteSplit.title')}
+      description={!result && t(isRichText ? 'noteSplit.richTextHint' : 'noteSplit.markdownHint')}
       size="lg"
       // What is typed before the new text arrives would go with the old one.
       dismissible={busy === null}
@@ -126,10 +126,10 @@ export function NoteSplitDialog({ session, onClose }: NoteSplitDialogProps) {
         result ? (
           <>
             <Button variant="outline" busy={busy === 'undo'} onClick={undo}>
-              {t('fixed.noteSplit.undo')}
+              {t('noteSplit.undo')}
             </Button>
             <Button disabled={busy !== null} onClick={onClose}>
-              {t('fixed.noteSplit.finish')}
+              {t('noteSplit.finish')}
             </Button>
           </>
         ) : (
@@ -143,7 +143,7 @@ export function NoteSplitDialog({ session, onClose }: NoteSplitDialogProps) {
               disabled={!canApply}
               onClick={apply}
             >
-              {blockLinks > 0 ? t('fixed.noteSplit.acceptRisk') : t('fixed.noteSplit.apply', { count: selected.size })}
+              {blockLinks > 0 ? t('noteSplit.acceptRisk') : t('noteSplit.apply', { count: selected.size })}
             </Button>
           </>
         )
@@ -154,7 +154,7 @@ export function NoteSplitDialog({ session, onClose }: NoteSplitDialogProps) {
           <SplitResult result={result} />
         ) : note ? (
           <div className="space-y-4">
-            <fieldset aria-label={t('fixed.noteSplit.level')} className="grid grid-cols-2 gap-2">
+            <fieldset aria-label={t('noteSplit.level')} className="grid grid-cols-2 gap-2">
               {levels.map((option) => (
                 <Button
                   key={option}
@@ -163,7 +163,7 @@ export function NoteSplitDialog({ session, onClose }: NoteSplitDialogProps) {
                   className="aria-pressed:border-accent aria-pressed:bg-accent-muted aria-pressed:text-accent-strong"
                   onClick={() => setLevel(option)}
                 >
-                  {t('fixed.noteSplit.levelOption', { level: option, count: sectionsOf[option].length })}
+                  {t('noteSplit.levelOption', { level: option, count: sectionsOf[option].length })}
                 </Button>
               ))}
             </fieldset>
@@ -172,22 +172,22 @@ export function NoteSplitDialog({ session, onClose }: NoteSplitDialogProps) {
               <Checkbox
                 checked={keepsPreamble}
                 onCheckedChange={setKeepsPreamble}
-                label={t('fixed.noteSplit.keepPreamble')}
+                label={t('noteSplit.keepPreamble')}
               />
-              <p className="mt-0.5 pl-6 text-sm text-tertiary">{t('fixed.noteSplit.preambleHint')}</p>
+              <p className="mt-0.5 pl-6 text-sm text-tertiary">{t('noteSplit.preambleHint')}</p>
             </div>
             {sections.length < 2 ? (
               <p className="rounded-card bg-warning-muted px-3 py-2 text-warning">
-                {t('fixed.noteSplit.tooFew', { level, count: sections.length })}
+                {t('noteSplit.tooFew', { level, count: sections.length })}
               </p>
             ) : (
               <SectionList sections={sections} selected={selected} onChange={choose} />
             )}
             {blockLinks > 0 && (
               <div role="alert" className="rounded-card bg-warning-muted px-3 py-2 text-warning">
-                <p className="font-medium">{t('fixed.noteSplit.blockLinks', { count: blockLinks })}</p>
+                <p className="font-medium">{t('noteSplit.blockLinks', { count: blockLinks })}</p>
                 <p className="mt-0.5 text-sm">
-                  {t(isRichText ? 'fixed.noteSplit.blockLinksRichText' : 'fixed.noteSplit.blockLinksMarkdown')}
+                  {t(isRichText ? 'noteSplit.blockLinksRichText' : 'noteSplit.blockLinksMarkdown')}
                 </p>
               </div>
             )}
@@ -196,7 +196,7 @@ export function NoteSplitDialog({ session, onClose }: NoteSplitDialogProps) {
           !loadError && (
             <p role="status" className="flex items-center justify-center gap-2 py-12 text-tertiary">
               <Spinner />
-              {t('fixed.noteSplit.loading')}
+              {t('noteSplit.loading')}
             </p>
           )
         )}
@@ -223,15 +223,15 @@ function useLatestText(session: NoteSession) {
         await bringToServer(session)
       } catch (error) {
         console.error('[NoteSplitDialog] not saved:', error)
-        return setLoadError(t('fixed.noteSplit.notSaved'))
+        return setLoadError(t('noteSplit.notSaved'))
       }
       try {
         const latest = await readNoteFromServer(session.noteId)
         if (isGone) return
         if (latest.contentFormat === 'markdown' || latest.contentFormat === 'tiptap-json') setNote(latest)
-        else setLoadError(t('fixed.noteSplit.unsupported'))
+        else setLoadError(t('noteSplit.unsupported'))
       } catch (error) {
-        setLoadError(messageOf(error) || t('fixed.noteSplit.loadFailed'))
+        setLoadError(messageOf(error) || t('noteSplit.loadFailed'))
       }
     }
     void load()
@@ -254,9 +254,9 @@ function NotebookField({ note, value, onChange }: NotebookFieldProps) {
   if (options.length === 0) return null
   return (
     <div>
-      <p className="mb-1 font-medium text-secondary">{t('fixed.noteSplit.notebook')}</p>
+      <p className="mb-1 font-medium text-secondary">{t('noteSplit.notebook')}</p>
       <Select
-        aria-label={t('fixed.noteSplit.notebook')}
+        aria-label={t('noteSplit.notebook')}
         className="w-full"
         value={value}
         onValueChange={onChange}
@@ -283,21 +283,21 @@ function SectionList({ sections, selected, onChange }: SectionListProps) {
     onChange(next)
   }
   return (
-    <section aria-label={t('fixed.noteSplit.sections')}>
+    <section aria-label={t('noteSplit.sections')}>
       <header className="flex items-center gap-1 border-line border-b pb-1.5">
         <p className="min-w-0 flex-1 text-sm text-tertiary tabular-nums">
-          {t('fixed.noteSplit.selected', { chosen: selected.size, count })}
-          {retained > 0 ? t('fixed.noteSplit.retained', { count: retained }) : t('fixed.noteSplit.all')}
+          {t('noteSplit.selected', { chosen: selected.size, count })}
+          {retained > 0 ? t('noteSplit.retained', { count: retained }) : t('noteSplit.all')}
         </p>
         <Button size="sm" variant="ghost" disabled={retained === 0} onClick={() => onChange(new Set(indexes))}>
-          {t('fixed.noteSplit.selectAll')}
+          {t('noteSplit.selectAll')}
         </Button>
         <Button
           size="sm"
           variant="ghost"
           onClick={() => onChange(new Set(indexes.filter((index) => !selected.has(index))))}
         >
-          {t('fixed.noteSplit.invert')}
+          {t('noteSplit.invert')}
         </Button>
       </header>
       <ul>
@@ -315,12 +315,12 @@ function SectionList({ sections, selected, onChange }: SectionListProps) {
               }
             />
             <span className="shrink-0 pl-3 text-quaternary text-sm tabular-nums">
-              {t('fixed.noteSplit.characters', { formatted: formatNumber(sourceCharacters) })}
+              {t('noteSplit.characters', { formatted: formatNumber(sourceCharacters) })}
             </span>
           </li>
         ))}
       </ul>
-      {selected.size === 0 && <p className="pt-2 text-warning">{t('fixed.noteSplit.noneSelected')}</p>}
+      {selected.size === 0 && <p className="pt-2 text-warning">{t('noteSplit.noneSelected')}</p>}
     </section>
   )
 }
@@ -333,18 +333,18 @@ function SplitResult({ result }: { result: NoteSplitResult }) {
       <div role="status" className="flex items-start gap-2">
         <Check aria-hidden className="mt-0.5 size-4 shrink-0 text-success" />
         <div>
-          <p className="font-semibold">{t('fixed.noteSplit.done')}</p>
+          <p className="font-semibold">{t('noteSplit.done')}</p>
           <p className="text-secondary">
-            {t('fixed.noteSplit.created', { count: createdNotes.length })}{' '}
+            {t('noteSplit.created', { count: createdNotes.length })}{' '}
             {retainedSectionCount > 0
-              ? t('fixed.noteSplit.alsoRetained', { count: retainedSectionCount })
-              : t('fixed.noteSplit.isDirectory')}
+              ? t('noteSplit.alsoRetained', { count: retainedSectionCount })
+              : t('noteSplit.isDirectory')}
           </p>
         </div>
       </div>
       {blockLinkWarningCount > 0 && (
         <p className="rounded-card bg-warning-muted px-3 py-2 text-warning">
-          {t('fixed.noteSplit.acceptedLinks', { count: blockLinkWarningCount })}
+          {t('noteSplit.acceptedLinks', { count: blockLinkWarningCount })}
         </p>
       )}
       <ol className="divide-y divide-line border-line border-y">
@@ -355,7 +355,7 @@ function SplitResult({ result }: { result: NoteSplitResult }) {
           </li>
         ))}
       </ol>
-      <p className="text-sm text-tertiary">{t('fixed.noteSplit.undoHint')}</p>
+      <p className="text-sm text-tertiary">{t('noteSplit.undoHint')}</p>
     </div>
   )
 }

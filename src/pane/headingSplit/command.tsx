@@ -8,7 +8,7 @@ import { detectSplitLevel } from './splitLevel'
 /** For the note on screen: whether it can be cut is seen in its text. */
 export const splitByHeadings: NoteCommand = {
   id: 'split_by_headings',
-  label: () => t('fixed.pane.splitDocument'),
+  label: () => t('pane.splitDocument'),
   icon: () => <Scissors />,
   isOffered: ([note]) =>
     note !== undefined &&

@@ -53,6 +53,6 @@ async function postNoteSplitRequest<T>(path: string, body: object): Promise<T> {
     })
   } catch (error) {
     if (!isAbort(error)) throw error
-    throw new NoteSplitError(t('fixed.noteSplit.timeout'), 'NOTE_SPLIT_TIMEOUT')
+    throw new NoteSplitError(t('noteSplit.timeout'), 'NOTE_SPLIT_TIMEOUT')
   }
 }

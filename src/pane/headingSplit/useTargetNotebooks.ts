@@ -12,7 +12,7 @@ export function useTargetNotebooks(note: Pick<Note, 'workspaceId' | 'notebookId'
   const own = useAppValue((state) => state.notebooks)
   const shared = useAppValue((state) => state.sharedNotebooks)
   const locked = useLockedNotebookIds()
-  const topLevel = useTranslation().t('fixed.tree.move.root')
+  const topLevel = useTranslation().t('tree.move.root')
   const { workspaceId, notebookId } = note
   return useMemo(() => {
     const home = shared.find(({ id }) => id === notebookId)

@@ -38,7 +38,7 @@ export function NoteOutlinePanel({
     >
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a width is nothing that the keyboard needs to reach */}
       <div
-        title={t('fixed.pane.resizeOutline')}
+        title={t('pane.resizeOutline')}
         className="absolute inset-y-0 -left-[3px] z-10 w-[5px] cursor-col-resize transition-colors hover:bg-accent/40"
         onPointerDown={onResizeStart}
         onDoubleClick={onResetWidth}

@@ -48,20 +48,20 @@ export function KnowledgeRelationsPanel({ noteId, noteTitle, onClose }: Knowledg
           <header className="flex shrink-0 items-start gap-2.5 pt-3 pr-2 pb-2 pl-5 max-md:pl-4">
             <Waypoints aria-hidden className="mt-0.5 size-[18px] shrink-0 text-tertiary" />
             <div className="min-w-0 flex-1">
-              <Radix.Title className="font-semibold text-lg leading-5">{t('fixed.relations.title')}</Radix.Title>
-              <p className="truncate text-sm text-tertiary">{noteTitle || t('fixed.relations.untitledNote')}</p>
+              <Radix.Title className="font-semibold text-lg leading-5">{t('relations.title')}</Radix.Title>
+              <p className="truncate text-sm text-tertiary">{noteTitle || t('relations.untitledNote')}</p>
             </div>
             <IconButton size="md" label={t('common.close')} title="" className="max-md:size-11" onClick={onClose}>
               <X />
             </IconButton>
           </header>
           <Tabs<'links' | 'graph'>
-            label={t('fixed.relations.title')}
+            label={t('relations.title')}
             value={tab}
             onValueChange={setTab}
             tabs={[
-              { value: 'links', label: t('fixed.relations.backlinks', { count: backlinks?.length ?? 0 }) },
-              { value: 'graph', label: t('fixed.relations.graph') },
+              { value: 'links', label: t('relations.backlinks', { count: backlinks?.length ?? 0 }) },
+              { value: 'graph', label: t('relations.graph') },
             ]}
             className="flex-1"
           >
@@ -112,8 +112,8 @@ function BacklinkList({ backlinks, onOpen }: BacklinkListProps) {
       <EmptyState
         className="m-auto"
         icon={<Link2 />}
-        title={t('fixed.relations.none')}
-        description={t('fixed.relations.noneHint')}
+        title={t('relations.none')}
+        description={t('relations.noneHint')}
       />
     )
   }
@@ -142,7 +142,7 @@ function GroupCard({ group, onOpen }: { group: BacklinkGroup; onOpen(href: strin
       >
         <Chevron aria-hidden className="size-3.5 shrink-0 text-faint" />
         <FileText aria-hidden className="size-4 shrink-0 text-faint" />
-        <span className="min-w-0 flex-1 truncate">{title || t('fixed.relations.untitledNote')}</span>
+        <span className="min-w-0 flex-1 truncate">{title || t('relations.untitledNote')}</span>
         <span className="text-quaternary text-xs tabular-nums">{backlinks.length}</span>
       </button>
       {isOpen &&
@@ -156,13 +156,11 @@ function GroupCard({ group, onOpen }: { group: BacklinkGroup; onOpen(href: strin
           >
             <span className="flex items-center gap-2 text-quaternary text-xs">
               <Badge tone={linkType === 'block' ? 'accent' : 'plain'}>
-                {t(linkType === 'block' ? 'fixed.relations.blockLink' : 'fixed.relations.noteLink')}
+                {t(linkType === 'block' ? 'relations.blockLink' : 'relations.noteLink')}
               </Badge>
               {sourceBlockId && <span className="truncate font-mono">{sourceBlockId}</span>}
             </span>
-            <span className="mt-1 line-clamp-3 text-secondary">
-              {excerpt || linkText || t('fixed.relations.noContext')}
-            </span>
+            <span className="mt-1 line-clamp-3 text-secondary">{excerpt || linkText || t('relations.noContext')}</span>
           </button>
         ))}
     </section>

@@ -10,10 +10,10 @@ export function RelationsFailed({ onRetry }: { onRetry(): void }) {
       failed
       className="m-auto"
       icon={<CloudOff />}
-      title={t('fixed.relations.loadFailed')}
+      title={t('relations.loadFailed')}
       action={
         <Button size="sm" variant="outline" onClick={onRetry}>
-          {t('fixed.relations.retry')}
+          {t('relations.retry')}
         </Button>
       }
     />

@@ -30,24 +30,24 @@ export function RelationsGraph({ noteId, onOpen }: RelationsGraphProps) {
     <>
       <div className="flex shrink-0 gap-2 px-4 py-3">
         <Select<'local' | 'global'>
-          aria-label={t('fixed.relations.scope')}
+          aria-label={t('relations.scope')}
           className="min-w-0 flex-1"
           value={scope}
           onValueChange={setScope}
           options={[
-            { value: 'local', label: t('fixed.relations.local') },
-            { value: 'global', label: t('fixed.relations.global') },
+            { value: 'local', label: t('relations.local') },
+            { value: 'global', label: t('relations.global') },
           ]}
         />
         <Select<GraphLinkType>
-          aria-label={t('fixed.relations.linkType')}
+          aria-label={t('relations.linkType')}
           className="min-w-0 flex-1"
           value={linkType}
           onValueChange={setLinkType}
           options={[
-            { value: 'all', label: t('fixed.relations.allLinks') },
-            { value: 'note', label: t('fixed.relations.noteLinks') },
-            { value: 'block', label: t('fixed.relations.blockLinks') },
+            { value: 'all', label: t('relations.allLinks') },
+            { value: 'note', label: t('relations.noteLinks') },
+            { value: 'block', label: t('relations.blockLinks') },
           ]}
         />
       </div>
@@ -56,15 +56,15 @@ export function RelationsGraph({ noteId, onOpen }: RelationsGraphProps) {
       ) : !shown ? (
         <Spinner className="m-auto size-5 text-tertiary" />
       ) : shown.nodes.length === 0 ? (
-        <EmptyState className="m-auto" icon={<Waypoints />} title={t('fixed.relations.nothingToShow')} />
+        <EmptyState className="m-auto" icon={<Waypoints />} title={t('relations.nothingToShow')} />
       ) : (
         <>
           <Drawing graph={shown} noteId={noteId} onOpen={onOpen} />
           <p className="flex shrink-0 items-center gap-4 border-line border-t px-4 py-2.5 text-sm text-tertiary">
-            <span>{t('fixed.relations.solid')}</span>
-            <span>{t('fixed.relations.dashed')}</span>
+            <span>{t('relations.solid')}</span>
+            <span>{t('relations.dashed')}</span>
             <span className="ml-auto tabular-nums">
-              {t('fixed.relations.size', { nodes: shown.nodes.length, edges: shown.edges.length })}
+              {t('relations.size', { nodes: shown.nodes.length, edges: shown.edges.length })}
             </span>
           </p>
         </>
@@ -146,8 +146,8 @@ function Drawing({ graph: { nodes, edges }, noteId, onOpen }: DrawingProps) {
             <button
               key={id}
               type="button"
-              title={title || t('fixed.relations.untitled')}
-              aria-label={title || t('fixed.relations.untitled')}
+              title={title || t('relations.untitled')}
+              aria-label={title || t('relations.untitled')}
               aria-current={isCurrent || undefined}
               className={clsx(
                 'absolute grid aspect-square -translate-x-1/2 -translate-y-1/2 place-items-center overflow-hidden rounded-full border p-0.5 text-center text-2xs leading-tight',
@@ -162,7 +162,7 @@ function Drawing({ graph: { nodes, edges }, noteId, onOpen }: DrawingProps) {
               }}
               onClick={() => onOpen(noteLinkHref(id))}
             >
-              <span className="w-full break-words">{sliceText(title, 0, 8) || t('fixed.relations.untitled')}</span>
+              <span className="w-full break-words">{sliceText(title, 0, 8) || t('relations.untitled')}</span>
             </button>
           )
         })}

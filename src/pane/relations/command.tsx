@@ -5,7 +5,7 @@ import { openNotePanel } from '../openNotePanel'
 
 export const backlinks: NoteCommand = {
   id: 'backlinks',
-  label: () => t('fixed.pane.backlinks'),
+  label: () => t('pane.backlinks'),
   icon: () => <Waypoints />,
   isOffered: ([note]) => note !== undefined,
   run: (_, [note]) => note && openNotePanel(note.id, 'relations'),

@@ -41,7 +41,7 @@ export function SidePane({ isReference, tools, onChange }: SidePaneProps) {
     <>
       {controller.isTextUnkept && (
         <p role="alert" className="shrink-0 bg-danger-muted px-5 py-2 text-danger max-md:px-4">
-          {t('fixed.pane.textNotKept')}
+          {t('pane.textNotKept')}
         </p>
       )}
       {tools &&

@@ -65,7 +65,7 @@ export function SplitSeparator({ direction, area, ratio, onPreview, onChange }: 
     onChange(clampSplitRatio(ratio + step))
   }
 
-  const name = t(isDown ? 'fixed.pane.resizeSplitDown' : 'fixed.pane.resizeSplitRight')
+  const name = t(isDown ? 'pane.resizeSplitDown' : 'pane.resizeSplitRight')
   return (
     // biome-ignore lint/a11y/useSemanticElements: a rule can't be moved
     <div

@@ -65,7 +65,7 @@ export function TabSwitcher({ tabs, activeId, actions }: TabSwitcherProps) {
               </button>
               <button
                 type="button"
-                aria-label={t('fixed.app.labelled', { label: t('editorTabs.close'), value: label })}
+                aria-label={t('app.labelled', { label: t('editorTabs.close'), value: label })}
                 className="ui-icon-button"
                 onClick={() => actions.close(tab.id)}
               >

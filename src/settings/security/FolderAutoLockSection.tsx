@@ -21,23 +21,19 @@ export function FolderAutoLockSection() {
 
   const lockAll = () => {
     lockAllFolders({ reason: 'manual', broadcast: true })
-    toast.success(t('fixed.security.lockedAll'))
+    toast.success(t('security.lockedAll'))
   }
 
   return (
-    <SecuritySection
-      icon={<Lock />}
-      title={t('fixed.security.autoLock')}
-      description={t('fixed.security.autoLockHint')}
-    >
+    <SecuritySection icon={<Lock />} title={t('security.autoLock')} description={t('security.autoLockHint')}>
       <div className="divide-y divide-line [&>*]:flex [&>*]:items-center [&>*]:gap-x-6 [&>*]:gap-y-2.5 [&>*]:py-3.5 [&>:last-child]:pb-0">
         <div className="max-sm:flex-wrap">
           <div className="min-w-0 flex-1">
             <label htmlFor={`${id}-idle`} className="flex items-center gap-1.5 font-medium">
               <Clock aria-hidden className="size-3.5 text-tertiary" />
-              {t('fixed.security.idle')}
+              {t('security.idle')}
             </label>
-            <p className="mt-0.5 text-sm text-tertiary">{t('fixed.security.idleHint')}</p>
+            <p className="mt-0.5 text-sm text-tertiary">{t('security.idleHint')}</p>
           </div>
           <Select
             id={`${id}-idle`}
@@ -47,7 +43,7 @@ export function FolderAutoLockSection() {
             }
             options={FOLDER_AUTO_LOCK_CHOICES.map((minutes) => ({
               value: `${minutes}` as const,
-              label: t(`fixed.security.idle${minutes}`),
+              label: t(`security.idle${minutes}`),
             }))}
             className="sm:w-[250px]"
           />
@@ -55,10 +51,10 @@ export function FolderAutoLockSection() {
         <label htmlFor={`${id}-background`}>
           <span className="min-w-0 flex-1">
             <span id={`${id}-background-name`} className="block font-medium">
-              {t('fixed.security.background')}
+              {t('security.background')}
             </span>
             <span id={`${id}-background-hint`} className="mt-0.5 block text-sm text-tertiary">
-              {t('fixed.security.backgroundHint', { minutes: BACKGROUND_LOCK_DELAY_MS / 60_000 })}
+              {t('security.backgroundHint', { minutes: BACKGROUND_LOCK_DELAY_MS / 60_000 })}
             </span>
           </span>
           <Switch
@@ -71,11 +67,11 @@ export function FolderAutoLockSection() {
         </label>
         <div>
           <div className="min-w-0 flex-1">
-            <p className="font-medium tabular-nums">{t('fixed.security.unlocked', { count: unlockedCount })}</p>
-            <p className="mt-0.5 text-sm text-tertiary">{t('fixed.security.unlockedHint')}</p>
+            <p className="font-medium tabular-nums">{t('security.unlocked', { count: unlockedCount })}</p>
+            <p className="mt-0.5 text-sm text-tertiary">{t('security.unlockedHint')}</p>
           </div>
           <Button variant="outline" disabled={unlockedCount === 0} onClick={lockAll}>
-            {t('fixed.security.lockAll')}
+            {t('security.lockAll')}
           </Button>
         </div>
       </div>

@@ -5,9 +5,9 @@ export function LoadFailed({ onRetry }: { onRetry(): void }) {
   const { t } = useTranslation()
   return (
     <div role="alert" className="mt-3.5 flex items-center gap-3">
-      <p className="flex-1 text-danger">{t('fixed.security.loadFailed')}</p>
+      <p className="flex-1 text-danger">{t('security.loadFailed')}</p>
       <Button variant="outline" onClick={onRetry}>
-        {t('fixed.security.retry')}
+        {t('security.retry')}
       </Button>
     </div>
   )

@@ -35,7 +35,7 @@ export function OtpauthQrCode({ value, size = 200 }: { value: string; size?: num
           style={box}
           className="grid place-items-center rounded-button bg-surface p-4 text-center text-sm text-tertiary"
         >
-          {t('fixed.security.noQrCode')}
+          {t('security.noQrCode')}
         </p>
       )}
     </>

@@ -93,7 +93,7 @@ export function PairingPanel({ setup, onCopy, onActivated, onCancel }: PairingPa
                   className="font-mono"
                 />
                 <IconButton
-                  label={t('fixed.security.copy')}
+                  label={t('security.copy')}
                   onClick={() => onCopy(setup.otpauthUri, t('securitySettings.twoFactor.uriCopied'))}
                 >
                   <Copy />

@@ -9,7 +9,7 @@ interface PasswordInputProps extends Omit<InputProps, 'type'> {
 
 export function PasswordInput({ visible, onVisibleChange, ...rest }: PasswordInputProps) {
   const { t } = useTranslation()
-  const label = t(visible ? 'fixed.security.hidePassword' : 'fixed.security.showPassword')
+  const label = t(visible ? 'security.hidePassword' : 'security.showPassword')
   return (
     <div className="relative">
       <Input {...rest} type={visible ? 'text' : 'password'} className="pr-9" />

@@ -22,9 +22,7 @@ export function SessionsSection() {
 
   /** The list is read again either way: a session may have ended by itself. */
   const end = async (request: Promise<unknown>) => {
-    await request.catch((failure) =>
-      toast.error((failure instanceof Error && failure.message) || t('fixed.security.failed')),
-    )
+    await request.catch((failure) => toast.error((failure instanceof Error && failure.message) || t('security.failed')))
     await load()
   }
 

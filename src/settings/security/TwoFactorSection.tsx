@@ -35,7 +35,7 @@ export function TwoFactorSection() {
   const isOn = typeof status === 'object' && status.enabled
 
   const copy = async (text: string, success: string) =>
-    showNotice((await copyTextToClipboard(text)) ? success : t('fixed.security.copyFailed'))
+    showNotice((await copyTextToClipboard(text)) ? success : t('security.copyFailed'))
 
   /** Undefined when the user gives no password. */
   const withPassword = async <T,>(title: string, action: (token: string) => Promise<T>) => {
@@ -117,7 +117,7 @@ export function TwoFactorSection() {
             </>
           ) : (
             <>
-              <p className="flex-1">{t('fixed.security.notEnabled')}</p>
+              <p className="flex-1">{t('security.notEnabled')}</p>
               <Button ref={cardButton} variant="outline" onClick={startPairing}>
                 {t('securitySettings.twoFactor.enableButton')}
               </Button>

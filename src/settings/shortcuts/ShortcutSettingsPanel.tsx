@@ -56,18 +56,18 @@ export function ShortcutSettingsPanel() {
       const text = change()
       setNotice(text ? { kind: 'success', text } : null)
     } catch (error) {
-      fail(explain(error) || t('fixed.shortcutSettings.notStored'))
+      fail(explain(error) || t('shortcutSettings.notStored'))
     }
   }
 
   const bind = (id: string, chord: Chord, unbound: readonly string[] = []) =>
     attempt(() => {
       setShortcutOverrides(platform, { ...Object.fromEntries(unbound.map((other) => [other, []])), [id]: [chord] })
-      return t('fixed.shortcutSettings.saved')
+      return t('shortcutSettings.saved')
     })
 
   const recording = useRecording(async (id, chord) => {
-    const refusal = chord ? validateShortcutChord(chord) : t('fixed.shortcutSettings.incomplete')
+    const refusal = chord ? validateShortcutChord(chord) : t('shortcutSettings.incomplete')
     if (!chord || refusal) {
       fail(refusal ?? '')
       return
@@ -77,7 +77,7 @@ export function ShortcutSettingsPanel() {
     const fixed = taken.map(getShortcutDefinition).filter((command) => command && !command.customizable)
     if (fixed.length > 0) {
       const commands = fixed.map((command) => command?.label).join(', ')
-      fail(t('fixed.shortcutSettings.takenByFixed', { commands }))
+      fail(t('shortcutSettings.takenByFixed', { commands }))
       return
     }
     recording.stop()
@@ -88,17 +88,15 @@ export function ShortcutSettingsPanel() {
     setNotice(null)
     const holders = taken.map((other) => {
       const surfaces = conflicts.filter(({ commandId }) => commandId === other).map((conflict) => conflict.surface)
-      return t('fixed.shortcutSettings.takenBy', {
+      return t('shortcutSettings.takenBy', {
         command: getShortcutDefinition(other)?.label ?? other,
-        surfaces: surfaces.map((one) => t(`fixed.shortcutHelp.surface.${one as 'web' | 'desktop'}`)).join(', '),
+        surfaces: surfaces.map((one) => t(`shortcutHelp.surface.${one as 'web' | 'desktop'}`)).join(', '),
       })
     })
     const agreed = await showConfirmDialog({
-      title: t('fixed.shortcutSettings.conflict'),
-      description: [t('fixed.shortcutSettings.taken', { keys: formatKeyCombo(chord, platform) }), ...holders].join(
-        '\n\n',
-      ),
-      confirmText: t('fixed.shortcutSettings.takeOver'),
+      title: t('shortcutSettings.conflict'),
+      description: [t('shortcutSettings.taken', { keys: formatKeyCombo(chord, platform) }), ...holders].join('\n\n'),
+      confirmText: t('shortcutSettings.takeOver'),
     })
     if (agreed) bind(id, chord, taken)
   })
@@ -119,19 +117,19 @@ export function ShortcutSettingsPanel() {
         customizableIds: new Set(customizable.map(({ id }) => id)),
         validate: validateShortcutChord,
       })
-      return t('fixed.shortcutSettings.imported', { count })
+      return t('shortcutSettings.imported', { count })
     })
   }
 
   const resetAll = async () => {
     const agreed = await showConfirmDialog({
-      title: t('fixed.shortcutSettings.resetQuestion', { platform: platformNames[platform] }),
-      confirmText: t('fixed.shortcutSettings.restore'),
+      title: t('shortcutSettings.resetQuestion', { platform: platformNames[platform] }),
+      confirmText: t('shortcutSettings.restore'),
     })
     if (!agreed) return
     attempt(() => {
       resetShortcutOverrides(platform)
-      return t('fixed.shortcutSettings.resetDone')
+      return t('shortcutSettings.resetDone')
     })
   }
 
@@ -142,36 +140,34 @@ export function ShortcutSettingsPanel() {
   )
   return (
     <>
-      <h3 className="font-semibold text-md text-primary">{t('fixed.shortcutSettings.title')}</h3>
+      <h3 className="font-semibold text-md text-primary">{t('shortcutSettings.title')}</h3>
       <p className="mt-0.5 text-sm text-tertiary">
-        {t('fixed.shortcutSettings.current', {
+        {t('shortcutSettings.current', {
           platform: platformNames[platform],
-          surface: t(`fixed.shortcutHelp.surface.${surface}`),
+          surface: t(`shortcutHelp.surface.${surface}`),
         })}
       </p>
       <div className="mt-4 flex flex-wrap gap-2">
         <Input
           value={query}
           onChange={(event) => setQuery(event.target.value)}
-          placeholder={t('fixed.shortcutHelp.search')}
-          aria-label={t('fixed.shortcutHelp.search')}
+          placeholder={t('shortcutHelp.search')}
+          aria-label={t('shortcutHelp.search')}
           spellCheck={false}
           className="h-8 min-w-40 flex-1"
         />
         <Button variant="outline" icon={<Download />} onClick={save}>
-          {t('fixed.shortcutSettings.export')}
+          {t('shortcutSettings.export')}
         </Button>
         <Button variant="outline" icon={<Upload />} onClick={load}>
-          {t('fixed.shortcutSettings.import')}
+          {t('shortcutSettings.import')}
         </Button>
         <Button variant="outline" icon={<RotateCcw />} onClick={resetAll}>
-          {t('fixed.shortcutSettings.resetAll')}
+          {t('shortcutSettings.resetAll')}
         </Button>
       </div>
       {notice && <NoticeBox notice={notice} onClose={() => setNotice(null)} />}
-      <p className="mt-3 rounded-card bg-warning-muted px-3 py-2 text-sm text-warning">
-        {t('fixed.shortcutSettings.note')}
-      </p>
+      <p className="mt-3 rounded-card bg-warning-muted px-3 py-2 text-sm text-warning">{t('shortcutSettings.note')}</p>
       {groups.map(({ category, label, commands }) => (
         <section key={category} className="mt-6">
           <h4 className="ui-caption pb-1">{label}</h4>
@@ -203,7 +199,7 @@ export function ShortcutSettingsPanel() {
           </ul>
         </section>
       ))}
-      {groups.length === 0 && <p className="py-10 text-center text-tertiary">{t('fixed.shortcutSettings.nothing')}</p>}
+      {groups.length === 0 && <p className="py-10 text-center text-tertiary">{t('shortcutSettings.nothing')}</p>}
     </>
   )
 }
@@ -223,7 +219,7 @@ function NoticeBox({ notice: { kind, text }, onClose }: { notice: Notice; onClos
         )}
       >
         <span className="min-w-0 flex-1 break-words">{text}</span>
-        <IconButton label={t('fixed.shortcutSettings.closeNotice')} title="" onClick={onClose}>
+        <IconButton label={t('shortcutSettings.closeNotice')} title="" onClick={onClose}>
           <X />
         </IconButton>
       </div>
@@ -252,48 +248,46 @@ function CommandLine({ command, isRecording, onRecord, onStop, onClear, onRestor
         <p className="flex items-center gap-1.5 font-medium text-primary">
           {label}
           {!customizable && <Lock aria-hidden className="size-3 text-faint" />}
-          {isChanged && <Badge tone="accent">{t('fixed.shortcutSettings.changed')}</Badge>}
+          {isChanged && <Badge tone="accent">{t('shortcutSettings.changed')}</Badge>}
         </p>
         <p className="text-sm text-tertiary">
           {description}
           <span className="text-quaternary">
             {' · '}
             {usual
-              ? t('fixed.shortcutSettings.default', { keys: formatKeyCombo(usual, platform) })
-              : t('fixed.shortcutSettings.noDefault')}
+              ? t('shortcutSettings.default', { keys: formatKeyCombo(usual, platform) })
+              : t('shortcutSettings.noDefault')}
           </span>
         </p>
       </div>
       <KeyCap className={clsx(isRecording && 'border-accent! bg-accent-muted text-accent-strong!')}>
-        {isRecording
-          ? t('fixed.shortcutSettings.pressKeys')
-          : getShortcutLabel(id) || t('fixed.shortcutSettings.unbound')}
+        {isRecording ? t('shortcutSettings.pressKeys') : getShortcutLabel(id) || t('shortcutSettings.unbound')}
       </KeyCap>
       {customizable ? (
         <div className="flex items-center gap-1">
           <Button
             size="sm"
             variant="outline"
-            aria-label={isRecording ? undefined : t('fixed.shortcutSettings.recordFor', { command: label })}
+            aria-label={isRecording ? undefined : t('shortcutSettings.recordFor', { command: label })}
             onClick={() => onRecord(!isRecording)}
             onBlur={() => isRecording && onStop()}
           >
-            {t(isRecording ? 'common.cancel' : 'fixed.shortcutSettings.record')}
+            {t(isRecording ? 'common.cancel' : 'shortcutSettings.record')}
           </Button>
           <Button
             size="sm"
             variant="ghost"
-            aria-label={t('fixed.shortcutSettings.clearFor', { command: label })}
+            aria-label={t('shortcutSettings.clearFor', { command: label })}
             onClick={onClear}
           >
-            {t('fixed.shortcutSettings.clear')}
+            {t('shortcutSettings.clear')}
           </Button>
-          <IconButton label={t('fixed.shortcutSettings.restore')} disabled={!isChanged} onClick={onRestore}>
+          <IconButton label={t('shortcutSettings.restore')} disabled={!isChanged} onClick={onRestore}>
             <RotateCcw />
           </IconButton>
         </div>
       ) : (
-        <span className="text-quaternary text-sm">{t('fixed.shortcutSettings.fixed')}</span>
+        <span className="text-quaternary text-sm">{t('shortcutSettings.fixed')}</span>
       )}
     </li>
   )

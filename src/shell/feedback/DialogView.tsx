@@ -40,7 +40,7 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
       return
     }
     const message =
-      !request.options.allowEmpty && !value.trim() ? t('fixed.feedback.required') : request.options.validate?.(value)
+      !request.options.allowEmpty && !value.trim() ? t('feedback.required') : request.options.validate?.(value)
     if (message) setError(message)
     else onConfirm(value)
   }
@@ -79,7 +79,7 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
           >
             <div className="absolute top-2.5 right-2.5">
               <IconButton
-                label={options.cancelText ?? t('fixed.feedback.close')}
+                label={options.cancelText ?? t('feedback.close')}
                 title=""
                 data-dialog-cancel
                 onClick={onCancel}
@@ -134,7 +134,7 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
             </div>
             <footer className="flex flex-wrap justify-end gap-2 px-5 pb-4">
               <Button variant="outline" data-dialog-cancel ref={cancelFirst ? firstRef : undefined} onClick={onCancel}>
-                {options.cancelText ?? t('fixed.feedback.cancel')}
+                {options.cancelText ?? t('feedback.cancel')}
               </Button>
               {kind === 'choice' ? (
                 request.options.choices.map((choice) => (
@@ -148,7 +148,7 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
                   ref={kind === 'confirm' && !cancelFirst ? firstRef : undefined}
                   onClick={confirm}
                 >
-                  {options.confirmText ?? t('fixed.feedback.confirm')}
+                  {options.confirmText ?? t('feedback.confirm')}
                 </Button>
               )}
             </footer>

@@ -17,7 +17,7 @@ const looks = {
 export function ToastStack() {
   const [toasts, setToasts] = useState<Toast[]>([])
   useEffect(() => subscribeToasts(setToasts), [])
-  useEffect(() => on('sorna:code-missing', () => toast.error(t('fixed.app.screenNotLoaded.text'))), [])
+  useEffect(() => on('sorna:code-missing', () => toast.error(t('app.screenNotLoaded.text'))), [])
 
   return createPortal(
     <div

@@ -10,7 +10,7 @@ export async function loadCode<Code>(load: () => Promise<Code>): Promise<Code | 
     return await load()
   } catch (error) {
     console.error('[App] code not loaded:', error)
-    toast.error(t('fixed.app.screenNotLoaded.text'))
+    toast.error(t('app.screenNotLoaded.text'))
     return undefined
   }
 }

@@ -134,7 +134,7 @@ function readImported(
     const chord = normalizeShortcutChord(value)
     if (!chord) throw refusal('badChord', { command: id })
     const reason = rules.validate(chord, platform, id)
-    if (reason) throw new Error(t('fixed.app.labelled', { label: id, value: reason }))
+    if (reason) throw new Error(t('app.labelled', { label: id, value: reason }))
     return chord
   })
 }
@@ -144,7 +144,7 @@ export function validateShortcutChord(chord: Chord): string | undefined {
   const main = mainKey(chord)
   const has = (key: string) => chord.includes(key)
   const isOneOf = (...keys: string[]) => main !== undefined && keys.includes(main)
-  const reasons: [boolean, TextIn<'fixed.shortcuts.refused'>][] = [
+  const reasons: [boolean, TextIn<'shortcuts.refused'>][] = [
     [!main, 'noMainKey'],
     [!has('Mod') && !has('Alt'), 'noModifier'],
     [isOneOf('F5', 'F12'), 'browserKey'],
@@ -154,7 +154,7 @@ export function validateShortcutChord(chord: Chord): string | undefined {
     [has('Mod') && isOneOf('R', 'W', 'Q'), 'systemKey'],
   ]
   const reason = reasons.find(([applies]) => applies)?.[1]
-  return reason && t(`fixed.shortcuts.refused.${reason}`)
+  return reason && t(`shortcuts.refused.${reason}`)
 }
 
 function parse(text: string): unknown {
@@ -165,8 +165,8 @@ function parse(text: string): unknown {
   }
 }
 
-function refusal(reason: TextIn<'fixed.shortcuts.import'>, values?: Record<string, string>): Error {
-  return new Error(t(`fixed.shortcuts.import.${reason}`, values))
+function refusal(reason: TextIn<'shortcuts.import'>, values?: Record<string, string>): Error {
+  return new Error(t(`shortcuts.import.${reason}`, values))
 }
 
 function isRecord(value: unknown): value is Record<string, unknown> {

@@ -8,8 +8,7 @@ export type ShortcutCategory = (typeof shortcutCategories)[number]
 export type ShortcutScope = 'noneditable' | 'input-safe' | 'editor' | 'global'
 
 /** Commands whose two texts stand under their id. */
-type NamedId =
-  TextIn<'fixed.shortcuts.commands'> extends infer Name ? (Name extends `${infer Id}.label` ? Id : never) : never
+type NamedId = TextIn<'shortcuts.commands'> extends infer Name ? (Name extends `${infer Id}.label` ? Id : never) : never
 
 type PlatformChords = Partial<Record<ShortcutPlatform, readonly Chord[]>>
 
@@ -80,7 +79,7 @@ export function getShortcutDefinition(id: string): ShortcutCommand | undefined {
 }
 
 export function getShortcutCategoryLabel(category: ShortcutCategory): string {
-  return t(`fixed.shortcuts.groups.${category}`)
+  return t(`shortcuts.groups.${category}`)
 }
 
 function command(
@@ -93,10 +92,10 @@ function command(
   return {
     id,
     get label() {
-      return t(`fixed.shortcuts.commands.${id}.label`)
+      return t(`shortcuts.commands.${id}.label`)
     },
     get description() {
-      return t(`fixed.shortcuts.commands.${id}.description`)
+      return t(`shortcuts.commands.${id}.description`)
     },
     category,
     scope,
@@ -119,10 +118,10 @@ function heading(n: number): ShortcutCommand {
   return {
     id: `heading-${n}`,
     get label() {
-      return t('fixed.shortcuts.commands.heading.label', { n })
+      return t('shortcuts.commands.heading.label', { n })
     },
     get description() {
-      return t('fixed.shortcuts.commands.heading.description', { n })
+      return t('shortcuts.commands.heading.description', { n })
     },
     category: 'rich-text',
     scope: 'editor',

@@ -588,13 +588,13 @@ function putHabit(state: TaskOfflineState, habit: OfflineHabit): TaskOfflineStat
 
 function findTask(tasks: readonly Task[], id: string): Task {
   const task = tasks.find((one) => one.id === id)
-  if (!task) throw new Error(t('fixed.tasks.notKept'))
+  if (!task) throw new Error(t('tasks.notKept'))
   return task
 }
 
 function findHabit(habits: readonly OfflineHabit[], id: string): OfflineHabit {
   const habit = habits.find((one) => one.id === id)
-  if (!habit) throw new Error(t('fixed.tasks.habitNotKept'))
+  if (!habit) throw new Error(t('tasks.habitNotKept'))
   return habit
 }
 

@@ -91,7 +91,7 @@ async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: (
         withWaiting(follow({ ...fresh, queue: fresh.queue.filter(({ id }) => id !== op.id) }), scope.workspace),
       )
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error || t('fixed.tasks.notSent'))
+      const message = error instanceof Error ? error.message : String(error || t('tasks.notSent'))
       if (isNotAboutTheChange(error)) {
         mark(op.id, { sending: false })
         return

@@ -225,7 +225,7 @@ export function saveTaskOfflineState(scope: TaskScope, changed: TaskOfflineState
   const updatedAt = Date.now()
   // What waits is short and changes with every tick, the tasks are many and change seldom: each has its own place.
   if (!keepChanges(scope, before, { queue, idMap }) && strict) {
-    throw new Error(t(typeof localStorage === 'undefined' ? 'fixed.tasks.noStorage' : 'fixed.tasks.storageFull'))
+    throw new Error(t(typeof localStorage === 'undefined' ? 'tasks.noStorage' : 'tasks.storageFull'))
   }
   try {
     const isChanged = before.updatedAt === 0 || copyMembers.some((name) => changed[name] !== before[name])

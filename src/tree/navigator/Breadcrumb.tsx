@@ -20,14 +20,14 @@ export function Breadcrumb({ path, goTo }: BreadcrumbProps) {
   }, [path])
   return (
     <nav
-      aria-label={t('fixed.navigator.path')}
+      aria-label={t('navigator.path')}
       data-mobile-knowledge-tree-breadcrumb=""
       className="flex shrink-0 items-center px-2 pb-0.5"
     >
       <button
         type="button"
-        title={t('fixed.navigator.back')}
-        aria-label={t('fixed.navigator.back')}
+        title={t('navigator.back')}
+        aria-label={t('navigator.back')}
         onClick={() => goTo(path.at(-2)?.id ?? null)}
         className="ui-icon-button"
       >
@@ -46,7 +46,7 @@ export function Breadcrumb({ path, goTo }: BreadcrumbProps) {
               onClick={() => goTo(node?.id ?? null)}
               className="max-w-40 truncate rounded-button px-1 py-1 text-tertiary hover:text-primary aria-[current=page]:font-semibold aria-[current=page]:text-primary"
             >
-              {node ? <IconText text={nodeTitle(node)} /> : t('fixed.tree.currentSpace')}
+              {node ? <IconText text={nodeTitle(node)} /> : t('tree.currentSpace')}
             </button>
           </li>
         ))}

@@ -188,10 +188,10 @@ function NavigatorView(props: TreeViewProps) {
           if (next !== 'search') setTab(next)
           actions.setFilter('')
         }}
-        label={t('fixed.navigator.tabs')}
+        label={t('navigator.tabs')}
         tabs={[
-          { value: 'recent', label: t('fixed.navigator.recent') },
-          { value: 'browse', label: t('fixed.navigator.browse') },
+          { value: 'recent', label: t('navigator.recent') },
+          { value: 'browse', label: t('navigator.browse') },
         ]}
         className={clsx('flex-1', !isDesktop && '[&_[role=tab]]:h-11 [&_[role=tab]]:text-lg')}
       >
@@ -233,28 +233,20 @@ function NavigatorView(props: TreeViewProps) {
           >
             {tree.error && <LoadError error={tree.error} isLoading={tree.isLoading} />}
             {list === 'search' && (
-              <Section view="search" title={t('fixed.navigator.results', { count: owned.length })}>
+              <Section view="search" title={t('navigator.results', { count: owned.length })}>
                 {owned.length > 0 ? (
-                  rows(owned, t('fixed.navigator.results', { count: owned.length }))
+                  rows(owned, t('navigator.results', { count: owned.length }))
                 ) : (
-                  <Nothing
-                    icon={<SearchX />}
-                    title={t('fixed.navigator.noResults')}
-                    hint={t('fixed.navigator.noResultsHint')}
-                  />
+                  <Nothing icon={<SearchX />} title={t('navigator.noResults')} hint={t('navigator.noResultsHint')} />
                 )}
               </Section>
             )}
             {list === 'recent' && (
-              <Section view="recent" title={t('fixed.navigator.recentTitle')} hint={t('fixed.navigator.recentHint')}>
+              <Section view="recent" title={t('navigator.recentTitle')} hint={t('navigator.recentHint')}>
                 {owned.length > 0
-                  ? rows(owned, t('fixed.navigator.recentTitle'))
+                  ? rows(owned, t('navigator.recentTitle'))
                   : !isAwaited(tree) && (
-                      <Nothing
-                        icon={<History />}
-                        title={t('fixed.navigator.noRecent')}
-                        hint={t('fixed.navigator.noRecentHint')}
-                      />
+                      <Nothing icon={<History />} title={t('navigator.noRecent')} hint={t('navigator.noRecentHint')} />
                     )}
               </Section>
             )}
@@ -264,26 +256,22 @@ function NavigatorView(props: TreeViewProps) {
                 {folder
                   ? rows(owned, nodeTitle(folder))
                   : owned.length > 0 && (
-                      <Section
-                        name="owned"
-                        title={t('fixed.tree.currentSpace')}
-                        count={isDesktop ? ownedCount : undefined}
-                      >
-                        {rows(owned, t('fixed.tree.currentSpace'))}
+                      <Section name="owned" title={t('tree.currentSpace')} count={isDesktop ? ownedCount : undefined}>
+                        {rows(owned, t('tree.currentSpace'))}
                       </Section>
                     )}
                 {shared.length > 0 && (
-                  <Section name="shared" title={t('fixed.tree.sharedWithMe')}>
-                    {rows(shared, t('fixed.tree.sharedWithMe'))}
+                  <Section name="shared" title={t('tree.sharedWithMe')}>
+                    {rows(shared, t('tree.sharedWithMe'))}
                   </Section>
                 )}
                 {owned.length + shared.length === 0 && !tree.error && !isAwaited(tree) && (
                   <Nothing
                     icon={<FolderOpen />}
-                    title={t(folder ? 'fixed.navigator.emptyFolder' : 'fixed.navigator.empty')}
+                    title={t(folder ? 'navigator.emptyFolder' : 'navigator.empty')}
                     hint={
                       (folder ? folder.access.capabilities.canCreate : mayWriteInSpace) &&
-                      t(folder ? 'fixed.navigator.emptyFolderHint' : 'fixed.navigator.emptyHint')
+                      t(folder ? 'navigator.emptyFolderHint' : 'navigator.emptyHint')
                     }
                   />
                 )}
@@ -354,7 +342,7 @@ function Section({ name, view, title, hint, count, children }: SectionProps) {
           <small
             role="img"
             data-mobile-knowledge-tree-notebook-count=""
-            aria-label={t('fixed.tree.countInSpace', { count })}
+            aria-label={t('tree.countInSpace', { count })}
             className="px-1 font-normal text-quaternary text-xs tabular-nums"
           >
             {count}

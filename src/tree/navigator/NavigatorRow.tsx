@@ -67,15 +67,13 @@ export const NavigatorRow = memo(function NavigatorRow(props: NavigatorRowProps)
           {details && <span className="block truncate text-tertiary text-xs">{details}</span>}
         </span>
         {node.isPasswordProtected === 1 && (
-          <Lock role="img" aria-label={t('fixed.tree.badge.protected')} className="size-3.5 text-faint" />
+          <Lock role="img" aria-label={t('tree.badge.protected')} className="size-3.5 text-faint" />
         )}
-        {!isFolder && node.isPinned === 1 && (
-          <Pin role="img" aria-label={t('fixed.tree.badge.pinned')} className={mark} />
-        )}
+        {!isFolder && node.isPinned === 1 && <Pin role="img" aria-label={t('tree.badge.pinned')} className={mark} />}
         {!isFolder && node.isFavorite === 1 && (
           <Star
             role="img"
-            aria-label={t('fixed.tree.badge.favorite')}
+            aria-label={t('tree.badge.favorite')}
             className={clsx('size-3.5 fill-current text-star', isDesktop && 'group-hover:hidden')}
           />
         )}
@@ -86,14 +84,14 @@ export const NavigatorRow = memo(function NavigatorRow(props: NavigatorRowProps)
               isDesktop && 'group-hover:hidden',
             )}
           >
-            {t('fixed.tree.badge.shared')}
+            {t('tree.badge.shared')}
           </span>
         )}
         {count !== undefined && (
           <small
             data-mobile-knowledge-tree-first-level-note-count=""
             role="img"
-            aria-label={t('fixed.tree.countInFolder', { title, count })}
+            aria-label={t('tree.countInFolder', { title, count })}
             className={clsx(
               'font-normal text-quaternary tabular-nums',
               isDesktop ? 'text-xs group-hover:hidden' : 'text-base',
@@ -108,8 +106,8 @@ export const NavigatorRow = memo(function NavigatorRow(props: NavigatorRowProps)
         <button
           type="button"
           tabIndex={-1}
-          title={t('fixed.navigator.showChildren', { title })}
-          aria-label={t('fixed.navigator.showChildren', { title })}
+          title={t('navigator.showChildren', { title })}
+          aria-label={t('navigator.showChildren', { title })}
           onClick={() => handlers.toggle(node)}
           className={clsx(button, isDesktop && 'group-hover:hidden')}
         >
@@ -121,8 +119,8 @@ export const NavigatorRow = memo(function NavigatorRow(props: NavigatorRowProps)
           <button
             type="button"
             tabIndex={-1}
-            title={t('fixed.navigator.createUnder', { title })}
-            aria-label={t('fixed.navigator.createUnder', { title })}
+            title={t('navigator.createUnder', { title })}
+            aria-label={t('navigator.createUnder', { title })}
             aria-haspopup="menu"
             onClick={(event) => handlers.openCreateMenu(node, boxOf(event))}
             className={button}
@@ -135,8 +133,8 @@ export const NavigatorRow = memo(function NavigatorRow(props: NavigatorRowProps)
         <button
           type="button"
           tabIndex={-1}
-          title={t('fixed.navigator.more', { title })}
-          aria-label={t('fixed.navigator.more', { title })}
+          title={t('navigator.more', { title })}
+          aria-label={t('navigator.more', { title })}
           aria-haspopup="menu"
           onClick={(event) => {
             const { right, bottom } = boxOf(event)

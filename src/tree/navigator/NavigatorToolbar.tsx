@@ -31,10 +31,8 @@ export function NavigatorToolbar(props: NavigatorToolbarProps) {
   const { isCompact, filter, sort, onSort, expansion, folder } = props
   const { t } = useTranslation()
   const mayWriteInSpace = useMayWriteInSpace()
-  const toggleLabel = t(expansion?.isExpanded ? 'fixed.tree.collapseAll' : 'fixed.tree.expandAll')
-  const createLabel = folder
-    ? t('fixed.navigator.createIn', { title: nodeTitle(folder) })
-    : t('fixed.tree.create.button')
+  const toggleLabel = t(expansion?.isExpanded ? 'tree.collapseAll' : 'tree.expandAll')
+  const createLabel = folder ? t('navigator.createIn', { title: nodeTitle(folder) }) : t('tree.create.button')
   const create = (
     <button
       type="button"
@@ -53,10 +51,10 @@ export function NavigatorToolbar(props: NavigatorToolbarProps) {
     <TreeFilterBox
       {...props}
       data-mobile-knowledge-tree-search=""
-      placeholder={t(isCompact ? 'fixed.navigator.searchShort' : 'fixed.navigator.search')}
-      label={t('fixed.navigator.search')}
-      title={`${t('fixed.navigator.search')} (${keys})`}
-      clearLabel={t('fixed.navigator.clearSearch')}
+      placeholder={t(isCompact ? 'navigator.searchShort' : 'navigator.search')}
+      label={t('navigator.search')}
+      title={`${t('navigator.search')} (${keys})`}
+      clearLabel={t('navigator.clearSearch')}
       keys={isCompact ? undefined : keys}
     />
   )
@@ -66,7 +64,7 @@ export function NavigatorToolbar(props: NavigatorToolbarProps) {
         {search}
         {create}
         <TreeMoreMenu
-          label={t('fixed.navigator.moreActions')}
+          label={t('navigator.moreActions')}
           sort={sort}
           onSort={onSort}
           modes={modes}
@@ -84,14 +82,14 @@ export function NavigatorToolbar(props: NavigatorToolbarProps) {
           onSort={onSort}
           modes={modes}
           isMarked={sort !== 'updated-desc'}
-          label={t('fixed.navigator.sortLabel', { mode: t(`fixed.tree.sort.${sort}`) })}
+          label={t('navigator.sortLabel', { mode: t(`tree.sort.${sort}`) })}
         />
       )}
       {expansion && (
         <button
           type="button"
           disabled={!expansion.canChange}
-          title={filter.trim() ? t('fixed.navigator.toggleWhileSearching') : toggleLabel}
+          title={filter.trim() ? t('navigator.toggleWhileSearching') : toggleLabel}
           aria-label={toggleLabel}
           onClick={expansion.toggle}
           className="ui-icon-button"

@@ -48,7 +48,7 @@ export function readNavigatorNodes(nodes: readonly KnowledgeTreeNode[], mode: Tr
     getNodePathLabel(node) {
       const above = getNodeAncestors(node, byId)
       if (above.length > 0) return above.map(({ title }) => title).join(' / ')
-      return t(node.sharedRootId ? 'fixed.tree.sharedWithMe' : 'fixed.tree.currentSpace')
+      return t(node.sharedRootId ? 'tree.sharedWithMe' : 'tree.currentSpace')
     },
   }
 }

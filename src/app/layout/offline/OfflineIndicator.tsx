@@ -139,7 +139,7 @@ function Indicator() {
             aria-expanded={model.action === 'details' ? isPanelShown : undefined}
             onClick={model.action === 'retry' ? retryAll : () => setPanelOpen(!isPanelOpen)}
           >
-            {t(`fixed.offline.indicator.${model.action}`)}
+            {t(`offline.indicator.${model.action}`)}
           </Button>
         )}
       </div>
@@ -183,7 +183,7 @@ function useRecoveryToast(wasOffline: boolean, isSettled: boolean): void {
     if (!wasOffline) hasTold.current = false
     else if (isSettled && !hasTold.current) {
       hasTold.current = true
-      toast.success(t('fixed.offline.indicator.recovered'))
+      toast.success(t('offline.indicator.recovered'))
     }
   }, [wasOffline, isSettled, t])
 }

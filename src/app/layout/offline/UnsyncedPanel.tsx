@@ -27,15 +27,15 @@ export function UnsyncedPanel(props: UnsyncedPanelProps) {
   const { t } = useTranslation()
   return (
     <section
-      aria-label={t('fixed.offline.panel.title')}
+      aria-label={t('offline.panel.title')}
       className="ui-panel flex max-h-[min(620px,72dvh)] w-full animate-rise-in flex-col"
     >
       <header className="flex items-start gap-2 border-line border-b py-2.5 pr-2 pl-4">
         <div className="min-w-0 flex-1">
-          <h2 className="font-semibold text-md">{t('fixed.offline.panel.title')}</h2>
-          <p className="text-sm text-tertiary">{t('fixed.offline.panel.text')}</p>
+          <h2 className="font-semibold text-md">{t('offline.panel.title')}</h2>
+          <p className="text-sm text-tertiary">{t('offline.panel.text')}</p>
         </div>
-        <IconButton label={t('fixed.offline.panel.close')} title="" onClick={onClose}>
+        <IconButton label={t('offline.panel.close')} title="" onClick={onClose}>
           <X />
         </IconButton>
       </header>
@@ -60,23 +60,23 @@ export function UnsyncedPanel(props: UnsyncedPanelProps) {
                 disabled={!isOnline}
                 onClick={() => tasks.retry(id)}
               >
-                {t('fixed.offline.panel.retry')}
+                {t('offline.panel.retry')}
               </Button>
               <Button size="sm" variant="ghost" onClick={() => tasks.discard(id)}>
-                {t('fixed.offline.panel.discard')}
+                {t('offline.panel.discard')}
               </Button>
             </div>
-            <p className="mt-1 text-sm text-tertiary">{message || t('fixed.tasks.refused')}</p>
+            <p className="mt-1 text-sm text-tertiary">{message || t('tasks.refused')}</p>
           </article>
         ))}
       </ScrollArea>
       <footer className="flex flex-wrap justify-end gap-2 border-line border-t px-3 py-2.5">
         <Button size="sm" variant="ghost" icon={<Download />} onClick={downloadSyncDiagnostics}>
-          {t('fixed.offline.panel.export')}
+          {t('offline.panel.export')}
         </Button>
         {items.some(isRetryable) && (
           <Button size="sm" icon={<RefreshCw />} busy={isRetryingAll} disabled={!isOnline} onClick={onRetryAll}>
-            {t('fixed.offline.indicator.retry')}
+            {t('offline.indicator.retry')}
           </Button>
         )}
       </footer>
@@ -109,27 +109,27 @@ function UnsyncedItem({ item, isBusy, isOnline, onRetry }: UnsyncedItemProps) {
           icon={<RefreshCw />}
           busy={isBusy}
           disabled={!isOnline || !mayRetry}
-          title={t(mayRetry ? 'fixed.offline.panel.retryTitle' : 'fixed.offline.panel.notRetryable')}
+          title={t(mayRetry ? 'offline.panel.retryTitle' : 'offline.panel.notRetryable')}
           onClick={onRetry}
         >
-          {t('fixed.offline.panel.retry')}
+          {t('offline.panel.retry')}
         </Button>
         {!mayRetry && (
           <Button size="sm" variant="ghost" onClick={() => askToDiscard(item)}>
-            {t('fixed.offline.panel.discard')}
+            {t('offline.panel.discard')}
           </Button>
         )}
       </div>
       {preview && <p className="mt-1 line-clamp-3 break-words text-secondary">{preview}</p>}
       <p className="mt-1 text-sm text-tertiary">{status}</p>
       <details className="mt-1 text-quaternary text-xs">
-        <summary>{t('fixed.offline.panel.technical')}</summary>
+        <summary>{t('offline.panel.technical')}</summary>
         <div className="mt-1 space-y-0.5 break-all">
-          <p>{t('fixed.offline.panel.noteId', { id: item.noteId })}</p>
-          <p>{t('fixed.offline.panel.attempts', { count: item.retryCount })}</p>
-          {item.errorCode && <p>{t('fixed.offline.panel.errorCode', { code: item.errorCode })}</p>}
+          <p>{t('offline.panel.noteId', { id: item.noteId })}</p>
+          <p>{t('offline.panel.attempts', { count: item.retryCount })}</p>
+          {item.errorCode && <p>{t('offline.panel.errorCode', { code: item.errorCode })}</p>}
           {typeof item.serverVersion === 'number' && (
-            <p>{t('fixed.offline.panel.serverVersion', { version: item.serverVersion })}</p>
+            <p>{t('offline.panel.serverVersion', { version: item.serverVersion })}</p>
           )}
         </div>
       </details>

@@ -35,12 +35,12 @@ const longestPreview = 120
 
 /** `knownTitle`: for an item that brings none. */
 export function describeItem(item: OfflineQueueItem, knownTitle = '') {
-  const say = (key: TextIn<'fixed.offline.panel'>) => t(`fixed.offline.panel.${key}`)
+  const say = (key: TextIn<'offline.panel'>) => t(`offline.panel.${key}`)
   const { title, contentText, content } = item.body ?? {}
   const text = [contentText, content].find((value) => typeof value === 'string') ?? ''
   const preview = String(text).replace(/\s+/g, ' ').trim()
   return {
-    title: (typeof title === 'string' ? title : knownTitle).trim() || t('fixed.offline.panel.untitled'),
+    title: (typeof title === 'string' ? title : knownTitle).trim() || t('offline.panel.untitled'),
     type: say(item.type === 'createNote' ? 'create' : item.type === 'deleteNote' ? 'delete' : 'update'),
     preview: preview.length > longestPreview ? `${sliceText(preview, 0, longestPreview)}…` : preview,
     status: item.message || say(item.blocked ? 'paused' : 'waiting'),
@@ -50,9 +50,9 @@ export function describeItem(item: OfflineQueueItem, knownTitle = '') {
 /** For text whose note is gone for good: nothing else would ever end its wait. */
 export async function askToDiscard({ noteId }: OfflineQueueItem): Promise<void> {
   const isSure = await showConfirmDialog({
-    title: t('fixed.offline.panel.discardTitle'),
-    description: t('fixed.offline.panel.discardText'),
-    confirmText: t('fixed.offline.panel.discard'),
+    title: t('offline.panel.discardTitle'),
+    description: t('offline.panel.discardText'),
+    confirmText: t('offline.panel.discard'),
     danger: true,
   })
   if (!isSure) return

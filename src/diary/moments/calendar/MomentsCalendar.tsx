@@ -100,11 +100,11 @@ export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLoc
           <span className="max-md:sr-only">{t('diary.exitCalendar')}</span>
         </Button>
         <span className="flex-1" />
-        <IconButton label={t('fixed.diary.previousMonth')} onClick={() => move(-1)}>
+        <IconButton label={t('diary.previousMonth')} onClick={() => move(-1)}>
           <ChevronLeft />
         </IconButton>
         <h2 className="min-w-28 text-center font-semibold">{formatMonth(month)}</h2>
-        <IconButton label={t('fixed.diary.nextMonth')} onClick={() => move(1)}>
+        <IconButton label={t('diary.nextMonth')} onClick={() => move(1)}>
           <ChevronRight />
         </IconButton>
         <span className="flex-1" />
@@ -120,11 +120,7 @@ export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLoc
         </Button>
       </header>
       {state === 'failed' ? (
-        <EmptyState
-          failed
-          title={t('fixed.diary.loadFailed')}
-          action={<Button onClick={load}>{t('fixed.diary.retry')}</Button>}
-        />
+        <EmptyState failed title={t('diary.loadFailed')} action={<Button onClick={load}>{t('diary.retry')}</Button>} />
       ) : state === 'loading' ? (
         <div className="grid flex-1 place-items-center text-tertiary">
           <Spinner />
@@ -167,7 +163,7 @@ export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLoc
                     {posts.slice(0, 3).map((post) => (
                       <span key={post.id} className="flex items-center gap-1 text-sm text-tertiary max-md:hidden">
                         <span className={clsx('min-w-0', posts.length === 1 ? 'line-clamp-3' : 'truncate')}>
-                          {preview(post, 60) || t('fixed.diary.media')}
+                          {preview(post, 60) || t('diary.mediaEntry')}
                         </span>
                         <MediaMarks post={post} />
                       </span>
@@ -240,7 +236,7 @@ function CalendarDayPanel({ dateKey, items, workspaceId, onWriteEntry, onLocateI
                   {item.creatorName && workspaceId !== 'personal' && `· ${item.creatorName}`}
                 </span>
               </span>
-              <IconButton label={t('fixed.diary.locate')} onClick={() => onLocateItem(item)}>
+              <IconButton label={t('diary.locate')} onClick={() => onLocateItem(item)}>
                 <LocateFixed />
               </IconButton>
             </li>

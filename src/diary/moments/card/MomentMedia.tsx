@@ -78,7 +78,7 @@ function MomentImageViewer({ ids, index, onClose, onIndexChange }: MomentImageVi
           {index > 0 && (
             <button
               type="button"
-              aria-label={t('fixed.diary.previousPicture')}
+              aria-label={t('diary.previousPicture')}
               className={clsx(round, 'left-4')}
               onClick={() => move(-1)}
             >
@@ -88,7 +88,7 @@ function MomentImageViewer({ ids, index, onClose, onIndexChange }: MomentImageVi
           {index < ids.length - 1 && (
             <button
               type="button"
-              aria-label={t('fixed.diary.nextPicture')}
+              aria-label={t('diary.nextPicture')}
               className={clsx(round, 'right-4')}
               onClick={() => move(1)}
             >

@@ -82,7 +82,7 @@ export function DiaryComposer({ workspaceId, autoFocus }: DiaryComposerProps) {
         <MediaTiles items={items} onRemove={(item) => unsent.remove(item, true)} onTryAgain={unsent.tryAgain} />
         {isUnkept && (
           <p role="alert" className="pb-1 text-sm text-warning">
-            {t('fixed.diary.draftUnkept')}
+            {t('diary.draftUnkept')}
           </p>
         )}
       </div>

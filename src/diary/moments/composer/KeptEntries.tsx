@@ -25,15 +25,15 @@ export function KeptEntries({ unsent, isListed, onShow }: KeptEntriesProps) {
   const changes = listChanges(unsent.workspaceId).filter(({ id }) => !isListed(id))
   if (others.length + changes.length === 0) return null
   return (
-    <ul aria-label={t('fixed.diary.keptHere')} className="mt-2 divide-y divide-line rounded-card border border-line">
+    <ul aria-label={t('diary.keptHere')} className="mt-2 divide-y divide-line rounded-card border border-line">
       {others.map((record) => {
         const isPosted = record.words.postedAt !== undefined
         return (
           <KeptEntry
             key={record.id}
             record={record}
-            state={t(isPosted ? 'fixed.diary.waitsForServer' : 'fixed.diary.notPosted')}
-            action={t(isPosted ? 'diary.edit' : 'fixed.diary.goOn')}
+            state={t(isPosted ? 'diary.waitsForServer' : 'diary.notPosted')}
+            action={t(isPosted ? 'diary.edit' : 'diary.goOn')}
             onAct={() => unsent.goOn(record)}
           />
         )
@@ -42,8 +42,8 @@ export function KeptEntries({ unsent, isListed, onShow }: KeptEntriesProps) {
         <KeptEntry
           key={record.id}
           record={record}
-          state={t('fixed.diary.changeNotSaved')}
-          action={t('fixed.diary.goOn')}
+          state={t('diary.changeNotSaved')}
+          action={t('diary.goOn')}
           onAct={() => onShow({ id: record.id, createdAt: record.words.createdAt ?? '' })}
         />
       ))}
@@ -67,7 +67,7 @@ function KeptEntry({ record, state, action, onAct }: KeptEntryProps) {
       <Icon aria-hidden className="size-3.5 shrink-0 text-tertiary" />
       <span className="min-w-0 flex-1 py-1">
         <span className="block truncate">
-          {momentPlainText({ contentText: text }) || t('fixed.diary.mediaCount', { count: media.length })}
+          {momentPlainText({ contentText: text }) || t('diary.mediaCount', { count: media.length })}
         </span>
         <span className="block truncate text-sm text-tertiary">
           {state}

@@ -225,9 +225,9 @@ export function MediaTiles({ items, onRemove, onTryAgain }: MediaTilesProps) {
                 <Spinner />
               ) : (
                 <>
-                  {t(item.status === 'waiting' ? 'fixed.diary.fileWaits' : 'diary.uploadFailed')}
+                  {t(item.status === 'waiting' ? 'diary.fileWaits' : 'diary.uploadFailed')}
                   <Button size="sm" variant="outline" onClick={() => onTryAgain(item)}>
-                    {t('fixed.diary.retry')}
+                    {t('diary.retry')}
                   </Button>
                 </>
               )}

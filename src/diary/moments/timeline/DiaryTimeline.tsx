@@ -194,19 +194,19 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
           </div>
           {upTo && !isFiltered && (
             <p className="flex items-center gap-2 pb-1 text-sm text-tertiary">
-              <span className="tabular-nums">{t('fixed.diary.upTo', { day: upTo })}</span>
+              <span className="tabular-nums">{t('diary.upTo', { day: upTo })}</span>
               <Button size="sm" variant="ghost" onClick={() => setUpTo(null)}>
-                {t('fixed.diary.showNewest')}
+                {t('diary.showNewest')}
               </Button>
             </p>
           )}
           {state === 'failed' && (
             <EmptyState
               failed
-              title={t('fixed.diary.loadFailed')}
+              title={t('diary.loadFailed')}
               action={
                 <Button size="sm" variant="outline" onClick={moments.reload}>
-                  {t('fixed.diary.retry')}
+                  {t('diary.retry')}
                 </Button>
               }
             />

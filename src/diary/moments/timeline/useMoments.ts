@@ -79,7 +79,7 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: str
       setPage({ ...more, upTo, items: [...shown.current.items, ...more.items.filter(({ id }) => !known.has(id))] })
     } catch (error) {
       console.error('Load timeline failed:', error)
-      if (isLatest()) toast.error(t('fixed.diary.loadFailed'))
+      if (isLatest()) toast.error(t('diary.loadFailed'))
     }
     if (isLatest()) setLoadingMore(false)
   }, [ask, listed, upTo, workspaceId])
@@ -94,7 +94,7 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: str
           void reloadStats()
         } catch (error) {
           console.error('Delete failed:', error)
-          toast.error(t('fixed.diary.deleteFailed'))
+          toast.error(t('diary.deleteFailed'))
         }
       },
       update(post: DiaryPost) {

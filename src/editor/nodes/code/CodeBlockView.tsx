@@ -73,14 +73,14 @@ export function CodeBlockView(view: NodeViewProps) {
               isDiagram
                 ? {
                     icon: showsDiagram ? Code : Eye,
-                    label: t(showsDiagram ? 'fixed.code.source' : 'fixed.code.preview'),
-                    title: t(showsDiagram ? 'fixed.code.toSource' : 'fixed.code.toPreview'),
+                    label: t(showsDiagram ? 'code.source' : 'code.preview'),
+                    title: t(showsDiagram ? 'code.toSource' : 'code.toPreview'),
                     run: () => setShowsDiagram(!showsDiagram),
                   }
                 : {
                     icon: isFolded ? ChevronsUpDown : ChevronsDownUp,
-                    label: t(isFolded ? 'fixed.code.unfold' : 'fixed.code.fold'),
-                    title: t(isFolded ? 'fixed.code.unfoldTitle' : 'fixed.code.foldTitle'),
+                    label: t(isFolded ? 'code.unfold' : 'code.fold'),
+                    title: t(isFolded ? 'code.unfoldTitle' : 'code.foldTitle'),
                     run: () => setIsFolded(!isFolded),
                   }
             }
@@ -92,7 +92,7 @@ export function CodeBlockView(view: NodeViewProps) {
         <div
           className="mermaid-preview-host"
           contentEditable={false}
-          title={t('fixed.diagram.editHint')}
+          title={t('diagram.editHint')}
           onDoubleClick={() => setShowsDiagram(false)}
         >
           <DeferredMermaidView source={code} />
@@ -149,7 +149,7 @@ function CodeBlockTools({ view, language, takesFocus, toggle }: CodeBlockToolsPr
       <ThemePicker />
       <Tool
         icon={isCopied ? Check : Copy}
-        title={t('fixed.code.copyTitle')}
+        title={t('code.copyTitle')}
         className={clsx('keeps-label', isCopied && 'is-copied')}
         onClick={async () => {
           const done = await copyTextToClipboard(node.textContent)
@@ -157,11 +157,11 @@ function CodeBlockTools({ view, language, takesFocus, toggle }: CodeBlockToolsPr
           if (!done) console.error('Copy code block failed:', 'the clipboard refused the text')
         }}
       >
-        {t(isCopied ? 'fixed.code.copied' : 'fixed.code.copy')}
+        {t(isCopied ? 'code.copied' : 'code.copy')}
       </Tool>
       <Tool
         icon={Pilcrow}
-        title={t(isEditable ? 'fixed.code.dissolveTitle' : 'fixed.code.dissolveLocked')}
+        title={t(isEditable ? 'code.dissolveTitle' : 'code.dissolveLocked')}
         disabled={!isEditable}
         onMouseDown={(event) => event.preventDefault()}
         onClick={() => {
@@ -169,7 +169,7 @@ function CodeBlockTools({ view, language, takesFocus, toggle }: CodeBlockToolsPr
           if (position !== undefined) dissolveCodeBlock(editor, position, node)
         }}
       >
-        {t('fixed.code.dissolve')}
+        {t('code.dissolve')}
       </Tool>
     </>
   )
@@ -227,7 +227,7 @@ function LanguagePicker({ view, language, disabled, takesFocus }: LanguagePicker
   return (
     <span data-codeblock-langpicker="">
       <Popover
-        label={t('fixed.code.switchLanguage')}
+        label={t('code.switchLanguage')}
         open={isOpen && !disabled}
         onOpenChange={setIsOpen}
         className="code-block-popup w-48 p-1.5!"
@@ -237,7 +237,7 @@ function LanguagePicker({ view, language, disabled, takesFocus }: LanguagePicker
             // biome-ignore lint/a11y/noAutofocus: it stands where the focused label of the language was
             autoFocus={takesFocus}
             disabled={disabled}
-            title={t(disabled ? 'fixed.code.languageLocked' : 'fixed.code.switchLanguage')}
+            title={t(disabled ? 'code.languageLocked' : 'code.switchLanguage')}
             className="code-block-tool-btn keeps-label"
           >
             <span>{normalizeCodeLanguage(language)}</span>
@@ -247,11 +247,11 @@ function LanguagePicker({ view, language, disabled, takesFocus }: LanguagePicker
       >
         <div data-codeblock-langpicker="">
           <ChoiceList
-            label={t('fixed.code.switchLanguage')}
+            label={t('code.switchLanguage')}
             choices={choices}
             current={language}
             onChoose={choose}
-            filter={{ placeholder: t('fixed.code.searchLanguage'), nothingFound: t('fixed.code.noMatch') }}
+            filter={{ placeholder: t('code.searchLanguage'), nothingFound: t('code.noMatch') }}
           />
         </div>
       </Popover>
@@ -266,22 +266,22 @@ function ThemePicker() {
   return (
     <span data-codeblock-themepicker="">
       <Popover
-        label={t('fixed.code.themeHeading')}
+        label={t('code.themeHeading')}
         open={isOpen}
         onOpenChange={setIsOpen}
         align="end"
         className="code-block-popup w-52 p-1.5!"
         trigger={
-          <button type="button" title={t('fixed.code.themeTitle')} className="code-block-tool-btn">
+          <button type="button" title={t('code.themeTitle')} className="code-block-tool-btn">
             <Palette aria-hidden />
-            <span>{t('fixed.code.theme')}</span>
+            <span>{t('code.theme')}</span>
           </button>
         }
       >
         <div data-codeblock-themepicker="">
-          <p className="ui-caption code-block-popup-title">{t('fixed.code.themeHeading')}</p>
+          <p className="ui-caption code-block-popup-title">{t('code.themeHeading')}</p>
           <ChoiceList
-            label={t('fixed.code.themeHeading')}
+            label={t('code.themeHeading')}
             choices={CODE_BLOCK_THEMES.map(({ id, label, background, accent }) => ({
               id,
               label: (

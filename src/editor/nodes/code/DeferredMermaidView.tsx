@@ -24,17 +24,15 @@ export function DeferredMermaidView({ source }: { source: string }) {
         <MermaidView source={source} />
       ) : (
         <div className="mermaid-view-deferred" contentEditable={false}>
-          <strong>{t('fixed.diagram.deferred')}</strong>
-          <span>
-            {t(rendering.requiresInteraction ? 'fixed.diagram.deferredManual' : 'fixed.diagram.deferredNear')}
-          </span>
+          <strong>{t('diagram.deferred')}</strong>
+          <span>{t(rendering.requiresInteraction ? 'diagram.deferredManual' : 'diagram.deferredNear')}</span>
           <button
             type="button"
             className="mermaid-view-retry"
             onMouseDown={(event) => event.preventDefault()}
             onClick={rendering.requestRender}
           >
-            {t('fixed.diagram.renderNow')}
+            {t('diagram.renderNow')}
           </button>
         </div>
       )}

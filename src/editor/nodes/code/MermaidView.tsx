@@ -25,7 +25,7 @@ export function MermaidView({ source }: { source: string }) {
   if (!result) {
     return (
       <div className="mermaid-view-loading">
-        <Spinner /> {t('fixed.diagram.rendering')}
+        <Spinner /> {t('diagram.rendering')}
       </div>
     )
   }
@@ -33,18 +33,18 @@ export function MermaidView({ source }: { source: string }) {
     return (
       <div className="mermaid-view-error">
         <strong>
-          <TriangleAlert aria-hidden /> {t('fixed.diagram.syntaxError')}
+          <TriangleAlert aria-hidden /> {t('diagram.syntaxError')}
         </strong>
         <pre>{result.error}</pre>
         <details>
-          <summary>{t('fixed.diagram.viewSource')}</summary>
+          <summary>{t('diagram.viewSource')}</summary>
           <pre>{source}</pre>
           <button
             type="button"
             className="mermaid-view-retry"
-            onClick={() => void copy(source, 'fixed.diagram.sourceCopied')}
+            onClick={() => void copy(source, 'diagram.sourceCopied')}
           >
-            {t('fixed.diagram.copySource')}
+            {t('diagram.copySource')}
           </button>
         </details>
       </div>
@@ -56,10 +56,10 @@ export function MermaidView({ source }: { source: string }) {
       toast.error(String(error.message)),
     )
   const tools: [LucideIcon, TextKey, () => void][] = [
-    [Code, 'fixed.diagram.copySource', () => void copy(source, 'fixed.diagram.sourceCopied')],
-    [Copy, 'fixed.diagram.copySvg', () => void copy(result.svg, 'fixed.diagram.svgCopied')],
-    [Download, 'fixed.diagram.downloadSvg', () => void download()],
-    [Expand, 'fixed.diagram.enlarge', () => setIsZoomed(true)],
+    [Code, 'diagram.copySource', () => void copy(source, 'diagram.sourceCopied')],
+    [Copy, 'diagram.copySvg', () => void copy(result.svg, 'diagram.svgCopied')],
+    [Download, 'diagram.downloadSvg', () => void download()],
+    [Expand, 'diagram.enlarge', () => setIsZoomed(true)],
   ]
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the links in the diagram are what is clicked
@@ -91,7 +91,7 @@ export function MermaidView({ source }: { source: string }) {
 
   async function copy(text: string, doneKey: TextKey) {
     if (await copyTextToClipboard(text)) toast.success(t(doneKey))
-    else toast.error(t('fixed.diagram.copyFailed'))
+    else toast.error(t('diagram.copyFailed'))
   }
 }
 

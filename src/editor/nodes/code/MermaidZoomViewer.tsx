@@ -78,7 +78,7 @@ export function MermaidZoomViewer({ svg, onClose }: { svg: string; onClose(): vo
   }
 
   return createPortal(
-    <div role="dialog" aria-modal="true" aria-label={t('fixed.diagram.enlarge')} className="mermaid-zoom">
+    <div role="dialog" aria-modal="true" aria-label={t('diagram.enlarge')} className="mermaid-zoom">
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the buttons and keys do the same */}
       <div
         ref={stage}
@@ -100,21 +100,21 @@ export function MermaidZoomViewer({ svg, onClose }: { svg: string; onClose(): vo
         />
       </div>
       <div className="mermaid-zoom-tools">
-        <IconButton label={t('fixed.diagram.zoomOut')} disabled={zoom.scale <= 0.251} onClick={() => step(-0.2)}>
+        <IconButton label={t('diagram.zoomOut')} disabled={zoom.scale <= 0.251} onClick={() => step(-0.2)}>
           <Minus />
         </IconButton>
         <span>{Math.round(zoom.scale * 100)}%</span>
-        <IconButton label={t('fixed.diagram.zoomIn')} disabled={zoom.scale >= 5.999} onClick={() => step(0.2)}>
+        <IconButton label={t('diagram.zoomIn')} disabled={zoom.scale >= 5.999} onClick={() => step(0.2)}>
           <Plus />
         </IconButton>
-        <IconButton label={t('fixed.diagram.reset')} onClick={() => setZoom(whole)}>
+        <IconButton label={t('diagram.reset')} onClick={() => setZoom(whole)}>
           <RotateCcw />
         </IconButton>
-        <IconButton label={t('fixed.diagram.close')} onClick={onClose}>
+        <IconButton label={t('diagram.close')} onClick={onClose}>
           <X />
         </IconButton>
       </div>
-      <p className="mermaid-zoom-hint">{t('fixed.diagram.zoomHint')}</p>
+      <p className="mermaid-zoom-hint">{t('diagram.zoomHint')}</p>
     </div>,
     document.body,
   )

@@ -77,18 +77,18 @@ export function FootnoteDefinitionView(view: NodeViewProps) {
           <input
             value={draft.identifier}
             placeholder="id"
-            aria-label={t('fixed.footnote.identifier')}
+            aria-label={t('footnote.identifier')}
             spellCheck={false}
             onChange={(event) => setDraft({ ...draft, identifier: event.target.value })}
           />
-          ]:<span>{t('fixed.footnote.keys')}</span>
+          ]:<span>{t('footnote.keys')}</span>
         </header>
         <textarea
           data-first-field="end"
           value={draft.content}
           rows={Math.max(2, draft.content.split('\n').length)}
-          placeholder={t('fixed.footnote.placeholder')}
-          aria-label={t('fixed.footnote.placeholder')}
+          placeholder={t('footnote.placeholder')}
+          aria-label={t('footnote.placeholder')}
           spellCheck={false}
           onChange={(event) => setDraft({ ...draft, content: event.target.value })}
         />
@@ -108,8 +108,8 @@ export function FootnoteDefinitionView(view: NodeViewProps) {
           type="button"
           tabIndex={-1}
           className="footnote-def-back"
-          title={t('fixed.footnote.back')}
-          aria-label={t('fixed.footnote.back')}
+          title={t('footnote.back')}
+          aria-label={t('footnote.back')}
           onClick={(event) => {
             event.stopPropagation()
             showPartner(view, 'data-footnote-ref', identifier)
@@ -119,10 +119,8 @@ export function FootnoteDefinitionView(view: NodeViewProps) {
         </button>
         <span className="footnote-def-index">{number || '?'}.</span>
       </span>
-      <span className={content ? 'footnote-def-content' : 'footnote-def-empty'}>
-        {content || t('fixed.footnote.empty')}
-      </span>
-      <span className="footnote-def-id" title={t('fixed.footnote.identifier')}>
+      <span className={content ? 'footnote-def-content' : 'footnote-def-empty'}>{content || t('footnote.empty')}</span>
+      <span className="footnote-def-id" title={t('footnote.identifier')}>
         [^{identifier}]
       </span>
     </div>

@@ -80,7 +80,7 @@ class ImageNodeView implements NodeView {
     this.dom.dataset.heavyNodeState = 'deferred'
     const width = Math.max(120, Math.min(this.width || 320, 640))
     const height = Math.max(96, Math.min(Math.round(width * 0.56), 360))
-    const text = t('fixed.image.near')
+    const text = t('image.near')
     const note = this.showNote('image-node-deferred', text)
     note.ariaLabel = text
     Object.assign(note.style, { width: `${width}px`, height: `${height}px` })
@@ -146,7 +146,7 @@ class ImageNodeView implements NodeView {
   }
 
   private showFailure(): void {
-    const note = this.showNote('image-node-failed', t('fixed.image.loadFailed'))
+    const note = this.showNote('image-node-failed', t('image.loadFailed'))
     const address = document.createElement('small')
     address.textContent = resolveAttachmentUrl(this.source).slice(0, 80)
     note.append(document.createElement('br'), address)

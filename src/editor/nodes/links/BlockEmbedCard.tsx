@@ -12,7 +12,7 @@ export function BlockEmbedCard({ href }: { href: string }) {
     return (
       <div className="block-embed-card text-tertiary">
         <span>
-          <Spinner /> {t('fixed.embed.loading')}
+          <Spinner /> {t('embed.loading')}
         </span>
       </div>
     )
@@ -21,7 +21,7 @@ export function BlockEmbedCard({ href }: { href: string }) {
     return (
       <div className="block-embed-card text-warning">
         <span>
-          <TriangleAlert aria-hidden /> {t('fixed.embed.missing')}
+          <TriangleAlert aria-hidden /> {t('embed.missing')}
         </span>
       </div>
     )
@@ -29,9 +29,9 @@ export function BlockEmbedCard({ href }: { href: string }) {
   return (
     <button type="button" className="block-embed-card" onClick={() => openNoteLink(href)}>
       <span className="block-embed-source">
-        <Quote aria-hidden /> {data.note.title || t('fixed.links.untitled')} · {data.block.blockType}
+        <Quote aria-hidden /> {data.note.title || t('links.untitled')} · {data.block.blockType}
       </span>
-      <span className="whitespace-pre-wrap">{data.block.plainText || t('fixed.embed.empty')}</span>
+      <span className="whitespace-pre-wrap">{data.block.plainText || t('embed.empty')}</span>
     </button>
   )
 }

@@ -32,8 +32,8 @@ export function BlockEmbedView({ node, selected }: NodeViewProps) {
           onMouseDown={(event) => event.preventDefault()}
           onClick={rendering.requestRender}
         >
-          <strong>{t('fixed.embed.notLoaded')}</strong>
-          <span>{t(rendering.requiresInteraction ? 'fixed.embed.loadOnClick' : 'fixed.embed.loadNear')}</span>
+          <strong>{t('embed.notLoaded')}</strong>
+          <span>{t(rendering.requiresInteraction ? 'embed.loadOnClick' : 'embed.loadNear')}</span>
         </button>
       )}
     </div>

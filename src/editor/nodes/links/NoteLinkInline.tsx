@@ -32,7 +32,7 @@ export function NoteLinkInline({ href, titleMode, children }: NoteLinkInlineProp
       <a
         href={href}
         className={clsx(state.error && 'is-missing-note')}
-        title={state.error ? t('fixed.links.missing') : undefined}
+        title={state.error ? t('links.missing') : undefined}
         onClick={(event) => {
           event.preventDefault()
           openNoteLink(href)
@@ -44,7 +44,7 @@ export function NoteLinkInline({ href, titleMode, children }: NoteLinkInlineProp
         onMouseLeave={hideSoon}
       >
         {titleMode === 'auto'
-          ? (titleOf(state, t('fixed.links.untitled')) ?? (state.loading ? t('fixed.links.loading') : children))
+          ? (titleOf(state, t('links.untitled')) ?? (state.loading ? t('links.loading') : children))
           : children}
       </a>
       {card &&

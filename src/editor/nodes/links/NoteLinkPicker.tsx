@@ -100,7 +100,7 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
     setMarking(block.blockId)
     try {
       const shown = await openNotes.settle(target.id)
-      if (shown && !shown.isSaved) throw new Error(t('fixed.links.notMarked'))
+      if (shown && !shown.isSaved) throw new Error(t('links.notMarked'))
       const askedAt = Date.now()
       const marked = await api.anchorBlock(target.id, block.blockId)
       // The link is written first: what the note's own editor takes over then doesn't move it.
@@ -108,7 +108,7 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
       openNotes.takeAddition(marked, askedAt)
     } catch (error) {
       if ((error as { status?: number }).status === 404) reloadBlocks()
-      else toast.error(error instanceof Error ? error.message : t('fixed.links.notMarked'))
+      else toast.error(error instanceof Error ? error.message : t('links.notMarked'))
     }
     setMarking(null)
   }
@@ -144,11 +144,11 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
     !searching && searchText && !results.some((hit) => hit.title.trim().toLowerCase() === searchText.toLowerCase())
   const entries: Entry[] = note
     ? [
-        { key: 'note', icon: FileText, label: t('fixed.links.wholeNote'), choose: () => select(note, null) },
+        { key: 'note', icon: FileText, label: t('links.wholeNote'), choose: () => select(note, null) },
         ...blocks.map((block) => ({
           key: block.blockId,
           icon: blockIcons[block.blockType] ?? Pilcrow,
-          label: block.plainText || t('fixed.embed.empty'),
+          label: block.plainText || t('embed.empty'),
           detail: block.isUnmarked ? block.blockType : `${block.blockType} · ${block.blockId}`,
           busy: marking === block.blockId,
           choose: () => void selectBlock(note, block),
@@ -158,7 +158,7 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
         ...results.map((hit) => ({
           key: hit.id,
           icon: FileText,
-          label: hit.title || t('fixed.links.untitled'),
+          label: hit.title || t('links.untitled'),
           choose: () => open(hit),
         })),
         ...(isNew
@@ -166,7 +166,7 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
               {
                 key: 'create',
                 icon: Plus,
-                label: t('fixed.links.create', { title: searchText }),
+                label: t('links.create', { title: searchText }),
                 busy: creating,
                 choose: () => void create(),
               },
@@ -230,17 +230,17 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
         )}
         {note && <FileText aria-hidden className="size-3.5 text-tertiary" />}
         <span className="min-w-0 flex-1 truncate">
-          {note ? note.title || t('fixed.links.untitled') : searchText || t('fixed.links.search')}
+          {note ? note.title || t('links.untitled') : searchText || t('links.search')}
         </span>
-        {!note && alias && <span className="text-tertiary text-xs">{t('fixed.links.alias', { alias })}</span>}
+        {!note && alias && <span className="text-tertiary text-xs">{t('links.alias', { alias })}</span>}
         {(note ? loadingBlocks : searching) && <Spinner />}
       </header>
       {note && (
         <label className="flex flex-col gap-1 border-line border-b px-3 py-2 text-tertiary text-xs">
-          {t('fixed.links.aliasLabel')}
+          {t('links.aliasLabel')}
           <input
             value={aliasText}
-            placeholder={t('fixed.links.aliasPlaceholder')}
+            placeholder={t('links.aliasPlaceholder')}
             className="ui-field h-7 w-full"
             onChange={(event) => setAliasText(event.target.value)}
           />
@@ -250,7 +250,7 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
         {entries.map((entry, index) => (
           <EntryRow key={entry.key} entry={entry} isActive={index === activeIndex} />
         ))}
-        {entries.length === 0 && !searching && <Hint>{t('fixed.links.searchHint')}</Hint>}
+        {entries.length === 0 && !searching && <Hint>{t('links.searchHint')}</Hint>}
       </ul>
     </div>,
     document.body,

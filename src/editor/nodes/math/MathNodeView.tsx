@@ -51,8 +51,8 @@ function MathNodeView({ displayMode, ...view }: NodeViewProps & { displayMode: b
           value={draft}
           rows={displayMode ? Math.max(2, draft.split('\n').length) : 1}
           spellCheck={false}
-          placeholder={t(displayMode ? 'fixed.math.blockInput' : 'fixed.math.inlineInput')}
-          aria-label={t(displayMode ? 'fixed.math.blockInput' : 'fixed.math.inlineInput')}
+          placeholder={t(displayMode ? 'math.blockInput' : 'math.inlineInput')}
+          aria-label={t(displayMode ? 'math.blockInput' : 'math.inlineInput')}
           onChange={(event) => setDraft(event.target.value)}
         />
         <MathView source={draft} display={displayMode} />
@@ -110,16 +110,12 @@ interface LazyMathPlaceholderProps {
 function LazyMathPlaceholder(props: LazyMathPlaceholderProps) {
   const { latex, displayMode, requiresInteraction, onLoad, onEdit } = props
   const { t } = useTranslation()
-  const label = latex.trim() || t(displayMode ? 'fixed.math.blockLabel' : 'fixed.math.inlineLabel')
-  const near = t('fixed.math.deferredNear')
+  const label = latex.trim() || t(displayMode ? 'math.blockLabel' : 'math.inlineLabel')
+  const near = t('math.deferredNear')
   if (!displayMode) {
     return (
       // biome-ignore lint/a11y/useKeyWithClickEvents: a shortcut for the pointer; the keyboard selects the node
-      <code
-        data-math-placeholder="inline"
-        title={requiresInteraction ? t('fixed.math.inlineHint') : near}
-        onClick={onEdit}
-      >
+      <code data-math-placeholder="inline" title={requiresInteraction ? t('math.inlineHint') : near} onClick={onEdit}>
         ${label}$
       </code>
     )
@@ -128,9 +124,9 @@ function LazyMathPlaceholder(props: LazyMathPlaceholderProps) {
     // biome-ignore lint/a11y/noStaticElementInteractions: a shortcut for the pointer; the button does the same
     <div data-math-placeholder="block" onDoubleClick={onEdit}>
       <code>{label}</code>
-      <span>{requiresInteraction ? t('fixed.math.deferredManual') : near}</span>
+      <span>{requiresInteraction ? t('math.deferredManual') : near}</span>
       <button type="button" onMouseDown={(event) => event.preventDefault()} onClick={onLoad}>
-        {t('fixed.math.renderNow')}
+        {t('math.renderNow')}
       </button>
     </div>
   )

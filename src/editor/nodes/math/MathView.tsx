@@ -32,7 +32,7 @@ export function MathView({ source, display = false, selected, onClick }: MathVie
   if (!source.trim()) {
     return (
       <Box {...shared} className={clsx('math-view-placeholder', display ? 'block' : 'inline')}>
-        {t(display ? 'fixed.math.blockPlaceholder' : 'fixed.math.inlinePlaceholder')}
+        {t(display ? 'math.blockPlaceholder' : 'math.inlinePlaceholder')}
       </Box>
     )
   }
@@ -40,7 +40,7 @@ export function MathView({ source, display = false, selected, onClick }: MathVie
     return (
       <span {...shared} className="math-view-error">
         <span>
-          <TriangleAlert aria-hidden /> {t('fixed.math.error')}
+          <TriangleAlert aria-hidden /> {t('math.error')}
         </span>
         <code>{source}</code>
         <span>{rendered.error}</span>

@@ -15,7 +15,7 @@ export function VideoActionsSheet({ video, name, onClose }: VideoActionsSheetPro
       open
       onOpenChange={onClose}
       size="sm"
-      title={t('fixed.video.actions')}
+      title={t('video.actions')}
       description={<span className="block truncate">{name}</span>}
       data-sorna-media-sheet="video-actions"
     >
@@ -34,7 +34,7 @@ export function VideoActionsSheet({ video, name, onClose }: VideoActionsSheetPro
               className={`flex min-h-16 flex-col items-center justify-center gap-1.5 rounded-card border text-sm hover:bg-hover active:bg-hover ${danger ? 'text-danger' : ''}`}
             >
               <Icon className="size-[18px]" />
-              {t(`fixed.video.${action}`)}
+              {t(`video.${action}`)}
             </button>
           ))}
       </div>

@@ -31,7 +31,7 @@ export function VideoFile({ view, style, onAspect }: VideoFileProps) {
   const [state, setState] = useState(untouched)
   const [areActionsOpen, setActionsOpen] = useState(false)
   const { src, filename } = view.node.attrs as VideoAttributes
-  const name = filename || t('fixed.video.label')
+  const name = filename || t('video.label')
 
   const follow = ({ type }: { type: string }) => {
     const video = player.current
@@ -93,14 +93,14 @@ export function VideoFile({ view, style, onAspect }: VideoFileProps) {
           }}
           onDoubleClick={state.isStarted ? undefined : withPlayer(playFullscreen)}
         >
-          {t('fixed.video.unsupported')}
+          {t('video.unsupported')}
         </video>
         <div data-sorna-video-portal="overlay" contentEditable={false}>
           {state.isBroken ? (
             <div className="video-overlay-failed">
               <CircleAlert />
-              <strong>{t('fixed.video.failed')}</strong>
-              <span>{t('fixed.video.failedWhy')}</span>
+              <strong>{t('video.failed')}</strong>
+              <span>{t('video.failedWhy')}</span>
               <button
                 type="button"
                 onClick={withPlayer((video) => {
@@ -108,18 +108,13 @@ export function VideoFile({ view, style, onAspect }: VideoFileProps) {
                   video.load()
                 })}
               >
-                {t('fixed.video.reload')}
+                {t('video.reload')}
               </button>
             </div>
           ) : (
             <>
               {state.isPaused && (
-                <button
-                  type="button"
-                  className="video-overlay-play"
-                  aria-label={t('fixed.video.playVideo')}
-                  onClick={play}
-                >
+                <button type="button" className="video-overlay-play" aria-label={t('video.playVideo')} onClick={play}>
                   <Play />
                 </button>
               )}
@@ -131,7 +126,7 @@ export function VideoFile({ view, style, onAspect }: VideoFileProps) {
                   <button
                     type="button"
                     className="video-overlay-fullscreen"
-                    aria-label={t('fixed.video.fullscreenVideo')}
+                    aria-label={t('video.fullscreenVideo')}
                     onClick={withPlayer(playFullscreen)}
                   >
                     <Maximize />
@@ -144,11 +139,11 @@ export function VideoFile({ view, style, onAspect }: VideoFileProps) {
             <button
               type="button"
               className="video-overlay-actions"
-              aria-label={t('fixed.video.actions')}
+              aria-label={t('video.actions')}
               onClick={openActions}
             >
               <Ellipsis />
-              {t('fixed.video.actionsShort')}
+              {t('video.actionsShort')}
             </button>
           )}
         </div>
@@ -178,10 +173,10 @@ function VideoToolbar({ view, name }: { view: NodeViewProps; name: string }) {
         {name}
       </span>
       <button type="button" onClick={() => void copyTextToClipboard(address)}>
-        {t('fixed.video.copy')}
+        {t('video.copy')}
       </button>
       <button type="button" onClick={() => window.open(resolved, '_blank', 'noopener,noreferrer')}>
-        {t('fixed.video.open')}
+        {t('video.open')}
       </button>
       {isDownloadAllowed(address) && (
         <a
@@ -192,7 +187,7 @@ function VideoToolbar({ view, name }: { view: NodeViewProps; name: string }) {
           target="_blank"
           rel="noopener noreferrer"
         >
-          {t('fixed.video.download')}
+          {t('video.download')}
         </a>
       )}
       {isEditorWritable(view.editor) && (
@@ -204,7 +199,7 @@ function VideoToolbar({ view, name }: { view: NodeViewProps; name: string }) {
             view.editor.view.focus() // for the keys that take it back
           }}
         >
-          {t('fixed.video.delete')}
+          {t('video.delete')}
         </button>
       )}
     </div>

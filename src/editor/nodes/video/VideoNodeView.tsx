@@ -88,7 +88,7 @@ function VideoFrame({ attributes, selected }: { attributes: VideoAttributes; sel
         sandbox={VIDEO_FRAME_SANDBOX}
       />
       {/* The first click selects the node; the next one reaches the player. */}
-      {!selected && <span className="video-node-cover" title={t('fixed.video.clickToPlay')} />}
+      {!selected && <span className="video-node-cover" title={t('video.clickToPlay')} />}
       {platform && platform !== 'unknown' && <span className="video-node-badge">{platform}</span>}
     </>
   )
@@ -102,15 +102,14 @@ interface VideoPlaceholderProps {
 
 function VideoPlaceholder({ attributes, requiresInteraction, onLoad }: VideoPlaceholderProps) {
   const { t } = useTranslation()
-  const platform =
-    attributes.platform && attributes.platform !== 'unknown' ? attributes.platform : t('fixed.video.webPage')
-  const label = attributes.kind === 'file' ? t('fixed.video.label') : t('fixed.video.embedded', { platform })
+  const platform = attributes.platform && attributes.platform !== 'unknown' ? attributes.platform : t('video.webPage')
+  const label = attributes.kind === 'file' ? t('video.label') : t('video.embedded', { platform })
   return (
     <div data-video-placeholder="" contentEditable={false}>
-      <strong>{t('fixed.video.notLoaded', { label })}</strong>
-      <span>{t(requiresInteraction ? 'fixed.video.loadManual' : 'fixed.video.loadNear')}</span>
+      <strong>{t('video.notLoaded', { label })}</strong>
+      <span>{t(requiresInteraction ? 'video.loadManual' : 'video.loadNear')}</span>
       <button type="button" onMouseDown={(event) => event.preventDefault()} onClick={onLoad}>
-        {t('fixed.video.loadNow')}
+        {t('video.loadNow')}
       </button>
     </div>
   )

@@ -19,7 +19,7 @@ export async function togglePlaying(player: HTMLVideoElement): Promise<void> {
     await player.play()
   } catch (error) {
     // Another press came before the first frame.
-    if ((error as Error).name !== 'AbortError') toast.error(t('fixed.video.notPlayable'))
+    if ((error as Error).name !== 'AbortError') toast.error(t('video.notPlayable'))
   }
 }
 

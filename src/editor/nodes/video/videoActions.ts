@@ -23,7 +23,7 @@ export interface ShownVideo {
 
 /** What a phone's sheet offers for a video, in this order. */
 export interface VideoAction {
-  name: TextIn<'fixed.video'>
+  name: TextIn<'video'>
   icon: LucideIcon
   danger?: boolean
   isOffered?(video: ShownVideo): boolean
@@ -60,19 +60,19 @@ async function downloadVideo(video: ShownVideo): Promise<void> {
     await downloadAttachment(addressOf(video), attributesOf(video).filename || 'video')
   } catch (error) {
     console.error('Download video failed:', error)
-    toast.error(t('fixed.video.notDownloaded'))
+    toast.error(t('video.notDownloaded'))
   }
 }
 
 async function copyVideoAddress(video: ShownVideo): Promise<void> {
-  if (await copyTextToClipboard(addressOf(video))) toast.success(t('fixed.video.addressCopied'))
-  else toast.error(t('fixed.video.copyFailed'))
+  if (await copyTextToClipboard(addressOf(video))) toast.success(t('video.addressCopied'))
+  else toast.error(t('video.copyFailed'))
 }
 
 function deleteVideo({ view }: ShownVideo): void {
   const { doc } = view.editor.state
   view.deleteNode()
-  if (view.editor.state.doc === doc) toast.error(t('fixed.video.notDeleted'))
+  if (view.editor.state.doc === doc) toast.error(t('video.notDeleted'))
 }
 
 /** The new file goes through the sheet for pictures and videos, which shows its way and can try again. */
@@ -105,8 +105,8 @@ async function uploadInstead({ view, session, src, file, follow }: Replacement):
     const upload = await uploadEditorVideo({ noteId: session.getNote().id, file, source: 'editor' })
     if (replaceMedia(session, anchor, { type: 'video', src }, { ...videoAttrsFromUpload(upload) })) {
       follow(file, 'done')
-      toast.success(t('fixed.video.replaced'))
-    } else follow(file, 'failed', t('fixed.video.gone'))
+      toast.success(t('video.replaced'))
+    } else follow(file, 'failed', t('video.gone'))
   } catch (error) {
     console.error('Replace video failed:', error)
     follow(file, 'failed', uploadFailureReason(error))

@@ -192,7 +192,7 @@ function Player({ src = '', title }: Props<'iframe'>) {
     <div className="shared-video">
       <iframe
         src={address}
-        title={title || t('fixed.video.label')}
+        title={title || t('video.label')}
         loading="lazy"
         allow={VIDEO_FRAME_ALLOW}
         allowFullScreen
@@ -222,7 +222,7 @@ function withMarkup(Tag: 'div' | 'span') {
     if (typeof embed !== 'string') return <Tag {...rest} />
     return (
       <p>
-        <a href={embed}>{t('fixed.links.defaultLabel')}</a>
+        <a href={embed}>{t('links.defaultLabel')}</a>
       </p>
     )
   }

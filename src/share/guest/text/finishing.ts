@@ -31,7 +31,7 @@ export function mountSharedPlayers(container: Element): void {
     const address = playerAddress(place.dataset.videoPlayer ?? '')
     if (!address || place.firstChild) continue
     const frame = document.createElement('iframe')
-    frame.title = t('fixed.video.label')
+    frame.title = t('video.label')
     frame.loading = 'lazy'
     frame.allow = VIDEO_FRAME_ALLOW
     frame.allowFullscreen = true

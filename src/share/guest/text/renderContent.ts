@@ -174,7 +174,7 @@ const nodes: Record<NodeKindName | 'text', Render> = {
   image: ({ attrs, marks }) => withMarks(image(attrs), marks),
   video: ({ attrs }) => sharedVideo(attrs),
   blockEmbed: ({ attrs }) =>
-    `<p><a href="${escapeSharedNoteHtml(textOf(attrs?.href))}">${t('fixed.links.defaultLabel')}</a></p>`,
+    `<p><a href="${escapeSharedNoteHtml(textOf(attrs?.href))}">${t('links.defaultLabel')}</a></p>`,
   table: element('table'),
   tableRow: element('tr'),
   tableHeader: cell('th'),
