@@ -27,7 +27,6 @@ import { type ReactNode, type Ref, useEffect, useImperativeHandle, useLayoutEffe
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import type { TextKey } from '@/i18n'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { useCopy } from '@/platform/useCopy'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
@@ -36,17 +35,6 @@ import { Spinner } from '@/ui/Spinner'
 import { CustomInstruction } from './CustomInstruction'
 import type { AssistAction } from './text/prompts'
 import { useAssistance } from './useAssistance'
-
-const texts = {
-  note: ['整篇笔记', 'The whole note'],
-  notePart: ['笔记的开头部分', 'The beginning of the note'],
-  before: ['光标之前的文字', 'The text before the caret'],
-  beforePart: ['光标之前的最后一段文字', 'The last of the text before the caret'],
-  selection: ['选中文本', 'Selected text'],
-  selectionPart: ['选中文本的开头部分', 'The beginning of the selected text'],
-  nothingSelected: ['未选中文字。“续写”会从光标处接着写。', 'Nothing is selected. “Continue” goes on from the caret.'],
-  again: ['再试一次', 'Ask again'],
-} as const
 
 export const ASSIST_ACTIONS: readonly { id: AssistAction; labelKey: TextKey; icon: LucideIcon }[] = [
   { id: 'continue', labelKey: 'ai.actionContinue', icon: TextCursorInput },
@@ -86,7 +74,7 @@ export function AiAssistPanel(props: AiAssistPanelProps) {
   const { selectedText, fullText, textBefore, readable = asItStands, onInsert, onReplace, onClose } = props
   const { t } = useTranslation()
   const [isCustom, setCustom] = useState(false)
-  const { text } = useInlineTexts(texts)
+
   const [ran, setRan] = useState<{ action: AssistAction; instruction?: string } | null>(null)
   const assistant = useAssistance({ selectedText, fullText, textBefore })
   const { result, error, isLoading, material } = assistant
@@ -119,14 +107,16 @@ export function AiAssistPanel(props: AiAssistPanelProps) {
     >
       {isStart && !isCustom && (
         <section className="px-3.5 pb-2.5">
-          <h3 className="ui-caption">{selectedText ? t('ai.selectedText') : text('note')}</h3>
+          <h3 className="ui-caption">{selectedText ? t('ai.selectedText') : t('aiAssist.note')}</h3>
           <p className="mt-0.5 line-clamp-3 whitespace-pre-line break-words text-secondary text-sm">
-            {selectedText ? readable(selectedText.slice(0, 500)) : text('nothingSelected')}
+            {selectedText ? readable(selectedText.slice(0, 500)) : t('aiAssist.nothingSelected')}
           </p>
         </section>
       )}
       {!isStart && material && (
-        <p className="ui-caption px-3.5 pb-1.5">{text(material.isWhole ? material.of : `${material.of}Part`)}</p>
+        <p className="ui-caption px-3.5 pb-1.5">
+          {t(material.isWhole ? `aiAssist.${material.of}` : `aiAssist.${material.of}Part`)}
+        </p>
       )}
       {isStart && !isCustom && (
         <>
@@ -166,7 +156,7 @@ export function AiAssistPanel(props: AiAssistPanelProps) {
         <div className="flex items-center justify-between border-line border-t px-2.5 py-1.5">
           {ran && (
             <Button size="sm" icon={<RefreshCw />} onClick={() => run(ran.action, ran.instruction)}>
-              {text('again')}
+              {t('aiAssist.again')}
             </Button>
           )}
           <IconButton label={t('ai.retry')} size="md" onClick={retry}>

@@ -1,4 +1,4 @@
-import { inlineText } from '@/i18n/inlineTexts'
+import { t } from '@/i18n'
 import { getAuthToken } from './session'
 
 /** The nickname of somebody who has no account: asked for once, then kept in this browser for comments and edits. */
@@ -59,7 +59,7 @@ export function isGuestNameRequiredError(error: unknown): boolean {
 }
 
 function createCommentCancelledError(): Error {
-  return Object.assign(new Error(inlineText(['评论已取消', 'Comment cancelled'])), { code: COMMENT_CANCELLED })
+  return Object.assign(new Error(t('guestName.commentCancelled')), { code: COMMENT_CANCELLED })
 }
 
 /** Sends what a guest says under a name: the given one, the stored one, or the one they are asked for. */
@@ -92,6 +92,6 @@ interface Named {
 export function normalizeSharedCommentName<Comment extends Named>(comment: Comment): Comment {
   const { displayName, guestName, username } = comment
   const known = [displayName, guestName, username].find((name) => typeof name === 'string' && name.trim())
-  const name = known?.trim() || inlineText(['匿名', 'Anonymous'])
+  const name = known?.trim() || t('guestName.anonymous')
   return username === name && displayName === name ? comment : { ...comment, username: name, displayName: name }
 }

@@ -1,5 +1,5 @@
+import './texts'
 import { t } from '@/i18n'
-import { inlineText } from '@/i18n/inlineTexts'
 import { callServer } from './callServer'
 import { saveHeldFile } from './downloadLink'
 import { folderUnlockHeaders } from './folderUnlock'
@@ -60,7 +60,7 @@ async function readAnswer(response: Response, callbacks: ReliableAskCallbacks): 
       if (event === 'done' || data === '[DONE]') return true
       if (event === 'references') hand(data, callbacks.onReferences)
       else if (event === 'diagnostics') hand(data, callbacks.onDiagnostics)
-      else if (event === 'error') throw new Error(data || inlineText(['AI 请求失败', 'AI request failed']))
+      else if (event === 'error') throw new Error(data || t('answerStream.aiRequestFailed'))
       else {
         const text = extractStreamText(data)
         if (!text) continue

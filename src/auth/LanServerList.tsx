@@ -1,26 +1,12 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import clsx from 'clsx'
 import { ChevronDown, Network, Server } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { bracketIpv6Host, type ServerUrlParts } from '@/api/serverAddress'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import type { LanServerRecord } from '@/platform/desktopBridge'
 import { Spinner } from '@/ui/Spinner'
 import { getLanDiscoverySource, lanServerHost, lanServerToParts } from './lanDiscovery'
-
-const texts = {
-  title: ['局域网发现', 'Servers in this network'],
-  unavailable: [
-    '当前环境不支持自动发现，请手动填写服务器地址。',
-    'Servers can’t be found automatically here. Please enter the address.',
-  ],
-  notFound: [
-    '未在当前 Wi-Fi 内发现服务器。如果服务器在公网或跨网段，请直接手动填写地址。',
-    'No server was found in this Wi-Fi. If yours is in another network, please enter its address.',
-  ],
-  rescan: ['重新扫描', 'Search again'],
-  scanning: ['正在搜索局域网内的服务器…', 'Looking for servers in this network…'],
-  use: ['使用', 'Use'],
-} as const
 
 const patience = 5000
 
@@ -36,7 +22,7 @@ export function LanServerList(props: LanServerListProps) {
 }
 
 function FoundServers({ currentHostIsEmpty, onSelect }: LanServerListProps) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const { servers, isAvailable, hasWaited, rescan } = useLanServers((first) => {
     if (currentHostIsEmpty) onSelect(lanServerToParts(first))
     return currentHostIsEmpty
@@ -44,7 +30,7 @@ function FoundServers({ currentHostIsEmpty, onSelect }: LanServerListProps) {
   const [isOpen, setOpen] = useState(true)
   const rescanLink = (
     <button type="button" onClick={rescan} className="text-accent-strong hover:underline">
-      {text('rescan')}
+      {t('lanServers.rescan')}
     </button>
   )
   return (
@@ -56,25 +42,29 @@ function FoundServers({ currentHostIsEmpty, onSelect }: LanServerListProps) {
         className="flex h-9 w-full items-center gap-2 rounded-card px-2.5 text-secondary hover:bg-hover"
       >
         <Network className="size-4 text-tertiary" />
-        <span className="font-medium">{text('title')}</span>
+        <span className="font-medium">{t('lanServers.title')}</span>
         {servers.length > 0 && <span className="text-tertiary tabular-nums">{servers.length}</span>}
         <ChevronDown className={clsx('ml-auto size-4 text-tertiary transition-transform', !isOpen && '-rotate-90')} />
       </button>
       {isOpen && (
         <div className="flex flex-col items-start gap-1.5 px-2.5 pb-2.5 text-tertiary">
-          {!isAvailable && <p>{text('unavailable')}</p>}
-          {isAvailable && servers.length === 0 && hasWaited && <p>{text('notFound')}</p>}
+          {!isAvailable && <p>{t('lanServers.unavailable')}</p>}
+          {isAvailable && servers.length === 0 && hasWaited && <p>{t('lanServers.notFound')}</p>}
           {isAvailable && servers.length === 0 && !hasWaited && (
             <p role="status" className="flex items-center gap-2">
               <Spinner className="size-3.5" />
-              {text('scanning')}
+              {t('lanServers.scanning')}
             </p>
           )}
           {isAvailable && servers.length > 0 && (
             <ul className="-mx-1 self-stretch">
               {servers.map((server) => (
                 <li key={server.name || `${server.host}:${server.port}`}>
-                  <FoundServer server={server} use={text('use')} onClick={() => onSelect(lanServerToParts(server))} />
+                  <FoundServer
+                    server={server}
+                    use={t('lanServers.use')}
+                    onClick={() => onSelect(lanServerToParts(server))}
+                  />
                 </li>
               ))}
             </ul>

@@ -1,19 +1,11 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { Fingerprint, LockKeyhole } from 'lucide-react'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { Button } from '@/ui/Button'
 import { Spinner } from '@/ui/Spinner'
 import type { SignedIn } from './loginFlow'
 import { type UnlockStep, unlock } from './unlock'
-
-const texts = {
-  unlocking: ['正在解锁', 'Unlocking'],
-  confirm: ['请验证你的指纹 / 人脸 / 锁屏密码', 'Confirm with your fingerprint, face or screen lock'],
-  account: ['，登录账号 ', ' to sign in as '],
-  signingIn: ['正在登录…', 'Signing in…'],
-  failed: ['快速登录失败', 'Quick sign-in failed'],
-  usePassword: ['使用密码登录', 'Sign in with the password'],
-} as const
 
 interface QuickLoginUnlockScreenProps {
   /** True, with the session, whose token is stored by then. False: the login page takes over. */
@@ -22,7 +14,7 @@ interface QuickLoginUnlockScreenProps {
 
 /** Before the login page, the phone offers the session that it keeps behind its lock. */
 export function QuickLoginUnlockScreen({ onSettled }: QuickLoginUnlockScreenProps) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const [state, setState] = useState<UnlockStep | { name: 'probing' } | { name: 'fallback'; message: string }>({
     name: 'probing',
   })
@@ -43,10 +35,10 @@ export function QuickLoginUnlockScreen({ onSettled }: QuickLoginUnlockScreenProp
     <main className="grid h-dvh place-items-center overflow-y-auto bg-surface px-6 pt-(--safe-area-top,0px) pb-(--safe-area-bottom,0px)">
       {state.name === 'probing' && <Spinner className="size-5 text-tertiary" />}
       {state.name === 'authenticating' && (
-        <Card icon={<Fingerprint />} title={text('unlocking')}>
+        <Card icon={<Fingerprint />} title={t('quickLoginScreen.unlocking')}>
           <p>
-            {text('confirm')}
-            {state.username && text('account')}
+            {t('quickLoginScreen.confirm')}
+            {state.username && t('quickLoginScreen.account')}
             {state.username && <b className="font-medium text-primary">{state.username}</b>}
           </p>
         </Card>
@@ -54,14 +46,14 @@ export function QuickLoginUnlockScreen({ onSettled }: QuickLoginUnlockScreenProp
       {state.name === 'verifying' && (
         <p role="status" className="flex flex-col items-center gap-3 text-tertiary">
           <Spinner className="size-5" />
-          {text('signingIn')}
+          {t('quickLoginScreen.signingIn')}
         </p>
       )}
       {state.name === 'fallback' && (
-        <Card icon={<LockKeyhole />} title={text('failed')}>
+        <Card icon={<LockKeyhole />} title={t('quickLoginScreen.failed')}>
           <p role="alert">{state.message}</p>
           <Button size="lg" className="mt-6 w-full" onClick={() => onSettled(false)}>
-            {text('usePassword')}
+            {t('quickLoginScreen.usePassword')}
           </Button>
         </Card>
       )}

@@ -1,9 +1,10 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { ShieldCheck } from 'lucide-react'
 import { Dialog } from 'radix-ui'
 import { type SubmitEvent, useCallback, useEffect, useRef, useState } from 'react'
 import { callServer } from '@/api/callServer'
 import { storeAuthToken } from '@/api/session'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { buildAppPathUrl, readRedirect } from '@/shell/paths'
 import { Button } from '@/ui/Button'
 import { Input } from '@/ui/Input'
@@ -16,23 +17,6 @@ import {
   loadTwoFactorChallenge,
   type TwoFactorLoginChallenge,
 } from './twoFactorChallenge'
-
-const texts = {
-  title: ['完成二步验证', 'Complete two-factor authentication'],
-  prompt: [
-    '请输入身份验证器中的 6 位验证码，或使用一次性恢复码。',
-    'Enter the 6-digit code from your authenticator, or use a recovery code.',
-  ],
-  account: ['正在登录', 'Signing in as'],
-  code: ['验证码或恢复码', 'Code or recovery code'],
-  verify: ['验证并登录', 'Verify and sign in'],
-  back: ['返回账号密码登录', 'Back to password sign-in'],
-  codeRequired: ['请输入验证码或恢复码', 'Enter a verification or recovery code'],
-  codeInvalid: ['验证码或恢复码不正确，请重试', 'That code is invalid. Try again.'],
-  expired: ['登录验证已过期，请重新输入账号密码', 'This sign-in challenge expired. Enter your password again.'],
-  failed: ['验证失败，请稍后重试', 'Verification failed. Please try again.'],
-  note: ['验证码不会被保存', 'Your verification code is never stored'],
-} as const
 
 /** Long enough to read why the password is asked for again. */
 const farewell = 300
@@ -48,7 +32,7 @@ interface CodeDialogProps {
 }
 
 export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const [code, setCode] = useState('')
   const [error, setError] = useState('')
   const [isSubmitting, setSubmitting] = useState(false)
@@ -60,10 +44,10 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
   useLayer(true, leave)
   useEffect(() => {
     // Stays until it is read: whoever comes back later learns why the password is asked for again.
-    const end = () => !isAnswering.current && setError(text('expired'))
+    const end = () => !isAnswering.current && setError(t('twoFactorCode.expired'))
     const timer = window.setTimeout(end, Math.max(0, challenge.expiresAt - Date.now()) + 25)
     return () => window.clearTimeout(timer)
-  }, [challenge, isAnswering, text])
+  }, [challenge, isAnswering, t])
 
   const askAgain = (reason: string) => {
     setError(reason)
@@ -74,7 +58,7 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
   const verify = async (): Promise<boolean> => {
     const answer = await sendCode(challenge, code)
     if (isTicketOver(answer.code)) {
-      setError(text('expired'))
+      setError(t('twoFactorCode.expired'))
       window.setTimeout(startOver, farewell)
       return true
     }
@@ -88,7 +72,9 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
       return true
     }
     if (answer.code === 'TFA_INVALID_CODE') setCode('')
-    askAgain(answer.code === 'TFA_INVALID_CODE' ? text('codeInvalid') : answer.error || text('failed'))
+    askAgain(
+      answer.code === 'TFA_INVALID_CODE' ? t('twoFactorCode.codeInvalid') : answer.error || t('twoFactorCode.failed'),
+    )
     return false
   }
 
@@ -97,15 +83,15 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
     if (isAnswering.current) return
     // Another sign-in of this tab may have taken its place.
     if (loadTwoFactorChallenge()?.ticket !== challenge.ticket) {
-      setError(text('expired'))
+      setError(t('twoFactorCode.expired'))
       return startOver()
     }
-    if (!code.trim()) return askAgain(text('codeRequired'))
+    if (!code.trim()) return askAgain(t('twoFactorCode.codeRequired'))
     isAnswering.current = true
     setSubmitting(true)
     setError('')
     const isLeaving = await verify().catch(() => {
-      askAgain(text('failed'))
+      askAgain(t('twoFactorCode.failed'))
       return false
     })
     if (isLeaving) return
@@ -137,12 +123,12 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
                 </span>
                 <div className="min-w-0">
                   <Dialog.Title id="two-factor-login-title" className="font-semibold text-primary text-xl">
-                    {text('title')}
+                    {t('twoFactorCode.title')}
                   </Dialog.Title>
-                  <Dialog.Description className="mt-0.5 text-tertiary">{text('prompt')}</Dialog.Description>
+                  <Dialog.Description className="mt-0.5 text-tertiary">{t('twoFactorCode.prompt')}</Dialog.Description>
                   {challenge.username && (
                     <p className="mt-1.5 break-words text-secondary">
-                      {text('account')} <b className="font-medium text-primary">{challenge.username}</b>
+                      {t('twoFactorCode.account')} <b className="font-medium text-primary">{challenge.username}</b>
                     </p>
                   )}
                 </div>
@@ -150,7 +136,7 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
               <form noValidate onSubmit={submit} className="flex flex-col gap-4">
                 <div className="flex flex-col gap-1.5">
                   <label htmlFor="two-factor-login-code" className="font-medium text-secondary text-sm">
-                    {text('code')}
+                    {t('twoFactorCode.code')}
                   </label>
                   <Input
                     ref={field}
@@ -162,7 +148,7 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
                     autoCapitalize="none"
                     spellCheck={false}
                   />
-                  <p className="text-sm text-tertiary">{text('note')}</p>
+                  <p className="text-sm text-tertiary">{t('twoFactorCode.note')}</p>
                 </div>
                 {error && (
                   <p role="alert" className="break-words text-danger text-sm">
@@ -170,10 +156,10 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
                   </p>
                 )}
                 <Button type="submit" size="lg" busy={isSubmitting}>
-                  {text('verify')}
+                  {t('twoFactorCode.verify')}
                 </Button>
                 <Button variant="ghost" disabled={isSubmitting} onClick={leave}>
-                  {text('back')}
+                  {t('twoFactorCode.back')}
                 </Button>
               </form>
             </Dialog.Content>

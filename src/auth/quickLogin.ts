@@ -1,4 +1,6 @@
-import { inlineText } from '@/i18n/inlineTexts'
+import type { TextIn } from '@/i18n'
+import { t } from '@/i18n'
+import './texts'
 import { forgetChoice, readChoice, writeChoice } from '@/lib/choices'
 import { type Biometry, type BiometryPrompt, type BiometryStatus, openBiometry } from '@/platform/biometry'
 import { isAndroidApp } from '@/platform/nativeApp'
@@ -28,24 +30,6 @@ const items = {
 } as const
 
 const askedKey = 'sorna-quickLogin-asked'
-
-const texts = {
-  unsupported: ['当前环境不支持快速登录', 'Quick sign-in is not available here'],
-  noToken: ['缺少登录凭证', 'There is no sign-in to keep'],
-  noService: ['生物识别组件不可用', 'The phone does not offer its fingerprint sensor or screen lock'],
-  noLock: [
-    '设备未启用指纹 / 人脸或锁屏密码，请先在系统设置中启用',
-    'This device has no fingerprint, face or screen lock. Set one up in the system settings first',
-  ],
-  enableTitle: ['启用快速登录', 'Turn on quick sign-in'],
-  confirm: ['请验证你的指纹 / 人脸 / 锁屏密码', 'Confirm with your fingerprint, face or screen lock'],
-  cancel: ['取消', 'Cancel'],
-  cancelled: ['已取消', 'Cancelled'],
-  saveFailed: ['保存失败', 'It could not be saved'],
-  unlock: ['解锁 Sorna Note', 'Unlock Sorna Note'],
-  unlockTitle: ['Sorna Note 快速登录', 'Sorna Note quick sign-in'],
-  usePassword: ['改用密码登录', 'Use the password'],
-} as const
 
 const noBiometry: BiometryStatus = { available: false, deviceSecure: false, type: '', reason: '' }
 
@@ -105,7 +89,7 @@ export const getQuickLoginServerUrl = async () => textOrNull(await readItem('ser
 type EnableResult = { ok: true } | { ok: false; error: string }
 
 export async function enableQuickLogin({ token, serverUrl, username }: QuickLogin): Promise<EnableResult> {
-  const refuse = (reason: keyof typeof texts) => ({ ok: false, error: inlineText(texts[reason]) }) as const
+  const refuse = (reason: TextIn<'quickLogin'>) => ({ ok: false, error: t(`quickLogin.${reason}`) }) as const
   if (!isQuickLoginPlatformSupported()) return refuse('unsupported')
   if (!token) return refuse('noToken')
   const [storage, biometry] = await Promise.all([lentStorage(), lentBiometry()])
@@ -114,7 +98,7 @@ export async function enableQuickLogin({ token, serverUrl, username }: QuickLogi
   try {
     await biometry.confirm(promptOf('enableTitle', 'enableTitle', 'cancel'))
   } catch (error) {
-    return { ok: false, error: failureOf(error).message || inlineText(texts.cancelled) }
+    return { ok: false, error: failureOf(error).message || t('quickLogin.cancelled') }
   }
   try {
     await storage.set(items.token, token)
@@ -124,7 +108,7 @@ export async function enableQuickLogin({ token, serverUrl, username }: QuickLogi
     return { ok: true }
   } catch (error) {
     await disableQuickLogin()
-    return { ok: false, error: failureOf(error).message || inlineText(texts.saveFailed) }
+    return { ok: false, error: failureOf(error).message || t('quickLogin.saveFailed') }
   }
 }
 
@@ -171,12 +155,16 @@ const promptFailures: Record<string, Reason> = {
   biometryLockout: 'biometry_unavailable',
 }
 
-function promptOf(reason: keyof typeof texts, title: keyof typeof texts, cancel: keyof typeof texts): BiometryPrompt {
+function promptOf(
+  reason: TextIn<'quickLogin'>,
+  title: TextIn<'quickLogin'>,
+  cancel: TextIn<'quickLogin'>,
+): BiometryPrompt {
   return {
-    reason: inlineText(texts[reason]),
-    title: inlineText(texts[title]),
-    subtitle: inlineText(texts.confirm),
-    cancelTitle: inlineText(texts[cancel]),
+    reason: t(`quickLogin.${reason}`),
+    title: t(`quickLogin.${title}`),
+    subtitle: t('quickLogin.confirm'),
+    cancelTitle: t(`quickLogin.${cancel}`),
   }
 }
 

@@ -1,8 +1,10 @@
+import type { TextIn } from '@/i18n'
+import { t } from '@/i18n'
+import './texts'
 import { getServerUrl, setServerUrl } from '@/api'
 import { callServer, isAbort } from '@/api/callServer'
 import type { User } from '@/api/records'
 import { noteSessionEnd, storeAuthToken } from '@/api/session'
-import { inlineText } from '@/i18n/inlineTexts'
 import type { SignedIn } from './loginFlow'
 import { isLoginPageWanted } from './loginPageWanted'
 import {
@@ -18,13 +20,6 @@ import { hasPendingTwoFactorChallenge } from './twoFactorChallenge'
 export type UnlockStep = { name: 'authenticating'; username: string } | { name: 'verifying' }
 
 export type UnlockResult = { session: SignedIn } | { failure: string } | 'login-page'
-
-const texts = {
-  unlockFailed: ['解锁失败，请使用密码登录', 'Unlocking failed. Please sign in with your password'],
-  sessionOver: ['登录态已失效，请重新输入密码', 'This sign-in is no longer valid. Please enter your password again'],
-  noAnswer: ['服务器无响应，请检查网络', 'The server does not respond. Please check the network'],
-  noNetwork: ['网络异常，请使用密码登录', 'The network failed. Please sign in with your password'],
-} as const
 
 const patience = 8000
 
@@ -44,7 +39,9 @@ export async function unlock(show: (step: UnlockStep) => void, screen: AbortSign
   return failure('unlockFailed', kept.message)
 }
 
-const failure = (text: keyof typeof texts, message?: string) => ({ failure: message || inlineText(texts[text]) })
+const failure = (text: TextIn<'quickLoginUnlock'>, message?: string) => ({
+  failure: message || t(`quickLoginUnlock.${text}`),
+})
 
 /** The server becomes the current one only once it has accepted the session. */
 async function signInWith({ token, serverUrl }: QuickLogin, screen: AbortSignal): Promise<UnlockResult> {

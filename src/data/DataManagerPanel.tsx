@@ -6,7 +6,6 @@ import { api } from '@/api'
 import type { User } from '@/api/records'
 import type { Workspace } from '@/api/routes/accounts'
 import { PERSONAL_WORKSPACE } from '@/api/session'
-import { inlineText } from '@/i18n/inlineTexts'
 import { RemoteImageLocalizationCard } from '@/import/remoteImages/RemoteImageLocalizationCard'
 import { TaskDataCard } from '@/tasks/transfer/TaskDataCard'
 import { Select } from '@/ui/Select'
@@ -123,9 +122,7 @@ export function DataManagerPanel() {
             value={workspaceId}
             onValueChange={setWorkspaceId}
             options={[
-              ...(chosen
-                ? []
-                : [{ value: '', label: inlineText(['选择工作区', 'Choose a workspace']), disabled: true }]),
+              ...(chosen ? [] : [{ value: '', label: t('dataPage.chooseWorkspace'), disabled: true }]),
               ...workspaces.map(({ id, name }) => ({ value: id, label: name })),
             ]}
             className="max-w-56"

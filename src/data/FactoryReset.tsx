@@ -1,9 +1,9 @@
+import './texts'
 import { TriangleAlert } from 'lucide-react'
 import { type SubmitEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { withSudo } from '@/api/sudo'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { forgetDisk } from '@/offline/diskCopy'
 import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
@@ -11,13 +11,6 @@ import { Dialog } from '@/ui/Dialog'
 import { ErrorLine, TextField } from '@/ui/Field'
 import { Block } from './parts'
 import { serverBack } from './serverBack'
-
-const texts = {
-  password: [
-    '管理员密码恢复为 SORNA_ADMIN_PASSWORD 中的密码；未设置时为默认初始密码',
-    'The administrator’s password becomes the one in SORNA_ADMIN_PASSWORD, or the first one of a new server',
-  ],
-} as const
 
 const word = 'RESET'
 
@@ -36,7 +29,7 @@ export function FactoryReset() {
 
 function ResetDialog({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()
-  const { text } = useInlineTexts(texts)
+
   const formId = useId()
   const [typed, setTyped] = useState('')
   const [password, setPassword] = useState('')
@@ -90,7 +83,7 @@ function ResetDialog({ onClose }: { onClose(): void }) {
         <ul className="list-disc pl-5 text-secondary">
           <li>{t('dataManager.resetItem1')}</li>
           <li>{t('dataManager.resetItem2')}</li>
-          <li>{text('password')}</li>
+          <li>{t('factoryReset.password')}</li>
         </ul>
         <TextField
           label={t('dataManager.resetInputHint')}

@@ -1,10 +1,10 @@
+import './texts'
 import { Package, PackageOpen } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { PERSONAL_WORKSPACE } from '@/api/session'
 import { exportAllNotes } from '@/export/exportService'
 import { downloadSpacePackage } from '@/export/package/downloadSpacePackage'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import type { TransferProgress } from '@/lib/transferProgress'
 import { toast } from '@/shell/feedback'
 import { failureText } from '@/shell/feedback/useSending'
@@ -13,21 +13,10 @@ import { Checkbox } from '@/ui/Checkbox'
 import type { ScopeTarget } from './dataScope'
 import { Block, Notice } from './parts'
 
-const texts = {
-  title: ['Sorna 数据包', 'Sorna package'],
-  text: [
-    '包含笔记本、笔记、标签和附件，可以完整导回本应用。',
-    'Notebooks, notes, tags and files in one package, from which everything comes back.',
-  ],
-  exporting: ['正在打包...', 'Packing...'],
-  success: ['数据包已导出', 'The package was saved'],
-  failed: ['数据包导出失败', 'The package could not be made'],
-} as const
-
 /** A whole space: as Markdown for other programs, or as a package for this one. */
 export function ScopeExport({ target }: { target: ScopeTarget }) {
   const { t } = useTranslation()
-  const { text } = useInlineTexts(texts)
+
   const [progress, setProgress] = useState<TransferProgress | null>(null)
   const [running, setRunning] = useState<'zip' | 'package' | null>(null)
   const [inlineImages, setInlineImages] = useState(false)
@@ -43,10 +32,10 @@ export function ScopeExport({ target }: { target: ScopeTarget }) {
     setRunning('package')
     try {
       await downloadSpacePackage(target.workspaceId || PERSONAL_WORKSPACE)
-      toast.success(text('success'))
+      toast.success(t('scopeExport.success'))
     } catch (error) {
       console.error('[SornaPackageExport] Failed:', error)
-      toast.error(failureText(error, text('failed')))
+      toast.error(failureText(error, t('scopeExport.failed')))
     }
     setRunning(null)
   }
@@ -81,7 +70,7 @@ export function ScopeExport({ target }: { target: ScopeTarget }) {
           {t(`dataManager.${label}`)}
         </Button>
       </Block>
-      <Block icon={<Package />} title={text('title')} text={text('text')}>
+      <Block icon={<Package />} title={t('scopeExport.title')} text={t('scopeExport.text')}>
         <Button
           variant="outline"
           busy={running === 'package'}
@@ -89,7 +78,7 @@ export function ScopeExport({ target }: { target: ScopeTarget }) {
           onClick={exportPackage}
           className="self-start"
         >
-          {running === 'package' ? text('exporting') : text('title')}
+          {running === 'package' ? t('scopeExport.exporting') : t('scopeExport.title')}
         </Button>
       </Block>
     </>

@@ -1,4 +1,5 @@
-import { inlineText } from '@/i18n/inlineTexts'
+import { t } from '@/i18n'
+import './texts'
 import { JOURNAL_SLASH_ITEMS } from '@/notes/journals/slashItems'
 import { toast } from '@/shell/feedback'
 
@@ -13,5 +14,5 @@ export const needsAccount = (name: string) => names.has(name)
 
 /** For pasted and dropped files. */
 export function refuseGuestFiles(): void {
-  toast.error(inlineText(['访客不能上传文件，请先登录', 'Guests cannot add files. Please sign in first']))
+  toast.error(t('guestWriting.guestsCannotAddFiles'))
 }

@@ -1,7 +1,6 @@
 import { api, resolveAttachmentUrl } from '@/api'
 import { followDownloadLink, saveHeldFile } from '@/api/downloadLink'
 import { t } from '@/i18n'
-import { inlineText } from '@/i18n/inlineTexts'
 import { hasMediaStore, isNativeApp, LARGEST_PHONE_FILE } from '@/platform/nativeApp'
 import { toast } from '@/shell/feedback'
 
@@ -36,7 +35,7 @@ export async function saveBlobLocally(blob: Blob, filename: string): Promise<boo
   const saved = await saveHeldFile(blob, filename || 'export.bin')
   if (saved?.canceled) return false
   const place = saved?.displayPath
-  if (place) toast.success(inlineText([`已保存到 ${place}`, `Saved to ${place}`]))
+  if (place) toast.success(t('savedFiles.savedTo', { place }))
   return true
 }
 

@@ -38,6 +38,11 @@ export function t(key: TextKey, options?: TOptions | string): string {
   return t(key, options ?? {})
 }
 
+/** Whether there is such a text: for keys made of what a server or a file says. */
+export function hasText(key: string): key is TextKey {
+  return instance().exists(key)
+}
+
 /** The code in force, as stored or as the browser reported it: "en-US" and "fr" are possible. */
 export function currentLanguage(): string {
   return instance().language

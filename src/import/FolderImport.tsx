@@ -1,5 +1,6 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { type ReactNode, useState } from 'react'
-import { inlineText, useInlineTexts } from '@/i18n/inlineTexts'
 import { latest } from '@/lib/latest'
 import type { OnProgress } from '@/lib/transferProgress'
 import { Button } from '@/ui/Button'
@@ -17,18 +18,6 @@ import {
   useImportProgress,
   useReloadNotes,
 } from './parts'
-
-const texts = {
-  back: ['返回重新选择', 'Choose again'],
-  rootName: ['最外层笔记本名称', 'Name of the outermost folder'],
-  notes: ['笔记', 'Notes'],
-  selectAll: ['全选笔记', 'Select all'],
-  selectNone: ['取消全选', 'Select none'],
-  again: ['重新选择', 'Choose again'],
-  busy: ['正在导入', 'Importing'],
-  finished: ['导入完成', 'Imported'],
-  failed: ['导入失败', 'The import failed'],
-} as const
 
 interface Entry {
   fileName: string
@@ -75,7 +64,7 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
   props: FolderImportProps<One, Scan, Outcome>,
 ) {
   const { pathOf, isListed } = props
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const reload = useReloadNotes()
   const tellEnd = useEndTold()
   const [ask] = useState(latest)
@@ -140,20 +129,14 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
       setResult(imported)
       if (errors.length === 0) end('done', importedText(imported))
       else {
-        end(
-          'error',
-          inlineText([
-            `已导入 ${noteCount} 篇，存在 ${errors.length} 条错误`,
-            `Notes imported: ${noteCount}, errors: ${errors.length}`,
-          ]),
-        )
+        end('error', t('folderImport.notesImportedErrors', { noteCount, length: errors.length }))
         // Another try sends only what is missing.
         const stored = new Set(imported.stored)
         select((entry) => entry.selected && !stored.has(pathOf(entry)))
       }
       await reload()
     } catch (error) {
-      end('error', messageOf(error) || text('failed'))
+      end('error', messageOf(error) || t('folderImport.failed'))
     }
   }
 
@@ -165,7 +148,7 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
         <>
           <ImportStatusLine failed text={message} />
           <Button variant="ghost" className="self-start" onClick={reset}>
-            {text('back')}
+            {t('folderImport.back')}
           </Button>
         </>
       )}
@@ -181,14 +164,14 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
     const lines = result ? props.reportOf(result) : []
     return (
       <>
-        <TextField label={text('rootName')} value={rootName} disabled={isBusy} onChange={setRootName} />
+        <TextField label={t('folderImport.rootName')} value={rootName} disabled={isBusy} onChange={setRootName} />
         {props.choices?.(isBusy)}
         <ImportFigures items={props.figuresOf(chosen)} />
         <div>
           {props.hasSelectAll && (
             <div className="mb-1.5 flex items-center justify-between gap-3">
               <Button variant="ghost" size="sm" className="-ml-2" onClick={() => select(() => !isAll)}>
-                {text(isAll ? 'selectNone' : 'selectAll')}
+                {t(isAll ? 'folderImport.selectNone' : 'folderImport.selectAll')}
               </Button>
               <span className="text-sm text-tertiary tabular-nums">
                 {count} / {listed.length}
@@ -196,7 +179,7 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
             </div>
           )}
           <ImportRows
-            label={text('notes')}
+            label={t('folderImport.notes')}
             empty={props.empty}
             disabled={isBusy}
             onToggle={(path) => select((entry) => entry.selected !== (pathOf(entry) === path))}
@@ -213,10 +196,10 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
         <ImportReport lines={lines} />
         <div className="flex flex-wrap justify-end gap-2">
           <Button variant="outline" disabled={isBusy} onClick={reset}>
-            {text('again')}
+            {t('folderImport.again')}
           </Button>
           <Button busy={isBusy} disabled={count === 0 || status === 'done'} onClick={() => start(chosen)}>
-            {isBusy ? text('busy') : status === 'done' ? text('finished') : props.startText(count)}
+            {isBusy ? t('folderImport.busy') : status === 'done' ? t('folderImport.finished') : props.startText(count)}
           </Button>
         </div>
       </>

@@ -1,15 +1,9 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import type { ReactNode } from 'react'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { Button } from '@/ui/Button'
 import { NotebookChoice } from './NotebookChoice'
 import { ImportRows } from './parts'
-
-const texts = {
-  all: ['全选', 'Select all'],
-  none: ['取消全选', 'Deselect all'],
-  chosen: ['已选择', 'Selected'],
-  notes: ['笔记', 'Notes'],
-} as const
 
 export interface Memo {
   key: string
@@ -34,7 +28,7 @@ interface MemoChoiceProps {
 /** Which notes come along, and where to. */
 export function MemoChoice(props: MemoChoiceProps) {
   const { memos, selected, onSelect, notebookId, onNotebook, automatic, disabled, actions } = props
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const isAll = memos.length > 0 && selected.size === memos.length
   const toggle = (key: string) => {
     const next = new Set(selected)
@@ -50,15 +44,15 @@ export function MemoChoice(props: MemoChoiceProps) {
           disabled={disabled}
           onClick={() => onSelect(new Set(isAll ? [] : memos.map(({ key }) => key)))}
         >
-          {text(isAll ? 'none' : 'all')}
+          {t(isAll ? 'memoChoice.none' : 'memoChoice.all')}
         </Button>
         <span className="min-w-0 flex-1 text-sm text-tertiary tabular-nums">
-          {text('chosen')} {selected.size} / {memos.length}
+          {t('memoChoice.chosen')} {selected.size} / {memos.length}
         </span>
         {actions}
       </div>
       <ImportRows
-        label={text('notes')}
+        label={t('memoChoice.notes')}
         empty=""
         disabled={disabled}
         onToggle={toggle}

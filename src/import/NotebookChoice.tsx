@@ -1,9 +1,8 @@
-import { useInlineTexts } from '@/i18n/inlineTexts'
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { useAppValue } from '@/shell/store'
 import { IconText } from '@/ui/IconText'
 import { Select } from '@/ui/Select'
-
-const texts = { label: ['导入到笔记本：', 'Import to notebook:'] } as const
 
 interface NotebookChoiceProps {
   /** Empty: a notebook of the import's own. */
@@ -15,13 +14,13 @@ interface NotebookChoiceProps {
 }
 
 export function NotebookChoice({ value, onChange, automatic, disabled }: NotebookChoiceProps) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const notebooks = useAppValue((state) => state.notebooks)
   return (
     <div className="flex flex-wrap items-center gap-x-3 gap-y-1">
-      <span className="text-secondary">{text('label')}</span>
+      <span className="text-secondary">{t('importNotebook.label')}</span>
       <Select
-        aria-label={text('label')}
+        aria-label={t('importNotebook.label')}
         value={value}
         disabled={disabled}
         onValueChange={onChange}

@@ -1,9 +1,10 @@
+import { t } from '@/i18n'
+import './texts'
 import { api } from '@/api'
 import type { ImportNote } from '@/api/importBatches'
 import type { Note } from '@/api/records'
 import { getCurrentWorkspace } from '@/api/session'
 import { UploadRequestError } from '@/api/upload'
-import { inlineText } from '@/i18n/inlineTexts'
 import { decodeText } from '@/lib/decodeText'
 import { formatBytes } from '@/lib/formatBytes'
 import { randomUuid } from '@/lib/randomUuid'
@@ -124,7 +125,7 @@ export function createNoteStore(total: number, { notebookId, workspaceId = getCu
       throw error
     })
     if (!answer.success || answer.notes.length < notes.length) {
-      throw new Error(inlineText(['服务器未能保存笔记', 'The server did not store the note']))
+      throw new Error(t('importRun.serverDidNotStore'))
     }
     const order = answer.notes[0]?.sortOrder
     if (order !== undefined && first) start ??= order - first.place
@@ -249,17 +250,13 @@ export function formatImportFileSize(bytes: number): string {
 }
 
 export function importedText({ noteCount, attachmentCount }: { noteCount: number; attachmentCount: number }): string {
-  return inlineText([
-    `成功导入 ${noteCount} 篇笔记和 ${attachmentCount} 个附件`,
-    `Notes imported: ${noteCount}, files: ${attachmentCount}`,
-  ])
+  return t('importRun.notesImportedFiles', { noteCount, attachmentCount })
 }
 
 /** How every import names what it left out: the thing, and why. */
 export const leftOut = {
-  unused: (path: string) =>
-    `${path}: ${inlineText(['不是笔记，也没有导入的笔记引用它', 'is no note, and no imported note shows it'])}`,
-  tooLarge: (path: string) => `${path}: ${inlineText(['文件过大', 'is too large'])}`,
+  unused: (path: string) => `${path}: ${t('importRun.noNoteAndNo')}`,
+  tooLarge: (path: string) => `${path}: ${t('importRun.tooLarge')}`,
   missing: (path: string, target: string) => `${path} → ${target}`,
 }
 

@@ -1,6 +1,7 @@
+import { t } from '@/i18n'
+import './texts'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
-import { inlineText } from '@/i18n/inlineTexts'
 import { decodeText } from '@/lib/decodeText'
 import { convertRecord, readFrontMatter } from './convert'
 import { withoutEnding } from './records'
@@ -18,9 +19,7 @@ export async function importMarkdownAsNote({
 }): Promise<{ note: Note; previewText: string }> {
   if (file.size > MAX_MARKDOWN_NOTE_FILE_SIZE) {
     const size = (file.size / 2 ** 20).toFixed(1)
-    throw new Error(
-      inlineText([`文件过大（${size} MB），上限 10 MB`, `This file is too large (${size} MB); 10 MB are possible`]),
-    )
+    throw new Error(t('importedNotes.thisFileTooLarge', { size }))
   }
   const text = decodeText(await file.arrayBuffer()).replace(/^\ufeff/, '')
   const source = /\.(?:md|markdown)$/i.test(file.name) ? 'md' : 'txt'

@@ -1,8 +1,9 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import clsx from 'clsx'
 import { ChevronRight, CircleAlert, CircleCheck } from 'lucide-react'
 import { type ReactNode, useCallback, useEffect, useId, useRef, useState } from 'react'
 import { api } from '@/api'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import type { TransferProgress } from '@/lib/transferProgress'
 import { toast } from '@/shell/feedback'
 import { useAppActions } from '@/shell/store'
@@ -188,20 +189,18 @@ export function ImportProgressLine({ progress }: { progress: TransferProgress })
   )
 }
 
-const reportTexts = { title: ['导入报告', 'Report'] } as const
-
 /** More lines say nothing more, and would hold the page up. */
 const mostLines = 500
 
 /** How every import tells what it left out, or brought only in part. */
 export function ImportReport({ title, lines }: { title?: string; lines: readonly string[] }) {
-  const { text } = useInlineTexts(reportTexts)
+  const { t } = useTranslation()
   if (lines.length === 0) return null
   return (
     <details className="group rounded-card border border-line">
       <summary className="flex cursor-pointer list-none items-center gap-2 px-3 py-2 font-medium text-sm">
         <ChevronRight aria-hidden className="size-4 text-tertiary transition-transform group-open:rotate-90" />
-        {title ?? `${text('title')} (${lines.length})`}
+        {title ?? `${t('importReport.title')} (${lines.length})`}
       </summary>
       <ul className="max-h-60 overflow-y-auto border-line border-t px-3 py-2 text-secondary text-sm">
         {lines.slice(0, mostLines).map((line, index) => (

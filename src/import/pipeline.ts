@@ -1,8 +1,9 @@
+import { t } from '@/i18n'
+import './texts'
 import { api } from '@/api'
 import type { ImportNote } from '@/api/importBatches'
 import { PERSONAL_WORKSPACE } from '@/api/session'
 import { listLinkTargets } from '@/content/outgoingLinks'
-import { inlineText } from '@/i18n/inlineTexts'
 import { createPauses } from '@/lib/pauses'
 import { replaceIds } from '@/lib/replaceIds'
 import type { OnProgress } from '@/lib/transferProgress'
@@ -63,11 +64,11 @@ export function importNotes(
     onProgress({ phase: 'error', current: 0, total, message })
     return Promise.resolve(nothing)
   }
-  if (total === 0) return refuse(inlineText(['没有选择要导入的文件', 'No files are selected']))
+  if (total === 0) return refuse(t('importedNotes.noFilesSelected'))
   const pack = selected.find((record) => record.__sornaRoundTripPackage)?.__sornaRoundTripPackage
   if (!pack) return askBeforeLeaving(() => importFileRecords(selected, notebookId, onProgress, options))
   if (total > 1) {
-    return refuse(inlineText(['Sorna 数据包必须单独导入', 'A Sorna package has to be imported by itself']))
+    return refuse(t('importedNotes.sornaPackageHasTo'))
   }
   return importWholePackage(pack, selected, notebookId, onProgress, options)
 }
@@ -153,7 +154,7 @@ async function importFileRecords(
   try {
     for (const [place, record] of records.entries()) {
       if (failure) break
-      report('uploading', `${inlineText(['正在上传', 'Importing'])} ${record.title}`)
+      report('uploading', `${t('importedNotes.importing')} ${record.title}`)
       try {
         await read(record, place)
       } catch (error) {
@@ -168,22 +169,13 @@ async function importFileRecords(
   } catch (error) {
     console.error('导入失败:', error)
     const reason = messageOf(error)
-    report(
-      'error',
-      inlineText([
-        `导入失败: ${reason}（已导入 ${stored.length} 篇）`,
-        `The import failed: ${reason} (${stored.length} notes are stored)`,
-      ]),
-    )
+    report('error', t('importedNotes.importFailedNotesStored', { reason, length: stored.length }))
     return { success: false, count: stored.length, stored, lost }
   }
   lost.push(...restOf(records, shown))
-  const missing = lost.length > 0 ? inlineText([`，${lost.length} 项未完整导入`, `; not complete: ${lost.length}`]) : ''
+  const missing = lost.length > 0 ? t('importedNotes.notComplete', { length: lost.length }) : ''
   const success = stored.length > 0
-  report(
-    success ? 'done' : 'error',
-    inlineText([`成功导入 ${stored.length} 篇笔记`, `Imported ${stored.length} notes`]) + missing,
-  )
+  report(success ? 'done' : 'error', t('importedNotes.importedNotes', { length: stored.length }) + missing)
   return { success, count: stored.length, stored, lost }
 }
 
@@ -257,10 +249,7 @@ function notebookNamer({ perFileNotebook, duplicateStrategy }: ImportOptions): (
   const uses = new Map<string, number>()
   return ({ name, title, notebookName, notebookPath }) => {
     if (!perFileNotebook) return { notebookName, notebookPath }
-    const own =
-      deriveNotebookNameFromFile(name) ??
-      deriveNotebookNameFromFile(title) ??
-      inlineText([...DEFAULT_IMPORT_NOTEBOOK_NAME])
+    const own = deriveNotebookNameFromFile(name) ?? deriveNotebookNameFromFile(title) ?? t(DEFAULT_IMPORT_NOTEBOOK_NAME)
     const use = (uses.get(own) ?? 0) + 1
     uses.set(own, use)
     const unique = duplicateStrategy === 'unique' && use > 1 ? `${own} (${use})` : own
@@ -279,12 +268,12 @@ async function importWholePackage(
   const report = (phase: string, message: string, count = 0) =>
     onProgress({ phase, current: count, total: count || 1, message })
   try {
-    report('reading', inlineText(['正在校验目录、附件和来源映射…', 'Checking folders, files and sources…']))
+    report('reading', t('importedNotes.checkingFoldersFilesAnd'))
     const answer = await importPackage(file, { workspaceId, targetNotebookId: notebookId || undefined }, () =>
-      report('uploading', inlineText(['正在导入数据包…', 'Importing the package…'])),
+      report('uploading', t('importedNotes.importingPackage')),
     )
     if (!answer) {
-      report('error', inlineText(['已取消导入，未写入任何数据', 'Cancelled. Nothing was written.']))
+      report('error', t('importedNotes.cancelledNothingWasWritten'))
       return nothing
     }
     const { counts = {}, strategy } = answer
@@ -293,15 +282,12 @@ async function importWholePackage(
     const count = strategy === 'sync' ? notes + updated : notes
     const text =
       strategy === 'sync'
-        ? inlineText([
-            `同步完成，新增 ${notes} 篇、更新 ${updated} 篇`,
-            `In step: ${notes} new notes, ${updated} updated`,
-          ])
-        : inlineText([`导入完成，共 ${notes} 篇笔记`, `Imported ${notes} notes`])
+        ? t('importedNotes.inStepNewNotes', { notes, updated })
+        : t('importedNotes.importedNotes2', { notes })
     report('done', text, count)
     return { success: true, count, stored, lost: [] }
   } catch (error) {
-    report('error', inlineText(['导入失败：', 'The import failed: ']) + messageOf(error))
+    report('error', t('importedNotes.importFailed') + messageOf(error))
     return nothing
   }
 }

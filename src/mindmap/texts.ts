@@ -1,6 +1,9 @@
 import { addTexts } from '@/i18n/texts'
 
 const zhCN = {
+  mindMapImport: {
+    thisDiagramCannotTurned: '无法将当前 Mermaid 转换为思维导图',
+  },
   mindMap: {
     title: '思维导图',
     create: '新建导图',
@@ -139,6 +142,9 @@ const zhCN = {
 }
 
 const en = {
+  mindMapImport: {
+    thisDiagramCannotTurned: 'This diagram cannot be turned into a mind map',
+  },
   mindMap: {
     title: 'Mind Maps',
     create: 'New Mind Map',

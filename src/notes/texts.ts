@@ -1,6 +1,23 @@
 import { addTexts } from '@/i18n/texts'
 
 const zhCN = {
+  noteIcon: {
+    title: '设置笔记图标',
+    subtitle: '选择 emoji，或粘贴一个自定义短图标。',
+    custom: '自定义图标',
+    picture: '从思源笔记导入的图片图标',
+    pictureHint: '可直接保留，也可以选择 emoji 或输入新图标进行替换。',
+    placeholder: '例如：📝',
+    remove: '移除图标',
+    saving: '保存中…',
+    done: '笔记图标已更新',
+    failed: '更新笔记图标失败',
+    locked: '笔记已锁定，无法修改图标',
+    invalid: '图标最多 {{longestIcon}} 个字符，且不能包含换行',
+  },
+  notesByAi: {
+    aiNamedNoTags: 'AI 没有给出标签',
+  },
   note: {
     printFailed: '无法打开系统打印服务',
     exportImageExporting: '正在导出图片…',
@@ -48,6 +65,23 @@ const zhCN = {
 }
 
 const en = {
+  noteIcon: {
+    title: 'Set note icon',
+    subtitle: 'Choose an emoji or paste a short custom icon.',
+    custom: 'Custom icon',
+    picture: 'Image icon imported from SiYuan',
+    pictureHint: 'Keep it as-is, or replace it with an emoji or another short icon.',
+    placeholder: 'For example: 📝',
+    remove: 'Remove icon',
+    saving: 'Saving…',
+    done: 'Note icon updated',
+    failed: 'Failed to update note icon',
+    locked: 'This note is locked and its icon cannot be changed',
+    invalid: 'The icon must be at most {{longestIcon}} characters without line breaks',
+  },
+  notesByAi: {
+    aiNamedNoTags: 'The AI named no tags.',
+  },
   note: {
     printFailed: 'Unable to open the system print service',
     exportImageExporting: 'Exporting image…',

@@ -1,6 +1,6 @@
 import { api } from '@/api'
 import type { Note } from '@/api/records'
-import { inlineText } from '@/i18n/inlineTexts'
+import { t } from '@/i18n'
 import { openNotes } from '@/shell/openNotes'
 import { isVersionConflict } from './saveChain/safety'
 import { readNoteFromServer } from './serverNote'
@@ -26,12 +26,7 @@ export async function changeNoteText(noteId: string, change: (note: Note) => Cha
         await new Promise((resolve) => setTimeout(resolve, TYPING_PAUSE))
         continue
       }
-      throw new Error(
-        inlineText([
-          '该笔记还有未保存到服务器的内容，请稍后重试',
-          'This note has words that haven’t reached the server yet. Try again in a moment',
-        ]),
-      )
+      throw new Error(t('changedNote.thisNoteHasWords'))
     }
     const askedAt = Date.now()
     const note = await readNoteFromServer(noteId)

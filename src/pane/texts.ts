@@ -1,6 +1,47 @@
 import { addTexts } from '@/i18n/texts'
 
 const zhCN = {
+  presence: {
+    offline: '离线',
+    offlineHint: '实时协作未连接',
+    editing: '（正在编辑）',
+    more: '还有 {{n}} 人',
+    viewing: '{{n}} 人同时在看此笔记',
+  },
+  versionPanel: {
+    listFailed: '版本历史加载失败',
+    retry: '重试',
+    notSaved: '刚输入的内容尚未保存到服务器，因此没有恢复旧版本。请在连接恢复后重试',
+    restoreFailed: '恢复版本失败，笔记保持不变。',
+    lock: '解锁笔记后才能恢复',
+    trash: '笔记在回收站中，不能恢复旧版本',
+  },
+  aiSummary: {
+    copyFailed: '复制失败',
+    appendFailed: '追加失败，请手动插入',
+    summaryFailed: 'AI 总结失败',
+    summaryHeading: 'AI 总结',
+  },
+  aiMindMap: {
+    title: 'AI 思维导图',
+    generating: '正在生成...',
+    copySource: '复制源码',
+    copied: '已复制',
+    copyFailed: '复制失败',
+    insert: '插入笔记',
+    inserted: '已插入笔记',
+    saveAsMap: '保存为思维导图',
+    saving: '保存中...',
+    saved: '已保存为思维导图',
+    saveFailed: '保存失败',
+    regenerate: '重新生成',
+    close: '关闭',
+    nothing: 'AI 没有画出导图，请再试一次',
+    failed: 'AI 生成失败',
+  },
+  aiTitles: {
+    titleWasChangedMeanwhile: '标题已被修改，未应用 AI 建议：{{title}}',
+  },
   editor: {
     moveToNotebook: '移动到其他笔记本',
     moveToLabel: '移动到...',
@@ -186,6 +227,47 @@ const zhCN = {
 }
 
 const en = {
+  presence: {
+    offline: 'Offline',
+    offlineHint: 'Live collaboration is not connected',
+    editing: ' (editing)',
+    more: '{{n}} more',
+    viewing: 'Also in this note: {{n}}',
+  },
+  versionPanel: {
+    listFailed: 'The history could not be loaded',
+    retry: 'Try again',
+    notSaved: 'What you just wrote has not reached the server, so nothing was restored. Try again once it is saved.',
+    restoreFailed: 'The version could not be restored. The note is unchanged.',
+    lock: 'Unlock the note to restore this version',
+    trash: 'Take the note out of the trash to restore this version',
+  },
+  aiSummary: {
+    copyFailed: 'Copy failed',
+    appendFailed: 'It could not be appended. Please insert it yourself',
+    summaryFailed: 'AI summary failed',
+    summaryHeading: 'AI summary',
+  },
+  aiMindMap: {
+    title: 'AI mind map',
+    generating: 'Drawing...',
+    copySource: 'Copy source',
+    copied: 'Copied',
+    copyFailed: 'Copy failed',
+    insert: 'Insert into note',
+    inserted: 'Inserted into the note',
+    saveAsMap: 'Save as mind map',
+    saving: 'Saving...',
+    saved: 'Saved as a mind map',
+    saveFailed: 'Saving failed',
+    regenerate: 'Regenerate',
+    close: 'Close',
+    nothing: 'The AI drew nothing. Ask again.',
+    failed: 'AI could not draw it',
+  },
+  aiTitles: {
+    titleWasChangedMeanwhile: 'The title was changed meanwhile. AI suggests: {{title}}',
+  },
   editor: {
     moveToNotebook: 'Move to another notebook',
     moveToLabel: 'Move to...',

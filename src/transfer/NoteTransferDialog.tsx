@@ -1,7 +1,8 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import clsx from 'clsx'
 import { ArrowLeftRight } from 'lucide-react'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
-import { inlineText, useInlineTexts } from '@/i18n/inlineTexts'
 import { formatBytes } from '@/lib/formatBytes'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
@@ -13,7 +14,6 @@ import { SearchField } from '@/ui/SearchField'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { VirtualRows } from '@/ui/VirtualRows'
-import { texts } from './texts'
 import { findNotes, type ListedNote } from './transferNotes'
 import { type NoteTransfer, type TransferMode, useNoteTransfer } from './useNoteTransfer'
 
@@ -22,7 +22,7 @@ const rowHeight = 44
 
 /** Takes notes from one space into another: chosen on the left, sent on the right, and checked before anything happens. */
 export function NoteTransferDialog({ onClose }: { onClose(): void }) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const transfer = useNoteTransfer()
   const { others, chosen, notebookId, mode, preview, work } = transfer
   return (
@@ -33,13 +33,13 @@ export function NoteTransferDialog({ onClose }: { onClose(): void }) {
       dismissible={work !== 'run'}
       onOpenChange={(open) => !open && onClose()}
       icon={<ArrowLeftRight />}
-      title={text('title')}
-      description={text('subtitle')}
+      title={t('noteTransfer.title')}
+      description={t('noteTransfer.subtitle')}
       footer={
         <>
-          <span className="mr-auto text-faint text-sm max-md:hidden">{text('footer')}</span>
+          <span className="mr-auto text-faint text-sm max-md:hidden">{t('noteTransfer.footer')}</span>
           <Button variant="outline" disabled={work === 'run'} onClick={onClose}>
-            {text('close')}
+            {t('noteTransfer.close')}
           </Button>
           <Button
             variant={preview?.canExecute ? 'outline' : 'default'}
@@ -47,18 +47,18 @@ export function NoteTransferDialog({ onClose }: { onClose(): void }) {
             disabled={work !== null || chosen.size === 0 || !notebookId}
             onClick={transfer.check}
           >
-            {text('check')}
+            {t('noteTransfer.check')}
           </Button>
           {preview?.canExecute && (
             <Button busy={work === 'run'} disabled={work !== null} onClick={transfer.run}>
-              {text(mode === 'move' ? 'runMove' : 'runCopy')}
+              {t(mode === 'move' ? 'noteTransfer.runMove' : 'noteTransfer.runCopy')}
             </Button>
           )}
         </>
       }
     >
       {others.length === 0 ? (
-        <p className="py-6 text-center text-tertiary">{text('noSpaces')}</p>
+        <p className="py-6 text-center text-tertiary">{t('noteTransfer.noSpaces')}</p>
       ) : (
         <div className="grid gap-5 md:grid-cols-2">
           <Source transfer={transfer} />
@@ -74,7 +74,7 @@ export function NoteTransferDialog({ onClose }: { onClose(): void }) {
 }
 
 function Source({ transfer }: { transfer: NoteTransfer }) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const { notes, chosen, setChosen, mode, work } = transfer
   const [query, setQuery] = useState('')
   const scroller = useRef<HTMLDivElement>(null)
@@ -107,14 +107,14 @@ function Source({ transfer }: { transfer: NoteTransfer }) {
           <>
             <span className="min-w-0 flex-1">
               <span className="block truncate text-primary">
-                <IconText text={note.title || text('untitled')} />
+                <IconText text={note.title || t('noteTransfer.untitled')} />
               </span>
               <span className="block truncate text-faint text-xs">
-                <IconText text={note.path || text('unknownNotebook')} />
+                <IconText text={note.path || t('noteTransfer.unknownNotebook')} />
               </span>
             </span>
-            {note.isWaiting && <Badge tone="warning">{text('waiting')}</Badge>}
-            {note.isLocked === 1 && <Badge>{text('locked')}</Badge>}
+            {note.isWaiting && <Badge tone="warning">{t('noteTransfer.waiting')}</Badge>}
+            {note.isLocked === 1 && <Badge>{t('noteTransfer.locked')}</Badge>}
           </>
         }
       />
@@ -124,19 +124,19 @@ function Source({ transfer }: { transfer: NoteTransfer }) {
   return (
     <section className="flex min-w-0 flex-col gap-3">
       <SpaceField
-        label={text('source')}
+        label={t('noteTransfer.source')}
         spaces={transfer.spaces}
         value={transfer.source}
         disabled={work !== null}
         onChange={transfer.setSource}
       />
-      <SearchField label={text('search')} value={query} onChange={setQuery} />
+      <SearchField label={t('noteTransfer.search')} value={query} onChange={setQuery} />
       <div className="flex items-center justify-between gap-2 text-sm text-tertiary">
         <span>
-          {text('chosen')} {chosen.size} / {notes?.length ?? 0}
+          {t('noteTransfer.chosen')} {chosen.size} / {notes?.length ?? 0}
         </span>
         <Button variant="ghost" size="sm" disabled={work !== null || found.length === 0} onClick={toggleAll}>
-          {text('chooseAll')}
+          {t('noteTransfer.chooseAll')}
         </Button>
       </div>
       <div
@@ -145,10 +145,10 @@ function Source({ transfer }: { transfer: NoteTransfer }) {
       >
         {notes === null ? (
           <p className="flex h-full items-center justify-center gap-2 text-tertiary">
-            <Spinner /> {text('loading')}
+            <Spinner /> {t('noteTransfer.loading')}
           </p>
         ) : found.length === 0 ? (
-          <p className="flex h-full items-center justify-center text-tertiary">{text('none')}</p>
+          <p className="flex h-full items-center justify-center text-tertiary">{t('noteTransfer.none')}</p>
         ) : (
           <VirtualRows count={found.length} rowHeight={rowHeight} scroller={scroller} row={row} />
         )}
@@ -158,31 +158,31 @@ function Source({ transfer }: { transfer: NoteTransfer }) {
 }
 
 function Target({ transfer }: { transfer: NoteTransfer }) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const { notebooks, notebookId, mode, work } = transfer
   return (
     <>
       <SpaceField
-        label={text('target')}
+        label={t('noteTransfer.target')}
         spaces={transfer.others}
         value={transfer.target}
         disabled={work !== null}
         onChange={transfer.setTarget}
       />
-      <Field label={text('targetNotebook')}>
+      <Field label={t('noteTransfer.targetNotebook')}>
         {(id) => (
           <Select
             id={id}
             value={notebookId}
             disabled={work !== null || !notebooks?.length}
-            placeholder={text(notebooks === null ? 'loading' : 'noTarget')}
+            placeholder={t(notebooks === null ? 'noteTransfer.loading' : 'noteTransfer.noTarget')}
             onValueChange={transfer.setNotebookId}
             options={(notebooks ?? []).map(({ id: value, path }) => ({ value, label: <IconText text={path} /> }))}
           />
         )}
       </Field>
       <fieldset disabled={work !== null}>
-        <legend className="mb-1 text-secondary">{text('mode')}</legend>
+        <legend className="mb-1 text-secondary">{t('noteTransfer.mode')}</legend>
         <div className="grid grid-cols-2 gap-2">
           {(['copy', 'move'] satisfies TransferMode[]).map((value) => (
             <label
@@ -199,26 +199,26 @@ function Target({ transfer }: { transfer: NoteTransfer }) {
                 checked={mode === value}
                 onChange={() => transfer.setMode(value)}
               />
-              {text(value)}
+              {t(`noteTransfer.${value}`)}
             </label>
           ))}
         </div>
       </fieldset>
       <div className="flex flex-wrap gap-x-5 gap-y-2">
         <Checkbox
-          label={text('attachments')}
+          label={t('noteTransfer.attachments')}
           checked={transfer.includeAttachments}
           disabled={work !== null}
           onCheckedChange={transfer.setIncludeAttachments}
         />
         <Checkbox
-          label={text('tags')}
+          label={t('noteTransfer.tags')}
           checked={transfer.includeTags}
           disabled={work !== null}
           onCheckedChange={transfer.setIncludeTags}
         />
       </div>
-      {mode === 'move' && <p className="text-sm text-tertiary">{text('moveNotice')}</p>}
+      {mode === 'move' && <p className="text-sm text-tertiary">{t('noteTransfer.moveNotice')}</p>}
     </>
   )
 }
@@ -252,29 +252,33 @@ function SpaceField({ label, spaces, value, disabled, onChange }: SpaceFieldProp
 
 /** What the check found, and in the end what was done. */
 function Outcome({ transfer }: { transfer: NoteTransfer }) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const { preview, result } = transfer
   if (result) {
     const { copiedNoteCount: notes, copiedAttachmentCount: files, movedSourceNoteCount: moved } = result
     const isMove = result.mode === 'move'
     return (
-      <Box tone="success" title={text('done')}>
-        {inlineText([
-          `已创建 ${notes} 篇目标笔记，复制 ${files} 个附件；${isMove ? ` ${moved} 篇源笔记已放入回收站。` : ' 源笔记保持不变。'}`,
-          `Notes created: ${notes}, attachments copied: ${files}. ${isMove ? `Originals in the trash: ${moved}.` : 'The originals are as they were.'}`,
-        ])}
+      <Box tone="success" title={t('noteTransfer.done')}>
+        {t('noteTransfer.notesCreatedAttachmentsCopied', {
+          notes,
+          files,
+          value: isMove ? `Originals in the trash: ${moved}.` : 'The originals are as they were.',
+        })}
       </Box>
     )
   }
   if (!preview) return null
   const figures = [
-    [text('noteCount'), preview.noteCount],
-    [text('tagCount'), preview.tagCount],
-    [text('fileCount'), preview.attachmentCount],
-    [text('size'), formatTransferBytes(preview.attachmentBytes)],
+    [t('noteTransfer.noteCount'), preview.noteCount],
+    [t('noteTransfer.tagCount'), preview.tagCount],
+    [t('noteTransfer.fileCount'), preview.attachmentCount],
+    [t('noteTransfer.size'), formatTransferBytes(preview.attachmentBytes)],
   ]
   return (
-    <Box tone={preview.canExecute ? 'success' : 'danger'} title={text(preview.canExecute ? 'passed' : 'notPassed')}>
+    <Box
+      tone={preview.canExecute ? 'success' : 'danger'}
+      title={t(preview.canExecute ? 'noteTransfer.passed' : 'noteTransfer.notPassed')}
+    >
       <p className="flex flex-wrap gap-x-4">
         {figures.map(([label, value]) => (
           <span key={label}>

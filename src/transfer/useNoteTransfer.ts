@@ -1,21 +1,22 @@
+import type { TextIn } from '@/i18n'
+import { t } from '@/i18n'
+import './texts'
 import { useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
 import type { NoteTransferPreview, NoteTransferRequest, NoteTransferResult } from '@/api/routes/noteTransfers'
 import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
-import { inlineText } from '@/i18n/inlineTexts'
 import { announce, on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 import { sendWaitingNotes } from '@/offline'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { useWorkspaces } from '@/workspace/workspaces'
-import { texts } from './texts'
 import { type ListedNote, type ListedNotebook, listSourceNotes, listTargetNotebooks } from './transferNotes'
 
 export type TransferMode = NoteTransferRequest['mode']
 type Work = 'check' | 'run'
 
-const say = (key: keyof typeof texts) => inlineText(texts[key])
-const messageOf = (error: unknown, otherwise: keyof typeof texts) =>
+const say = (key: TextIn<'noteTransfer'>) => t(`noteTransfer.${key}`)
+const messageOf = (error: unknown, otherwise: TextIn<'noteTransfer'>) =>
   (error instanceof Error && error.message) || say(otherwise)
 
 /** Everything about one transfer: where from, where to, and the check that it needs before it runs. */
@@ -145,10 +146,7 @@ export function useNoteTransfer() {
       mode === 'copy' ||
       (await showConfirmDialog({
         title: say('confirmMove'),
-        description: inlineText([
-          `移动会先在目标空间创建副本并校验，然后把源空间中的 ${count} 篇笔记放入回收站。是否继续？`,
-          `The notes are first copied and checked in the other space; then ${count === 1 ? 'the original goes' : `the ${count} originals go`} to the trash. Go on?`,
-        ]),
+        description: t('noteTransfer.moveText', { count }),
         confirmText: say('runMove'),
       }))
     if (!isConfirmed) return
@@ -160,11 +158,7 @@ export function useNoteTransfer() {
       setResult(answer)
       setPreview(null)
       toast.success(
-        inlineText(
-          mode === 'move'
-            ? [`已安全移动 ${answer.copiedNoteCount} 篇笔记`, `Notes moved: ${answer.copiedNoteCount}`]
-            : [`已复制 ${answer.copiedNoteCount} 篇笔记`, `Notes copied: ${answer.copiedNoteCount}`],
-        ),
+        t(mode === 'move' ? 'noteTransfer.moved' : 'noteTransfer.copied', { count: answer.copiedNoteCount }),
       )
       announce('sorna:note-transfer-complete', answer)
       // Whoever is done may leave meanwhile.

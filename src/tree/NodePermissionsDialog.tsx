@@ -1,6 +1,8 @@
+import { useTranslation } from 'react-i18next'
+import { t } from '@/i18n'
+import './texts'
 import { GitBranch, Search, ShieldCheck, Trash2, Undo2, UserPlus, Users, X } from 'lucide-react'
 import { useMemo, useState } from 'react'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
@@ -12,7 +14,7 @@ import { UserPicker } from '@/workspace/UserPicker'
 import type { Person } from '@/workspace/userDisplayName'
 import type { NodeMember, NodeRole } from './knowledgeTreeApi'
 import type { KnowledgeTreeNode } from './model'
-import { filterMembers, type MemberText, memberName, memberTexts, nodeRoles } from './nodeRoles'
+import { filterMembers, memberName, nodeRoles } from './nodeRoles'
 import { nodeTitle } from './nodeTitle'
 import { type PermissionChange, useNodeMembers } from './useNodeMembers'
 
@@ -26,15 +28,15 @@ interface NodePermissionsDialogProps {
 
 /** Who may do what with one node and all below it. */
 export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissionsDialogProps) {
-  const { text } = useInlineTexts(memberTexts)
+  const { t } = useTranslation()
   const { members, inherits, me, isLoading, busy, add, changeRole, remove } = useNodeMembers(node.id, onChanged)
   const [isAdding, setAdding] = useState(false)
   const [filter, setFilter] = useState('')
-  const shown = filterMembers(members, filter, text)
+  const shown = filterMembers(members, filter)
   const unavailable = useMemo(() => {
-    const labels = new Map(members.map(({ userId }) => [userId, text('isMember')]))
-    return me ? labels.set(me.id, text('you')) : labels
-  }, [members, me, text])
+    const labels = new Map(members.map(({ userId }) => [userId, t('nodeMembers.isMember')]))
+    return me ? labels.set(me.id, t('nodeMembers.you')) : labels
+  }, [members, me, t])
 
   return (
     <Dialog
@@ -42,8 +44,8 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
       size="lg"
       onOpenChange={(open) => !open && onClose()}
       icon={<Users />}
-      title={<span id={titleId}>{text('title')}</span>}
-      description={nodeTitle(node) + text('scope')}
+      title={<span id={titleId}>{t('nodeMembers.title')}</span>}
+      description={nodeTitle(node) + t('nodeMembers.scope')}
       aria-labelledby={titleId}
       data-knowledge-tree-permissions-dialog="true"
       style={{ maxWidth: 720 }}
@@ -51,13 +53,15 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
       <div className="flex gap-3 rounded-card bg-surface px-3 py-2.5">
         {inherits ? <GitBranch className="mt-0.5 size-4" /> : <ShieldCheck className="mt-0.5 size-4" />}
         <div className="flex-1">
-          <p className="font-medium">{text(inherits ? 'inherits' : 'independent')}</p>
-          <p className="text-sm text-tertiary">{text(inherits ? 'inheritsText' : 'independentText')}</p>
+          <p className="font-medium">{t(inherits ? 'nodeMembers.inherits' : 'nodeMembers.independent')}</p>
+          <p className="text-sm text-tertiary">
+            {t(inherits ? 'nodeMembers.inheritsText' : 'nodeMembers.independentText')}
+          </p>
         </div>
       </div>
 
       <div className="mt-4 mb-2 flex items-center gap-2">
-        <h3 className="font-semibold">{text('members')}</h3>
+        <h3 className="font-semibold">{t('nodeMembers.members')}</h3>
         <span className="text-tertiary tabular-nums">{members.length}</span>
         <Button
           variant="outline"
@@ -65,11 +69,11 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
           icon={<UserPlus />}
           aria-expanded={isAdding}
           disabled={!me}
-          title={text(me ? 'addMember' : 'confirmingAccount')}
+          title={t(me ? 'nodeMembers.addMember' : 'nodeMembers.confirmingAccount')}
           onClick={() => setAdding(!isAdding)}
           className="ml-auto"
         >
-          {text('addMember')}
+          {t('nodeMembers.addMember')}
         </Button>
       </div>
       {isAdding && (
@@ -80,8 +84,8 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
         <Search aria-hidden className="absolute top-1/2 left-2.5 size-3.5 -translate-y-1/2 text-faint" />
         <input
           type="text"
-          aria-label={text('search')}
-          placeholder={text('search')}
+          aria-label={t('nodeMembers.search')}
+          placeholder={t('nodeMembers.search')}
           value={filter}
           onChange={(event) => setFilter(event.target.value)}
           className="ui-field pr-9 pl-8"
@@ -89,7 +93,7 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
         {filter && (
           <button
             type="button"
-            aria-label={text('clearSearch')}
+            aria-label={t('nodeMembers.clearSearch')}
             onClick={() => setFilter('')}
             className="ui-icon-button absolute top-1/2 right-1 -translate-y-1/2"
           >
@@ -101,7 +105,7 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
         <Spinner className="mx-auto my-8 size-5 text-tertiary" />
       ) : shown.length === 0 ? (
         <p className="py-8 text-center text-tertiary">
-          {text(members.length > 0 ? 'noMatch' : inherits ? 'noneInherit' : 'none')}
+          {t(members.length > 0 ? 'nodeMembers.noMatch' : inherits ? 'nodeMembers.noneInherit' : 'nodeMembers.none')}
         </p>
       ) : (
         <ul className="mt-1 divide-y divide-line">
@@ -113,7 +117,6 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
               inherits={inherits}
               isBusy={busy !== null}
               isChanging={busy === member.userId}
-              text={text}
               onRole={(role) => changeRole(member, role)}
               onRemove={() => remove(member)}
             />
@@ -122,13 +125,13 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
       )}
 
       <dl
-        aria-label={text('legend')}
+        aria-label={t('nodeMembers.legend')}
         className="mt-4 grid gap-x-6 gap-y-1 border-line border-t pt-3 text-sm sm:grid-cols-2"
       >
         {nodeRoles.map((role) => (
           <div key={role} className="flex gap-2">
-            <dt className="shrink-0 font-medium text-secondary">{text(role)}</dt>
-            <dd className="text-tertiary">{text(`${role}Text`)}</dd>
+            <dt className="shrink-0 font-medium text-secondary">{t(`nodeMembers.${role}`)}</dt>
+            <dd className="text-tertiary">{t(`nodeMembers.${role}Text`)}</dd>
           </div>
         ))}
       </dl>
@@ -136,8 +139,8 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
   )
 }
 
-function roleOptions(text: MemberText) {
-  return nodeRoles.map((value) => ({ value, label: text(value) }))
+function roleOptions() {
+  return nodeRoles.map((value) => ({ value, label: t(`nodeMembers.${value}`) }))
 }
 
 interface NewMemberProps {
@@ -149,7 +152,7 @@ interface NewMemberProps {
 }
 
 function NewMember({ unavailable, isBusy, isSending, onAdd }: NewMemberProps) {
-  const { text, isChinese } = useInlineTexts(memberTexts)
+  const { t } = useTranslation()
   const [person, setPerson] = useState<Person | null>(null)
   /** Each one begins with an empty search. */
   const [added, setAdded] = useState(0)
@@ -170,8 +173,8 @@ function NewMember({ unavailable, isBusy, isSending, onAdd }: NewMemberProps) {
         <Select<NodeRole>
           value={role}
           onValueChange={setRole}
-          options={roleOptions(text)}
-          aria-label={text('newRole')}
+          options={roleOptions()}
+          aria-label={t('nodeMembers.newRole')}
           className="w-36"
         />
         <Button
@@ -184,13 +187,13 @@ function NewMember({ unavailable, isBusy, isSending, onAdd }: NewMemberProps) {
             setAdded(added + 1)
           }}
         >
-          {text('add')}
+          {t('nodeMembers.add')}
         </Button>
       </div>
       <p className="mt-2 text-sm text-tertiary">
-        {text(role)}
-        {isChinese ? '：' : ': '}
-        {text(`${role}Text`)}
+        {t(`nodeMembers.${role}`)}
+        {t('common.colon')}
+        {t(`nodeMembers.${role}Text`)}
       </p>
     </div>
   )
@@ -203,38 +206,37 @@ interface MemberRowProps {
   /** Any change runs. */
   isBusy: boolean
   isChanging: boolean
-  text: MemberText
   onRole(role: NodeRole): void
   onRemove(): void
 }
 
-function MemberRow({ member, isOwn, inherits, isBusy, isChanging, text, onRole, onRemove }: MemberRowProps) {
-  const name = memberName(member, text)
-  const removal = text(inherits ? 'restore' : 'remove')
+function MemberRow({ member, isOwn, inherits, isBusy, isChanging, onRole, onRemove }: MemberRowProps) {
+  const name = memberName(member)
+  const removal = t(inherits ? 'nodeMembers.restore' : 'nodeMembers.remove')
   return (
     <li className="flex items-center gap-3 py-2 max-sm:flex-wrap">
       <UserAvatar name={name} avatarUrl={member.avatarUrl} className="size-8" />
       <div className="min-w-0 flex-1 max-sm:basis-[calc(100%-44px)]">
         <p className="flex items-center gap-2 font-medium">
           <span className="truncate">{name}</span>
-          {isOwn && <Badge tone="accent">{text('you')}</Badge>}
+          {isOwn && <Badge tone="accent">{t('nodeMembers.you')}</Badge>}
         </p>
         <p className="truncate text-sm text-tertiary">
-          {member.email || member.username} · {text(`${member.rolePreset}Text`)}
+          {member.email || member.username} · {t(`nodeMembers.${member.rolePreset}Text`)}
         </p>
       </div>
       <Select
         value={member.rolePreset}
         onValueChange={onRole}
-        options={roleOptions(text)}
+        options={roleOptions()}
         disabled={isBusy || isOwn}
-        aria-label={text('changeRole').replace('{name}', () => name)}
+        aria-label={t('nodeMembers.changeRole', { name })}
         className="w-32 max-sm:ml-11 max-sm:flex-1"
       />
       <IconButton
         size="md"
         label={`${removal} ${name}`}
-        title={isOwn ? text('notOneself') : removal}
+        title={isOwn ? t('nodeMembers.notOneself') : removal}
         disabled={isBusy || isOwn}
         onClick={onRemove}
       >

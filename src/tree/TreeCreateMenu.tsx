@@ -1,7 +1,6 @@
 import { File, FileCode, FileText, Folder, Link } from 'lucide-react'
 import { type RefObject, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { ContextMenu } from '@/ui/ContextMenu'
 import type { NodeKind, TreeImportKind } from './model'
 
@@ -36,28 +35,21 @@ export function placeCreateMenu(
   }
 }
 
-const importTexts = {
-  markdown: ['导入 Markdown 文件', 'Import Markdown files'],
-  word: ['导入 Word 文档', 'Import Word file'],
-  article: ['导入公众号文章', 'Import WeChat article'],
-  hint: ['也可将 .md 文件拖拽到目录树导入', 'Markdown files can also be dropped on the tree'],
-} as const
-
 /** What can be made here, or brought here. Its owner opens and closes it. */
 export function TreeCreateMenu({ menu, menuRef, onCreate, onImport }: TreeCreateMenuProps) {
   const { t } = useTranslation()
-  const { text } = useInlineTexts(importTexts)
+
   const items = useMemo(
     () => [
       { id: 'note', label: t('tree.create.note'), icon: <File className="size-3.5" /> },
       { id: 'markdown', label: t('tree.create.markdown'), icon: <FileCode className="size-3.5" /> },
       { id: 'folder', label: t('tree.create.folder'), icon: <Folder className="size-3.5" /> },
       { id: 'line', label: '', separator: true },
-      { id: 'import:markdown', label: text('markdown'), icon: <FileCode className="size-3.5" /> },
-      { id: 'import:word', label: text('word'), icon: <FileText className="size-3.5" /> },
-      { id: 'import:article', label: text('article'), icon: <Link className="size-3.5" /> },
+      { id: 'import:markdown', label: t('treeImports.markdown'), icon: <FileCode className="size-3.5" /> },
+      { id: 'import:word', label: t('treeImports.word'), icon: <FileText className="size-3.5" /> },
+      { id: 'import:article', label: t('treeImports.article'), icon: <Link className="size-3.5" /> },
     ],
-    [t, text],
+    [t],
   )
   if (!menu) return null
   return (
@@ -67,7 +59,7 @@ export function TreeCreateMenu({ menu, menuRef, onCreate, onImport }: TreeCreate
       items={items}
       menuRef={menuRef}
       header={t(menu.parentId ? 'tree.create.inNode' : 'tree.create.atRoot')}
-      hint={text('hint')}
+      hint={t('treeImports.hint')}
       onAction={(id) => {
         const [kind = '', imported] = id.split(':')
         if (imported) onImport(menu.parentId, imported as TreeImportKind)

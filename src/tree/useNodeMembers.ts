@@ -1,11 +1,12 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
 import type { User } from '@/api/records'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { latest } from '@/lib/latest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { knowledgeTreeApi, type NodeMember, type NodeRole } from './knowledgeTreeApi'
-import { memberName, memberTexts } from './nodeRoles'
+import { memberName } from './nodeRoles'
 
 export type PermissionChange =
   'permission-updated' | 'permission-role-updated' | 'permission-inheritance-restored' | 'permission-member-removed'
@@ -19,7 +20,7 @@ interface Loaded {
 
 /** Who holds a role directly on a node, and what can be done about it. One change at a time. */
 export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionChange) => void) {
-  const { text } = useInlineTexts(memberTexts)
+  const { t } = useTranslation()
   const [{ members, inherits, me }, setLoaded] = useState<Loaded>({ members: [], inherits: false, me: null })
   const [isLoading, setLoading] = useState(true)
   /** "add", or the user id of the member who is being changed. */
@@ -37,7 +38,7 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
       ])
       if (isLatest()) setLoaded({ members: direct, inherits: inheritsFromParent, me })
     } catch (failure) {
-      if (isLatest()) toast.error(messageOf(failure) || text('loadFailed'))
+      if (isLatest()) toast.error(messageOf(failure) || t('nodeMembers.loadFailed'))
     }
     if (isLatest()) setLoading(false)
   }, [ask, nodeId])
@@ -53,7 +54,7 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
   /** False, and said, when nothing may be sent. */
   function mayChange(userId: string): boolean {
     if (me && me.id !== userId) return true
-    toast.warning(text(me ? 'notOneself' : 'accountUnknown'))
+    toast.warning(t(me ? 'nodeMembers.notOneself' : 'nodeMembers.accountUnknown'))
     return false
   }
 
@@ -63,7 +64,7 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
       await work()
       return true
     } catch (error) {
-      toast.error(messageOf(error) || text(failure))
+      toast.error(messageOf(error) || t(`nodeMembers.${failure}`))
       return false
     } finally {
       setBusy(null)
@@ -73,13 +74,13 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
   async function add(userId: string, role: NodeRole): Promise<boolean> {
     if (busy || !mayChange(userId)) return false
     if (members.some((member) => member.userId === userId)) {
-      toast.warning(text('alreadyMember'))
+      toast.warning(t('nodeMembers.alreadyMember'))
       return false
     }
     if (!(await run('add', () => knowledgeTreeApi.setPermission(nodeId, userId, role), 'updateFailed'))) return false
     void load()
     onChanged('permission-updated')
-    toast.success(text('added'))
+    toast.success(t('nodeMembers.added'))
     return true
   }
 
@@ -88,23 +89,25 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
     if (!(await run(userId, () => knowledgeTreeApi.setPermission(nodeId, userId, role), 'updateFailed'))) return
     setMembers((known) => known.map((one) => (one.userId === userId ? { ...one, rolePreset: role } : one)))
     onChanged('permission-role-updated')
-    toast.success(text('roleChanged'))
+    toast.success(t('nodeMembers.roleChanged'))
   }
 
   async function remove(member: NodeMember): Promise<void> {
     const { userId } = member
     if (busy || !mayChange(userId)) return
     const agreed = await showConfirmDialog({
-      title: text(inherits ? 'restoreTitle' : 'removeTitle'),
-      description: text(inherits ? 'restoreText' : 'removeText').replace('{name}', () => memberName(member, text)),
-      confirmText: text(inherits ? 'restore' : 'remove'),
+      title: t(inherits ? 'nodeMembers.restoreTitle' : 'nodeMembers.removeTitle'),
+      description: t(inherits ? 'nodeMembers.restoreText' : 'nodeMembers.removeText', {
+        name: memberName(member),
+      }),
+      confirmText: t(inherits ? 'nodeMembers.restore' : 'nodeMembers.remove'),
       danger: !inherits,
     })
     if (!agreed) return
     if (!(await run(userId, () => knowledgeTreeApi.clearPermission(nodeId, userId), 'removeFailed'))) return
     setMembers((known) => known.filter((one) => one.userId !== userId))
     onChanged(inherits ? 'permission-inheritance-restored' : 'permission-member-removed')
-    toast.success(text(inherits ? 'restored' : 'removed'))
+    toast.success(t(inherits ? 'nodeMembers.restored' : 'nodeMembers.removed'))
   }
 
   return { members, inherits, me, isLoading, busy, add, changeRole, remove }

@@ -1,8 +1,9 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import clsx from 'clsx'
 import { ChevronLeft, ChevronRight, RotateCcw, RotateCcwSquare, RotateCwSquare, X, ZoomIn, ZoomOut } from 'lucide-react'
 import { Dialog as Radix } from 'radix-ui'
 import { type ComponentProps, type KeyboardEvent, useRef, useState } from 'react'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { IconButton } from './IconButton'
 import { useLayer } from './layers'
 import { stepGalleryIndex, wholePicture, type ZoomRules, zoomTo } from './pictureGestures'
@@ -35,26 +36,12 @@ export interface PictureViewerProps {
 /** Room for the picture, between the controls. */
 const [width, height] = ['90vw', 'calc(100dvh - 8rem)']
 
-const words = {
-  title: ['图片预览', 'Picture'],
-  failed: ['图片加载失败', 'The picture could not be loaded'],
-  close: ['关闭', 'Close'],
-  zoomIn: ['放大', 'Zoom in'],
-  zoomOut: ['缩小', 'Zoom out'],
-  reset: ['重置', 'Reset'],
-  previous: ['上一张', 'Previous image'],
-  next: ['下一张', 'Next image'],
-  rotateLeft: ['向左旋转', 'Rotate left'],
-  rotateRight: ['向右旋转', 'Rotate right'],
-  upright: ['还原', 'Reset'],
-} as const
-
 /**
  * Pictures over the whole window, one at a time. A click on the picture hides and shows the controls, and a press beside it
  * closes it. So does a finger's tap, but for a gallery, through which fingers leaf.
  */
 export function PictureViewer({ pictures, index: first = 0, zoom, isGallery = false, onClose }: PictureViewerProps) {
-  const { text } = useInlineTexts(words)
+  const { t } = useTranslation()
   const isPhone = useMediaQuery('(max-width: 767px)')
   const [isOpen, setOpen] = useState(true)
   const [index, setIndex] = useState(first)
@@ -98,13 +85,13 @@ export function PictureViewer({ pictures, index: first = 0, zoom, isGallery = fa
 
   const zoomButtons = zoom && (
     <>
-      <Control label={text('zoomIn')} onClick={() => setView(zoomTo(view, view.scale + 0.25, zoom))}>
+      <Control label={t('pictureViewer.zoomIn')} onClick={() => setView(zoomTo(view, view.scale + 0.25, zoom))}>
         <ZoomIn />
       </Control>
-      <Control label={text('zoomOut')} onClick={() => setView(zoomTo(view, view.scale - 0.25, zoom))}>
+      <Control label={t('pictureViewer.zoomOut')} onClick={() => setView(zoomTo(view, view.scale - 0.25, zoom))}>
         <ZoomOut />
       </Control>
-      <Control label={text('reset')} onClick={() => setView(wholePicture)}>
+      <Control label={t('pictureViewer.reset')} onClick={() => setView(wholePicture)}>
         <RotateCcw />
       </Control>
       <span className="min-w-12 text-center tabular-nums">{Math.round(view.scale * 100)}%</span>
@@ -129,14 +116,14 @@ export function PictureViewer({ pictures, index: first = 0, zoom, isGallery = fa
           }}
           className="fixed inset-0 z-dialog animate-fade-in select-none overflow-hidden text-base text-white outline-none data-[state=closed]:animate-fade-out"
         >
-          <Radix.Title className="sr-only">{picture?.alt || text('title')}</Radix.Title>
+          <Radix.Title className="sr-only">{picture?.alt || t('pictureViewer.title')}</Radix.Title>
           <div
             ref={stage}
             tabIndex={-1}
             {...handlers}
             className="grid size-full touch-none grid-cols-[100%] grid-rows-[100%] place-items-center outline-none"
           >
-            {picture && failed === picture.src && <p>{text('failed')}</p>}
+            {picture && failed === picture.src && <p>{t('pictureViewer.failed')}</p>}
             {picture && failed !== picture.src && (
               <img
                 key={`${index}:${picture.src}`}
@@ -173,7 +160,7 @@ export function PictureViewer({ pictures, index: first = 0, zoom, isGallery = fa
                   {index + 1} / {pictures.length}
                 </p>
                 <Control
-                  label={text('previous')}
+                  label={t('pictureViewer.previous')}
                   disabled={index === 0}
                   onClick={() => step(-1)}
                   className="absolute! top-1/2 left-3 -translate-y-1/2 rounded-full! bg-black/60!"
@@ -181,7 +168,7 @@ export function PictureViewer({ pictures, index: first = 0, zoom, isGallery = fa
                   <ChevronLeft />
                 </Control>
                 <Control
-                  label={text('next')}
+                  label={t('pictureViewer.next')}
                   disabled={index === pictures.length - 1}
                   onClick={() => step(1)}
                   className="absolute! top-1/2 right-3 -translate-y-1/2 rounded-full! bg-black/60!"
@@ -192,18 +179,18 @@ export function PictureViewer({ pictures, index: first = 0, zoom, isGallery = fa
             )}
             <Bar className="top-[calc(12px+var(--safe-area-top,0px))] right-3">
               {!isPhone && zoomButtons}
-              <Control label={text('close')} onClick={close}>
+              <Control label={t('pictureViewer.close')} onClick={close}>
                 <X />
               </Control>
             </Bar>
             {zoom && (
               <div className="pointer-events-none absolute inset-x-0 bottom-[calc(16px+var(--safe-area-bottom,0px))] flex flex-col items-center gap-2">
                 <Bar className="static!">
-                  <Control label={text('rotateLeft')} onClick={() => setTurn(turn - 90)}>
+                  <Control label={t('pictureViewer.rotateLeft')} onClick={() => setTurn(turn - 90)}>
                     <RotateCcwSquare />
                   </Control>
                   <span className="min-w-10 text-center tabular-nums">{turn}°</span>
-                  <Control label={text('rotateRight')} onClick={() => setTurn(turn + 90)}>
+                  <Control label={t('pictureViewer.rotateRight')} onClick={() => setTurn(turn + 90)}>
                     <RotateCwSquare />
                   </Control>
                   {turn !== 0 && (
@@ -212,7 +199,7 @@ export function PictureViewer({ pictures, index: first = 0, zoom, isGallery = fa
                       onClick={() => setTurn(0)}
                       className="h-8 rounded-full px-3 hover:bg-white/15 max-md:h-11"
                     >
-                      {text('upright')}
+                      {t('pictureViewer.upright')}
                     </button>
                   )}
                 </Bar>

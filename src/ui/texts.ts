@@ -1,6 +1,19 @@
 import { addTexts } from '@/i18n/texts'
 
 const zhCN = {
+  pictureViewer: {
+    title: '图片预览',
+    failed: '图片加载失败',
+    close: '关闭',
+    zoomIn: '放大',
+    zoomOut: '缩小',
+    reset: '重置',
+    previous: '上一张',
+    next: '下一张',
+    rotateLeft: '向左旋转',
+    rotateRight: '向右旋转',
+    upright: '还原',
+  },
   pager: { previous: '上一页', next: '下一页' },
   emojiPicker: {
     title: '选择 Emoji 图标',
@@ -22,6 +35,19 @@ const zhCN = {
 }
 
 const en = {
+  pictureViewer: {
+    title: 'Picture',
+    failed: 'The picture could not be loaded',
+    close: 'Close',
+    zoomIn: 'Zoom in',
+    zoomOut: 'Zoom out',
+    reset: 'Reset',
+    previous: 'Previous image',
+    next: 'Next image',
+    rotateLeft: 'Rotate left',
+    rotateRight: 'Rotate right',
+    upright: 'Reset',
+  },
   pager: { previous: 'Previous', next: 'Next' },
   emojiPicker: {
     title: 'Choose an emoji icon',

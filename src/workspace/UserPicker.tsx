@@ -1,23 +1,14 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import clsx from 'clsx'
 import { Search, X } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { isComposing } from '@/lib/isComposing'
 import { useLayer } from '@/ui/layers'
 import { Spinner } from '@/ui/Spinner'
 import { UserAvatar } from './UserAvatar'
 import { type Person, userDisplayName } from './userDisplayName'
 import { useUserSearch } from './useUserSearch'
-
-const texts = {
-  placeholder: ['搜索用户名、显示名或邮箱', 'Search by user name, display name or e-mail'],
-  loading: ['正在加载人员', 'Loading people'],
-  failed: ['加载人员失败，请重试', 'People could not be loaded. Please try again.'],
-  none: ['没有找到匹配人员', 'Nobody found'],
-  choose: ['选择', 'Choose'],
-  clearSearch: ['清空人员搜索', 'Clear the search'],
-  clearChoice: ['取消选择 ', 'Take back the choice of '],
-} as const
 
 /** A click on an entry takes the focus from the field first. */
 const closingDelay = 120
@@ -42,7 +33,7 @@ export function UserPicker({
   autoFocus = false,
   idPrefix = 'user-picker',
 }: UserPickerProps) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const [query, setQuery] = useState('')
   const [isOpen, setOpen] = useState(false)
   const wantsFocus = useRef(autoFocus)
@@ -95,7 +86,12 @@ export function UserPicker({
           <span className="font-medium">{name}</span>
           {value.displayName && <span className="ml-1.5 text-tertiary">@{value.username}</span>}
         </span>
-        <button type="button" aria-label={text('clearChoice') + name} onClick={clearChoice} className="ui-icon-button">
+        <button
+          type="button"
+          aria-label={t('userPicker.clearChoice') + name}
+          onClick={clearChoice}
+          className="ui-icon-button"
+        >
           <X />
         </button>
       </div>
@@ -113,12 +109,12 @@ export function UserPicker({
         type="text"
         role="combobox"
         autoComplete="off"
-        aria-label={placeholder ?? text('placeholder')}
+        aria-label={placeholder ?? t('userPicker.placeholder')}
         aria-expanded={isOpen}
         aria-controls={`${idPrefix}-options`}
         aria-autocomplete="list"
         aria-activedescendant={isOpen && activeUser ? optionId(activeUser) : undefined}
-        placeholder={placeholder ?? text('placeholder')}
+        placeholder={placeholder ?? t('userPicker.placeholder')}
         value={query}
         onChange={(event) => {
           setQuery(event.target.value)
@@ -140,7 +136,7 @@ export function UserPicker({
         query && (
           <button
             type="button"
-            aria-label={text('clearSearch')}
+            aria-label={t('userPicker.clearSearch')}
             onMouseDown={(event) => event.preventDefault()}
             onClick={() => setQuery('')}
             className="ui-icon-button absolute top-1/2 right-1 -translate-y-1/2"
@@ -153,7 +149,7 @@ export function UserPicker({
         <div
           id={`${idPrefix}-options`}
           role="listbox"
-          aria-label={text('placeholder')}
+          aria-label={t('userPicker.placeholder')}
           aria-busy={isLoading}
           onMouseDown={(event) => event.preventDefault()}
           className="ui-panel absolute inset-x-0 top-full z-10 mt-1 max-h-60 overflow-y-auto p-1"
@@ -161,7 +157,11 @@ export function UserPicker({
           {results.length === 0 && (
             <p role={error === null ? 'status' : 'alert'} className="flex items-center gap-2 px-2 py-2 text-tertiary">
               {isLoading && <Spinner className="size-3.5" />}
-              {isLoading ? text('loading') : error === null ? text('none') : error || text('failed')}
+              {isLoading
+                ? t('userPicker.loading')
+                : error === null
+                  ? t('userPicker.none')
+                  : error || t('userPicker.failed')}
             </p>
           )}
           {results.map((user, index) => (
@@ -171,7 +171,7 @@ export function UserPicker({
               user={user}
               isActive={index === active}
               reason={disabledUserLabels.get(user.id)}
-              chooseLabel={text('choose')}
+              chooseLabel={t('userPicker.choose')}
               onPoint={() => search.highlight(index)}
               onPick={() => pick(user)}
             />

@@ -5,19 +5,11 @@ import type { MouseEvent } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Workspace } from '@/api/routes/accounts'
 import { PERSONAL_WORKSPACE } from '@/api/session'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { IconButton } from '@/ui/IconButton'
 import { IconText } from '@/ui/IconText'
 import type { WorkspaceDialog } from './WorkspaceSwitcher'
 import { DEFAULT_WORKSPACE_ICON } from './workspaceChange'
 import { useCurrentWorkspace, useWorkspaces } from './workspaces'
-
-const texts = {
-  personal: ['个人内容', 'Personal content'],
-  manage: ['管理成员', 'Manage members'],
-  create: ['创建团队空间', 'Create team workspace'],
-  join: ['使用邀请码加入', 'Join with an invite code'],
-} as const
 
 interface WorkspaceListProps {
   mayManage(workspace: Workspace): boolean
@@ -28,7 +20,7 @@ interface WorkspaceListProps {
 
 export function WorkspaceList({ mayManage, openMenu, onChoose, onDialog }: WorkspaceListProps) {
   const { t } = useTranslation()
-  const { text } = useInlineTexts(texts)
+
   const workspaces = useWorkspaces()
   return (
     <>
@@ -36,7 +28,7 @@ export function WorkspaceList({ mayManage, openMenu, onChoose, onDialog }: Works
         <WorkspaceListItem
           icon="🏠"
           name={t('workspaceSwitcher.personal')}
-          subtitle={text('personal')}
+          subtitle={t('workspaceList.personal')}
           id={PERSONAL_WORKSPACE}
           onChoose={onChoose}
         />
@@ -53,7 +45,7 @@ export function WorkspaceList({ mayManage, openMenu, onChoose, onDialog }: Works
           >
             {mayManage(workspace) && (
               <IconButton
-                label={text('manage')}
+                label={t('workspaceList.manage')}
                 className="opacity-0 focus-visible:opacity-100 group-focus-within:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100"
                 onClick={() => onDialog({ kind: 'members', workspace })}
               >
@@ -66,11 +58,11 @@ export function WorkspaceList({ mayManage, openMenu, onChoose, onDialog }: Works
       <div className="border-line border-t p-1.5">
         <button type="button" className="ui-menu-item" onClick={() => onDialog({ kind: 'create' })}>
           <Plus />
-          {text('create')}
+          {t('workspaceList.create')}
         </button>
         <button type="button" className="ui-menu-item" onClick={() => onDialog({ kind: 'join' })}>
           <KeyRound />
-          {text('join')}
+          {t('workspaceList.join')}
         </button>
       </div>
     </>

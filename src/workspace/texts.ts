@@ -1,6 +1,45 @@
 import { addTexts } from '@/i18n/texts'
 
 const zhCN = {
+  workspaceList: {
+    personal: '个人内容',
+    manage: '管理成员',
+    create: '创建团队空间',
+    join: '使用邀请码加入',
+  },
+  createWorkspace: {
+    title: '创建团队空间',
+    name: '名称',
+    nameExample: '例如：研发团队',
+    description: '描述（可选）',
+    descriptionExample: '简短说明',
+    cancel: '取消',
+    create: '创建',
+    creating: '创建中...',
+    created: '团队空间创建成功',
+    failed: '创建失败',
+  },
+  joinWorkspace: {
+    title: '使用邀请码加入团队空间',
+    code: '邀请码',
+    hint: '向团队空间管理员索要邀请码',
+    cancel: '取消',
+    join: '加入',
+    joining: '加入中...',
+    missing: '请输入邀请码',
+    already: '您已是该团队空间成员',
+    joined: '已加入团队空间：',
+    failed: '加入失败',
+  },
+  userPicker: {
+    placeholder: '搜索用户名、显示名或邮箱',
+    loading: '正在加载人员',
+    failed: '加载人员失败，请重试',
+    none: '没有找到匹配人员',
+    choose: '选择',
+    clearSearch: '清空人员搜索',
+    clearChoice: '取消选择 ',
+  },
   workspaceSwitcher: {
     contextMenu: {
       manageMembers: '管理成员',
@@ -49,6 +88,45 @@ const zhCN = {
 }
 
 const en = {
+  workspaceList: {
+    personal: 'Personal content',
+    manage: 'Manage members',
+    create: 'Create team workspace',
+    join: 'Join with an invite code',
+  },
+  createWorkspace: {
+    title: 'Create team workspace',
+    name: 'Name',
+    nameExample: 'e.g. Product team',
+    description: 'Description (optional)',
+    descriptionExample: 'Short description',
+    cancel: 'Cancel',
+    create: 'Create',
+    creating: 'Creating...',
+    created: 'Team workspace created',
+    failed: 'Create failed',
+  },
+  joinWorkspace: {
+    title: 'Join a team workspace',
+    code: 'Invite code',
+    hint: 'Ask an administrator of the workspace for the code.',
+    cancel: 'Cancel',
+    join: 'Join',
+    joining: 'Joining...',
+    missing: 'Please enter the invite code',
+    already: 'You already belong to this workspace',
+    joined: 'You joined: ',
+    failed: 'Could not join',
+  },
+  userPicker: {
+    placeholder: 'Search by user name, display name or e-mail',
+    loading: 'Loading people',
+    failed: 'People could not be loaded. Please try again.',
+    none: 'Nobody found',
+    choose: 'Choose',
+    clearSearch: 'Clear the search',
+    clearChoice: 'Take back the choice of ',
+  },
   workspaceSwitcher: {
     contextMenu: {
       manageMembers: 'Manage members',

@@ -1,7 +1,8 @@
+import { useTranslation } from 'react-i18next'
+import '../texts'
 import { useCallback, useEffect, useState } from 'react'
 import { aiProfilesApi } from '@/api/aiProviders'
 import type { AiProfile } from '@/api/records'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
@@ -10,14 +11,9 @@ import { Spinner } from '@/ui/Spinner'
 import { aiFailureText } from '../failure'
 import { notifyAiProfilesChanged } from '../settings/profileEvents'
 
-const texts = {
-  label: ['AI 配置', 'AI profile'],
-  empty: ['暂无 AI 配置', 'No AI profiles'],
-} as const
-
 /** Which of the saved providers answers. */
 export function AiProfileSwitcher() {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const [profiles, setProfiles] = useState<readonly AiProfile[]>([])
   const [activeId, setActiveId] = useState('')
   const [isActivating, setActivating] = useState(false)
@@ -52,7 +48,7 @@ export function AiProfileSwitcher() {
     <div data-sorna-ai-profile-switcher-host="1" className="flex min-w-0 items-center gap-1.5">
       {isActivating && <Spinner className="size-3.5 text-tertiary" />}
       <Select
-        aria-label={text('label')}
+        aria-label={t('aiProfileSwitcher.label')}
         value={activeId}
         onValueChange={choose}
         disabled={isActivating || profiles.length === 0}
@@ -60,7 +56,7 @@ export function AiProfileSwitcher() {
         options={
           profiles.length > 0
             ? profiles.map(({ id, name, model, provider }) => ({ value: id, label: `${name} · ${model || provider}` }))
-            : [{ value: '', label: text('empty') }]
+            : [{ value: '', label: t('aiProfileSwitcher.empty') }]
         }
       />
     </div>

@@ -1,3 +1,4 @@
+import '../texts'
 import clsx from 'clsx'
 import {
   ArrowUpRight,
@@ -14,7 +15,6 @@ import {
 import { memo, type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { AiReference } from '@/api/records'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { isComposing } from '@/lib/isComposing'
 import { useCopy } from '@/platform/useCopy'
 import { Button } from '@/ui/Button'
@@ -23,17 +23,6 @@ import { useFieldLayer } from '@/ui/layers'
 import { Textarea } from '@/ui/Textarea'
 import { AnswerMarkdown } from './AnswerMarkdown'
 import { type AiChatMessage, formatChatMessageTime } from './messages'
-
-const texts = {
-  copy: ['复制', 'Copy'],
-  edit: ['编辑', 'Edit'],
-  regenerate: ['重新生成', 'Regenerate'],
-  delete: ['删除', 'Delete'],
-  cancel: ['取消', 'Cancel'],
-  save: ['保存', 'Save'],
-  stopped: ['已停止生成', 'Stopped'],
-  question: ['编辑问题', 'Edit question'],
-} as const
 
 export interface ChatMessageItemProps {
   message: AiChatMessage
@@ -81,7 +70,7 @@ export const ChatMessageItem = memo(function ChatMessageItem(props: ChatMessageI
 
 function Answer(props: ChatMessageItemProps) {
   const { t } = useTranslation()
-  const { text } = useInlineTexts(texts)
+
   const { message, onOpenNote, onOpenReference } = props
   const { content, isStreaming, references = [] } = message
   return (
@@ -104,7 +93,7 @@ function Answer(props: ChatMessageItemProps) {
             <AnswerMarkdown content={content} onOpenNote={onOpenNote} />
           </div>
         )}
-        {message.stopped && <p className="mt-1 text-sm text-tertiary">{text('stopped')}</p>}
+        {message.stopped && <p className="mt-1 text-sm text-tertiary">{t('aiMessage.stopped')}</p>}
         {references.length > 0 && (
           <section className="mt-2.5 border-line border-t pt-2">
             <h3 className="ui-caption">{t('aiChat.references')}</h3>
@@ -163,7 +152,7 @@ function Actions({
   onRegenerate,
   onDelete,
 }: ChatMessageItemProps & { isAtEnd?: boolean; onEditStart?(): void }) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const { isCopied, copy } = useCopy()
   const { id, content, createdAt, isStreaming } = message
   const time = formatChatMessageTime(createdAt)
@@ -177,20 +166,20 @@ function Actions({
       )}
     >
       {time && <time className={isAtEnd ? 'ml-1.5' : 'mr-1.5'}>{time}</time>}
-      <IconButton label={text('copy')} disabled={!content} onClick={() => copy(content)}>
+      <IconButton label={t('aiMessage.copy')} disabled={!content} onClick={() => copy(content)}>
         {isCopied ? <Check className="text-success" /> : <Copy />}
       </IconButton>
       {onEditStart && (
-        <IconButton label={text('edit')} disabled={isAnswering} onClick={onEditStart}>
+        <IconButton label={t('aiMessage.edit')} disabled={isAnswering} onClick={onEditStart}>
           <PencilLine />
         </IconButton>
       )}
       {message.role === 'assistant' && !isStreaming && (
-        <IconButton label={text('regenerate')} disabled={isAnswering} onClick={() => onRegenerate(id)}>
+        <IconButton label={t('aiMessage.regenerate')} disabled={isAnswering} onClick={() => onRegenerate(id)}>
           <RotateCcw />
         </IconButton>
       )}
-      <IconButton label={text('delete')} danger disabled={isAnswering} onClick={() => onDelete(id)}>
+      <IconButton label={t('aiMessage.delete')} danger disabled={isAnswering} onClick={() => onDelete(id)}>
         <Trash2 />
       </IconButton>
     </footer>
@@ -204,7 +193,7 @@ interface EditBoxProps {
 }
 
 function EditBox({ text, onSave, onCancel }: EditBoxProps) {
-  const { text: label } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const [draft, setDraft] = useState(text)
   const layer = useFieldLayer(true, onCancel)
   const [isSaving, setSaving] = useState(false)
@@ -220,7 +209,7 @@ function EditBox({ text, onSave, onCancel }: EditBoxProps) {
         {...layer}
         autoFocus
         rows={3}
-        aria-label={label('question')}
+        aria-label={t('aiMessage.question')}
         readOnly={isSaving}
         value={draft}
         onChange={(event) => setDraft(event.target.value)}
@@ -232,10 +221,10 @@ function EditBox({ text, onSave, onCancel }: EditBoxProps) {
       />
       <div className="flex justify-end gap-2">
         <Button size="sm" variant="ghost" onClick={onCancel}>
-          {label('cancel')}
+          {t('aiMessage.cancel')}
         </Button>
         <Button size="sm" busy={isSaving} disabled={!draft.trim()} onClick={save}>
-          {label('save')}
+          {t('aiMessage.save')}
         </Button>
       </div>
     </div>

@@ -1,3 +1,5 @@
+import { useTranslation } from 'react-i18next'
+import '../texts'
 import clsx from 'clsx'
 import {
   Activity,
@@ -13,7 +15,6 @@ import {
 import { type ReactNode, useEffect, useState } from 'react'
 import type { AiDiagnostics, AiReliableStatus, ReliableContextMode } from '@/api/records'
 import { downloadAiDiagnostics } from '@/api/reliableStream'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { formatNumber as count, formatDayAndTime } from '@/lib/formatDate'
 import { IconButton } from '@/ui/IconButton'
 import { Textarea } from '@/ui/Textarea'
@@ -21,7 +22,6 @@ import { useMediaQuery } from '@/ui/useMediaQuery'
 import { aiFailureText } from '../failure'
 import { refreshAiStatus, useAiStatus } from '../useAiStatus'
 import { AiProfileSwitcher } from './AiProfileSwitcher'
-import { contextTexts } from './contextTexts'
 
 const COLLAPSED_KEY = 'sorna-ai-reliable-context-collapsed'
 
@@ -47,18 +47,18 @@ interface ContextBarProps {
 /** One quiet line: what answers, how fresh its index is, and where it looks. */
 export function ContextBar(props: ContextBarProps) {
   const { mode, noteTitle, selectedText, isExplained, onExplainedChange } = props
-  const { text } = useInlineTexts(contextTexts)
+  const { t } = useTranslation()
   const isNarrow = useMediaQuery('(max-width: 767.98px)')
   const { status, failure, isLoading } = useAiStatus()
   const [isCollapsed, setCollapsed] = useCollapsed()
   const modelLine = status
-    ? `${status.provider || text('noProvider')} · ${status.model || text('noModel')}`
-    : text('reading')
+    ? `${status.provider || t('aiContext.noProvider')} · ${status.model || t('aiContext.noModel')}`
+    : t('aiContext.reading')
   const warning =
     mode === 'current-note' && noteTitle === null
-      ? text('noNote')
+      ? t('aiContext.noNote')
       : mode === 'selection' && !selectedText.trim()
-        ? text('noSelection')
+        ? t('aiContext.noSelection')
         : ''
 
   const explain = (
@@ -69,18 +69,18 @@ export function ContextBar(props: ContextBarProps) {
       className={clsx(quietButton, 'aria-pressed:bg-active aria-pressed:text-accent-strong')}
     >
       <Activity />
-      {text('diagnostics')}
+      {t('aiContext.diagnostics')}
     </button>
   )
   return (
     <section
-      aria-label={text('title')}
+      aria-label={t('aiContext.title')}
       className="shrink-0 border-line border-b bg-surface text-sm text-tertiary max-md:border-b"
     >
       <div className="flex h-11 items-center gap-2.5 whitespace-nowrap pr-2.5 pl-4 max-md:gap-1.5 max-md:pr-1">
         <ShieldCheck aria-hidden className="size-[15px] shrink-0 max-md:hidden" />
-        <span className="font-medium text-secondary max-md:hidden">{text('title')}</span>
-        {(isNarrow || isCollapsed) && <span className="font-medium text-secondary">{text(mode)}</span>}
+        <span className="font-medium text-secondary max-md:hidden">{t('aiContext.title')}</span>
+        {(isNarrow || isCollapsed) && <span className="font-medium text-secondary">{t(`aiContext.${mode}`)}</span>}
         <span className="min-w-0 truncate max-md:hidden">{modelLine}</span>
         <IndexStatusBadge status={status} isShort={isNarrow} />
         {!isCollapsed && !isNarrow && <Modes {...props} />}
@@ -89,7 +89,7 @@ export function ContextBar(props: ContextBarProps) {
         {isNarrow ? (
           <IconButton
             size="lg"
-            label={text(isCollapsed ? 'expandTitle' : 'collapseTitle')}
+            label={t(isCollapsed ? 'aiContext.expandTitle' : 'aiContext.collapseTitle')}
             aria-expanded={!isCollapsed}
             onClick={() => setCollapsed(!isCollapsed)}
           >
@@ -98,17 +98,17 @@ export function ContextBar(props: ContextBarProps) {
         ) : (
           <button
             type="button"
-            title={text(isCollapsed ? 'expandTitle' : 'collapseTitle')}
+            title={t(isCollapsed ? 'aiContext.expandTitle' : 'aiContext.collapseTitle')}
             aria-expanded={!isCollapsed}
             onClick={() => setCollapsed(!isCollapsed)}
             className={quietButton}
           >
             {isCollapsed ? <ChevronDown /> : <ChevronUp />}
-            {text(isCollapsed ? 'expand' : 'collapse')}
+            {t(isCollapsed ? 'aiContext.expand' : 'aiContext.collapse')}
           </button>
         )}
         <IconButton
-          label={text('refresh')}
+          label={t('aiContext.refresh')}
           size={isNarrow ? 'lg' : 'sm'}
           disabled={isLoading}
           onClick={() => void refreshAiStatus()}
@@ -128,8 +128,8 @@ export function ContextBar(props: ContextBarProps) {
           {mode === 'selection' && (
             <Textarea
               rows={3}
-              aria-label={text('selection')}
-              placeholder={text('selectionPlaceholder')}
+              aria-label={t('aiContext.selection')}
+              placeholder={t('aiContext.selectionPlaceholder')}
               value={selectedText}
               onChange={(event) => props.onSelectedTextChange(event.target.value)}
             />
@@ -141,7 +141,7 @@ export function ContextBar(props: ContextBarProps) {
           )}
           {failure !== null && (
             <p role="alert" className="text-danger">
-              {aiFailureText(failure, text('statusFailed'))}
+              {aiFailureText(failure, t('aiContext.statusFailed'))}
             </p>
           )}
           {isExplained && <DiagnosticsPanel {...props} status={status} />}
@@ -155,21 +155,21 @@ const quietButton =
   'flex h-[26px] shrink-0 items-center gap-1.5 whitespace-nowrap rounded-button px-2 hover:bg-hover hover:text-primary pointer-coarse:h-9 [&_svg]:size-[13px]'
 
 function Modes({ mode, onModeChange, noteTitle }: ContextBarProps) {
-  const { text } = useInlineTexts(contextTexts)
+  const { t } = useTranslation()
   return (
-    <fieldset aria-label={text('title')} className="flex shrink-0 rounded-button bg-hover p-0.5">
+    <fieldset aria-label={t('aiContext.title')} className="flex shrink-0 rounded-button bg-hover p-0.5">
       {RELIABLE_CONTEXT_MODES.map(({ id, icon }) => (
         <button
           key={id}
           type="button"
           aria-pressed={id === mode}
-          title={text(`${id}Description`)}
+          title={t(`aiContext.${id}Description`)}
           disabled={id === 'current-note' && noteTitle === null}
           onClick={() => onModeChange(id)}
           className="flex h-[22px] items-center gap-1.5 whitespace-nowrap rounded-[4px] px-2 enabled:hover:text-primary disabled:opacity-50 aria-pressed:bg-elevated-solid aria-pressed:font-medium aria-pressed:text-primary aria-pressed:ring-1 aria-pressed:ring-line pointer-coarse:h-8 [&_svg]:size-[13px]"
         >
           {icon}
-          {text(id)}
+          {t(`aiContext.${id}`)}
         </button>
       ))}
     </fieldset>
@@ -178,7 +178,7 @@ function Modes({ mode, onModeChange, noteTitle }: ContextBarProps) {
 
 /** Whether answers know the latest words. */
 export function IndexStatusBadge({ status, isShort = false }: { status: AiReliableStatus | null; isShort?: boolean }) {
-  const { text } = useInlineTexts(contextTexts)
+  const { t } = useTranslation()
   if (!status) return null
   const [label, colour] = !status.enabled
     ? (['aiOff', 'bg-field'] as const)
@@ -186,9 +186,9 @@ export function IndexStatusBadge({ status, isShort = false }: { status: AiReliab
       ? (['indexing', 'bg-warning'] as const)
       : (['indexed', 'bg-success'] as const)
   return (
-    <span title={text(label)} className="flex shrink-0 items-center gap-1.5">
+    <span title={t(`aiContext.${label}`)} className="flex shrink-0 items-center gap-1.5">
       <i aria-hidden className={clsx('size-1.5 rounded-full', colour)} />
-      <span className={clsx(isShort && 'sr-only')}>{text(label)}</span>
+      <span className={clsx(isShort && 'sr-only')}>{t(`aiContext.${label}`)}</span>
     </span>
   )
 }
@@ -199,26 +199,31 @@ function DiagnosticsPanel({
   diagnostics,
   status,
 }: ContextBarProps & { status: AiReliableStatus | null }) {
-  const { text } = useInlineTexts(contextTexts)
+  const { t } = useTranslation()
   const index = status?.index
   const rows: [string, string][] = [
-    [text('scope'), mode === 'current-note' && noteTitle ? `${text(mode)} · ${noteTitle}` : text(mode)],
-    [text('chatModel'), `${status?.provider || '—'} / ${status?.model || '—'}`],
-    ['Embedding', status?.embeddingModel || text('noEmbedding')],
-    [text('indexTime'), formatLastIndexedAt(index?.lastIndexedAt, text('neverIndexed'))],
     [
-      text('coverage'),
+      t('aiContext.scope'),
+      mode === 'current-note' && noteTitle ? `${t(`aiContext.${mode}`)} · ${noteTitle}` : t(`aiContext.${mode}`),
+    ],
+    [t('aiContext.chatModel'), `${status?.provider || '—'} / ${status?.model || '—'}`],
+    ['Embedding', status?.embeddingModel || t('aiContext.noEmbedding')],
+    [t('aiContext.indexTime'), formatLastIndexedAt(index?.lastIndexedAt, t('aiContext.neverIndexed'))],
+    [
+      t('aiContext.coverage'),
       index
-        ? `${index.indexedNotes}/${index.totalNotes}${text('coveredNotes')}${index.indexedAttachments}/${index.totalAttachments}${text('coveredFiles')}`
+        ? `${index.indexedNotes}/${index.totalNotes}${t('aiContext.coveredNotes')}${index.indexedAttachments}/${index.totalAttachments}${t('aiContext.coveredFiles')}`
         : '—',
     ],
   ]
   if (diagnostics) {
     const { includedChars, originalChars, omittedChars, truncated } = diagnostics.context
-    const rest = truncated ? `${text('omitted')}${count(omittedChars)}${text('characters')}` : text('readWhole')
+    const rest = truncated
+      ? `${t('aiContext.omitted')}${count(omittedChars)}${t('aiContext.characters')}`
+      : t('aiContext.readWhole')
     rows.push(
-      [text('paths'), diagnostics.retrieval.join(' + ') || text('noHits')],
-      [text('budget'), `${count(includedChars)} / ${count(originalChars)}${text('characters')}${rest}`],
+      [t('aiContext.paths'), diagnostics.retrieval.join(' + ') || t('aiContext.noHits')],
+      [t('aiContext.budget'), `${count(includedChars)} / ${count(originalChars)}${t('aiContext.characters')}${rest}`],
     )
   }
   return (
@@ -234,10 +239,10 @@ function DiagnosticsPanel({
       {diagnostics && (
         <div className="min-w-0 flex-1">
           <div className="flex items-center justify-between">
-            <h3 className="ui-caption">{diagnostics.hits.length > 0 && text('hits')}</h3>
+            <h3 className="ui-caption">{diagnostics.hits.length > 0 && t('aiContext.hits')}</h3>
             <button type="button" onClick={() => downloadAiDiagnostics(diagnostics)} className={quietButton}>
               <Download />
-              {text('export')}
+              {t('aiContext.export')}
             </button>
           </div>
           <ol>

@@ -20,7 +20,6 @@ import { api } from '@/api'
 import type { AiReference } from '@/api/records'
 import type { KnowledgeStats } from '@/api/routes/ai'
 import { WORKSPACE_CHANGED_EVENT } from '@/api/session'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { on } from '@/lib/events'
 import { isComposing } from '@/lib/isComposing'
 import { toast } from '@/shell/feedback'
@@ -41,12 +40,6 @@ import { ConversationList } from './ConversationList'
 import { KnowledgeToolsSection } from './KnowledgeToolsSection'
 import { openAttachment } from './openAttachment'
 import { type AskKnowledge, type KnowledgeScope, useKnowledgeChat } from './useKnowledgeChat'
-
-const texts = {
-  stop: ['停止生成', 'Stop'],
-  stopHint: ['点击红色方块即可终止本次回答', 'Click the red square to stop this answer'],
-  retry: ['重试', 'Try again'],
-} as const
 
 export interface KnowledgeChatProps {
   onClose(): void
@@ -213,13 +206,13 @@ function useScope() {
 
 function ScopeBar({ choice }: { choice: ReturnType<typeof useScope> }) {
   const { t } = useTranslation()
-  const { isChinese } = useInlineTexts(texts)
+
   const { notebooks, notebookId, includeChildren, setChosenId, setIncludeChildren } = choice
   return (
     <div className="flex min-h-9 flex-wrap items-center gap-x-2.5 gap-y-1 pb-1.5 text-sm text-tertiary">
       <span aria-hidden>
         {t('aiChat.knowledgeScope')}
-        {isChinese ? '：' : ':'}
+        {t('common.colon')}
       </span>
       <Select
         aria-label={t('aiChat.knowledgeScope')}
@@ -246,7 +239,7 @@ interface MessagesProps {
 
 function Messages({ chat, onNavigateToNote, start }: MessagesProps) {
   const { t } = useTranslation()
-  const { text } = useInlineTexts(texts)
+
   const { messages, isLoading, loadError, isAnswering } = chat
   const follow = useFollowedEnd(messages)
   const actions = useLatest({ chat, onNavigateToNote })
@@ -287,7 +280,7 @@ function Messages({ chat, onNavigateToNote, start }: MessagesProps) {
             failed
             icon={<CloudOff />}
             title={loadError}
-            action={<Button onClick={chat.reload}>{text('retry')}</Button>}
+            action={<Button onClick={chat.reload}>{t('aiConversation.retry')}</Button>}
             className="flex-1"
           />
         ) : (
@@ -397,7 +390,7 @@ const MAX_INPUT_HEIGHT = 96
 
 function Composer({ isAnswering, onSend, onStop }: ComposerProps) {
   const { t } = useTranslation()
-  const { text } = useInlineTexts(texts)
+
   const [question, setQuestion] = useState('')
   const field = useRef<HTMLTextAreaElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: the field grows with its text
@@ -435,8 +428,8 @@ function Composer({ isAnswering, onSend, onStop }: ComposerProps) {
         {isAnswering ? (
           <button
             type="button"
-            aria-label={text('stop')}
-            title={text('stop')}
+            aria-label={t('aiConversation.stop')}
+            title={t('aiConversation.stop')}
             onClick={onStop}
             className="mb-[3px] grid size-8 shrink-0 place-items-center rounded-full bg-danger-muted text-danger pointer-coarse:size-9"
           >
@@ -456,7 +449,7 @@ function Composer({ isAnswering, onSend, onStop }: ComposerProps) {
         )}
       </div>
       <p className={clsx('mt-1.5 text-center text-tertiary text-xs', !isAnswering && 'invisible')}>
-        {text('stopHint')}
+        {t('aiConversation.stopHint')}
       </p>
     </>
   )

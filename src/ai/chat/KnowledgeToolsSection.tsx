@@ -1,3 +1,4 @@
+import '../texts'
 import clsx from 'clsx'
 import { CircleCheck, Copy, FileText, FolderInput, ListChecks, X } from 'lucide-react'
 import { type ChangeEvent, type DragEvent, type ReactNode, useRef, useState } from 'react'
@@ -6,7 +7,6 @@ import { api } from '@/api'
 import { isWritableNote } from '@/api/records'
 import type { BatchCounts } from '@/api/routes/ai'
 import { t } from '@/i18n'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { sliceText } from '@/lib/sliceText'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { showConfirmDialog } from '@/shell/feedback'
@@ -18,15 +18,6 @@ const PARSED_TYPES = '.doc,.docx,.csv,.tsv,.txt,.md,.html,.htm'
 const IMPORTED_TYPES = `${PARSED_TYPES},.json`
 const MAX_FORMATTED_NOTES = 20
 const PREVIEW_LENGTH = 1000
-
-const texts = {
-  nothingToFormat: ['没有可格式化的笔记', 'There are no notes to format'],
-  formatAsk: ['AI 将重新整理这些笔记的格式：', 'AI will tidy the formatting of these notes:'],
-  formatSafe: [
-    '文字不会改变，整理前的内容可在版本历史中找回。',
-    'Their words stay, and the text before it is kept in the version history.',
-  ],
-} as const
 
 const failed = (failure: unknown) => `❌ ${aiFailureText(failure)}`
 
@@ -142,7 +133,7 @@ function KnowledgeImport({ onImported }: { onImported(): void }) {
 
 function BatchFormatting({ lockedNotebookIds }: { lockedNotebookIds: ReadonlySet<string> }) {
   const { t } = useTranslation()
-  const { text, isChinese } = useInlineTexts(texts)
+
   const [isBusy, setBusy] = useState(false)
   const [result, setResult] = useState('')
 
@@ -155,7 +146,7 @@ function BatchFormatting({ lockedNotebookIds }: { lockedNotebookIds: ReadonlySet
         .filter(({ notebookId }) => !lockedNotebookIds.has(notebookId))
         .slice(0, MAX_FORMATTED_NOTES)
       const names = notes.map(({ title }) => title || t('common.untitledNote'))
-      if (notes.length === 0) setResult(text('nothingToFormat'))
+      if (notes.length === 0) setResult(t('aiTools.nothingToFormat'))
       else if (await confirm(names)) {
         setResult(outcome('aiChat.formatSuccess', await api.batchFormatNotes(notes.map(({ id }) => id))))
       }
@@ -167,7 +158,7 @@ function BatchFormatting({ lockedNotebookIds }: { lockedNotebookIds: ReadonlySet
   const confirm = (names: readonly string[]) =>
     showConfirmDialog({
       title: t('aiChat.batchFormat'),
-      description: `${text('formatAsk')}\n\n${names.join(isChinese ? '、' : ', ')}\n\n${text('formatSafe')}`,
+      description: `${t('aiTools.formatAsk')}\n\n${names.join(t('common.separator'))}\n\n${t('aiTools.formatSafe')}`,
       confirmText: t('aiChat.batchFormat'),
       cancelText: t('common.cancel'),
     })

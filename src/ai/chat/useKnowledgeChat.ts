@@ -1,9 +1,9 @@
+import '../texts'
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { AiConversation } from '@/api/routes/ai'
 import { t } from '@/i18n'
-import { inlineText } from '@/i18n/inlineTexts'
 import { latest } from '@/lib/latest'
 import { sliceText } from '@/lib/sliceText'
 import { showConfirmDialog, toast } from '@/shell/feedback'
@@ -372,24 +372,11 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
   }
 }
 
-const questions = {
-  clear: ['清空对话', 'Clear chat'],
-  allGo: [
-    '这个对话的所有消息将被清除，且无法恢复。',
-    'All messages of this chat will be removed and cannot be recovered.',
-  ],
-  regenerate: ['重新生成', 'Regenerate'],
-  laterGo: [
-    '新的回答会取代这条回答，其后的所有消息将一并清除，且无法恢复。',
-    'A new answer takes the place of this one. All messages after it will be removed and cannot be recovered.',
-  ],
-} as const
-
 const mayGo = (action: 'clear' | 'regenerate', what: 'allGo' | 'laterGo') =>
   showConfirmDialog({
-    title: inlineText(questions[action]),
-    description: inlineText(questions[what]),
-    confirmText: inlineText(questions[action]),
+    title: t(`aiConversation.${action}`),
+    description: t(`aiConversation.${what}`),
+    confirmText: t(`aiConversation.${action}`),
     cancelText: t('common.cancel'),
     danger: true,
   })

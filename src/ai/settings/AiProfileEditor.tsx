@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { Check, ChevronDown, Plus, RefreshCw } from 'lucide-react'
-import { inlineText } from '@/i18n/inlineTexts'
+import { t } from '@/i18n'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Field, TextField } from '@/ui/Field'
@@ -18,16 +18,16 @@ type Editor = ReturnType<typeof useProfileEditor>
 /** The providers that the user has entered, one of them answering. */
 export function AiProfileEditor() {
   const editor = useProfileEditor()
-  const { text, isLoading } = editor
+  const { isLoading } = editor
   return (
     <section aria-labelledby="ai-profiles-title">
       <h3 id="ai-profiles-title" className="font-semibold text-md text-primary">
-        {text('title')}
+        {t('aiProfile.title')}
       </h3>
-      <p className="mt-0.5 text-sm text-tertiary">{text('description')}</p>
+      <p className="mt-0.5 text-sm text-tertiary">{t('aiProfile.description')}</p>
       {isLoading ? (
         <div className="grid min-h-80 place-items-center text-tertiary">
-          <Spinner label={text('loading')} className="size-5" />
+          <Spinner label={t('aiProfile.loading')} className="size-5" />
         </div>
       ) : (
         <div className="mt-3 flex gap-5 max-lg:flex-col">
@@ -40,12 +40,12 @@ export function AiProfileEditor() {
 }
 
 function ProfileList({ editor }: { editor: Editor }) {
-  const { text, profiles, activeProfileId, selectedId, select, startNew } = editor
+  const { profiles, activeProfileId, selectedId, select, startNew } = editor
   return (
     <div className="shrink-0 lg:w-50">
       <div className="mb-1 flex items-center justify-between">
-        <h4 className="ui-caption">{text('profiles')}</h4>
-        <IconButton label={text('newProfile')} onClick={startNew}>
+        <h4 className="ui-caption">{t('aiProfile.profiles')}</h4>
+        <IconButton label={t('aiProfile.newProfile')} onClick={startNew}>
           <Plus />
         </IconButton>
       </div>
@@ -63,14 +63,14 @@ function ProfileList({ editor }: { editor: Editor }) {
                 <span className="block truncate text-tertiary text-xs">{profile.model || profile.provider}</span>
               </span>
               {profile.id === activeProfileId && (
-                <Check role="img" aria-label={text('active')} className="size-3.5 shrink-0 text-success" />
+                <Check role="img" aria-label={t('aiProfile.active')} className="size-3.5 shrink-0 text-success" />
               )}
             </button>
           </li>
         ))}
         {selectedId === null && (
           <li className="rounded-button border border-line-strong border-dashed px-2.5 py-2 text-tertiary">
-            {text('newProfile')}
+            {t('aiProfile.newProfile')}
           </li>
         )}
       </ul>
@@ -79,7 +79,7 @@ function ProfileList({ editor }: { editor: Editor }) {
 }
 
 function ProfileForm({ editor }: { editor: Editor }) {
-  const { text, form, change, preset, selected, activeProfileId, busy, message } = editor
+  const { form, change, preset, selected, activeProfileId, busy, message } = editor
   const isWriting = busy === 'saving' || busy === 'testing'
   const isActive = selected?.id === activeProfileId
   return (
@@ -91,25 +91,25 @@ function ProfileForm({ editor }: { editor: Editor }) {
       }}
     >
       <div className="grid grid-cols-2 gap-3 max-sm:grid-cols-1">
-        <TextField label={text('profileName')} value={form.name} onChange={(name) => change({ name })} />
-        <Field label={text('provider')}>
+        <TextField label={t('aiProfile.profileName')} value={form.name} onChange={(name) => change({ name })} />
+        <Field label={t('aiProfile.provider')}>
           {(id) => (
             <Select
               id={id}
               value={preset.id}
               onValueChange={editor.chooseProvider}
-              options={AI_PROVIDER_PRESETS.map((one) => ({ value: one.id, label: inlineText(one.name) }))}
+              options={AI_PROVIDER_PRESETS.map((one) => ({ value: one.id, label: t(one.name) }))}
             />
           )}
         </Field>
       </div>
       <p className="flex flex-wrap items-center gap-2 text-sm text-tertiary">
-        <Badge tone={preset.tone}>{inlineText(preset.name)}</Badge>
-        {inlineText(preset.desc)}
-        {selected && isActive && <Badge tone="success">{text('active')}</Badge>}
+        <Badge tone={preset.tone}>{t(preset.name)}</Badge>
+        {t(preset.desc)}
+        {selected && isActive && <Badge tone="success">{t('aiProfile.active')}</Badge>}
       </p>
       <TextField
-        label={text('apiUrl')}
+        label={t('aiProfile.apiUrl')}
         value={form.apiUrl}
         onChange={(apiUrl) => change({ apiUrl })}
         inputMode="url"
@@ -117,13 +117,13 @@ function ProfileForm({ editor }: { editor: Editor }) {
         placeholder="https://api.example.com/v1"
       />
       {preset.needsKey && (
-        <Field label={text('apiKey')}>
+        <Field label={t('aiProfile.apiKey')}>
           {(id) => (
             <KeyInput
               id={id}
               value={form.apiKey}
               onChange={(event) => change({ apiKey: event.target.value })}
-              placeholder={editor.keepsKey ? text('keyConfigured') : 'sk-…'}
+              placeholder={editor.keepsKey ? t('aiProfile.keyConfigured') : 'sk-…'}
             />
           )}
         </Field>
@@ -131,7 +131,7 @@ function ProfileForm({ editor }: { editor: Editor }) {
       <ModelField editor={editor} />
       <div className="mt-1 flex flex-wrap items-center gap-2">
         <Button type="submit" busy={busy === 'saving'} disabled={isWriting}>
-          {text('save')}
+          {t('aiProfile.save')}
         </Button>
         <Button
           variant="outline"
@@ -139,7 +139,7 @@ function ProfileForm({ editor }: { editor: Editor }) {
           disabled={isWriting || !form.apiUrl.trim()}
           onClick={editor.test}
         >
-          {text('test')}
+          {t('aiProfile.test')}
         </Button>
         {selected && !isActive && (
           <Button
@@ -148,12 +148,12 @@ function ProfileForm({ editor }: { editor: Editor }) {
             disabled={busy === 'testing'}
             onClick={editor.activate}
           >
-            {text('activate')}
+            {t('aiProfile.activate')}
           </Button>
         )}
         {selected && (
           <Button variant="ghost" disabled={isWriting} className="text-danger!" onClick={editor.remove}>
-            {text('delete')}
+            {t('aiProfile.delete')}
           </Button>
         )}
         <MessageLine message={message} />
@@ -163,18 +163,18 @@ function ProfileForm({ editor }: { editor: Editor }) {
 }
 
 function ModelField({ editor }: { editor: Editor }) {
-  const { text, form, change, preset, discovery } = editor
+  const { form, change, preset, discovery } = editor
   const { models, hint, isFetching } = discovery
   return (
     <div className="relative">
-      <Field label={text('model')}>
+      <Field label={t('aiProfile.model')}>
         {(id) => (
           <div className="relative">
             <Input
               id={id}
               value={form.model}
               onChange={(event) => change({ model: event.target.value })}
-              placeholder={preset.defaultModel || text('customModel')}
+              placeholder={preset.defaultModel || t('aiProfile.customModel')}
               autoCapitalize="none"
               spellCheck={false}
               className={clsx(models.length > 0 && 'pr-9')}
@@ -184,7 +184,7 @@ function ModelField({ editor }: { editor: Editor }) {
                 align="end"
                 className="max-h-60!"
                 trigger={
-                  <IconButton label={text('chooseModel')} className="absolute top-1.25 right-1.25">
+                  <IconButton label={t('aiProfile.chooseModel')} className="absolute top-1.25 right-1.25">
                     <ChevronDown />
                   </IconButton>
                 }
@@ -210,13 +210,13 @@ function ModelField({ editor }: { editor: Editor }) {
         onClick={discovery.refresh}
         className="absolute! -top-1 right-0 h-6! px-1.5!"
       >
-        {text('fetchModels')}
+        {t('aiProfile.fetchModels')}
       </Button>
       <p
         role="status"
         className={clsx('mt-1 break-words text-sm', hint && !isFetching ? 'text-warning' : 'text-tertiary')}
       >
-        {isFetching ? text('fetching') : hint || text('autoModels')}
+        {isFetching ? t('aiProfile.fetching') : hint || t('aiProfile.autoModels')}
       </p>
     </div>
   )

@@ -1,5 +1,6 @@
 import { FileCog, KeyRound, MessagesSquare, RefreshCw } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { t } from '@/i18n'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Field, TextField } from '@/ui/Field'
@@ -13,46 +14,47 @@ import {
   mergeEmbeddingModelSuggestions,
 } from './embedding'
 import { Figure, KeyInput, MessageLine } from './Parts'
-import { fill, useEmbeddingSettings } from './useEmbeddingSettings'
+import { OPENAI_URL } from './providerPresets'
+import { useEmbeddingSettings } from './useEmbeddingSettings'
 
 type Settings = ReturnType<typeof useEmbeddingSettings>
 
 /** The model that reads the notes for the search by meaning, and how far it has got. */
 export function EmbeddingSettingsSection() {
   const settings = useEmbeddingSettings()
-  const { text, status, isLoading, isBusy, lacksProfile } = settings
+  const { status, isLoading, isBusy, lacksProfile } = settings
   const isConfigured = status?.index.configured === true
-  const warning = settings.isProfileMissing ? text('profileMissingWarning') : status?.embedding?.error
+  const warning = settings.isProfileMissing ? t('aiEmbedding.profileMissingWarning') : status?.embedding?.error
   return (
     <section aria-labelledby="ai-embedding-title">
       <div className="flex items-start gap-2">
         <div className="min-w-0 flex-1">
           <h3 id="ai-embedding-title" className="font-semibold text-md text-primary">
-            {text('title')}
+            {t('aiEmbedding.title')}
           </h3>
-          <p className="mt-0.5 text-sm text-tertiary">{text('description')}</p>
+          <p className="mt-0.5 text-sm text-tertiary">{t('aiEmbedding.description')}</p>
         </div>
         <Badge tone={isConfigured ? 'success' : 'warning'} className="mt-1">
-          {text(isConfigured ? 'enabled' : 'disabled')}
+          {t(isConfigured ? 'aiEmbedding.enabled' : 'aiEmbedding.disabled')}
         </Badge>
         <Button
           size="sm"
           variant="ghost"
-          aria-label={text('refresh')}
-          title={text('refresh')}
+          aria-label={t('aiEmbedding.refresh')}
+          title={t('aiEmbedding.refresh')}
           icon={<RefreshCw />}
           busy={settings.is('refreshing')}
           disabled={isBusy}
           onClick={settings.refresh}
           className="px-2!"
         >
-          <span className="max-lg:hidden">{text('refresh')}</span>
+          <span className="max-lg:hidden">{t('aiEmbedding.refresh')}</span>
         </Button>
       </div>
 
       {isLoading ? (
         <div className="grid min-h-40 place-items-center text-tertiary">
-          <Spinner label={text('statusLoading')} className="size-5" />
+          <Spinner label={t('aiEmbedding.statusLoading')} className="size-5" />
         </div>
       ) : (
         <div className="mt-3 flex flex-col gap-3">
@@ -68,7 +70,7 @@ export function EmbeddingSettingsSection() {
           )}
           <div className="flex flex-wrap items-center gap-2">
             <Button busy={settings.is('saving')} disabled={isBusy || lacksProfile} onClick={settings.save}>
-              {text(settings.is('saving') ? 'saving' : 'save')}
+              {t(settings.is('saving') ? 'aiEmbedding.saving' : 'aiEmbedding.save')}
             </Button>
             <Button
               variant="outline"
@@ -76,7 +78,7 @@ export function EmbeddingSettingsSection() {
               disabled={isBusy || !isConfigured}
               onClick={settings.rebuild}
             >
-              {text(settings.is('rebuilding') ? 'rebuilding' : 'rebuild')}
+              {t(settings.is('rebuilding') ? 'aiEmbedding.rebuilding' : 'aiEmbedding.rebuild')}
             </Button>
             <MessageLine message={settings.message} />
           </div>
@@ -93,10 +95,10 @@ const sources: readonly (readonly [EmbeddingSource, ReactNode])[] = [
 ]
 
 function SourceChoice({ settings }: { settings: Settings }) {
-  const { text, form, chooseSource } = settings
+  const { form, chooseSource } = settings
   return (
     <fieldset>
-      <legend className="mb-1 text-secondary">{text('sourceLabel')}</legend>
+      <legend className="mb-1 text-secondary">{t('aiEmbedding.sourceLabel')}</legend>
       <div className="grid grid-cols-3 gap-2 max-sm:grid-cols-1">
         {sources.map(([source, icon]) => (
           <button
@@ -108,9 +110,9 @@ function SourceChoice({ settings }: { settings: Settings }) {
           >
             <span className="flex items-center gap-2 font-medium text-primary">
               {icon}
-              {text(`${source}Title`)}
+              {t(`aiEmbedding.${source}Title`)}
             </span>
-            <span className="text-sm text-tertiary">{text(`${source}Description`)}</span>
+            <span className="text-sm text-tertiary">{t(`aiEmbedding.${source}Description`)}</span>
           </button>
         ))}
       </div>
@@ -119,19 +121,19 @@ function SourceChoice({ settings }: { settings: Settings }) {
 }
 
 function ProfileChoice({ settings }: { settings: Settings }) {
-  const { text, form, profiles, selectedProfile, isProfileMissing, chooseProfile } = settings
+  const { form, profiles, selectedProfile, isProfileMissing, chooseProfile } = settings
   return (
     <div>
-      <Field label={text('profileTitle')}>
+      <Field label={t('aiEmbedding.profileTitle')}>
         {(id) => (
           <Select
             id={id}
             value={form.profileId}
             onValueChange={chooseProfile}
             options={[
-              { value: '', label: text(profiles.length > 0 ? 'selectProfile' : 'noProfiles') },
+              { value: '', label: t(profiles.length > 0 ? 'aiEmbedding.selectProfile' : 'aiEmbedding.noProfiles') },
               ...(isProfileMissing
-                ? [{ value: form.profileId, label: `${text('missingProfile')} · ${form.profileId}` }]
+                ? [{ value: form.profileId, label: `${t('aiEmbedding.missingProfile')} · ${form.profileId}` }]
                 : []),
               ...profiles.map(({ id: value, name, provider }) => ({ value, label: `${name} · ${provider}` })),
             ]}
@@ -142,7 +144,7 @@ function ProfileChoice({ settings }: { settings: Settings }) {
         <p className="mt-1.5 break-words text-sm text-tertiary">
           {selectedProfile.provider} · {selectedProfile.apiUrl || '—'}
           <br />
-          {text('profileSummary')}
+          {t('aiEmbedding.profileSummary')}
         </p>
       )}
     </div>
@@ -150,24 +152,24 @@ function ProfileChoice({ settings }: { settings: Settings }) {
 }
 
 function OwnCredentials({ settings }: { settings: Settings }) {
-  const { text, form, change } = settings
+  const { form, change } = settings
   return (
     <div className="grid grid-cols-2 gap-3 max-sm:grid-cols-1">
       <TextField
-        label={text('embeddingUrl')}
+        label={t('aiEmbedding.embeddingUrl')}
         value={form.url}
         onChange={(url) => change({ url })}
         inputMode="url"
         spellCheck={false}
-        placeholder={text('urlPlaceholder')}
+        placeholder={t('aiEmbedding.urlPlaceholder', { most: OPENAI_URL })}
       />
-      <Field label={text('embeddingKey')}>
+      <Field label={t('aiEmbedding.embeddingKey')}>
         {(id) => (
           <KeyInput
             id={id}
             value={form.key}
             onChange={(event) => change({ key: event.target.value })}
-            placeholder={text(hasStoredKey(form) ? 'savedKey' : 'keyPlaceholder')}
+            placeholder={t(hasStoredKey(form) ? 'aiEmbedding.savedKey' : 'aiEmbedding.keyPlaceholder')}
           />
         )}
       </Field>
@@ -178,17 +180,17 @@ function OwnCredentials({ settings }: { settings: Settings }) {
 const suggestionsId = 'sorna-embedding-model-suggestions'
 
 function ModelChoice({ settings }: { settings: Settings }) {
-  const { text, form, change, models, testResult, isBusy, isProfileMissing } = settings
+  const { form, change, models, testResult, isBusy, isProfileMissing } = settings
   const isTrying = settings.is('discovering') || settings.is('testing')
   return (
     <div className="flex flex-col gap-2">
       <TextField
-        label={text('embeddingModel')}
+        label={t('aiEmbedding.embeddingModel')}
         value={form.model}
         onChange={(model) => change({ model })}
         list={suggestionsId}
         spellCheck={false}
-        placeholder={text('modelPlaceholder')}
+        placeholder={t('aiEmbedding.modelPlaceholder')}
       />
       <datalist id={suggestionsId}>
         {mergeEmbeddingModelSuggestions(EMBEDDING_MODEL_EXAMPLES, models).map(({ id, name }) => (
@@ -198,7 +200,7 @@ function ModelChoice({ settings }: { settings: Settings }) {
         ))}
       </datalist>
       <p className="flex flex-wrap items-center gap-1.5 text-sm text-tertiary">
-        {text('examples')}
+        {t('aiEmbedding.examples')}
         {EMBEDDING_MODEL_EXAMPLES.map((model) => (
           <button
             key={model}
@@ -218,7 +220,7 @@ function ModelChoice({ settings }: { settings: Settings }) {
           disabled={isTrying || isBusy || isProfileMissing}
           onClick={settings.discover}
         >
-          {text(settings.is('discovering') ? 'discoveringModels' : 'discoverModels')}
+          {t(settings.is('discovering') ? 'aiEmbedding.discoveringModels' : 'aiEmbedding.discoverModels')}
         </Button>
         <Button
           size="sm"
@@ -227,19 +229,19 @@ function ModelChoice({ settings }: { settings: Settings }) {
           disabled={isTrying || isBusy || isProfileMissing || !form.model.trim()}
           onClick={settings.test}
         >
-          {text(settings.is('testing') ? 'testingModel' : 'testModel')}
+          {t(settings.is('testing') ? 'aiEmbedding.testingModel' : 'aiEmbedding.testModel')}
         </Button>
         {models.length > 0 && (
           <Select
-            aria-label={text('discoveredModels')}
+            aria-label={t('aiEmbedding.discoveredModels')}
             value=""
             onValueChange={(model) => model && change({ model })}
             className="h-7! w-auto! max-w-70"
             options={[
-              { value: '', label: `${text('discoveredModels')} · ${models.length}` },
+              { value: '', label: `${t('aiEmbedding.discoveredModels')} · ${models.length}` },
               ...models.map(({ id, name, recommended }) => ({
                 value: id,
-                label: recommended ? `★ ${name || id} · ${text('recommended')}` : name || id,
+                label: recommended ? `★ ${name || id} · ${t('aiEmbedding.recommended')}` : name || id,
               })),
             ]}
           />
@@ -247,7 +249,7 @@ function ModelChoice({ settings }: { settings: Settings }) {
       </div>
       {testResult && (
         <p className="text-sm text-success">
-          {testResult.dimension} {text('dimension')} · {testResult.durationMs} ms · {testResult.provider}
+          {testResult.dimension} {t('aiEmbedding.dimension')} · {testResult.durationMs} ms · {testResult.provider}
         </p>
       )}
     </div>
@@ -257,30 +259,30 @@ function ModelChoice({ settings }: { settings: Settings }) {
 const hintId = 'embedding-index-task-help'
 
 function IndexFigures({ settings }: { settings: Settings }) {
-  const { text, status } = settings
+  const { status } = settings
   const index = status?.index
   const isBlocked = index !== undefined && !index.configured && waitingJobs(status) > 0
   return (
     <div>
       <div className="grid grid-cols-[1fr_1fr_2fr] gap-2 max-sm:grid-cols-2">
-        <Figure label={text('notes')}>{index ? `${index.indexedNotes}/${index.totalNotes}` : '—'}</Figure>
-        <Figure label={text('attachments')}>
+        <Figure label={t('aiEmbedding.notes')}>{index ? `${index.indexedNotes}/${index.totalNotes}` : '—'}</Figure>
+        <Figure label={t('aiEmbedding.attachments')}>
           {index ? `${index.indexedAttachments}/${index.totalAttachments}` : '—'}
         </Figure>
         <Figure
-          label={text('jobs')}
+          label={t('aiEmbedding.jobs')}
           role="group"
-          title={text('jobsHelp')}
-          aria-label={text('jobsLabel') + text('jobsHelp')}
+          title={t('aiEmbedding.jobsHelp')}
+          aria-label={t('aiEmbedding.jobsLabel') + t('aiEmbedding.jobsHelp')}
           aria-describedby={hintId}
           data-embedding-index-task-card=""
           className="max-sm:col-span-2"
         >
-          {index ? fill(text('jobCounts'), { ...index }) : text('statusLoading')}
+          {index ? t('aiEmbedding.jobCounts', { ...index }) : t('aiEmbedding.statusLoading')}
         </Figure>
       </div>
       <p id={hintId} data-embedding-index-task-help="" className="mt-1.5 text-tertiary text-xs">
-        {text(isBlocked ? 'jobsBlocked' : 'jobsHelp')}
+        {t(isBlocked ? 'aiEmbedding.jobsBlocked' : 'aiEmbedding.jobsHelp')}
       </p>
     </div>
   )

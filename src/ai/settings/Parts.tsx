@@ -1,7 +1,8 @@
+import { useTranslation } from 'react-i18next'
+import '../texts'
 import clsx from 'clsx'
 import { CircleAlert, CircleCheck, Eye, EyeOff } from 'lucide-react'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { IconButton } from '@/ui/IconButton'
 import { Input, type InputProps } from '@/ui/Input'
 
@@ -35,11 +36,9 @@ export function MessageLine({ message }: { message: Message | null }) {
   )
 }
 
-const keyTexts = { show: ['显示密钥', 'Show key'], hide: ['隐藏密钥', 'Hide key'] } as const
-
 /** Browsers that offer to keep passwords have no business here. */
 export function KeyInput(props: Omit<InputProps, 'type'>) {
-  const { text } = useInlineTexts(keyTexts)
+  const { t } = useTranslation()
   const [isShown, setShown] = useState(false)
   return (
     <div className="relative">
@@ -51,7 +50,7 @@ export function KeyInput(props: Omit<InputProps, 'type'>) {
         className="pr-9"
       />
       <IconButton
-        label={text(isShown ? 'hide' : 'show')}
+        label={t(isShown ? 'aiKeyField.hide' : 'aiKeyField.show')}
         onClick={() => setShown(!isShown)}
         className="absolute top-1.25 right-1.25"
       >

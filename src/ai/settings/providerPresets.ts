@@ -1,10 +1,12 @@
+import type { TextKey } from '@/i18n'
+import '../texts'
 import type { AiProfileForm } from '@/api/records'
 import type { BadgeProps } from '@/ui/Badge'
 
 export interface AiProviderPreset {
   id: string
-  name: readonly [zh: string, en: string]
-  desc: readonly [zh: string, en: string]
+  name: TextKey
+  desc: TextKey
   url: string
   defaultModel: string
   /** Without a key there is no use asking it. */
@@ -14,8 +16,8 @@ export interface AiProviderPreset {
 
 const custom: AiProviderPreset = {
   id: 'custom',
-  name: ['自定义 API', 'Custom API'],
-  desc: ['任意 OpenAI 兼容服务', 'Any OpenAI-compatible service'],
+  name: 'aiProviders.customApi',
+  desc: 'aiProviders.anyOpenaiCompatibleService',
   url: '',
   defaultModel: '',
   needsKey: true,
@@ -24,8 +26,8 @@ const custom: AiProviderPreset = {
 
 const openai: AiProviderPreset = {
   id: 'openai',
-  name: ['OpenAI', 'OpenAI'],
-  desc: ['OpenAI 官方接口', 'The official OpenAI API'],
+  name: 'aiProviders.openai',
+  desc: 'aiProviders.officialOpenaiApi',
   url: 'https://api.openai.com/v1',
   defaultModel: 'gpt-4o-mini',
   needsKey: true,
@@ -36,8 +38,8 @@ const openai: AiProviderPreset = {
 export const AI_PROVIDER_PRESETS: readonly AiProviderPreset[] = [
   {
     id: 'qwen',
-    name: ['通义千问', 'Qwen'],
-    desc: ['DashScope OpenAI 兼容接口', "DashScope's OpenAI-compatible API"],
+    name: 'aiProviders.qwen',
+    desc: 'aiProviders.dashscopesOpenaiCompatibleApi',
     url: 'https://dashscope.aliyuncs.com/compatible-mode/v1',
     defaultModel: 'qwen-plus',
     needsKey: true,
@@ -46,8 +48,8 @@ export const AI_PROVIDER_PRESETS: readonly AiProviderPreset[] = [
   openai,
   {
     id: 'gemini',
-    name: ['Google Gemini', 'Google Gemini'],
-    desc: ['Gemini OpenAI 兼容接口', "Gemini's OpenAI-compatible API"],
+    name: 'aiProviders.googleGemini',
+    desc: 'aiProviders.geminisOpenaiCompatibleApi',
     url: 'https://generativelanguage.googleapis.com/v1beta/openai',
     defaultModel: 'gemini-2.0-flash',
     needsKey: true,
@@ -55,8 +57,8 @@ export const AI_PROVIDER_PRESETS: readonly AiProviderPreset[] = [
   },
   {
     id: 'deepseek',
-    name: ['DeepSeek', 'DeepSeek'],
-    desc: ['DeepSeek 官方接口', 'The official DeepSeek API'],
+    name: 'aiProviders.deepseek',
+    desc: 'aiProviders.officialDeepseekApi',
     url: 'https://api.deepseek.com/v1',
     defaultModel: 'deepseek-chat',
     needsKey: true,
@@ -64,8 +66,8 @@ export const AI_PROVIDER_PRESETS: readonly AiProviderPreset[] = [
   },
   {
     id: 'doubao',
-    name: ['豆包（火山引擎）', 'Doubao (Volcano Engine)'],
-    desc: ['火山方舟 OpenAI 兼容接口', "Volcano Ark's OpenAI-compatible API"],
+    name: 'aiProviders.doubaoVolcanoEngine',
+    desc: 'aiProviders.volcanoArksOpenaiCompatible',
     url: 'https://ark.cn-beijing.volces.com/api/v3',
     defaultModel: 'doubao-1.5-pro-32k',
     needsKey: true,
@@ -73,8 +75,8 @@ export const AI_PROVIDER_PRESETS: readonly AiProviderPreset[] = [
   },
   {
     id: 'ollama',
-    name: ['Ollama', 'Ollama'],
-    desc: ['本地或局域网模型', 'Models on this machine or in your network'],
+    name: 'aiProviders.ollama',
+    desc: 'aiProviders.modelsOnThisMachine',
     url: 'http://127.0.0.1:11434/v1',
     defaultModel: 'qwen2.5:7b',
     needsKey: false,

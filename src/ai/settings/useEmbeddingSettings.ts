@@ -1,8 +1,10 @@
+import { useTranslation } from 'react-i18next'
+import type { TextIn } from '@/i18n'
+import '../texts'
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
 import { aiProfilesApi, discoverEmbeddingModels, rebuildEmbeddingIndex, testEmbeddingModel } from '@/api/aiProviders'
 import type { AiModel, AiProfile, EmbeddingTest } from '@/api/records'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { announce, on } from '@/lib/events'
 import { showConfirmDialog } from '@/shell/feedback'
 import { aiFailureText } from '../failure'
@@ -15,14 +17,13 @@ import {
   type EmbeddingSource,
   readEmbeddingForm,
 } from './embedding'
-import { embeddingTexts } from './embeddingTexts'
 import type { Message } from './Parts'
 
 type Work = 'saving' | 'rebuilding' | 'discovering' | 'testing' | 'refreshing'
 type FailureKey = 'loadFailed' | 'saveFailed' | 'rebuildFailed' | 'discoverFailed' | 'testFailed'
 
 export function useEmbeddingSettings() {
-  const { text } = useInlineTexts(embeddingTexts)
+  const { t } = useTranslation()
   const { status } = useAiStatus()
   const [form, setForm] = useState(EMBEDDING_FORM_DEFAULTS)
   const [profiles, setProfiles] = useState<readonly AiProfile[]>([])
@@ -34,10 +35,11 @@ export function useEmbeddingSettings() {
   /** Set by every change since the last load or save. */
   const isEdited = useRef(false)
 
-  const warn = (key: keyof typeof embeddingTexts) => setMessage({ type: 'warning', text: text(key) })
+  const warn = (key: TextIn<'aiEmbedding'>) => setMessage({ type: 'warning', text: t(`aiEmbedding.${key}`) })
   const fail = useCallback(
-    (failure: unknown, key: FailureKey) => setMessage({ type: 'error', text: aiFailureText(failure, text(key)) }),
-    [text],
+    (failure: unknown, key: FailureKey) =>
+      setMessage({ type: 'error', text: aiFailureText(failure, t(`aiEmbedding.${key}`)) }),
+    [t],
   )
 
   const load = useCallback(async () => {
@@ -52,13 +54,13 @@ export function useEmbeddingSettings() {
         setModels([])
         setTestResult(null)
         const isMissing = stored.source === 'profile' && !known.some(({ id }) => id === stored.profileId)
-        setMessage(isMissing ? { type: 'warning', text: text('profileMissingWarning') } : null)
+        setMessage(isMissing ? { type: 'warning', text: t('aiEmbedding.profileMissingWarning') } : null)
       }
     } catch (failure) {
       fail(failure, 'loadFailed')
     }
     setLoading(false)
-  }, [text, fail])
+  }, [t, fail])
   useEffect(() => {
     void load()
     return on('sorna:ai-profiles-changed', load)
@@ -87,7 +89,6 @@ export function useEmbeddingSettings() {
   const selectedProfile = profiles.find(({ id }) => id === form.profileId)
 
   return {
-    text,
     status,
     form,
     profiles,
@@ -120,9 +121,9 @@ export function useEmbeddingSettings() {
         setTestResult(null)
         const { models: found = [] } = await discoverEmbeddingModels(buildEmbeddingProbeBody(form))
         setModels(found)
-        if (found.length === 0) return { type: 'warning', text: text('noEmbeddingModels') }
+        if (found.length === 0) return { type: 'warning', text: t('aiEmbedding.noEmbeddingModels') }
         const counts = { count: found.length, recommended: found.filter(({ recommended }) => recommended).length }
-        return { type: 'success', text: fill(text('modelsFound'), counts) }
+        return { type: 'success', text: t('aiEmbedding.modelsFound', counts) }
       })
     },
     test() {
@@ -133,7 +134,7 @@ export function useEmbeddingSettings() {
         const result = await testEmbeddingModel(buildEmbeddingProbeBody(form))
         setTestResult(result)
         const { dimension, durationMs: duration } = result
-        return { type: 'success', text: fill(text('testSucceeded'), { dimension, duration }) }
+        return { type: 'success', text: t('aiEmbedding.testSucceeded', { dimension, duration }) }
       })
     },
     save() {
@@ -144,39 +145,32 @@ export function useEmbeddingSettings() {
         isEdited.current = false
         setForm(saved)
         announce('sorna:ai-settings-changed')
-        if (!saved.model) return { type: 'warning', text: text('disabledSaved') }
+        if (!saved.model) return { type: 'warning', text: t('aiEmbedding.disabledSaved') }
         const isSame =
           saved.model === (status?.embeddingModel ?? '') &&
           saved.source === (before?.source ?? 'chat') &&
           saved.profileId === (before?.profileId ?? '')
         return isSame
-          ? { type: 'success', text: text('saved') }
-          : { type: 'warning', text: text('configurationChanged') }
+          ? { type: 'success', text: t('aiEmbedding.saved') }
+          : { type: 'warning', text: t('aiEmbedding.configurationChanged') }
       })
     },
     async rebuild() {
       if (!status?.index.configured) {
-        setMessage({ type: 'warning', text: status?.embedding?.error || text('notConfigured') })
+        setMessage({ type: 'warning', text: status?.embedding?.error || t('aiEmbedding.notConfigured') })
         return
       }
       const isSure = await showConfirmDialog({
-        title: text('rebuild'),
-        description: text('rebuildConfirm'),
-        confirmText: text('rebuild'),
+        title: t('aiEmbedding.rebuild'),
+        description: t('aiEmbedding.rebuildConfirm'),
+        confirmText: t('aiEmbedding.rebuild'),
       })
       if (!isSure) return
       await work('rebuilding', 'rebuildFailed', async () => {
         await rebuildEmbeddingIndex()
         announce('sorna:ai-settings-changed')
-        return { type: 'success', text: text('rebuildQueued') }
+        return { type: 'success', text: t('aiEmbedding.rebuildQueued') }
       })
     },
   }
-}
-
-/** Puts the values into a text with `{{names}}`. */
-export function fill(template: string, values: object): string {
-  return template.replace(/\{\{(\w+)\}\}/g, (_, name: string) =>
-    String((values as Record<string, unknown>)[name] ?? ''),
-  )
 }

@@ -1,14 +1,14 @@
+import { useTranslation } from 'react-i18next'
+import '../texts'
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
 import { aiProfilesApi } from '@/api/aiProviders'
 import type { AiModel, AiProfile, AiProfileForm } from '@/api/records'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { latest } from '@/lib/latest'
 import { showConfirmDialog } from '@/shell/feedback'
 import { aiFailureText } from '../failure'
 import type { Message } from './Parts'
 import { notifyAiProfilesChanged } from './profileEvents'
-import { profileTexts } from './profileTexts'
 import { DEFAULT_AI_PROFILE, findPreset, hasSameOrigin } from './providerPresets'
 
 const DISCOVERY_DELAY = 700
@@ -19,7 +19,7 @@ function profileToForm({ name, provider, apiUrl, apiKey, model }: AiProfile): Ai
 
 /** The saved providers, and the form of the chosen one. */
 export function useProfileEditor() {
-  const { text } = useInlineTexts(profileTexts)
+  const { t } = useTranslation()
   const [profiles, setProfiles] = useState<readonly AiProfile[]>([])
   const [activeProfileId, setActiveProfileId] = useState('')
   /** null: a new one is being entered. */
@@ -34,8 +34,8 @@ export function useProfileEditor() {
   const { clear } = discovery
 
   const fail = useCallback(
-    (failure: unknown) => setMessage({ type: 'error', text: aiFailureText(failure, text('loadFailed')) }),
-    [text],
+    (failure: unknown) => setMessage({ type: 'error', text: aiFailureText(failure, t('aiProfile.loadFailed')) }),
+    [t],
   )
   const load = useCallback(async (preferredId?: string) => {
     const answer = await aiProfilesApi.list()
@@ -66,12 +66,11 @@ export function useProfileEditor() {
     setBusy(null)
   }
   const store = () => {
-    if (!form.name.trim()) throw new Error(text('nameRequired'))
+    if (!form.name.trim()) throw new Error(t('aiProfile.nameRequired'))
     return selectedId ? aiProfilesApi.update(selectedId, form) : aiProfilesApi.create(form)
   }
 
   return {
-    text,
     profiles,
     activeProfileId,
     selected,
@@ -97,7 +96,10 @@ export function useProfileEditor() {
     },
     startNew() {
       setSelectedId(null)
-      setForm({ ...DEFAULT_AI_PROFILE, name: profiles.length > 0 ? `AI ${profiles.length + 1}` : text('firstName') })
+      setForm({
+        ...DEFAULT_AI_PROFILE,
+        name: profiles.length > 0 ? `AI ${profiles.length + 1}` : t('aiProfile.firstName'),
+      })
       setMessage(null)
       clear()
     },
@@ -112,7 +114,7 @@ export function useProfileEditor() {
         const answer = await store()
         await load(answer.profile.id)
         notifyAiProfilesChanged(answer.activeProfileId)
-        return { type: 'success', text: text('saved') }
+        return { type: 'success', text: t('aiProfile.saved') }
       }),
     /** The server tries the active profile, so this one becomes it. */
     test: () =>
@@ -123,7 +125,7 @@ export function useProfileEditor() {
         const { success, message: words, error } = await api.testAIConnection()
         await load(profile.id)
         notifyAiProfilesChanged(active)
-        const fallback = text(success ? 'testSuccess' : 'loadFailed')
+        const fallback = t(success ? 'aiProfile.testSuccess' : 'aiProfile.loadFailed')
         return { type: success ? 'success' : 'error', text: words || error || fallback }
       }),
     activate: () =>
@@ -132,18 +134,18 @@ export function useProfileEditor() {
         const { activeProfileId: active } = await aiProfilesApi.activate(selectedId)
         setActiveProfileId(active)
         notifyAiProfilesChanged(active)
-        return { type: 'success', text: text('activated') }
+        return { type: 'success', text: t('aiProfile.activated') }
       }),
     async remove() {
       if (!selectedId) return
       if (profiles.length <= 1) {
-        setMessage({ type: 'error', text: text('atLeastOne') })
+        setMessage({ type: 'error', text: t('aiProfile.atLeastOne') })
         return
       }
       const isSure = await showConfirmDialog({
-        title: text('delete'),
-        description: text('deleteConfirm'),
-        confirmText: text('delete'),
+        title: t('aiProfile.delete'),
+        description: t('aiProfile.deleteConfirm'),
+        confirmText: t('aiProfile.delete'),
         danger: true,
       })
       if (!isSure) return
@@ -164,7 +166,7 @@ function useDiscovery(
   keepsKey: boolean,
   setForm: (change: (current: AiProfileForm) => AiProfileForm) => void,
 ) {
-  const { text } = useInlineTexts(profileTexts)
+  const { t } = useTranslation()
   const [models, setModels] = useState<readonly AiModel[]>([])
   const [hint, setHint] = useState('')
   const [isFetching, setFetching] = useState(false)
@@ -187,13 +189,13 @@ function useDiscovery(
       const { models: found = [] } = await aiProfilesApi.discoverModels(form, selectedId ?? undefined)
       if (!isLatest()) return
       setModels(found)
-      setHint(found.length > 0 ? '' : text('noModels'))
+      setHint(found.length > 0 ? '' : t('aiProfile.noModels'))
       const first = found[0]?.id
       if (first) setForm((current) => (current.model ? current : { ...current, model: first }))
     } catch (failure) {
       if (!isLatest()) return
       setModels([])
-      setHint(aiFailureText(failure, text('noModels')))
+      setHint(aiFailureText(failure, t('aiProfile.noModels')))
     }
     setFetching(false)
   }

@@ -1,3 +1,6 @@
+import type { TextIn } from '@/i18n'
+import { hasText, t } from '@/i18n'
+import '../texts'
 import { Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model'
 import { stripBlockMarkerTokens } from '@/content/blockMarkers'
 import { tiptapJsonToMarkdown } from '@/content/contentFormat'
@@ -6,7 +9,6 @@ import { markdownToHtml } from '@/content/markdownToHtml'
 import { nodeKindOf } from '@/content/nodeKinds'
 import { htmlToRichText } from '@/content/richTextHtml'
 import { sanitizeEditorHtml } from '@/content/sanitize'
-import { inlineText } from '@/i18n/inlineTexts'
 import { joinAnswer, MARK, withSpokenParts } from './joinAnswer'
 import type { Writing } from './material'
 
@@ -54,10 +56,8 @@ export function readNoteForAssistant(doc: Node, from: number, to: number): ReadN
   }
 }
 
-const names = { image: ['[图片]', '[Picture]'], table: ['[表格]', '[Table]'], video: ['[视频]', '[Video]'] } as const
-
 function nameOf({ type, text }: RichTextNode = { type: '' }): string {
-  return text ?? (type in names ? inlineText(names[type as keyof typeof names]) : '[…]')
+  return text ?? (hasText(`aiPassage.${type}`) ? t(`aiPassage.${type as TextIn<'aiPassage'>}`) : '[…]')
 }
 
 /** Rich text on its way to a model and back. */

@@ -1,4 +1,6 @@
-import { inlineText } from '@/i18n/inlineTexts'
+import type { TextIn } from '@/i18n'
+import { t } from '@/i18n'
+import '../texts'
 import {
   DEFAULT_CHUNK_TOKENS,
   estimateTokens,
@@ -70,22 +72,6 @@ export const wholeTextActions: ReadonlySet<AssistAction> = new Set([
   'format_code',
 ])
 
-const notices = {
-  digested: [
-    '当前笔记较长，AI 已自动提取标题、首段、小标题和关键词处理。',
-    'This note is long. AI works from its title, opening, headings and keywords.',
-  ],
-  related: [
-    '当前笔记较长，AI 已优先提取与问题相关的片段。',
-    'This note is long. AI reads the passages that match the question.',
-  ],
-  selectFirst: [
-    '当前笔记较长，建议先选中一段文字处理，或使用分段处理全文。',
-    'Note is long. Select a section first, or use chunk-based processing.',
-  ],
-  beginning: ['当前内容较长，AI 已自动提取前部关键内容处理。', 'This text is long. AI works from its beginning.'],
-} as const
-
 /** Fits a note of any length into one request. */
 export function buildAssistPrompt(request: AssistPromptRequest): AssistPromptPlan {
   const { action, title, question } = request
@@ -113,10 +99,7 @@ export function buildAssistPrompt(request: AssistPromptRequest): AssistPromptPla
       strategy: 'chunked',
       truncated: true,
       chunks,
-      notice: inlineText([
-        `当前笔记过长，已分为 ${chunks.length} 段进行处理。`,
-        `This note is long. AI reads it in ${chunks.length} parts.`,
-      ]),
+      notice: t('aiPrompts.thisNoteLongAi', { length: chunks.length }),
     }
   }
   const beginning = truncateToTokenBudget(input, budget)
@@ -130,9 +113,9 @@ export function buildAssistPrompt(request: AssistPromptRequest): AssistPromptPla
 function shortened(
   promptText: string,
   strategy: AssistPromptPlan['strategy'],
-  notice: keyof typeof notices,
+  notice: TextIn<'aiPrompts'>,
 ): AssistPromptPlan {
-  return { promptText, strategy, truncated: true, notice: inlineText(notices[notice]) }
+  return { promptText, strategy, truncated: true, notice: t(`aiPrompts.${notice}`) }
 }
 
 /** What tells most about a note in little room. Its labels are for the model. */

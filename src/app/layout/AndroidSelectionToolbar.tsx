@@ -1,24 +1,15 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { type MountedEditor, mountedEditors } from '@/editor/focusedEditor'
 import { readSelectedText, selectWholeText } from '@/editor/selectedText'
 import { openSelectionMenus } from '@/editor/ui/selectionMenus'
 import { useValue } from '@/editor/viewState/value'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { copyTextToClipboard } from '@/platform/clipboard'
-
-const words = {
-  label: ['文本选择操作', 'Selected text'],
-  copy: ['复制', 'Copy'],
-  copyLabel: ['复制选中文本', 'Copy selected text'],
-  copied: ['已复制', 'Copied'],
-  failed: ['复制失败', 'Copy failed'],
-  selectAll: ['全选', 'Select all'],
-  selectAllLabel: ['全选编辑器文本', 'Select the whole text'],
-} as const
 
 /** The system's own menu is missing in some web views; this one stands in where the editors show none either. */
 export function AndroidSelectionToolbar() {
-  const { text } = useInlineTexts(words)
+  const { t } = useTranslation()
   const hasOtherMenu = useValue(openSelectionMenus) > 0
   const [selected, follow] = useEditorSelection()
   const [result, setResult] = useState<'copied' | 'failed' | null>(null)
@@ -64,16 +55,16 @@ export function AndroidSelectionToolbar() {
       ref={toolbar}
       id="sorna-android-selection-actions"
       role="toolbar"
-      aria-label={text('label')}
+      aria-label={t('androidSelection.label')}
       onPointerDown={keepSelection}
       onMouseDown={keepSelection}
       className="ui-panel fixed z-[90] flex select-none gap-0.5 p-1"
     >
-      <button type="button" aria-label={text('copyLabel')} className={button} onClick={copy}>
-        {text(result ?? 'copy')}
+      <button type="button" aria-label={t('androidSelection.copyLabel')} className={button} onClick={copy}>
+        {t(`androidSelection.${result ?? 'copy'}`)}
       </button>
-      <button type="button" aria-label={text('selectAllLabel')} className={button} onClick={selectAll}>
-        {text('selectAll')}
+      <button type="button" aria-label={t('androidSelection.selectAllLabel')} className={button} onClick={selectAll}>
+        {t('androidSelection.selectAll')}
       </button>
     </div>
   )

@@ -1,9 +1,10 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { Info, TriangleAlert, X } from 'lucide-react'
 import { Dialog as Radix } from 'radix-ui'
 import { useEffect, useState } from 'react'
 import { api } from '@/api'
 import type { ServerVersionInfo } from '@/api/records'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { APP_VERSION } from '@/lib/appVersion'
 import { useLatestRelease } from '@/settings/useLatestRelease'
 import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
@@ -11,21 +12,6 @@ import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
 import { dismissalKey, findVersionNews, type PageVersion } from './serverVersion'
-
-const texts = {
-  newVersion: ['有新版本', 'New version'],
-  current: ['，当前', ', yours is'],
-  refresh: ['刷新', 'Reload'],
-  later: ['稍后再说', 'Later'],
-  tooOld: ['需要更新应用', 'Please update the app'],
-  tooOldText: [
-    '当前版本 v{current} 已不兼容服务端（需 v{needed} 或更高）。请下载并安装新版本 APK 后继续使用。',
-    'Version v{current} no longer works with this server, which needs v{needed} or later. Install the new version to go on.',
-  ],
-  toDownloads: ['前往下载页', 'Go to the downloads'],
-  releasePage: ['发布页 · 请选择最新的 Android APK 资源', 'Release page · choose the newest Android APK'],
-  askAdmin: ['请向管理员索取新版本。', 'Ask your administrator for the new version.'],
-} as const
 
 const checkInterval = 5 * 60_000
 
@@ -64,7 +50,7 @@ function NewerVersion({
   onRefresh(): Promise<void>
   onLater(): void
 }) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const [isLeaving, setLeaving] = useState(false)
   const refresh = async () => {
     setLeaving(true)
@@ -78,13 +64,13 @@ function NewerVersion({
       >
         <Info aria-hidden className="size-4 shrink-0 text-accent-strong" />
         <span className="min-w-0 flex-1">
-          {text('newVersion')} <code className="text-sm">v{version}</code>
-          {text('current')} <code className="text-sm">v{APP_VERSION}</code>
+          {t('versionBanner.newVersion')} <code className="text-sm">v{version}</code>
+          {t('versionBanner.current')} <code className="text-sm">v{APP_VERSION}</code>
         </span>
         <Button size="sm" busy={isLeaving} onClick={refresh}>
-          {text('refresh')}
+          {t('versionBanner.refresh')}
         </Button>
-        <IconButton label={text('later')} onClick={onLater}>
+        <IconButton label={t('versionBanner.later')} onClick={onLater}>
           <X />
         </IconButton>
       </div>
@@ -94,7 +80,7 @@ function NewerVersion({
 
 /** There is no way around it: whatever this app sent could do harm. */
 function TooOld({ needed }: { needed: string }) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const address = useLatestRelease().lastFound?.htmlUrl
   useLayer(true, () => {})
   return (
@@ -103,9 +89,9 @@ function TooOld({ needed }: { needed: string }) {
         <Radix.Overlay className="fixed inset-0 z-[10001] flex items-center justify-center bg-backdrop p-4 pt-[calc(var(--safe-area-top,0px)+16px)] backdrop-blur-sm">
           <Radix.Content role="alertdialog" aria-modal="true" className="ui-panel w-full max-w-md p-5 outline-none">
             <TriangleAlert aria-hidden className="mb-3 size-6 text-warning" />
-            <Radix.Title className="font-semibold text-lg tracking-tight">{text('tooOld')}</Radix.Title>
+            <Radix.Title className="font-semibold text-lg tracking-tight">{t('versionBanner.tooOld')}</Radix.Title>
             <Radix.Description className="mt-1.5 text-secondary leading-normal">
-              {text('tooOldText').replace('{current}', APP_VERSION).replace('{needed}', needed)}
+              {t('versionBanner.tooOldText', { current: APP_VERSION, needed })}
             </Radix.Description>
             {address ? (
               <>
@@ -116,12 +102,12 @@ function TooOld({ needed }: { needed: string }) {
                   data-variant="default"
                   className="ui-button mt-4 w-full"
                 >
-                  {text('toDownloads')}
+                  {t('versionBanner.toDownloads')}
                 </a>
-                <p className="mt-2 text-center text-quaternary text-sm">{text('releasePage')}</p>
+                <p className="mt-2 text-center text-quaternary text-sm">{t('versionBanner.releasePage')}</p>
               </>
             ) : (
-              <p className="mt-3 font-medium">{text('askAdmin')}</p>
+              <p className="mt-3 font-medium">{t('versionBanner.askAdmin')}</p>
             )}
           </Radix.Content>
         </Radix.Overlay>

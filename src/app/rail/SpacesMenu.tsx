@@ -1,7 +1,8 @@
 import { ArrowLeftRight, ChevronRight, Globe, type LucideIcon, Orbit, X } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { inlineText, useInlineTexts } from '@/i18n/inlineTexts'
+import type { TextKey } from '@/i18n'
+import { t } from '@/i18n'
 import { announce } from '@/lib/events'
 import { navigateToAppPath } from '@/shell/paths'
 import { Dialog } from '@/ui/Dialog'
@@ -10,34 +11,25 @@ import { Menu, MenuItem } from '@/ui/Menu'
 import { useMediaQuery } from '@/ui/useMediaQuery'
 import { RailButton } from './RailButton'
 
-const texts = {
-  label: ['空间', 'Spaces'],
-  title: ['空间操作', 'Space actions'],
-  description: ['管理内容流转与公开知识库', 'Move content or browse public knowledge bases'],
-} as const
-
 /** Something that goes beyond the space one is in. */
 export interface SpaceAction {
   icon: LucideIcon
-  title: readonly [zh: string, en: string]
-  description: readonly [zh: string, en: string]
+  title: TextKey
+  description: TextKey
   run(): void
 }
 
 export const openNoteTransfer: SpaceAction = {
   icon: ArrowLeftRight,
-  title: ['跨空间转移', 'Transfer across spaces'],
-  description: [
-    '在个人空间和团队空间之间复制或安全移动笔记',
-    'Copy or safely move notes between personal and team spaces',
-  ],
+  title: 'spacesMenu.transferAcrossSpaces',
+  description: 'spacesMenu.copyOrSafelyMove',
   run: () => announce('sorna:open-note-transfer'),
 }
 
 export const openPublicSpace: SpaceAction = {
   icon: Globe,
-  title: ['公共空间', 'Public space'],
-  description: ['浏览公开发布的知识库', 'Browse publicly published knowledge bases'],
+  title: 'spacesMenu.publicSpace',
+  description: 'spacesMenu.browsePubliclyPublishedKnowledge',
   run: () => navigateToAppPath('/public'),
 }
 
@@ -50,7 +42,7 @@ interface SpacesMenuProps {
 /** On the rail, below the views: beside it on wide screens, a sheet at the bottom on phones. */
 export function SpacesMenu({ actions, showLabel, closeDrawer }: SpacesMenuProps) {
   const { t } = useTranslation()
-  const { text } = useInlineTexts(texts)
+
   const [isOpen, setOpen] = useState(false)
   const isPhone = useMediaQuery('(max-width: 767px)')
   useCloseWhenMoved(isOpen, () => setOpen(false))
@@ -63,7 +55,7 @@ export function SpacesMenu({ actions, showLabel, closeDrawer }: SpacesMenuProps)
   const button = (
     <RailButton
       icon={Orbit}
-      name={text('label')}
+      name={t('spacesMenu.label')}
       showLabel={showLabel}
       isCurrent={isOpen}
       aria-haspopup="menu"
@@ -79,10 +71,10 @@ export function SpacesMenu({ actions, showLabel, closeDrawer }: SpacesMenuProps)
           open={isOpen}
           onOpenChange={setOpen}
           icon={<Orbit />}
-          title={text('title')}
-          description={text('description')}
+          title={t('spacesMenu.title')}
+          description={t('spacesMenu.description')}
         >
-          <div role="menu" aria-label={text('title')} className="-mx-2 flex flex-col">
+          <div role="menu" aria-label={t('spacesMenu.title')} className="-mx-2 flex flex-col">
             {actions.map((action) => (
               <button
                 key={action.title[1]}
@@ -104,8 +96,8 @@ export function SpacesMenu({ actions, showLabel, closeDrawer }: SpacesMenuProps)
       <div className="flex items-start gap-2.5 py-1.5 pr-1 pl-2.5">
         <Orbit aria-hidden className="mt-0.5 size-[18px] text-tertiary" />
         <p className="min-w-0 flex-1">
-          <b className="block font-semibold">{text('title')}</b>
-          <span className="block text-sm text-tertiary">{text('description')}</span>
+          <b className="block font-semibold">{t('spacesMenu.title')}</b>
+          <span className="block text-sm text-tertiary">{t('spacesMenu.description')}</span>
         </p>
         <IconButton label={t('common.close')} title="" onClick={() => setOpen(false)}>
           <X />
@@ -127,8 +119,8 @@ function Entry({ icon: Icon, title, description }: SpaceAction): ReactNode {
     <>
       <Icon aria-hidden className="size-[18px]! shrink-0 text-tertiary" />
       <span className="min-w-0 flex-1">
-        <span className="block font-medium">{inlineText(title)}</span>
-        <span className="block whitespace-normal text-sm text-tertiary">{inlineText(description)}</span>
+        <span className="block font-medium">{t(title)}</span>
+        <span className="block whitespace-normal text-sm text-tertiary">{t(description)}</span>
       </span>
       <ChevronRight aria-hidden className="size-4! shrink-0 text-faint" />
     </>

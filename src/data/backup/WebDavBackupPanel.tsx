@@ -1,8 +1,9 @@
+import { useTranslation } from 'react-i18next'
+import '../texts'
 import { CloudUpload } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
 import type { BackupEntry, WebDavConfig, WebDavSettings } from '@/api/routes/admin'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { formatBytes } from '@/lib/formatBytes'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { showConfirmDialog, toast } from '@/shell/feedback'
@@ -14,7 +15,6 @@ import { Select } from '@/ui/Select'
 import { type Message, Notice } from '../parts'
 import { useSudoWrites } from '../useSudoWrites'
 import { Foldable } from './Foldable'
-import { texts } from './webDavTexts'
 
 type Action = 'save' | 'test' | 'upload' | 'clear'
 type Form = Required<WebDavSettings>
@@ -33,7 +33,7 @@ const formatSize = (bytes: number) => formatBytes(bytes, { largestUnit: 'GB' })
 
 /** Copies of the backups on a WebDAV server. */
 export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[] }) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const [isOpen, setOpen] = useState(false)
   const [stored, setStored] = useState<WebDavConfig | null>(null)
   const [form, setForm] = useState(emptyForm)
@@ -41,11 +41,11 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
   const [running, setRunning] = useState<Action | null>(null)
   const [notice, setNotice] = useState<Message | null>(null)
   const write = useSudoWrites({
-    title: text('sudoTitle'),
-    description: text('sudoText'),
-    placeholder: text('sudoPlaceholder'),
-    confirmText: text('sudoConfirm'),
-    cancelText: text('cancel'),
+    title: t('webDavBackup.sudoTitle'),
+    description: t('webDavBackup.sudoText'),
+    placeholder: t('webDavBackup.sudoPlaceholder'),
+    confirmText: t('webDavBackup.sudoConfirm'),
+    cancelText: t('webDavBackup.cancel'),
     danger: true,
   })
 
@@ -74,9 +74,9 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
 
   const fault = () => {
     const endpoint = form.endpoint.trim()
-    if (endpoint === '') return text('noAddress')
-    if (!/^https?:\/\//i.test(endpoint)) return text('badAddress')
-    return form.username.trim() && !form.password && !stored?.passwordSet ? text('noPassword') : ''
+    if (endpoint === '') return t('webDavBackup.noAddress')
+    if (!/^https?:\/\//i.test(endpoint)) return t('webDavBackup.badAddress')
+    return form.username.trim() && !form.password && !stored?.passwordSet ? t('webDavBackup.noPassword') : ''
   }
 
   /** One at a time, each with its own words for "under way" and "failed". */
@@ -86,7 +86,7 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
     try {
       setNotice(await work())
     } catch (error) {
-      setNotice({ kind: 'error', text: text(`${action}Failed`) + failureText(error, 'error') })
+      setNotice({ kind: 'error', text: t(`webDavBackup.${action}Failed`) + failureText(error, 'error') })
     }
     setRunning(null)
   }
@@ -98,16 +98,16 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
   }
 
   const save = () =>
-    run('save', text('saving'), async () => {
+    run('save', t('webDavBackup.saving'), async () => {
       const saved = await write((token) => api.backup.webDav.put(settings(), token))
       if (saved === 'cancelled') return null
       take(saved)
-      return { kind: 'ok', text: text('saved') }
+      return { kind: 'ok', text: t('webDavBackup.saved') }
     })
 
   /** What is typed stays typed: only the status is new. */
   const test = () =>
-    run('test', text('testing'), async () => {
+    run('test', t('webDavBackup.testing'), async () => {
       const done = await write((token) => api.backup.webDav.test(settings(), token))
       if (done === 'cancelled') return null
       setStored(await api.backup.webDav.get())
@@ -118,13 +118,13 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
     const backup = backups.find(({ filename }) => filename === chosen)
     if (!backup) return
     const isAgreed = await showConfirmDialog({
-      title: text('uploadTitle'),
-      description: `${text('file')}${chosen}\n${text('size')}${formatSize(backup.size)}\n\n${text('uploadText')}`,
-      confirmText: text('uploadConfirm'),
-      cancelText: text('cancel'),
+      title: t('webDavBackup.uploadTitle'),
+      description: `${t('webDavBackup.file')}${chosen}\n${t('webDavBackup.size')}${formatSize(backup.size)}\n\n${t('webDavBackup.uploadText')}`,
+      confirmText: t('webDavBackup.uploadConfirm'),
+      cancelText: t('webDavBackup.cancel'),
     })
     if (!isAgreed) return
-    await run('upload', text('uploading').replace('{name}', chosen), async () => {
+    await run('upload', t('webDavBackup.uploading', { name: chosen }), async () => {
       const done = await write((token) => api.backup.webDav.upload(chosen, token))
       if (done === 'cancelled') return null
       toast.success(done.message, 5000)
@@ -135,10 +135,10 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
 
   const clear = async () => {
     const isAgreed = await showConfirmDialog({
-      title: text('clearTitle'),
-      description: text('clearText'),
-      confirmText: text('clear'),
-      cancelText: text('cancel'),
+      title: t('webDavBackup.clearTitle'),
+      description: t('webDavBackup.clearText'),
+      confirmText: t('webDavBackup.clear'),
+      cancelText: t('webDavBackup.cancel'),
       danger: true,
     })
     if (!isAgreed) return
@@ -146,7 +146,7 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
       const cleared = await write((token) => api.backup.webDav.clear(token))
       if (cleared === 'cancelled') return notice
       take(cleared)
-      return { kind: 'ok', text: text('cleared') }
+      return { kind: 'ok', text: t('webDavBackup.cleared') }
     })
   }
 
@@ -155,77 +155,83 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
     <div data-sorna-backup-webdav-host="true">
       <Foldable
         icon={<CloudUpload />}
-        title={text('title')}
-        state={text(stored?.enabled ? 'on' : 'off')}
+        title={t('webDavBackup.title')}
+        state={t(stored?.enabled ? 'webDavBackup.on' : 'webDavBackup.off')}
         isOpen={isOpen}
         onOpenChange={setOpen}
       >
-        <p className="text-sm text-tertiary">{text('intro')}</p>
-        <Checkbox checked={form.enabled} onCheckedChange={(enabled) => change({ enabled })} label={text('enable')} />
+        <p className="text-sm text-tertiary">{t('webDavBackup.intro')}</p>
+        <Checkbox
+          checked={form.enabled}
+          onCheckedChange={(enabled) => change({ enabled })}
+          label={t('webDavBackup.enable')}
+        />
         <div className="grid gap-3 sm:grid-cols-2">
           <TextField
-            label={text('address')}
+            label={t('webDavBackup.address')}
             placeholder="https://cloud.example.com/remote.php/dav/files/user/"
             value={form.endpoint}
             onChange={(endpoint) => change({ endpoint })}
           />
           <TextField
-            label={text('folder')}
+            label={t('webDavBackup.folder')}
             placeholder={usualFolder}
             value={form.remotePath}
             onChange={(remotePath) => change({ remotePath })}
           />
           <TextField
-            label={text('username')}
-            placeholder={text('usernamePlaceholder')}
+            label={t('webDavBackup.username')}
+            placeholder={t('webDavBackup.usernamePlaceholder')}
             autoComplete="username"
             value={form.username}
             onChange={(username) => change({ username })}
           />
           <TextField
-            label={text('password')}
+            label={t('webDavBackup.password')}
             type="password"
             autoComplete="new-password"
-            placeholder={text(stored?.passwordSet ? 'passwordKept' : 'passwordPlaceholder')}
+            placeholder={t(stored?.passwordSet ? 'webDavBackup.passwordKept' : 'webDavBackup.passwordPlaceholder')}
             value={form.password}
             onChange={(password) => change({ password })}
           />
         </div>
-        {/^http:\/\//i.test(form.endpoint.trim()) && <Notice message={{ kind: 'error', text: text('plainHttp') }} />}
+        {/^http:\/\//i.test(form.endpoint.trim()) && (
+          <Notice message={{ kind: 'error', text: t('webDavBackup.plainHttp') }} />
+        )}
         <div>
           <Checkbox
             checked={form.uploadOnAutoBackup}
             onCheckedChange={(uploadOnAutoBackup) => change({ uploadOnAutoBackup })}
-            label={text('auto')}
+            label={t('webDavBackup.auto')}
           />
-          <p className="mt-1 pl-6 text-sm text-tertiary">{text('autoHint')}</p>
+          <p className="mt-1 pl-6 text-sm text-tertiary">{t('webDavBackup.autoHint')}</p>
         </div>
         <div className="flex flex-wrap gap-2">
           <Button variant="outline" busy={running === 'save'} disabled={isBusy} onClick={() => checked(save)}>
-            {text('save')}
+            {t('webDavBackup.save')}
           </Button>
           <Button variant="outline" busy={running === 'test'} disabled={isBusy} onClick={() => checked(test)}>
-            {text('test')}
+            {t('webDavBackup.test')}
           </Button>
           {stored?.configured && (
             <Button variant="ghost" busy={running === 'clear'} disabled={isBusy} onClick={clear}>
-              {text('clear')}
+              {t('webDavBackup.clear')}
             </Button>
           )}
         </div>
         {stored?.configured && <Status config={stored} />}
         <div className="flex flex-wrap items-end gap-2">
           <div className="min-w-0 flex-1 basis-64">
-            <p className="mb-1 text-secondary">{text('byHand')}</p>
+            <p className="mb-1 text-secondary">{t('webDavBackup.byHand')}</p>
             <Select
-              aria-label={text('byHand')}
+              aria-label={t('webDavBackup.byHand')}
               value={chosen}
               onValueChange={setChosen}
               disabled={isBusy || backups.length === 0}
-              placeholder={text('noBackups')}
+              placeholder={t('webDavBackup.noBackups')}
               options={
                 backups.length === 0
-                  ? [{ value: '', label: text('noBackups') }]
+                  ? [{ value: '', label: t('webDavBackup.noBackups') }]
                   : backups.map(({ filename, size }) => ({
                       value: filename,
                       label: `${filename} · ${formatSize(size)}`,
@@ -237,10 +243,10 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
             variant="outline"
             busy={running === 'upload'}
             disabled={isBusy || !stored?.enabled || chosen === ''}
-            title={stored?.enabled ? undefined : text('enableFirst')}
+            title={stored?.enabled ? undefined : t('webDavBackup.enableFirst')}
             onClick={upload}
           >
-            {text('upload')}
+            {t('webDavBackup.upload')}
           </Button>
         </div>
         <Notice message={notice} />
@@ -250,15 +256,16 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
 }
 
 function Status({ config: { remoteDirectory, status } }: { config: WebDavConfig }) {
-  const { text } = useInlineTexts(texts)
-  const time = (at: string | null) => formatDayAndTime(at) || text('never')
-  const verdict = status.lastTestOk === undefined ? '' : ` · ${text(status.lastTestOk ? 'ok' : 'failed')}`
+  const { t } = useTranslation()
+  const time = (at: string | null) => formatDayAndTime(at) || t('webDavBackup.never')
+  const verdict =
+    status.lastTestOk === undefined ? '' : ` · ${t(status.lastTestOk ? 'webDavBackup.ok' : 'webDavBackup.failed')}`
   const facts = [
-    [text('directory'), remoteDirectory || '-'],
-    [text('lastTest'), time(status.lastTestAt) + verdict],
-    [text('lastUpload'), time(status.lastUploadAt)],
-    [text('lastFile'), status.lastFilename || '-'],
-    ...(status.lastError ? [[text('lastError'), status.lastError]] : []),
+    [t('webDavBackup.directory'), remoteDirectory || '-'],
+    [t('webDavBackup.lastTest'), time(status.lastTestAt) + verdict],
+    [t('webDavBackup.lastUpload'), time(status.lastUploadAt)],
+    [t('webDavBackup.lastFile'), status.lastFilename || '-'],
+    ...(status.lastError ? [[t('webDavBackup.lastError'), status.lastError]] : []),
   ]
   return (
     <dl className="grid grid-cols-[auto_1fr] gap-x-4 gap-y-1 text-sm">

@@ -1,7 +1,8 @@
+import { useTranslation } from 'react-i18next'
+import '../texts'
 import { Archive, ArchiveRestore } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { api } from '@/api'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { formatBytes } from '@/lib/formatBytes'
 import { formatNumber } from '@/lib/formatDate'
 import { showConfirmDialog, toast } from '@/shell/feedback'
@@ -11,7 +12,6 @@ import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Block, type Message, Notice } from '../parts'
 import { useSudoWrites } from '../useSudoWrites'
-import { texts } from './fullDataTexts'
 
 /** The largest that a browser sends reliably; the backup tab takes any size. */
 export const FULL_BACKUP_MAX_BYTES = 500 * 2 ** 20
@@ -31,7 +31,7 @@ export async function isZipArchiveFile(file: File): Promise<boolean> {
 
 /** A whole server in one file: out with a fresh full backup, in with a plan, a backup of today, and then the restore. */
 export function FullDataTransferPanel() {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const [job, setJob] = useState<'export' | 'import' | null>(null)
   const [file, setFile] = useState<File | null>(null)
   const [notice, setNotice] = useState<Message | null>(null)
@@ -39,11 +39,11 @@ export function FullDataTransferPanel() {
   const [noticeOf, setNoticeOf] = useState<'export' | 'import'>('export')
   const picker = useRef<HTMLInputElement>(null)
   const write = useSudoWrites({
-    title: text('sudoTitle'),
-    description: text('sudoText'),
-    placeholder: text('sudoPlaceholder'),
-    confirmText: text('sudoConfirm'),
-    cancelText: text('cancel'),
+    title: t('fullData.sudoTitle'),
+    description: t('fullData.sudoText'),
+    placeholder: t('fullData.sudoPlaceholder'),
+    confirmText: t('fullData.sudoConfirm'),
+    cancelText: t('fullData.cancel'),
     danger: true,
   })
   const say = (kind: Message['kind'], line: string) => setNotice({ kind, text: line })
@@ -54,14 +54,17 @@ export function FullDataTransferPanel() {
     try {
       await work()
     } catch (error) {
-      say('error', text(kind === 'export' ? 'exportFailed' : 'importFailed') + failureText(error, 'error'))
+      say(
+        'error',
+        t(kind === 'export' ? 'fullData.exportFailed' : 'fullData.importFailed') + failureText(error, 'error'),
+      )
     }
     setJob(null)
   }
 
   const exportAll = () =>
     run('export', async () => {
-      say('info', text('making'))
+      say('info', t('fullData.making'))
       const saved = await write(async (token) => {
         const { filename } = await api.backup.create('full', token, '数据管理：完整数据手动导出')
         return api.backup.download(filename, token)
@@ -70,7 +73,7 @@ export function FullDataTransferPanel() {
         setNotice(null)
         return
       }
-      const done = `${text('exported')}${saved.filename} (${formatFullBackupSize(saved.size)})`
+      const done = `${t('fullData.exported')}${saved.filename} (${formatFullBackupSize(saved.size)})`
       say('ok', done)
       toast.success(done, 5000)
     })
@@ -82,7 +85,7 @@ export function FullDataTransferPanel() {
     const isTooLarge = picked.size <= 0 || picked.size > FULL_BACKUP_MAX_BYTES
     if (isTooLarge || !(await isZipArchiveFile(picked))) {
       setFile(null)
-      say('error', isTooLarge ? text('tooLarge') : text('noZip'))
+      say('error', isTooLarge ? t('fullData.tooLarge') : t('fullData.noZip'))
       return
     }
     setFile(picked)
@@ -92,49 +95,49 @@ export function FullDataTransferPanel() {
     if (!file) return
     const size = formatFullBackupSize(file.size)
     const isAgreed = await showConfirmDialog({
-      title: text('askTitle'),
-      description: `${text('file')}${file.name}\n${text('size')}${size}\n\n${text('askText')}`,
-      confirmText: text('askConfirm'),
-      cancelText: text('cancel'),
+      title: t('fullData.askTitle'),
+      description: `${t('fullData.file')}${file.name}\n${t('fullData.size')}${size}\n\n${t('fullData.askText')}`,
+      confirmText: t('fullData.askConfirm'),
+      cancelText: t('fullData.cancel'),
       danger: true,
     })
     if (!isAgreed) return
     await run('import', async () => {
-      say('info', text('uploading'))
+      say('info', t('fullData.uploading'))
       const arrived = await write((token) => api.backup.upload(file, token, '数据管理：外部完整数据导入'))
       if (arrived === 'cancelled') {
         setNotice(null)
         return
       }
-      if (arrived.type !== 'full') throw new Error(text('notFull'))
+      if (arrived.type !== 'full') throw new Error(t('fullData.notFull'))
       const { success, error, dryRun } = await api.backup.restore(arrived.filename, true)
-      if (!success || !dryRun) throw new Error(error || text('checkFailed'))
+      if (!success || !dryRun) throw new Error(error || t('fullData.checkFailed'))
       const sum = (key: 'willClear' | 'willInsert') =>
         formatNumber(dryRun.tables.reduce((rows, table) => rows + table[key], 0))
       const { attachments, fonts } = dryRun.files
       const lines = [
-        text('backup') + arrived.filename,
-        text('rows').replace('{clear}', sum('willClear')).replace('{insert}', sum('willInsert')),
-        text('files').replace('{files}', String(attachments)).replace('{fonts}', String(fonts)),
+        t('fullData.backup') + arrived.filename,
+        t('fullData.rows', { clear: sum('willClear'), insert: sum('willInsert') }),
+        t('fullData.files', { files: attachments, fonts }),
         `Schema: v${dryRun.schemaVersion}`,
         ...(dryRun.warnings ?? []),
       ]
       const isWanted = await showConfirmDialog({
-        title: text('planTitle'),
-        description: `${lines.join('\n')}\n\n${text('planText')}`,
-        confirmText: text('planConfirm'),
-        cancelText: text('planCancel'),
+        title: t('fullData.planTitle'),
+        description: `${lines.join('\n')}\n\n${t('fullData.planText')}`,
+        confirmText: t('fullData.planConfirm'),
+        cancelText: t('fullData.planCancel'),
         danger: true,
       })
       if (!isWanted || !(await saveBeforeLeaving())) {
-        say('info', text('kept') + arrived.filename)
+        say('info', t('fullData.kept') + arrived.filename)
         return
       }
-      say('info', text('saving'))
+      say('info', t('fullData.saving'))
       const done = await write(async (token) => {
         const safety = await api.backup.create('full', token, `恢复 ${arrived.filename} 前的自动安全备份`)
         const restored = await api.backup.restore(arrived.filename, false, token)
-        if (!restored.success) throw new Error(restored.error || text('restoreFailed'))
+        if (!restored.success) throw new Error(restored.error || t('fullData.restoreFailed'))
         return safety
       })
       if (done === 'cancelled') {
@@ -142,7 +145,7 @@ export function FullDataTransferPanel() {
         return
       }
       setFile(null)
-      const line = text('restored').replace('{name}', done.filename)
+      const line = t('fullData.restored', { name: done.filename })
       say('ok', line)
       toast.success(line, 8000)
     })
@@ -152,9 +155,9 @@ export function FullDataTransferPanel() {
     <div data-sorna-full-data-transfer-host="true" className="border-line border-t pt-4">
       <Block
         icon={<Archive />}
-        title={text('exportTitle')}
-        text={text('exportText')}
-        action={<Badge>{text('recommended')}</Badge>}
+        title={t('fullData.exportTitle')}
+        text={t('fullData.exportText')}
+        action={<Badge>{t('fullData.recommended')}</Badge>}
       >
         <Button
           variant="outline"
@@ -163,11 +166,11 @@ export function FullDataTransferPanel() {
           onClick={exportAll}
           className="self-start"
         >
-          {text(job === 'export' ? 'exporting' : 'export')}
+          {t(job === 'export' ? 'fullData.exporting' : 'fullData.export')}
         </Button>
         {noticeOf === 'export' && <Notice message={notice} />}
       </Block>
-      <Block icon={<ArchiveRestore />} title={text('importTitle')} text={text('importText')}>
+      <Block icon={<ArchiveRestore />} title={t('fullData.importTitle')} text={t('fullData.importText')}>
         <input
           ref={picker}
           type="file"
@@ -187,7 +190,7 @@ export function FullDataTransferPanel() {
               </span>
               <span className="shrink-0 text-tertiary tabular-nums">{formatFullBackupSize(file.size)}</span>
               <Button size="sm" variant="ghost" onClick={() => setFile(null)}>
-                {text('again')}
+                {t('fullData.again')}
               </Button>
             </p>
             <Button
@@ -197,7 +200,7 @@ export function FullDataTransferPanel() {
               onClick={importAll}
               className="self-start"
             >
-              {text(job === 'import' ? 'importing' : 'import')}
+              {t(job === 'import' ? 'fullData.importing' : 'fullData.import')}
             </Button>
           </>
         ) : (
@@ -207,11 +210,11 @@ export function FullDataTransferPanel() {
             onClick={() => picker.current?.click()}
             className="self-start"
           >
-            {text('choose')}
+            {t('fullData.choose')}
           </Button>
         )}
         {noticeOf === 'import' && <Notice message={notice} />}
-        <p className="text-sm text-tertiary">{text('rest')}</p>
+        <p className="text-sm text-tertiary">{t('fullData.rest')}</p>
       </Block>
     </div>
   )

@@ -1,3 +1,4 @@
+import '../texts'
 import clsx from 'clsx'
 import { FileText, Upload, X } from 'lucide-react'
 import { type DragEvent, useId, useRef, useState } from 'react'
@@ -5,7 +6,6 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { SiyuanImportAnswer } from '@/api/routes/transfer'
 import { getCurrentWorkspace } from '@/api/session'
-import { inlineText } from '@/i18n/inlineTexts'
 import {
   type ImportFileRecord,
   importNotes,
@@ -103,7 +103,7 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
   const list = (records: ImportFileRecord[]) => {
     setFiles(records)
     if (records.length === 0) {
-      setFailure(inlineText(['所选文件中没有可导入的笔记。', 'There are no notes to import in what you have chosen.']))
+      setFailure(t('fileImport.thereNoNotesTo'))
     }
   }
 
@@ -141,12 +141,7 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
       setZip(zip !== undefined)
       const others = zip ? picked.length - 1 : 0
       if (zip && others > 0) {
-        setFailure(
-          inlineText([
-            `压缩包需单独读取：已打开 ${zip.name}，其余 ${others} 个文件请另行选择。`,
-            `An archive is read by itself: this is ${zip.name}. Please choose the rest afterwards (files: ${others}).`,
-          ]),
-        )
+        setFailure(t('fileImport.archiveReadByItself', { name: zip.name, others }))
       }
     } catch (error) {
       if (isNewest()) setFailure(reasonOf(error as PdfImportError))

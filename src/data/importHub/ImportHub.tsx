@@ -1,7 +1,8 @@
+import { t } from '@/i18n'
+import '../texts'
 import clsx from 'clsx'
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { inlineText } from '@/i18n/inlineTexts'
 import { Button } from '@/ui/Button'
 import { switchWorkspace, useCurrentWorkspace } from '@/workspace/workspaces'
 import type { ScopeTarget } from '../dataScope'
@@ -99,14 +100,11 @@ function ElsewhereNotice({ target: { workspaceId, name } }: { target: ScopeTarge
       <Notice
         message={{
           kind: 'info',
-          text: inlineText([
-            `现在打开的是另一个空间。要导入到“${name}”，请先打开它。`,
-            `Another space is open now. To import into “${name}”, open it first.`,
-          ]),
+          text: t('importHub.anotherSpaceOpenNow', { name }),
         }}
       />
       <Button variant="outline" onClick={() => switchWorkspace(workspaceId)}>
-        {inlineText([`打开“${name}”`, `Open “${name}”`])}
+        {t('importHub.open', { name })}
       </Button>
     </div>
   )

@@ -1,5 +1,6 @@
+import { t } from '@/i18n'
+import '../texts'
 import { Fragment, type Schema, Slice } from '@tiptap/pm/model'
-import { inlineText } from '@/i18n/inlineTexts'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import type { EditorSession } from '../editorSession'
@@ -76,12 +77,7 @@ function plainSlice(schema: Schema, text: string): Slice {
 /** Nothing that was written may get lost. */
 export function tellPlaceLost(text: string): void {
   void copyTextToClipboard(text).then((isCopied) => {
-    if (isCopied) toast.warning(inlineText(placeLost.copied))
-    else toast.error(inlineText(placeLost.lost))
+    if (isCopied) toast.warning(t('aiPlace.copied'))
+    else toast.error(t('aiPlace.lost'))
   })
 }
-
-const placeLost = {
-  copied: ['原来的位置已不存在，AI 结果已复制', 'Its place in the note is gone, so the text was copied instead'],
-  lost: ['原来的位置已不存在，无法插入', 'Its place in the note is gone, so nothing was inserted'],
-} as const

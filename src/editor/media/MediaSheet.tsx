@@ -1,7 +1,9 @@
+import { useTranslation } from 'react-i18next'
+import { t } from '@/i18n'
+import '../texts'
 import clsx from 'clsx'
 import { Camera, Check, CircleAlert, Film, FolderOpen, Image, Images, RotateCw, X } from 'lucide-react'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
-import { inlineText, useInlineTexts } from '@/i18n/inlineTexts'
 import { formatBytes } from '@/lib/formatBytes'
 import { hideSoftKeyboard } from '@/platform/nativeApp'
 import { pickFile, pickFiles } from '@/platform/pickFile'
@@ -13,36 +15,6 @@ import { useLayer } from '@/ui/layers'
 import { Spinner } from '@/ui/Spinner'
 import { classifyMediaFiles, type MediaItem, type MediaKind, MOST_FILES_AT_ONCE } from './mediaFiles'
 import type { FollowFile } from './uploads'
-
-const words = {
-  title: ['插入图片与视频', 'Insert pictures and videos'],
-  sources: ['从相册、相机或文件管理器选择', 'From the gallery, the camera or your files'],
-  close: ['关闭', 'Close'],
-  goesOn: ['上传将在后台继续', 'The upload goes on in the background'],
-  gallery: ['系统相册', 'Gallery'],
-  galleryHint: ['支持多选', 'Several at once'],
-  photo: ['拍照', 'Take a photo'],
-  recording: ['拍视频', 'Record a video'],
-  cameraHint: ['调用系统相机', 'With the camera'],
-  files: ['选择文件', 'Choose files'],
-  filesHint: ['图片或视频', 'Pictures or videos'],
-  unnamed: ['未命名媒体', 'Untitled'],
-  video: ['视频', 'Video'],
-  image: ['图片', 'Picture'],
-  unsupported: ['不支持', 'Not supported'],
-  waiting: ['等待', 'Waiting'],
-  uploaded: ['已上传', 'Uploaded'],
-  again: ['重新选择', 'Choose again'],
-  background: ['后台继续', 'In the background'],
-  cancel: ['取消', 'Cancel'],
-  retry: ['重试失败项', 'Retry failed'],
-  retryOne: ['重试', 'Try again'],
-  uploading: ['正在上传', 'Uploading'],
-  tooMany: [
-    `一次最多插入 ${MOST_FILES_AT_ONCE} 个媒体文件，其余文件未加入队列`,
-    `${MOST_FILES_AT_ONCE} files can go in at once. The others were left out`,
-  ],
-} as const
 
 const LONG_ENOUGH_TO_SEE = 1400
 const statuses = { waiting: 'ready', uploading: 'uploading', done: 'success', failed: 'error' } as const
@@ -57,7 +29,7 @@ export interface MediaSheetRequest {
 
 /** How a phone brings pictures and videos into a note. Closed early, it leaves the uploads to the editor. */
 export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRequest & { onClose(): void }) {
-  const { text, isChinese } = useInlineTexts(words)
+  const { t } = useTranslation()
   const [items, setItems] = useState<MediaItem[]>([])
   const [isSending, setSending] = useState(false)
   const isOpen = useIsMounted()
@@ -76,7 +48,7 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
 
   const choose = (files: readonly File[]) => {
     if (files.length === 0) return
-    if (files.length > MOST_FILES_AT_ONCE) toast.info(text('tooMany'))
+    if (files.length > MOST_FILES_AT_ONCE) toast.info(t('mediaSheet.tooMany', { most: MOST_FILES_AT_ONCE }))
     clearTimeout(closing.current)
     setItems(classifyMediaFiles(files))
   }
@@ -117,20 +89,16 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
       open
       onOpenChange={(open) => !open && close()}
       dismissible={!isSending}
-      closeLabel={text('close')}
+      closeLabel={t('mediaSheet.close')}
       data-sorna-media-sheet="picker"
       icon={kind === 'video' ? <Film /> : <Image />}
-      title={text('title')}
+      title={t('mediaSheet.title')}
       description={
-        items.length === 0
-          ? text('sources')
-          : isChinese
-            ? `${sendable.length} 项 · ${size}`
-            : `${sendable.length} ${sendable.length === 1 ? 'file' : 'files'} · ${size}`
+        items.length === 0 ? t('mediaSheet.sources') : t('mediaSheet.count', { count: sendable.length, size })
       }
       headerEnd={
         isSending && (
-          <IconButton label={text('goesOn')} size="md" className="-mt-1" onClick={close}>
+          <IconButton label={t('mediaSheet.goesOn')} size="md" className="-mt-1" onClick={close}>
             <X />
           </IconButton>
         )
@@ -139,10 +107,7 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
         items.length > 0 && (
           <>
             <p role="status" className="w-full text-sm text-tertiary tabular-nums empty:hidden">
-              {isSent &&
-                (isChinese
-                  ? `成功 ${done} · 失败 ${failed} · 上传中 ${running}`
-                  : `${done} done · ${failed} failed · ${running} uploading`)}
+              {isSent && t('mediaSheet.doneFailedUploading', { done, failed, running })}
             </p>
             {!isSending && !given && (
               <Button
@@ -150,21 +115,19 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
                 className="mr-auto"
                 onClick={async () => choose(await pickFiles('image/*,video/*'))}
               >
-                {text('again')}
+                {t('mediaSheet.again')}
               </Button>
             )}
             <Button variant="outline" onClick={close}>
-              {text(isSending ? 'background' : isDone ? 'close' : 'cancel')}
+              {t(isSending ? 'mediaSheet.background' : isDone ? 'mediaSheet.close' : 'mediaSheet.cancel')}
             </Button>
             {!isDone && (
               <Button busy={isSending} disabled={unsent.length === 0} onClick={() => sendItems(unsent)}>
                 {isSending
-                  ? text('uploading')
+                  ? t('mediaSheet.uploading')
                   : failed > 0
-                    ? text('retry')
-                    : isChinese
-                      ? `插入 ${sendable.length} 项`
-                      : `Insert ${sendable.length}`}
+                    ? t('mediaSheet.retry')
+                    : t('mediaSheet.insert', { length: sendable.length })}
               </Button>
             )}
           </>
@@ -175,14 +138,14 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
         <div className="grid grid-cols-3 gap-2">
           <Source
             icon={<Images />}
-            label={text('gallery')}
-            hint={text('galleryHint')}
+            label={t('mediaSheet.gallery')}
+            hint={t('mediaSheet.galleryHint')}
             onClick={async () => choose(await pickFiles('image/*,video/*'))}
           />
           <Source
             icon={<Camera />}
-            label={text(kind === 'video' ? 'recording' : 'photo')}
-            hint={text('cameraHint')}
+            label={t(kind === 'video' ? 'mediaSheet.recording' : 'mediaSheet.photo')}
+            hint={t('mediaSheet.cameraHint')}
             onClick={async () => {
               const file = await pickFile(kind === 'video' ? 'video/*' : 'image/*', 'environment')
               if (file) choose([file])
@@ -190,15 +153,15 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
           />
           <Source
             icon={<FolderOpen />}
-            label={text('files')}
-            hint={text('filesHint')}
+            label={t('mediaSheet.files')}
+            hint={t('mediaSheet.filesHint')}
             onClick={async () => choose(await pickFiles('image/*,video/*'))}
           />
         </div>
       ) : (
         <ul className="space-y-1.5">
           {items.map((item) => (
-            <Row key={item.id} item={item} text={text} onRetry={isSending ? undefined : () => sendItems([item])} />
+            <Row key={item.id} item={item} onRetry={isSending ? undefined : () => sendItems([item])} />
           ))}
         </ul>
       )}
@@ -214,13 +177,10 @@ function askToRetry(failures: ReadonlyMap<File, string>): Promise<boolean> {
   const names = [...failures.keys()].slice(0, MOST_NAMES).map(({ name }) => name)
   const [reason = ''] = failures.values()
   return showConfirmDialog({
-    title: inlineText([
-      `${size} 个文件未能插入笔记`,
-      size === 1 ? 'One file didn’t get into its note' : `${size} files didn’t get into their note`,
-    ]),
+    title: t('mediaSheet.notInserted', { count: size }),
     description: `${names.join(', ')}${size > MOST_NAMES ? ' …' : ''}\n\n${reason}`,
-    confirmText: inlineText(['重试', 'Try again']),
-    cancelText: inlineText(['不再插入', 'Leave out']),
+    confirmText: t('mediaSheet.tryAgain'),
+    cancelText: t('mediaSheet.leaveOut'),
   })
 }
 
@@ -258,11 +218,10 @@ function Source({ icon, label, hint, onClick }: SourceProps) {
 
 interface RowProps {
   item: MediaItem
-  text(key: keyof typeof words): string
   onRetry?: (() => void) | undefined
 }
 
-function Row({ item, text, onRetry }: RowProps) {
+function Row({ item, onRetry }: RowProps) {
   const { file, kind, status, error, warning, isRefused } = item
   return (
     <li
@@ -273,9 +232,9 @@ function Row({ item, text, onRetry }: RowProps) {
     >
       <Thumbnail file={file} kind={kind} />
       <span className="min-w-0 flex-1">
-        <span className="block truncate font-medium">{file.name || text('unnamed')}</span>
+        <span className="block truncate font-medium">{file.name || t('mediaSheet.unnamed')}</span>
         <span className="block text-sm text-tertiary">
-          {`${text(kind ?? 'unsupported')} · ${formatBytes(file.size, { wholeFrom: 10, largestUnit: 'GB' })}`}
+          {`${t(`mediaSheet.${kind ?? 'unsupported'}`)} · ${formatBytes(file.size, { wholeFrom: 10, largestUnit: 'GB' })}`}
         </span>
         {error ? (
           <span className="block text-danger text-sm">{error}</span>
@@ -283,11 +242,11 @@ function Row({ item, text, onRetry }: RowProps) {
           warning && <span className="block text-sm text-warning">{warning}</span>
         )}
       </span>
-      {status === 'ready' && <span className="text-sm text-tertiary">{text('waiting')}</span>}
-      {status === 'uploading' && <Spinner label={text('uploading')} className="size-4 text-accent-strong" />}
-      {status === 'success' && <Check aria-label={text('uploaded')} className="size-4 text-success" />}
+      {status === 'ready' && <span className="text-sm text-tertiary">{t('mediaSheet.waiting')}</span>}
+      {status === 'uploading' && <Spinner label={t('mediaSheet.uploading')} className="size-4 text-accent-strong" />}
+      {status === 'success' && <Check aria-label={t('mediaSheet.uploaded')} className="size-4 text-success" />}
       {status === 'error' && !isRefused && (
-        <IconButton label={text('retryOne')} size="md" disabled={!onRetry} className="-mr-2" onClick={onRetry}>
+        <IconButton label={t('mediaSheet.retryOne')} size="md" disabled={!onRetry} className="-mr-2" onClick={onRetry}>
           <RotateCw />
         </IconButton>
       )}

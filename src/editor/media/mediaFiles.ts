@@ -1,4 +1,5 @@
-import { inlineText } from '@/i18n/inlineTexts'
+import { t } from '@/i18n'
+import '../texts'
 import { isVideoFile, withPictureType } from './uploads'
 
 export type MediaKind = 'image' | 'video'
@@ -36,16 +37,16 @@ export function classifyMediaFiles(files: readonly File[]): MediaItem[] {
       kind,
       status: error ? 'error' : 'ready',
       error,
-      warning: isSlow ? inlineText(['大文件上传可能需要较长时间', 'A large file may take a while']) : undefined,
+      warning: isSlow ? t('mediaSheet.largeFileMayTake') : undefined,
       isRefused: error !== undefined,
     }
   })
 }
 
 function refusal({ size }: File, kind: MediaKind | null): string | undefined {
-  if (!kind) return inlineText(['仅支持图片或视频', 'Only pictures and videos'])
+  if (!kind) return t('mediaSheet.onlyPicturesAndVideos')
   if (size <= 0) {
-    return inlineText(['文件为空或来源应用未授予读取权限', 'The file is empty, or its app does not let it be read'])
+    return t('mediaSheet.fileEmptyOrIts')
   }
-  return size > LARGEST ? inlineText(['单个媒体文件不能超过 1GB', 'A file can have 1 GB at most']) : undefined
+  return size > LARGEST ? t('mediaSheet.fileCanHave1') : undefined
 }

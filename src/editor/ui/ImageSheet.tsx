@@ -1,7 +1,7 @@
+import '../texts'
 import { Ellipsis } from 'lucide-react'
 import { type ComponentProps, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { hideSoftKeyboard } from '@/platform/nativeApp'
 import { useLayer } from '@/ui/layers'
 import { selectedImage } from '../commands/images'
@@ -9,12 +9,6 @@ import { useRichTextEditor } from '../editorContext'
 import { BottomSheet } from './BottomSheet'
 import { useIsOffered, useIsPressed } from './ImageBubble'
 import { type ImageAction, imageActions, imageSizes } from './imageActions'
-
-const words = {
-  close: ['关闭图片操作', 'Close image actions'],
-  sizes: ['图片尺寸', 'Image size'],
-  more: ['更多', 'More'],
-} as const
 
 const primary = imageActions.filter(({ isPrimary }) => isPrimary)
 const turnNames = ['rotateLeft', 'rotateRight', 'flip']
@@ -24,7 +18,7 @@ const others = imageActions.filter((action) => !action.isPrimary && !turns.inclu
 /** What can be done with the selected picture, on a phone: a small sheet that leaves the picture in view. */
 export function ImageSheet({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()
-  const { text } = useInlineTexts(words)
+
   const { session } = useRichTextEditor()
   const [isMoreOpen, setMoreOpen] = useState(false)
   useLayer(true, onClose)
@@ -35,7 +29,7 @@ export function ImageSheet({ onClose }: { onClose(): void }) {
       {/* A tap beside the sheet means the text there; this is the way out for screen readers. */}
       <button
         type="button"
-        aria-label={text('close')}
+        aria-label={t('imageSheet.close')}
         data-sorna-image-backdrop-passthrough="true"
         onClick={onClose}
         className="pointer-events-none fixed inset-0"
@@ -60,13 +54,13 @@ export function ImageSheet({ onClose }: { onClose(): void }) {
             className={`${tile} text-secondary aria-expanded:bg-active aria-expanded:text-accent-strong`}
           >
             <Ellipsis className="size-[18px]" />
-            {text('more')}
+            {t('imageSheet.more')}
           </button>
         </div>
         {isMoreOpen && (
           <div data-sorna-image-more-panel="true" className="flex flex-col gap-1.5 pt-1.5">
             {/* biome-ignore lint/a11y/useSemanticElements: a fieldset can't scroll sideways */}
-            <div role="group" aria-label={text('sizes')} className="flex gap-1.5 overflow-x-auto">
+            <div role="group" aria-label={t('imageSheet.sizes')} className="flex gap-1.5 overflow-x-auto">
               {imageSizes.map(({ label, run }) => (
                 <button
                   key={label}

@@ -2,8 +2,8 @@ import clsx from 'clsx'
 import { Download, FileText, FolderOpen, Image as ImageIcon, Images, Share2 } from 'lucide-react'
 import { type ReactNode, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { t } from '@/i18n'
 import '../texts'
-import { inlineText, useInlineTexts } from '@/i18n/inlineTexts'
 import type { TransferProgress } from '@/lib/transferProgress'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { openAndroidUri } from '@/platform/mediaStore'
@@ -16,62 +16,6 @@ import { exportSingleNoteAsPDF } from '../pdf'
 import { defaultDestination, type NoteImageExportResult, renderNoteImageFiles } from './render'
 import { type NoteImageExportOptions, type NoteImageExportRequest, settleNoteImageExportRequest } from './request'
 
-const imageExportTexts = {
-  title: ['导出笔记图片', 'Export note as image'],
-  subtitle: [
-    '基于最终阅读预览生成，保留 Markdown、代码块、表格和图片样式。',
-    'Rendered from the final reading preview with Markdown, code, tables and image styling preserved.',
-  ],
-  format: ['图片格式', 'Format'],
-  destination: ['保存方式', 'Destination'],
-  layout: ['超长内容', 'Long content'],
-  theme: ['导出主题', 'Theme'],
-  png: ['PNG', 'PNG'],
-  pngHint: ['默认推荐，清晰无损', 'Recommended, lossless'],
-  jpg: ['JPEG', 'JPEG'],
-  jpgHint: ['体积更小，可调质量', 'Smaller file with quality control'],
-  svg: ['SVG', 'SVG'],
-  svgHint: ['高级矢量格式', 'Advanced vector format'],
-  gallery: ['保存到相册', 'Save to gallery'],
-  galleryHint: ['Pictures/Sorna Note', 'Pictures/Sorna Note'],
-  files: ['保存到系统文件', 'Save to Files'],
-  filesHint: ['打开 Android 文件选择器', 'Open Android file picker'],
-  share: ['分享到其他 App', 'Share to another app'],
-  shareHint: ['微信、QQ、邮件等', 'Messages, mail and more'],
-  download: ['下载文件', 'Download'],
-  downloadHint: ['保存到浏览器下载目录', 'Use the browser download folder'],
-  auto: ['自动', 'Auto'],
-  autoHint: ['长内容自动分页，避免空白图', 'Paginate when needed to avoid blank canvases'],
-  long: ['长图', 'Long image'],
-  longHint: ['安全范围内生成一张长图', 'One image when within safe limits'],
-  pages: ['分页图片', 'Paged images'],
-  pagesHint: ['按内容块拆成多张图片', 'Split on nearby content blocks'],
-  current: ['跟随当前', 'Current'],
-  light: ['浅色', 'Light'],
-  dark: ['深色', 'Dark'],
-  quality: ['JPEG 质量', 'JPEG quality'],
-  export: ['开始导出', 'Export'],
-  exportAgain: ['重新导出', 'Export again'],
-  cancel: ['取消', 'Cancel'],
-  close: ['关闭', 'Close'],
-  open: ['打开结果', 'Open result'],
-  copyPath: ['复制位置', 'Copy location'],
-  pdf: ['改为导出 PDF', 'Export PDF instead'],
-  pdfHint: ['超长文档也可以使用分页 PDF。', 'Paged PDF is also available for very long notes.'],
-  resultTitle: ['导出完成', 'Export complete'],
-  savedAt: ['保存位置', 'Saved to'],
-  pagesCount: ['生成文件', 'Files'],
-  warnings: ['导出提示', 'Export notes'],
-  failedAssets: ['加载失败的图片/资源', 'Images/resources that failed to load'],
-  canceled: ['已取消保存', 'Save canceled'],
-  failed: ['导出失败', 'Export failed'],
-  preparing: ['正在准备…', 'Preparing…'],
-  unknownError: ['未知错误', 'Unknown error'],
-  copyFailed: ['复制失败', 'Not copied'],
-  pdfSaved: ['已保存 PDF', 'The PDF was saved'],
-  downloads: ['浏览器下载目录', "The browser's download folder"],
-} as const
-
 export interface NoteImageExportDialogProps {
   request: NoteImageExportRequest
   onClose(): void
@@ -83,7 +27,7 @@ type Result = Pick<NoteImageExportResult, 'warnings' | 'failedResources' | 'disp
 
 export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialogProps) {
   const { t } = useTranslation()
-  const { text } = useInlineTexts(imageExportTexts)
+
   const { requestId, note, options } = request
   const [format, setFormat] = useState(options.format ?? 'png')
   const [destination, setDestination] = useState(options.destination ?? defaultDestination())
@@ -105,19 +49,19 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
   const draw = async () => {
     setBusy(true)
     setError('')
-    setProgress({ phase: 'prepare', current: 0, total: 1, message: text('preparing') })
+    setProgress({ phase: 'prepare', current: 0, total: 1, message: t('noteImage.preparing') })
     const choices: NoteImageExportOptions = { format, destination, layout, theme, quality: percent / 100 }
     const { pixelRatio } = options
     const drawn = await renderNoteImageFiles(note, { ...choices, pixelRatio, onProgress: setProgress })
     setBusy(false)
     setProgress(null)
     if (drawn.canceled) {
-      toast.info(text('canceled'))
+      toast.info(t('noteImage.canceled'))
       return
     }
     settle(drawn.ok)
     if (drawn.ok) setResult({ ...drawn, count: drawn.files.length })
-    else setError(drawn.error || text('unknownError'))
+    else setError(drawn.error || t('noteImage.unknownError'))
   }
   const makePdf = async () => {
     setBusy(true)
@@ -125,13 +69,13 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
     setBusy(false)
     if (ok) {
       settle(true)
-      const displayPath = mode === 'desktop' ? path || text('pdfSaved') : text('downloads')
+      const displayPath = mode === 'desktop' ? path || t('noteImage.pdfSaved') : t('noteImage.downloads')
       setResult({ warnings: [], failedResources: [], displayPath, count: 1 })
-    } else if (mode !== 'canceled') toast.error(reason || text('failed'))
+    } else if (mode !== 'canceled') toast.error(reason || t('noteImage.failed'))
   }
   const copyPath = async () => {
-    if (await copyTextToClipboard(result?.displayPath ?? '')) toast.success(text('copyPath'))
-    else toast.error(text('copyFailed'))
+    if (await copyTextToClipboard(result?.displayPath ?? '')) toast.success(t('noteImage.copyPath'))
+    else toast.error(t('noteImage.copyFailed'))
   }
 
   const openResult = async ({ openUri = '', openType }: Result) => {
@@ -147,34 +91,34 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
     onOpenChange: (open: boolean) => !open && close(),
     dismissible: !isBusy,
     icon: <ImageIcon />,
-    closeLabel: text('close'),
+    closeLabel: t('noteImage.close'),
   }
   if (result) {
     return (
       <Dialog
         {...frame}
-        title={text('resultTitle')}
+        title={t('noteImage.resultTitle')}
         description={<span className="block truncate">{title}</span>}
         footer={
           <>
             {result.displayPath && (
               <Button variant="ghost" onClick={() => void copyPath()}>
-                {text('copyPath')}
+                {t('noteImage.copyPath')}
               </Button>
             )}
             {result.openUri && (
               <Button variant="outline" onClick={() => void openResult(result)}>
-                {text('open')}
+                {t('noteImage.open')}
               </Button>
             )}
             <Button variant="outline" onClick={() => setResult(null)}>
-              {text('exportAgain')}
+              {t('noteImage.exportAgain')}
             </Button>
-            <Button onClick={close}>{text('close')}</Button>
+            <Button onClick={close}>{t('noteImage.close')}</Button>
           </>
         }
       >
-        <ResultView result={result} text={text} />
+        <ResultView result={result} />
       </Dialog>
     )
   }
@@ -189,46 +133,46 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
     ...(isPhone ? phoneOnly : []),
     ...(canShare ? [{ value: 'share', icon: <Share2 /> } as const] : []),
     ...(isPhone ? [] : [{ value: 'download', icon: <Download /> } as const]),
-  ].map((card) => ({ ...card, label: text(card.value), hint: text(`${card.value}Hint`) }))
+  ].map((card) => ({ ...card, label: t(`noteImage.${card.value}`), hint: t(`noteImage.${card.value}Hint`) }))
   return (
     <Dialog
       {...frame}
-      title={text('title')}
+      title={t('noteImage.title')}
       description={
         <>
-          {text('subtitle')}
+          {t('noteImage.subtitle')}
           <span className="mt-1 block truncate font-medium text-secondary">{title}</span>
         </>
       }
       footer={
         <>
           <Button variant="outline" disabled={isBusy} onClick={close}>
-            {text('cancel')}
+            {t('noteImage.cancel')}
           </Button>
           <Button busy={isBusy} icon={<Download />} onClick={() => void draw()}>
-            {text('export')}
+            {t('noteImage.export')}
           </Button>
         </>
       }
     >
       <fieldset disabled={isBusy} className="space-y-4">
         <Cards
-          label={text('format')}
+          label={t('noteImage.format')}
           value={format}
           onChange={(next) => {
             setFormat(next)
             if (next === 'svg' && destination === 'gallery') setDestination('files')
           }}
           cards={[
-            { value: 'png', label: text('png'), hint: text('pngHint') },
-            { value: 'jpg', label: text('jpg'), hint: text('jpgHint') },
-            { value: 'svg', label: text('svg'), hint: text('svgHint') },
+            { value: 'png', label: t('noteImage.png'), hint: t('noteImage.pngHint') },
+            { value: 'jpg', label: t('noteImage.jpg'), hint: t('noteImage.jpgHint') },
+            { value: 'svg', label: t('noteImage.svg'), hint: t('noteImage.svgHint') },
           ]}
         />
         {format === 'jpg' && (
           <label className="block">
             <span className="flex justify-between pb-1.5 font-medium text-sm">
-              {text('quality')}
+              {t('noteImage.quality')}
               <span className="text-tertiary tabular-nums">{percent}%</span>
             </span>
             <input
@@ -241,27 +185,27 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
             />
           </label>
         )}
-        <Cards label={text('destination')} value={destination} onChange={setDestination} cards={destinations} />
+        <Cards label={t('noteImage.destination')} value={destination} onChange={setDestination} cards={destinations} />
         {format !== 'svg' && (
           <Cards
-            label={text('layout')}
+            label={t('noteImage.layout')}
             value={layout}
             onChange={setLayout}
             cards={[
-              { value: 'auto', label: text('auto'), hint: text('autoHint') },
-              { value: 'long', label: text('long'), hint: text('longHint') },
-              { value: 'pages', label: text('pages'), hint: text('pagesHint') },
+              { value: 'auto', label: t('noteImage.auto'), hint: t('noteImage.autoHint') },
+              { value: 'long', label: t('noteImage.long'), hint: t('noteImage.longHint') },
+              { value: 'pages', label: t('noteImage.pages'), hint: t('noteImage.pagesHint') },
             ]}
           />
         )}
         <Cards
-          label={text('theme')}
+          label={t('noteImage.theme')}
           value={theme}
           onChange={setTheme}
           cards={[
-            { value: 'current', label: text('current') },
-            { value: 'light', label: text('light') },
-            { value: 'dark', label: text('dark') },
+            { value: 'current', label: t('noteImage.current') },
+            { value: 'light', label: t('noteImage.light') },
+            { value: 'dark', label: t('noteImage.dark') },
           ]}
         />
         <button
@@ -272,15 +216,15 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
         >
           <FileText className="size-4 shrink-0 text-tertiary" />
           <span>
-            <span className="block font-medium">{text('pdf')}</span>
-            <span className="block text-sm text-tertiary">{text('pdfHint')}</span>
+            <span className="block font-medium">{t('noteImage.pdf')}</span>
+            <span className="block text-sm text-tertiary">{t('noteImage.pdfHint')}</span>
           </span>
         </button>
       </fieldset>
       {progress && <ProgressBar progress={progress} />}
       {error && (
         <p role="alert" className="mt-4 rounded-card bg-danger-muted px-3 py-2 text-danger">
-          <strong className="block">{text('failed')}</strong>
+          <strong className="block">{t('noteImage.failed')}</strong>
           {error}
         </p>
       )}
@@ -348,14 +292,13 @@ function ProgressBar({ progress: { current, total, message } }: { progress: Tran
 
 interface ResultViewProps {
   result: Result
-  text(key: keyof typeof imageExportTexts): string
 }
 
-function ResultView({ result, text }: ResultViewProps) {
+function ResultView({ result }: ResultViewProps) {
   const { count, displayPath, warnings, failedResources } = result
   const figures = [
-    [text('pagesCount'), String(Math.max(1, count))],
-    [text('savedAt'), displayPath || inlineText(['已交给系统处理', 'Handed to the system'])],
+    [t('noteImage.pagesCount'), String(Math.max(1, count))],
+    [t('noteImage.savedAt'), displayPath || t('noteImage.handedToSystem')],
   ]
   return (
     <div className="space-y-4">
@@ -369,7 +312,7 @@ function ResultView({ result, text }: ResultViewProps) {
       </dl>
       {(warnings.length > 0 || failedResources.length > 0) && (
         <section className="rounded-card bg-surface px-3.5 py-2.5">
-          <h3 className="font-medium">{text('warnings')}</h3>
+          <h3 className="font-medium">{t('noteImage.warnings')}</h3>
           <ul className="text-sm text-secondary">
             {warnings.map((warning) => (
               <li key={warning}>{`• ${warning}`}</li>
@@ -377,7 +320,7 @@ function ResultView({ result, text }: ResultViewProps) {
           </ul>
           {failedResources.length > 0 && (
             <details className="pt-1 text-sm">
-              <summary className="cursor-pointer">{`${text('failedAssets')}（${failedResources.length}）`}</summary>
+              <summary className="cursor-pointer">{`${t('noteImage.failedAssets')}（${failedResources.length}）`}</summary>
               <ul className="space-y-1 pt-1">
                 {failedResources.map(({ src, reason }, index) => (
                   // biome-ignore lint/suspicious/noArrayIndexKey: the list never changes

@@ -1,3 +1,4 @@
+import '../texts'
 import { t } from '@/i18n'
 import { formatDayAndTime } from '@/lib/formatDate'
 import type { OnProgress } from '@/lib/transferProgress'
@@ -7,7 +8,6 @@ import { type FailedResource, inlinePreviewPictures } from '../pictures'
 import { type ReadingNote, readNote } from '../reading'
 import { findOverflowingTables } from '../tables'
 import type { NoteImageExportOptions } from './request'
-import { say } from './say'
 import { backgroundOf, buildImageExportStyles, type ExportTheme, PAGE_WIDTH } from './styles'
 
 /** The note as a page of fixed width, out of sight. */
@@ -32,11 +32,11 @@ export async function prepareReadingPreview(
   theme: NoteImageExportOptions['theme'],
   onProgress: OnProgress = () => {},
 ): Promise<PreparedReadingPreview> {
-  onProgress({ phase: 'prepare', current: 0, total: 1, message: say('正在生成最终预览…', 'Laying out the page…') })
+  onProgress({ phase: 'prepare', current: 0, total: 1, message: t('noteImage.layingOutPage') })
   const shown = resolveExportTheme(theme)
   const { body: text, styles, images } = await readNote(note, shown)
   const failedResources: FailedResource[] = images.failures.map(({ src, error }) => ({ src, reason: error }))
-  const loading = say('正在加载图片和字体…', 'Loading pictures and fonts…')
+  const loading = t('noteImage.loadingPicturesAndFonts')
   onProgress({ phase: 'assets', current: 0, total: 1, message: loading })
   await inlinePreviewPictures(text, failedResources)
 
@@ -61,16 +61,11 @@ export async function prepareReadingPreview(
     await waitForPreviewReady(host, failedResources)
     const tooWide = findOverflowingTables(body).length
     if (tooWide > 0) {
-      throw new Error(
-        say(
-          `有 ${tooWide} 个表格仍超出导出画布，已停止生成可能缺列的图片`,
-          `${tooWide} table(s) are wider than the page. Nothing was exported, since columns would be missing.`,
-        ),
-      )
+      throw new Error(t('noteImage.tableSWiderThan', { tooWide }))
     }
     const families = family.split(',').map((name) => name.replace(/["']/g, '').trim())
     const fonts = await embedFonts((name) => families.includes(name))
-    const ready = say('图片和字体已准备完成', 'Pictures and fonts are ready')
+    const ready = t('noteImage.picturesAndFontsReady')
     onProgress({ phase: 'assets', current: 1, total: 1, message: ready })
     return {
       article,
@@ -89,8 +84,8 @@ export async function prepareReadingPreview(
 
 function metaLine({ createdAt, updatedAt }: ReadingNote): HTMLElement[] {
   const parts = [
-    createdAt && say(`创建：${formatDayAndTime(createdAt)}`, `Created: ${formatDayAndTime(createdAt)}`),
-    updatedAt && say(`更新：${formatDayAndTime(updatedAt)}`, `Updated: ${formatDayAndTime(updatedAt)}`),
+    createdAt && t('noteImage.created', { createdAt: formatDayAndTime(createdAt) }),
+    updatedAt && t('noteImage.updated', { updatedAt: formatDayAndTime(updatedAt) }),
   ].filter(Boolean)
   if (parts.length === 0) return []
   const line = document.createElement('div')

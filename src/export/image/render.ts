@@ -1,3 +1,5 @@
+import { t } from '@/i18n'
+import '../texts'
 import { zip } from 'fflate'
 import { saveBlob } from '@/files/download'
 import type { OnProgress } from '@/lib/transferProgress'
@@ -16,7 +18,6 @@ import type { FailedResource } from '../pictures'
 import type { ReadingNote } from '../reading'
 import { type PreparedReadingPreview, prepareReadingPreview } from './preview'
 import type { NoteImageExportOptions } from './request'
-import { say } from './say'
 
 export interface NoteImageFile extends PhoneFile {
   width: number
@@ -74,17 +75,11 @@ export function planImageExportLayout(page: Layout): ImageExportPlan {
   const fits = safe >= smallestScale && height * safe <= longestSide + 0.001
   if (layout === 'pages' || !fits || (layout === 'auto' && height > tallestLongImage)) {
     const slices = cutPageSlices(height, undefined, blockBottoms, lines)
-    const warning = say(
-      '内容超过浏览器安全 Canvas 尺寸，已自动改为分页图片，避免生成空白图。',
-      'The note is too long for one picture, so it was split into pages.',
-    )
+    const warning = t('noteImage.noteTooLongFor')
     return { mode: 'pages', scale: Math.min(requested, 2), slices, ...(layout !== 'pages' && { warning }) }
   }
   const times = safe.toFixed(2)
-  const warning = say(
-    `为避免 Canvas 超限，导出倍率已自动调整为 ${times}x。`,
-    `The picture's scale was lowered to ${times}x, since browsers can't draw larger ones.`,
-  )
+  const warning = t('noteImage.picturesScaleWasLowered', { times })
   return { mode: 'long', scale: safe, slices: [{ offset: 0, height }], ...(safe < requested && { warning }) }
 }
 
@@ -107,19 +102,14 @@ export async function renderNoteImageFiles(
         ? drawSvg(preview, base, onProgress)
         : await paintFiles(preview, base, { ...options, format }, warnings, onProgress)
     const total = files.length
-    const saving = say('正在保存导出结果…', 'Saving…')
+    const saving = t('noteImage.saving')
     onProgress({ phase: 'save', current: 0, total, message: saving })
     const place = await saveImageExportFiles(files, destination, base, warnings)
     if (!place) return { ok: false, canceled: true, ...result(), files, paginated }
-    onProgress({ phase: 'save', current: total, total, message: say('导出完成', 'Export complete') })
+    onProgress({ phase: 'save', current: total, total, message: t('noteImage.exportComplete') })
     const lost = preview.failedResources.length
     if (lost > 0) {
-      warnings.push(
-        say(
-          `有 ${lost} 张图片或资源加载失败，导出结果中已放置占位图。`,
-          `${lost} picture(s) could not be loaded; a sign stands in their place.`,
-        ),
-      )
+      warnings.push(t('noteImage.pictureSCouldNot', { lost }))
     }
     return { ok: true, ...result(), files, paginated, ...place }
   } catch (error) {
@@ -137,10 +127,10 @@ interface Drawn {
 }
 
 function drawSvg(preview: PreparedReadingPreview, base: string, onProgress: OnProgress): Drawn {
-  onProgress({ phase: 'render', current: 0, total: 1, message: say('正在生成 SVG…', 'Writing the SVG…') })
+  onProgress({ phase: 'render', current: 0, total: 1, message: t('noteImage.writingSvg') })
   const { article, width, height } = preview
   const blob = new Blob([wrapInSvg(article, preview)], { type: 'image/svg+xml;charset=utf-8' })
-  onProgress({ phase: 'render', current: 1, total: 1, message: say('SVG 已生成', 'The SVG is ready') })
+  onProgress({ phase: 'render', current: 1, total: 1, message: t('noteImage.svgReady') })
   return { files: [{ blob, fileName: `${base}.svg`, mimeType: 'image/svg+xml', width, height }], paginated: false }
 }
 
@@ -161,10 +151,7 @@ async function paintFiles(
   const total = plan.slices.length
   const files: NoteImageFile[] = []
   for (const [index, slice] of plan.slices.entries()) {
-    const message =
-      total > 1
-        ? say(`正在渲染第 ${index + 1}/${total} 页…`, `Drawing page ${index + 1} of ${total}…`)
-        : say('正在渲染高清图片…', 'Drawing the picture…')
+    const message = total > 1 ? t('noteImage.drawingPage', { value: index + 1, total }) : t('noteImage.drawingPicture')
     onProgress({ phase: 'render', current: index, total, message })
     const canvas = await paintPreviewSlice(preview, slice, plan.scale)
     const blob = await encodeExportCanvas(canvas, mimeType, clamp(quality ?? 0.9, 0.55, 0.98))
@@ -174,7 +161,7 @@ async function paintFiles(
     // Phones have little memory for pictures, and no hurry to give it back.
     canvas.width = 0
   }
-  const message = say('图片渲染完成', 'All pictures are drawn')
+  const message = t('noteImage.allPicturesDrawn')
   onProgress({ phase: 'render', current: total, total, message })
   return { files, paginated: plan.mode === 'pages' }
 }
@@ -192,17 +179,15 @@ async function saveImageExportFiles(
 ): Promise<Place | null> {
   if (hasMediaStore() && destination !== 'download') return saveOnPhone(files, destination, base)
   if (destination === 'gallery') {
-    throw new Error(say('当前平台不支持直接保存到系统相册', 'Pictures can’t go straight into a gallery here'))
+    throw new Error(t('noteImage.picturesCanTGo'))
   }
   if (destination === 'share') {
-    if (await shareFiles(files, base)) return { displayPath: say('已打开系统分享面板', 'The share sheet was opened') }
-    warnings.push(
-      say('当前浏览器不支持文件分享，已改为下载。 ', 'This browser can not share files, so they were downloaded. '),
-    )
+    if (await shareFiles(files, base)) return { displayPath: t('noteImage.shareSheetWasOpened') }
+    warnings.push(t('noteImage.thisBrowserCanNot'))
   }
   const { blob, fileName } = await asOneFile(files, base)
   if (!(await saveBlob(blob, fileName))) return null
-  return { displayPath: say('浏览器下载目录（具体位置由浏览器设置决定）', "The browser's download folder") }
+  return { displayPath: t('noteImage.browsersDownloadFolder') }
 }
 
 async function saveOnPhone(
@@ -212,7 +197,7 @@ async function saveOnPhone(
 ): Promise<Place | null> {
   if (destination === 'share') {
     await shareExportedFiles(files)
-    return { displayPath: say('已打开 Android 系统分享面板', 'The share sheet was opened') }
+    return { displayPath: t('noteImage.shareSheetWasOpened2') }
   }
   if (destination === 'files') {
     const file = await asOneFile(files, base)
@@ -220,18 +205,13 @@ async function saveOnPhone(
     return canceled ? null : { displayPath: displayPath || uri, openUri: uri, openType: file.mimeType }
   }
   if (files.some(({ mimeType }) => mimeType.startsWith('image/svg'))) {
-    throw new Error(
-      say(
-        'SVG 不能直接保存到 Android 相册，请选择“系统文件”或“分享”',
-        'The gallery takes no SVG. Choose “Save to Files”, or share it',
-      ),
-    )
+    throw new Error(t('noteImage.galleryTakesNoSvg'))
   }
   const saved: SavedFile[] = []
   for (const file of files) saved.push(await saveImageToAndroidGallery(file))
   const folder = 'Pictures/Sorna Note'
   const count = saved.length
-  const several = say(`${folder}（${count} 张）`, `${folder} (${count} pictures)`)
+  const several = t('noteImage.pictures', { folder, count })
   return {
     displayPath: count > 1 ? several : saved[0]?.displayPath || folder,
     openUri: saved[0]?.uri,

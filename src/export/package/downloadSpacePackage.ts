@@ -1,7 +1,7 @@
 import { api } from '@/api'
 import { PERSONAL_WORKSPACE } from '@/api/session'
 import { saveBlob, saveBlobLocally } from '@/files/download'
-import { inlineText } from '@/i18n/inlineTexts'
+import { t } from '@/i18n'
 import { createRequestQueue } from '@/lib/requestQueue'
 import { sendWaitingNotes } from '@/offline'
 import { isNativeApp } from '@/platform/nativeApp'
@@ -23,19 +23,11 @@ export async function downloadSpacePackage(workspaceId: string): Promise<void> {
   else saveBlobLocally(blob, filename)
   if (missing) {
     const { failed, failures } = missing
-    const said = inlineText([
-      `有 ${failed} 个文件在服务器上已缺失，数据包中只保留了链接：`,
-      `Files that the server has lost: ${failed}. The package holds only the links to them:`,
-    ])
+    const said = t('spacePackage.filesThatServerHas', { failed })
     toast.warning([said, ...failures.map(nameMissing), ...(failed > failures.length ? ['…'] : [])].join('\n'), 0)
   }
   if (waiting.size > 0) {
-    toast.warning(
-      inlineText([
-        `有 ${waiting.size} 篇笔记的最新内容尚未同步到服务器，数据包中是之前的版本`,
-        `Notes whose latest words have not reached the server: ${waiting.size}. The package holds them as they were.`,
-      ]),
-    )
+    toast.warning(t('spacePackage.notesWhoseLatestWords', { size: waiting.size }))
   }
 }
 

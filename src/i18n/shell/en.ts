@@ -1,6 +1,56 @@
 /** What shows before any feature has loaded: its own texts, and the labels that lead to features. */
 export const en = {
+  treeImports: {
+    markdown: 'Import Markdown files',
+    word: 'Import Word file',
+    article: 'Import WeChat article',
+    hint: 'Markdown files can also be dropped on the tree',
+  },
+  spacesMenu: {
+    label: 'Spaces',
+    title: 'Space actions',
+    description: 'Move content or browse public knowledge bases',
+    transferAcrossSpaces: 'Transfer across spaces',
+    copyOrSafelyMove: 'Copy or safely move notes between personal and team spaces',
+    publicSpace: 'Public space',
+    browsePubliclyPublishedKnowledge: 'Browse publicly published knowledge bases',
+  },
+  guestName: {
+    commentCancelled: 'Comment cancelled',
+    anonymous: 'Anonymous',
+  },
+  savedFiles: {
+    savedTo: 'Saved to {{place}}',
+  },
+  changedNote: {
+    thisNoteHasWords: 'This note has words that haven’t reached the server yet. Try again in a moment',
+  },
+  spacePackage: {
+    filesThatServerHas: 'Files that the server has lost: {{failed}}. The package holds only the links to them:',
+    notesWhoseLatestWords:
+      'Notes whose latest words have not reached the server: {{size}}. The package holds them as they were.',
+  },
+  publicAddress: {
+    administratorSetting: 'Administrator setting',
+    containerEnvironmentVariable: 'Container environment variable',
+    frontEndBuildSetting: 'Front-end build setting',
+    addressInUse: 'Address in use',
+    relativeAddress: 'Relative address',
+    publicAddressNotVerified: 'Public address not verified',
+    publicShareAddressHas:
+      'The public share address has not been verified. Test it in a private window or on a device that is not signed in.',
+    shareAddressMayNeed: 'Share address may need a sign-in',
+    shareAddressMayPass:
+      'The share address may pass through a sign-in gateway. Guests who are not signed in there may not get in.',
+    shareAddressWorksOnly: 'Share address works only here',
+    shareAddressLocalhostAnd: 'The share address is localhost and works only on this machine.',
+    shareAddressMayInternal: 'Share address may be internal only',
+    shareAddressMayWork:
+      'The share address may work only in the local network or a VPN. Guests outside may not get in.',
+  },
   common: {
+    colon: ': ',
+    separator: ', ',
     cancel: 'Cancel',
     chars: 'chars',
     chars_one: 'char',

@@ -1,5 +1,51 @@
 export const zhCN = {
+  treeImports: {
+    markdown: '导入 Markdown 文件',
+    word: '导入 Word 文档',
+    article: '导入公众号文章',
+    hint: '也可将 .md 文件拖拽到目录树导入',
+  },
+  spacesMenu: {
+    label: '空间',
+    title: '空间操作',
+    description: '管理内容流转与公开知识库',
+    transferAcrossSpaces: '跨空间转移',
+    copyOrSafelyMove: '在个人空间和团队空间之间复制或安全移动笔记',
+    publicSpace: '公共空间',
+    browsePubliclyPublishedKnowledge: '浏览公开发布的知识库',
+  },
+  guestName: {
+    commentCancelled: '评论已取消',
+    anonymous: '匿名',
+  },
+  savedFiles: {
+    savedTo: '已保存到 {{place}}',
+  },
+  changedNote: {
+    thisNoteHasWords: '该笔记还有未保存到服务器的内容，请稍后重试',
+  },
+  spacePackage: {
+    filesThatServerHas: '有 {{failed}} 个文件在服务器上已缺失，数据包中只保留了链接：',
+    notesWhoseLatestWords: '有 {{size}} 篇笔记的最新内容尚未同步到服务器，数据包中是之前的版本',
+  },
+  publicAddress: {
+    administratorSetting: '管理员设置',
+    containerEnvironmentVariable: '容器环境变量',
+    frontEndBuildSetting: '前端构建配置',
+    addressInUse: '当前访问域名',
+    relativeAddress: '相对地址',
+    publicAddressNotVerified: '公开地址待验证',
+    publicShareAddressHas: '公开分享地址尚未验证，建议使用无痕窗口或未登录设备测试。',
+    shareAddressMayNeed: '分享地址可能需要登录',
+    shareAddressMayPass: '当前分享地址可能经过登录网关，未登录访客可能无法打开。',
+    shareAddressWorksOnly: '分享地址仅本机可访问',
+    shareAddressLocalhostAnd: '当前分享地址为 localhost，仅本机可访问。',
+    shareAddressMayInternal: '分享地址可能仅限内网',
+    shareAddressMayWork: '当前分享地址可能仅限局域网或 VPN 内访问，外部访客可能无法打开。',
+  },
   common: {
+    colon: '：',
+    separator: '、',
     cancel: '取消',
     chars: '字符',
     confirm: '确认',

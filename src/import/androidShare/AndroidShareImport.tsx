@@ -1,7 +1,9 @@
+import { useTranslation } from 'react-i18next'
+import { t } from '@/i18n'
+import '../texts'
 import clsx from 'clsx'
 import { Check, CircleAlert, FileText, Image, Import } from 'lucide-react'
 import { type ReactNode, useEffect, useId, useState } from 'react'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { announce } from '@/lib/events'
 import { formatBytes } from '@/lib/formatBytes'
 import {
@@ -34,62 +36,6 @@ import { cleanShareText, defaultShareTitle, hasShareText } from './shareText'
 import { useShareQueue } from './useShareQueue'
 import { useShareTargets } from './useShareTargets'
 
-const words = {
-  title: ['导入到 Sorna Note', 'Import into Sorna Note'],
-  otherApp: ['其他应用', 'Another app'],
-  several: ['多文件分享', 'Several files'],
-  share: ['系统分享', 'Shared'],
-  view: ['用 Sorna 打开', 'Opened with Sorna'],
-  outside: ['外部导入', 'From outside'],
-  later: ['稍后处理', 'Later'],
-  text: ['分享文字', 'Shared text'],
-  leaveOut: ['忽略不可导入项', 'Leave out what can’t be imported'],
-  corrected: ['已纠正来源 MIME', 'type corrected'],
-  way: ['保存方式', 'Save as'],
-  files: ['保存到文件管理', 'Files'],
-  filesHint: ['稍后再插入笔记', 'For notes to come'],
-  existing: ['插入已有笔记', 'Existing note'],
-  existingHint: ['追加到正文末尾', 'At its end'],
-  new: ['新建笔记并插入', 'New note'],
-  newHint: ['自动生成标题', 'With a title'],
-  space: ['目标空间', 'Space'],
-  personal: ['🏠 个人空间', '🏠 Personal'],
-  folder: ['附件目录', 'Folder'],
-  unfiled: ['未归档文件', 'Unfiled'],
-  notebook: ['目标笔记本', 'Notebook'],
-  noNotebook: ['暂无可写笔记本', 'No notebook you can write in'],
-  note: ['选择已有笔记', 'Note'],
-  search: ['搜索笔记标题', 'Search titles'],
-  untitled: ['无标题', 'Untitled'],
-  noNote: ['没有匹配的笔记', 'No such note'],
-  newTitle: ['新笔记标题', 'Title of the new note'],
-  textStays: [
-    '文件管理只保存二进制文件；分享文字会继续保留，之后仍可选择“新建笔记并插入”。',
-    'Only files go into the library. The text keeps waiting here, and can become a note afterwards.',
-  ],
-  discard: ['放弃', 'Discard'],
-  cancelUpload: ['取消上传', 'Cancel upload'],
-  busy: ['正在导入', 'Importing'],
-  saveFiles: ['保存文件', 'Save files'],
-  import: ['导入笔记', 'Import'],
-  uploaded: ['已上传', 'Uploaded'],
-  discardTitle: ['放弃这次外部导入？', 'Discard what was shared?'],
-  discardText: [
-    '已复制到 Sorna 私有目录的临时文件会被删除，此操作无法恢复。',
-    'The copies of its files that this app holds are deleted. This can’t be undone.',
-  ],
-  discardNow: ['放弃并清理', 'Discard'],
-  filesFailed: ['文件保存失败，可检查服务器后重试', 'No file was saved. Check the server and try again'],
-  textWaits: ['分享文字仍保留在待导入队列，可继续插入笔记', 'The shared text still waits, and can go into a note'],
-  nothing: ['没有文件上传成功，未导入任何内容', 'No file could be uploaded, so nothing was imported'],
-  noEmptyNote: ['没有文件上传成功，未保留空笔记', 'No file could be uploaded, so no empty note was kept'],
-  made: ['已新建笔记并导入', 'Imported into a new note'],
-  inserted: ['已插入笔记', 'Added to the note'],
-  failed: ['导入笔记失败', 'The import failed'],
-} as const
-
-type Text = (key: keyof typeof words) => string
-
 const MOST_TITLES = 50
 
 /** Takes in what other apps have shared, one share after the other. */
@@ -119,7 +65,7 @@ interface Upload {
 }
 
 function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
-  const { text, isChinese } = useInlineTexts(words)
+  const { t } = useTranslation()
   const ready = readyItems(payload)
   const [chosen, setChosen] = useState<ShareTarget['kind']>(ready.length > 0 ? 'new' : 'existing')
   // Once its files are saved, only a note can take the words.
@@ -147,20 +93,14 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
   )
   const follow: FollowItem = (id, state, error) =>
     setUploads((before) => ({ ...before, [id]: { state, percent: state === 'success' ? 100 : 0, error } }))
-  const andFailed = (failed: number) =>
-    failed === 0
-      ? ''
-      : isChinese
-        ? `，${failed} 个文件失败可重试`
-        : `; ${failed} ${failed === 1 ? 'file' : 'files'} failed and can be tried again`
+  const andFailed = (failed: number) => (failed === 0 ? '' : t('androidShare.failedOnes', { count: failed }))
 
   const saveFiles = async () => {
     const { saved, failed } = await saveSharedFiles(payload, targets, follow)
-    if (saved === 0) return toast.error(text('filesFailed'))
-    const rest =
-      failed === 0 ? '' : isChinese ? `，${failed} 个失败可重试` : `; ${failed} failed and can be tried again`
-    toast.success((isChinese ? `已保存 ${saved} 个文件` : `Files saved: ${saved}`) + rest)
-    if (hasText) toast.info(text('textWaits'))
+    if (saved === 0) return toast.error(t('androidShare.filesFailed'))
+    const rest = andFailed(failed)
+    toast.success(t('androidShare.filesSaved', { saved }) + rest)
+    if (hasText) toast.info(t('androidShare.textWaits'))
   }
   const importIntoNote = async (kind: 'existing' | 'new') => {
     const { workspaceId, notebookId, noteId } = targets
@@ -169,7 +109,7 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
     announce('sorna:open-note', { noteId: done.noteId })
     announce('sorna:notes-changed', { noteId: done.noteId })
     if (kind === 'new') announce('sorna:knowledge-tree-changed', { reason: 'android-share-note-created' })
-    toast.success(text(kind === 'new' ? 'made' : 'inserted') + andFailed(done.failed))
+    toast.success(t(kind === 'new' ? 'androidShare.made' : 'androidShare.inserted') + andFailed(done.failed))
   }
   const run = async () => {
     setBusy(true)
@@ -177,10 +117,11 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
       if (kind === 'files') await saveFiles()
       else await importIntoNote(kind)
     } catch (error) {
-      if (error instanceof NothingImported) toast.error(text(kind === 'new' ? 'noEmptyNote' : 'nothing'))
+      if (error instanceof NothingImported)
+        toast.error(t(kind === 'new' ? 'androidShare.noEmptyNote' : 'androidShare.nothing'))
       else {
         console.error('[AndroidShareImport] import failed', error)
-        toast.error((error instanceof Error && error.message) || text('failed'))
+        toast.error((error instanceof Error && error.message) || t('androidShare.failed'))
       }
     }
     await look()
@@ -188,9 +129,9 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
   }
   const discard = async () => {
     const isSure = await showConfirmDialog({
-      title: text('discardTitle'),
-      description: text('discardText'),
-      confirmText: text('discardNow'),
+      title: t('androidShare.discardTitle'),
+      description: t('androidShare.discardText'),
+      confirmText: t('androidShare.discardNow'),
       danger: true,
     })
     if (!isSure) return
@@ -224,15 +165,15 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
       open
       onOpenChange={onLater}
       dismissible={!isBusy}
-      closeLabel={text('later')}
+      closeLabel={t('androidShare.later')}
       icon={<Import />}
-      title={text('title')}
+      title={t('androidShare.title')}
       description={
         <>
-          {`${payload.sourceLabel || text('otherApp')} · ${text(source)}`}
+          {`${payload.sourceLabel || t('androidShare.otherApp')} · ${t(`androidShare.${source}`)}`}
           {others > 0 && (
             <span className="ml-2 rounded-full bg-hover px-2 py-0.5 text-sm">
-              {isChinese ? `还有 ${others} 项待处理` : `${others} more waiting`}
+              {t('androidShare.moreWaiting', { others })}
             </span>
           )}
         </>
@@ -240,15 +181,15 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
       footer={
         <>
           <Button variant="ghost" disabled={isBusy} className="mr-auto" onClick={() => void discard()}>
-            {text('discard')}
+            {t('androidShare.discard')}
           </Button>
           {running && (
             <Button variant="outline" onClick={() => void tellFailure(cancelShareUpload(running))}>
-              {text('cancelUpload')}
+              {t('androidShare.cancelUpload')}
             </Button>
           )}
           <Button busy={isBusy || targets.isLoading} disabled={!isReady} onClick={() => void run()}>
-            {text(isBusy ? 'busy' : kind === 'files' ? 'saveFiles' : 'import')}
+            {t(isBusy ? 'androidShare.busy' : kind === 'files' ? 'androidShare.saveFiles' : 'androidShare.import')}
           </Button>
         </>
       }
@@ -259,28 +200,26 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
             {payload.captureError}
           </p>
         )}
-        {hasText && <SharedWords payload={payload} heading={text('text')} />}
+        {hasText && <SharedWords payload={payload} heading={t('androidShare.text')} />}
         {items.length > 0 && (
           <section>
             <header className="flex min-h-8 items-center justify-between gap-2">
-              <h3 className="font-medium text-sm">
-                {isChinese ? `文件（${items.length}）` : `Files (${items.length})`}
-              </h3>
+              <h3 className="font-medium text-sm">{t('androidShare.files2', { length: items.length })}</h3>
               {ready.length < items.length && (
                 <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => void leaveOut()}>
-                  {text('leaveOut')}
+                  {t('androidShare.leaveOut')}
                 </Button>
               )}
             </header>
             <ul className="space-y-1.5">
               {items.map((item) => (
-                <ItemRow key={item.id} item={item} upload={uploads[item.id]} text={text} />
+                <ItemRow key={item.id} item={item} upload={uploads[item.id]} />
               ))}
             </ul>
           </section>
         )}
-        <Ways value={kind} onChange={setChosen} hasFiles={ready.length > 0} text={text} />
-        <Field label={text('space')}>
+        <Ways value={kind} onChange={setChosen} hasFiles={ready.length > 0} />
+        <Field label={t('androidShare.space')}>
           {(id) => (
             <Select
               id={id}
@@ -288,14 +227,14 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
               onValueChange={targets.setWorkspaceId}
               disabled={isBusy || targets.isLoading}
               options={[
-                { value: 'personal', label: text('personal') },
+                { value: 'personal', label: t('androidShare.personal') },
                 ...targets.workspaces.map(({ id, icon, name }) => ({ value: id, label: `${icon || '🏢'} ${name}` })),
               ]}
             />
           )}
         </Field>
         {kind === 'files' ? (
-          <Field label={text('folder')}>
+          <Field label={t('androidShare.folder')}>
             {(id) => (
               <Select
                 id={id}
@@ -303,17 +242,17 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
                 onValueChange={targets.setFolderId}
                 disabled={isBusy || targets.isLoading}
                 options={[
-                  { value: '', label: text('unfiled') },
+                  { value: '', label: t('androidShare.unfiled') },
                   ...targets.folders.map(({ id, name, fileCount = 0 }) => ({
                     value: id,
-                    label: isChinese ? `${name}（${fileCount}）` : `${name} (${fileCount})`,
+                    label: t('androidShare.text2', { name, fileCount }),
                   })),
                 ]}
               />
             )}
           </Field>
         ) : (
-          <Field label={text('notebook')}>
+          <Field label={t('androidShare.notebook')}>
             {(id) => (
               <Select
                 id={id}
@@ -322,7 +261,7 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
                 disabled={isBusy || targets.isLoading}
                 options={
                   targets.notebooks.length === 0
-                    ? [{ value: '', label: text('noNotebook') }]
+                    ? [{ value: '', label: t('androidShare.noNotebook') }]
                     : targets.notebooks.map(({ id, icon, name }) => ({ value: id, label: `${icon || '📓'} ${name}` }))
                 }
               />
@@ -330,23 +269,23 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
           </Field>
         )}
         {kind === 'existing' && (
-          <Field label={text('note')}>
+          <Field label={t('androidShare.note')}>
             {(id) => (
               <>
                 <SearchField
                   id={id}
-                  label={text('note')}
-                  placeholder={text('search')}
+                  label={t('androidShare.note')}
+                  placeholder={t('androidShare.search')}
                   value={search}
                   onChange={setSearch}
                 />
-                <NoteChoice {...targets} search={search} disabled={isBusy} text={text} />
+                <NoteChoice {...targets} search={search} disabled={isBusy} />
               </>
             )}
           </Field>
         )}
         {kind === 'new' && (
-          <Field label={text('newTitle')}>
+          <Field label={t('androidShare.newTitle')}>
             {(id) => (
               <Input
                 id={id}
@@ -359,7 +298,7 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
           </Field>
         )}
         {kind === 'files' && hasText && (
-          <p className="rounded-button bg-warning-muted px-3 py-2 text-sm">{text('textStays')}</p>
+          <p className="rounded-button bg-warning-muted px-3 py-2 text-sm">{t('androidShare.textStays')}</p>
         )}
       </div>
     </Dialog>
@@ -386,7 +325,7 @@ function SharedWords({ payload: { subject, text, url }, heading }: { payload: Sh
   )
 }
 
-function ItemRow({ item, upload, text }: { item: ShareImportItem; upload: Upload | undefined; text: Text }) {
+function ItemRow({ item, upload }: { item: ShareImportItem; upload: Upload | undefined }) {
   const { name, mimeType, size, sourceSize, mimeMismatch, status } = item
   const isUnfit = status !== 'ready'
   const Icon = isUnfit ? CircleAlert : mimeType?.startsWith('image/') ? Image : FileText
@@ -395,7 +334,7 @@ function ItemRow({ item, upload, text }: { item: ShareImportItem; upload: Upload
     mimeType || 'application/octet-stream',
     formatBytes(size || sourceSize, { wholeFrom: 10, largestUnit: 'GB' }),
   ]
-  if (mimeMismatch) about.push(text('corrected'))
+  if (mimeMismatch) about.push(t('androidShare.corrected'))
   return (
     <li className={clsx('rounded-card border px-3 py-2', (isUnfit || upload?.state === 'error') && 'border-danger')}>
       <div className="flex items-center gap-3">
@@ -404,7 +343,9 @@ function ItemRow({ item, upload, text }: { item: ShareImportItem; upload: Upload
           <span className="block truncate font-medium">{name}</span>
           <span className="block truncate text-sm text-tertiary">{about.join(' · ')}</span>
         </span>
-        {upload?.state === 'success' && <Check aria-label={text('uploaded')} className="size-4 text-success" />}
+        {upload?.state === 'success' && (
+          <Check aria-label={t('androidShare.uploaded')} className="size-4 text-success" />
+        )}
         {upload?.state === 'error' && <CircleAlert aria-hidden className="size-4 text-danger" />}
         {upload?.state === 'uploading' && (
           <span className="flex items-center gap-1.5 text-sm tabular-nums">
@@ -427,14 +368,13 @@ interface WaysProps {
   value: ShareTarget['kind']
   onChange(kind: ShareTarget['kind']): void
   hasFiles: boolean
-  text: Text
 }
 
-function Ways({ value, onChange, hasFiles, text }: WaysProps) {
+function Ways({ value, onChange, hasFiles }: WaysProps) {
   const name = useId()
   return (
     <fieldset>
-      <legend className="pb-1.5 text-secondary">{text('way')}</legend>
+      <legend className="pb-1.5 text-secondary">{t('androidShare.way')}</legend>
       <div className="grid grid-cols-3 gap-2">
         {(['files', 'existing', 'new'] as const).map((kind) => (
           <label
@@ -453,8 +393,8 @@ function Ways({ value, onChange, hasFiles, text }: WaysProps) {
               onChange={() => onChange(kind)}
               className="pointer-events-none absolute opacity-0"
             />
-            <span className="font-medium">{text(kind)}</span>
-            <span className="text-sm text-tertiary">{text(`${kind}Hint`)}</span>
+            <span className="font-medium">{t(`androidShare.${kind}`)}</span>
+            <span className="text-sm text-tertiary">{t(`androidShare.${kind}Hint`)}</span>
           </label>
         ))}
       </div>
@@ -465,11 +405,10 @@ function Ways({ value, onChange, hasFiles, text }: WaysProps) {
 interface NoteChoiceProps extends Pick<ReturnType<typeof useShareTargets>, 'notes' | 'noteId' | 'setNoteId'> {
   search: string
   disabled: boolean
-  text: Text
 }
 
 /** What is chosen stays chosen, and in view, whatever is searched for. */
-function NoteChoice({ notes, noteId, setNoteId, search, disabled, text }: NoteChoiceProps): ReactNode {
+function NoteChoice({ notes, noteId, setNoteId, search, disabled }: NoteChoiceProps): ReactNode {
   const wanted = search.trim().toLowerCase()
   const found = notes.filter(({ title }) => title.toLowerCase().includes(wanted))
   const chosen = notes.filter(({ id }) => id === noteId)
@@ -485,11 +424,11 @@ function NoteChoice({ notes, noteId, setNoteId, search, disabled, text }: NoteCh
           onClick={() => setNoteId(id)}
           className="ui-menu-item aria-pressed:bg-active aria-pressed:font-medium"
         >
-          <span className="min-w-0 flex-1 truncate">{title || text('untitled')}</span>
+          <span className="min-w-0 flex-1 truncate">{title || t('androidShare.untitled')}</span>
           {id === noteId && <Check className="size-4" />}
         </button>
       ))}
-      {found.length === 0 && <p className="px-2 py-1.5 text-sm text-tertiary">{text('noNote')}</p>}
+      {found.length === 0 && <p className="px-2 py-1.5 text-sm text-tertiary">{t('androidShare.noNote')}</p>}
     </div>
   )
 }

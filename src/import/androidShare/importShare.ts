@@ -1,8 +1,9 @@
+import { t } from '@/i18n'
+import '../texts'
 import { api } from '@/api'
 import type { Attachment, Note } from '@/api/records'
 import { getBaseUrl } from '@/api/serverAddress'
 import { getAuthToken, PERSONAL_WORKSPACE } from '@/api/session'
-import { inlineText } from '@/i18n/inlineTexts'
 import { readChoice, writeChoice } from '@/lib/choices'
 import { crc32 } from '@/lib/crc32'
 import { changeNoteText, getOfflineScope, isServerAway, readNoteFromServer } from '@/offline'
@@ -202,16 +203,16 @@ async function uploadItem(payloadId: string, itemId: string, place: Place, follo
     const apiBaseUrl = getBaseUrl()
     const token = getAuthToken()
     if (!/^https?:\/\//i.test(apiBaseUrl) || !token) {
-      throw new Error(inlineText(['没有可用的服务器连接', 'There is no server to send it to']))
+      throw new Error(t('androidShare.thereNoServerTo'))
     }
     const { response } = await uploadShareItem({ payloadId, itemId, apiBaseUrl, token, ...place })
     const file = response as Attachment
-    if (!file?.id) throw new Error(inlineText(['上传失败', 'The upload failed']))
+    if (!file?.id) throw new Error(t('androidShare.uploadFailed'))
     follow(itemId, 'success')
     return { ...file, url: file.url?.startsWith('/api/attachments/') ? file.url : `/api/attachments/${file.id}` }
   } catch (error) {
     const message = error instanceof Error ? error.message : ''
-    follow(itemId, 'error', message || inlineText(['上传失败', 'The upload failed']))
+    follow(itemId, 'error', message || t('androidShare.uploadFailed'))
     return null
   }
 }

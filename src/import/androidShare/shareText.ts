@@ -1,8 +1,9 @@
+import { t } from '@/i18n'
+import '../texts'
 import type { Attachment, Note } from '@/api/records'
 import { appendNodes } from '@/content/appendNodes'
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { type ContentFormat, detectFormat, type RichTextNode } from '@/content/formats'
-import { inlineText } from '@/i18n/inlineTexts'
 import type { ShareImportPayload } from '@/platform/shareImport'
 
 /** What was shared, as text for a note. */
@@ -45,7 +46,7 @@ export function defaultShareTitle(payload: Pick<ShareImportPayload, 'items'> & S
 
 export function normalizeShareTitle(value: string): string {
   const title = cleanShareText(value).replace(/\s+/g, ' ')
-  return (title || inlineText(['来自 Android 的分享', 'Shared from Android'])).slice(0, LONGEST_TITLE)
+  return (title || t('androidShare.sharedFromAndroid')).slice(0, LONGEST_TITLE)
 }
 
 function hostOf(address: string): string {
@@ -74,7 +75,7 @@ export function buildShareAppend(
 ): NoteText {
   const contentFormat = formatOf(note)
   const parts = shareTextParts(payload)
-  const named = files.map((file) => ({ ...file, filename: file.filename || inlineText(['附件', 'Attachment']) }))
+  const named = files.map((file) => ({ ...file, filename: file.filename || t('androidShare.attachment') }))
   const plain = [...parts, ...named.map(plainLine)].join('\n\n')
   const content =
     contentFormat === 'tiptap-json'
@@ -96,9 +97,7 @@ function formatOf({ contentFormat, content }: Pick<Note, 'content' | 'contentFor
 }
 
 const plainLine = ({ category, filename }: SharedFile) =>
-  category === 'image'
-    ? inlineText([`[图片] ${filename}`, `[Picture] ${filename}`])
-    : inlineText([`[附件] ${filename}`, `[Attachment] ${filename}`])
+  category === 'image' ? t('androidShare.picture', { filename }) : t('androidShare.attachment2', { filename })
 
 // Markdown
 
@@ -136,12 +135,7 @@ function fileHtml({ category, filename, url }: SharedFile): string {
 function appendBlocks(content: string, nodes: RichTextNode[]): string {
   const text = appendNodes(content, nodes)
   if (text !== null) return text
-  throw new Error(
-    inlineText([
-      '目标笔记的富文本数据无法解析，为避免覆盖原内容已停止导入',
-      'The note’s text can’t be read. Nothing was added, so that none of it is lost',
-    ]),
-  )
+  throw new Error(t('androidShare.noteSTextCan'))
 }
 
 const paragraph = (...content: RichTextNode[]): RichTextNode => ({

@@ -1,3 +1,5 @@
+import { t } from '@/i18n'
+import '../texts'
 import { useEffect, useState } from 'react'
 import { api } from '@/api'
 import { findLockedNotebookIds, getUnlockedFolderIds } from '@/api/folderUnlock'
@@ -5,7 +7,6 @@ import { isWritableNote, type Notebook, type NoteListItem } from '@/api/records'
 import type { Workspace } from '@/api/routes/accounts'
 import type { AttachmentFolder } from '@/api/routes/files'
 import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
-import { inlineText } from '@/i18n/inlineTexts'
 import { toast } from '@/shell/feedback'
 import type { ShareTarget } from './importShare'
 
@@ -63,7 +64,7 @@ export function useShareTargets(payloadId: string, kind: ShareTarget['kind']) {
         const locked = findLockedNotebookIds(found, getUnlockedFolderIds())
         offered = found.filter((notebook) => isWritableNote(notebook) && !locked.has(notebook.id))
       } catch (error) {
-        if (isCurrent) tell(error, inlineText(['加载笔记本失败', 'The notebooks could not be loaded']))
+        if (isCurrent) tell(error, t('androidShare.notebooksCouldNotLoaded'))
       }
       if (!isCurrent) return
       setNotebooks(offered)
@@ -86,7 +87,7 @@ export function useShareTargets(payloadId: string, kind: ShareTarget['kind']) {
         const found = await api.getNotes({ workspaceId, ...(notebookId && { notebookId }) })
         offered = found.filter((note) => isWritableNote(note) && !note.isLocked && !note.isTrashed)
       } catch (error) {
-        if (isCurrent) tell(error, inlineText(['加载笔记失败', 'The notes could not be loaded']))
+        if (isCurrent) tell(error, t('androidShare.notesCouldNotLoaded'))
       }
       if (!isCurrent) return
       setNotes(offered)

@@ -1,3 +1,5 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import clsx from 'clsx'
 import { FileArchive } from 'lucide-react'
 import { useId, useState } from 'react'
@@ -7,7 +9,6 @@ import {
   type WechatImportItem,
   type WechatImportReport,
 } from '@/api/favoritesImport'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
@@ -25,7 +26,7 @@ import {
   useImportProgress,
   useReloadNotes,
 } from '../parts'
-import { texts, typeTexts } from './texts'
+import { typeTexts } from './texts'
 
 const strategies = ['skip', 'update', 'duplicate'] as const
 const switches = { groupByYear: 'byYear', preserveTags: 'tags', continueOnMissingMedia: 'missingMedia' } as const
@@ -39,18 +40,15 @@ const plainConfig = (rootNotebookName: string): WechatImportConfig => ({
   selectedTypes: [],
 })
 
-const fill = (text: string, values: Record<string, unknown>) =>
-  text.replace(/\{\{(\w+)\}\}/g, (_, name: string) => String(values[name] ?? 0))
-
 /** The package goes to the server twice: first it only says what is in there. */
 export function WechatFavoritesImportPanel() {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const reload = useReloadNotes()
   const tellEnd = useEndTold()
   const [phase, setPhase] = useState<'idle' | 'scanning' | 'ready' | 'importing' | 'done' | 'error'>('idle')
   const [message, setMessage] = useState('')
   const [file, setFile] = useState<File | null>(null)
-  const [config, setConfig] = useState(() => plainConfig(text('rootDefault')))
+  const [config, setConfig] = useState(() => plainConfig(t('favoritesImport.rootDefault')))
   const [found, setFound] = useState<WechatImportReport | null>(null)
   const [report, setReport] = useState<WechatImportReport | null>(null)
   const [progress, setProgress] = useImportProgress()
@@ -62,7 +60,7 @@ export function WechatFavoritesImportPanel() {
   }
 
   const scan = async (picked: File, wanted: WechatImportConfig) => {
-    say('scanning', text('scanning'))
+    say('scanning', t('favoritesImport.scanning'))
     setReport(null)
     try {
       const next = await importWechatFavoritesPackage(picked, wanted, true)
@@ -70,7 +68,7 @@ export function WechatFavoritesImportPanel() {
       const { types = {}, mediaAvailable: available, mediaReferences: references } = next.stats
       setFound(next)
       if (wanted.selectedTypes.length === 0) setConfig({ ...wanted, selectedTypes: Object.keys(types) })
-      say('ready', fill(text('found'), { total, available, references }))
+      say('ready', t('favoritesImport.found', { total, available, references }))
     } catch (error) {
       setFound(null)
       say('error', messageOf(error))
@@ -78,7 +76,7 @@ export function WechatFavoritesImportPanel() {
   }
 
   const pick = (picked: File) => {
-    const fresh = plainConfig(text('rootDefault'))
+    const fresh = plainConfig(t('favoritesImport.rootDefault'))
     setFile(picked)
     setConfig(fresh)
     setFound(null)
@@ -86,13 +84,16 @@ export function WechatFavoritesImportPanel() {
   }
 
   const run = async (picked: File) => {
-    say('importing', text('importing'))
+    say('importing', t('favoritesImport.importing'))
     setReport(null)
     try {
       const next = await askBeforeLeaving(() => importWechatFavoritesPackage(picked, config, false, setProgress))
       const { failed = 0, partial = 0 } = next.counts
       setReport(next)
-      say(failed > 0 ? 'error' : 'done', text(failed + partial > 0 ? 'doneInPart' : 'done'))
+      say(
+        failed > 0 ? 'error' : 'done',
+        t(failed + partial > 0 ? 'favoritesImport.doneInPart' : 'favoritesImport.done'),
+      )
       await reload()
     } catch (error) {
       say('error', messageOf(error))
@@ -110,17 +111,25 @@ export function WechatFavoritesImportPanel() {
 
   const isBusy = phase === 'scanning' || phase === 'importing'
   return (
-    <ImportPanel title={text('title')} text={text('description')}>
-      <Badge className="self-start">{text('scope')}</Badge>
+    <ImportPanel title={t('favoritesImport.title')} text={t('favoritesImport.description')}>
+      <Badge className="self-start">{t('favoritesImport.scope')}</Badge>
       {phase === 'idle' && (
         <>
-          <HelpBox title={text('guide')}>
-            <HelpSteps title={text('guideText')} steps={[text('step1'), text('step2'), text('step3'), text('step4')]} />
-            <p className="text-warning">{text('notice')}</p>
+          <HelpBox title={t('favoritesImport.guide')}>
+            <HelpSteps
+              title={t('favoritesImport.guideText')}
+              steps={[
+                t('favoritesImport.step1'),
+                t('favoritesImport.step2'),
+                t('favoritesImport.step3'),
+                t('favoritesImport.step4'),
+              ]}
+            />
+            <p className="text-warning">{t('favoritesImport.notice')}</p>
           </HelpBox>
           <div>
             <FilePickerButton
-              label={text('pick')}
+              label={t('favoritesImport.pick')}
               icon={<FileArchive />}
               accept=".zip,application/zip"
               onPick={([picked]) => picked && pick(picked)}
@@ -135,7 +144,7 @@ export function WechatFavoritesImportPanel() {
           </span>
           {!isBusy && (
             <Button size="sm" variant="outline" onClick={startOver}>
-              {text('startOver')}
+              {t('favoritesImport.startOver')}
             </Button>
           )}
         </p>
@@ -148,10 +157,10 @@ export function WechatFavoritesImportPanel() {
       {file && found && !report && !isBusy && (
         <div className="flex gap-2">
           <Button variant="outline" onClick={() => void scan(file, config)}>
-            {text('scanAgain')}
+            {t('favoritesImport.scanAgain')}
           </Button>
           <Button disabled={config.selectedTypes.length === 0} onClick={() => void run(file)}>
-            {text('start')}
+            {t('favoritesImport.start')}
           </Button>
         </div>
       )}
@@ -168,33 +177,32 @@ interface OptionsProps {
 }
 
 function Options({ found: { counts, stats, warnings }, config, onChange, isDisabled }: OptionsProps) {
-  const { text, isChinese } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const id = useId()
   const change = (fields: Partial<WechatImportConfig>) => onChange({ ...config, ...fields })
   const types = Object.entries(stats.types ?? {}).sort(([, one], [, other]) => other - one)
-  const nameOf = (type: string) =>
-    type in typeTexts ? typeTexts[type as keyof typeof typeTexts][isChinese ? 0 : 1] : type
+  const nameOf = (type: string) => (type in typeTexts ? t(typeTexts[type as keyof typeof typeTexts]) : type)
   const { selectedTypes } = config
   return (
     <>
       <ImportFigures
         items={[
-          [text('favorites'), counts.total ?? 0],
-          [text('localMedia'), `${stats.mediaAvailable ?? 0}/${stats.mediaReferences ?? 0}`],
-          [text('existing'), counts.duplicateExisting ?? 0],
-          [text('mediaSize'), formatImportFileSize(stats.mediaBytes ?? 0)],
+          [t('favoritesImport.favorites'), counts.total ?? 0],
+          [t('favoritesImport.localMedia'), `${stats.mediaAvailable ?? 0}/${stats.mediaReferences ?? 0}`],
+          [t('favoritesImport.existing'), counts.duplicateExisting ?? 0],
+          [t('favoritesImport.mediaSize'), formatImportFileSize(stats.mediaBytes ?? 0)],
         ]}
       />
       <div className="grid gap-4 sm:grid-cols-2">
         <TextField
-          label={text('rootName')}
+          label={t('favoritesImport.rootName')}
           value={config.rootNotebookName}
           maxLength={60}
           disabled={isDisabled}
           onChange={(rootNotebookName) => change({ rootNotebookName })}
         />
         <fieldset disabled={isDisabled}>
-          <legend className="mb-1 text-secondary">{text('duplicates')}</legend>
+          <legend className="mb-1 text-secondary">{t('favoritesImport.duplicates')}</legend>
           <div className="flex w-fit gap-0.5 rounded-card border border-line bg-surface p-0.5">
             {strategies.map((strategy) => (
               <button
@@ -204,7 +212,7 @@ function Options({ found: { counts, stats, warnings }, config, onChange, isDisab
                 onClick={() => change({ duplicateStrategy: strategy })}
                 className="h-7 whitespace-nowrap rounded-button px-3 text-tertiary hover:text-primary aria-pressed:bg-active aria-pressed:font-medium aria-pressed:text-accent-strong"
               >
-                {text(strategy)}
+                {t(`favoritesImport.${strategy}`)}
               </button>
             ))}
           </div>
@@ -219,13 +227,13 @@ function Options({ found: { counts, stats, warnings }, config, onChange, isDisab
               disabled={isDisabled}
               onCheckedChange={(isOn) => change({ [name]: isOn === true })}
             />
-            {text(switches[name])}
+            {t(`favoritesImport.${switches[name]}`)}
           </label>
         ))}
       </div>
       {types.length > 0 && (
         <fieldset disabled={isDisabled}>
-          <legend className="mb-1.5 text-secondary">{text('types')}</legend>
+          <legend className="mb-1.5 text-secondary">{t('favoritesImport.types')}</legend>
           <div className="flex flex-wrap gap-1.5">
             {types.map(([type, count]) => {
               const isChosen = selectedTypes.includes(type)
@@ -253,7 +261,7 @@ function Options({ found: { counts, stats, warnings }, config, onChange, isDisab
       )}
       {(warnings.length > 0 || (stats.mediaMissing ?? 0) > 0) && (
         <div className="rounded-card bg-warning-muted px-3 py-2 text-sm text-warning">
-          <p>{fill(text('missing'), { missing: stats.mediaMissing })}</p>
+          <p>{t('favoritesImport.missing', { missing: stats.mediaMissing })}</p>
           {warnings.slice(0, 3).map((warning) => (
             <p key={warning}>• {warning}</p>
           ))}
@@ -267,18 +275,18 @@ const linesOf = ({ title, error, warnings = [] }: WechatImportItem) =>
   error || warnings.length > 0 ? [[title, error, ...warnings].filter(Boolean).join(' · ')] : []
 
 function Result({ report: { counts, warnings, items } }: { report: WechatImportReport }) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   return (
-    <section aria-label={text('report')} className="flex flex-col gap-3">
-      <h4 className="font-semibold">{text('report')}</h4>
+    <section aria-label={t('favoritesImport.report')} className="flex flex-col gap-3">
+      <h4 className="font-semibold">{t('favoritesImport.report')}</h4>
       <ImportFigures
         items={[
-          [text('created'), counts.imported ?? 0],
-          [text('updated'), counts.updated ?? 0],
-          [text('skipped'), counts.skipped ?? 0],
-          [text('partial'), counts.partial ?? 0],
-          [text('failed'), counts.failed ?? 0],
-          [text('files'), counts.attachments ?? 0],
+          [t('favoritesImport.created'), counts.imported ?? 0],
+          [t('favoritesImport.updated'), counts.updated ?? 0],
+          [t('favoritesImport.skipped'), counts.skipped ?? 0],
+          [t('favoritesImport.partial'), counts.partial ?? 0],
+          [t('favoritesImport.failed'), counts.failed ?? 0],
+          [t('favoritesImport.files'), counts.attachments ?? 0],
         ]}
       />
       <ImportReport lines={[...warnings, ...items.flatMap(linesOf)]} />

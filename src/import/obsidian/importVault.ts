@@ -1,3 +1,5 @@
+import { t } from '@/i18n'
+import '../texts'
 import { api } from '@/api'
 import type { ImportNote } from '@/api/importBatches'
 import type { ContentFormat } from '@/api/records'
@@ -5,7 +7,6 @@ import { getCurrentWorkspace } from '@/api/session'
 import { findCodeRanges } from '@/content/codeRanges'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { runConversion } from '@/content/runConversion'
-import { inlineText } from '@/i18n/inlineTexts'
 import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
 import {
@@ -73,7 +74,7 @@ async function run(scan: VaultScan, { rootName, contentFormat, onProgress, earli
   const root = sanitizeVaultFolderName(rootName || scan.rootFolderName || DEFAULT_VAULT_NAME)
   const notes = scan.entries.filter(({ kind, selected }) => kind === 'note' && selected)
   if (notes.length === 0) {
-    errors.push(inlineText(['没有选择可导入的 Markdown 笔记', 'No Markdown notes are selected']))
+    errors.push(t('vaultImport.noMarkdownNotesSelected'))
     return result
   }
   const before = new Set(earlier?.arrived)
@@ -159,7 +160,7 @@ async function run(scan: VaultScan, { rootName, contentFormat, onProgress, earli
 
   const pause = createPauses()
   for (const [place, entry] of notes.entries()) {
-    report('reading', place, `${inlineText(['解析', 'Reading'])} ${place + 1}/${total}: ${entry.vaultPath}`)
+    report('reading', place, `${t('vaultImport.reading')} ${place + 1}/${total}: ${entry.vaultPath}`)
     try {
       await bring(entry, place)
     } catch (error) {
@@ -179,7 +180,7 @@ async function run(scan: VaultScan, { rootName, contentFormat, onProgress, earli
   ): Promise<Map<string, string>> {
     const urls = new Map<string, string>()
     for (const [at, file] of files.entries()) {
-      say(`${inlineText(['上传附件', 'Uploading file'])} ${at + 1}/${files.length}: ${file.fileName}`)
+      say(`${t('vaultImport.uploadingFile')} ${at + 1}/${files.length}: ${file.fileName}`)
       try {
         const content = await openVaultFile(file)
         const { url } = await api.attachments.upload(
@@ -189,18 +190,13 @@ async function run(scan: VaultScan, { rootName, contentFormat, onProgress, earli
             lastModified: file.lastModified || Date.now(),
           }),
         )
-        if (!url) throw new Error(inlineText(['附件接口未返回 URL', 'The server gave no address']))
+        if (!url) throw new Error(t('vaultImport.serverGaveNoAddress'))
         urls.set(file.vaultPath, url)
         result.attachmentCount += 1
       } catch (error) {
         if (isCutOff(error)) throw error
         const reason = messageOf(error)
-        errors.push(
-          inlineText([
-            `${vaultPath}: 附件 ${file.vaultPath} 上传失败：${reason}`,
-            `${vaultPath}: the file ${file.vaultPath} could not be uploaded: ${reason}`,
-          ]),
-        )
+        errors.push(t('vaultImport.fileCouldNotUploaded', { vaultPath, vaultPath2: file.vaultPath, reason }))
       }
     }
     return urls
@@ -211,26 +207,19 @@ async function run(scan: VaultScan, { rootName, contentFormat, onProgress, earli
   result.missingReferences.push(...missing)
   result.ambiguousReferences.push(...ambiguous)
   const unused = [...index.byPath.keys()].filter((path) => !referenced.has(path))
-  const warn = (count: number, zh: string, en: string) => {
-    if (count > 0) result.warnings.push(inlineText([`${count} ${zh}`, `${en}: ${count}`]))
+  const warn = (count: number, what: 'unusedFiles' | 'missingFiles' | 'ambiguousFiles') => {
+    if (count > 0) result.warnings.push(t(`vaultImport.${what}`, { count }))
   }
-  warn(unused.length, '个未被笔记引用的附件未上传', 'Files that no note shows were not uploaded')
-  warn(missing.size, '个附件引用未找到源文件', 'References to files or notes that are not in the vault')
-  warn(ambiguous.size, '个同名附件引用无法唯一匹配', 'References that several files of the same name fit')
+  warn(unused.length, 'unusedFiles')
+  warn(missing.size, 'missingFiles')
+  warn(ambiguous.size, 'ambiguousFiles')
   result.leftOut.push(
     ...unused.map(leftOut.unused),
     ...(index.tooLarge ?? []).map(({ vaultPath }) => leftOut.tooLarge(vaultPath)),
   )
   const { noteCount } = result
   if (errors.length > 0) {
-    report(
-      'error',
-      total,
-      inlineText([
-        `完成：${noteCount} 篇成功，${errors.length} 条错误`,
-        `Finished. Imported: ${noteCount}, errors: ${errors.length}`,
-      ]),
-    )
+    report('error', total, t('vaultImport.finishedImportedErrors', { noteCount, length: errors.length }))
   } else report('done', total, importedText(result))
   return result
 }
@@ -251,7 +240,7 @@ export function vaultNoteTitle(text: string, fallback: string): string {
     .trim()
     .replace(/^["']|["']$/g, '')
     .slice(0, mostTitle)
-  return title || inlineText(['未命名笔记', 'Untitled note'])
+  return title || t('vaultImport.untitledNote')
 }
 
 /** Code has lines that begin so, too. */

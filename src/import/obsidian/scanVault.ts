@@ -1,4 +1,5 @@
-import { inlineText } from '@/i18n/inlineTexts'
+import { t } from '@/i18n'
+import '../texts'
 import { openPickedArchive } from '../pickedArchive'
 import {
   DEFAULT_VAULT_NAME,
@@ -83,18 +84,11 @@ function commonRootFolder(paths: readonly string[]): string {
 /** Reads the archive's directory alone. */
 export async function readVaultZip(file: File | null | undefined): Promise<VaultScan> {
   if (!file || !/\.zip$/i.test(file.name)) {
-    throw new Error(
-      inlineText(['请选择 Obsidian Vault 的 ZIP 文件', 'Please choose the ZIP file of an Obsidian vault']),
-    )
+    throw new Error(t('vaultImport.pleaseChooseZipFile'))
   }
   const archived = await openPickedArchive(file)
   if (archived.length > mostFiles) {
-    throw new Error(
-      inlineText([
-        `ZIP 文件数量过多（${archived.length}），上限 ${mostFiles}`,
-        `The ZIP file holds too many files (${archived.length}); ${mostFiles} are possible`,
-      ]),
-    )
+    throw new Error(t('vaultImport.zipFileHoldsToo', { length: archived.length, mostFiles }))
   }
   const root = commonRootFolder(archived.map(({ path }) => normalizeVaultPath(path)))
   const fallback = sanitizeVaultFolderName(root || file.name.replace(/\.zip$/i, ''))

@@ -1,8 +1,9 @@
+import { useTranslation } from 'react-i18next'
+import '../texts'
 import clsx from 'clsx'
 import { Clock, RefreshCw, Undo2 } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { ImportBatch, PackageReport, PackageWarning } from '@/api/routes/packageImports'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { Badge, type BadgeProps } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
@@ -10,7 +11,7 @@ import { IconButton } from '@/ui/IconButton'
 import { IconText } from '@/ui/IconText'
 import { Spinner } from '@/ui/Spinner'
 import { countOrZero, formatImportTime } from './figures'
-import { modeTexts, statusTexts, texts } from './historyTexts'
+import { modeTexts, statusTexts } from './historyTexts'
 import { type ImportHistory, useImportHistory } from './useImportHistory'
 
 const tones: Readonly<Record<string, BadgeProps['tone']>> = {
@@ -27,7 +28,7 @@ interface ImportHistoryDialogProps {
 }
 
 export function ImportHistoryDialog({ open, initialBatchId, onClose }: ImportHistoryDialogProps) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const history = useImportHistory(open, initialBatchId)
   const { isListLoading, isUndoing } = history
   return (
@@ -36,12 +37,12 @@ export function ImportHistoryDialog({ open, initialBatchId, onClose }: ImportHis
       size="xl"
       dismissible={!isUndoing}
       onOpenChange={(next) => !next && onClose()}
-      title={<span id="round-trip-import-history-title">{text('title')}</span>}
-      description={text('subtitle')}
-      closeLabel={text('closeHistory')}
+      title={<span id="round-trip-import-history-title">{t('importHistory.title')}</span>}
+      description={t('importHistory.subtitle')}
+      closeLabel={t('importHistory.closeHistory')}
       headerEnd={
         <IconButton
-          label={text('refresh')}
+          label={t('importHistory.refresh')}
           size="md"
           className="-mt-1"
           disabled={isListLoading || isUndoing}
@@ -52,7 +53,7 @@ export function ImportHistoryDialog({ open, initialBatchId, onClose }: ImportHis
       }
       footer={
         <Button variant="outline" disabled={isUndoing} onClick={onClose}>
-          {text('close')}
+          {t('importHistory.close')}
         </Button>
       }
     >
@@ -65,10 +66,14 @@ export function ImportHistoryDialog({ open, initialBatchId, onClose }: ImportHis
 }
 
 function BatchList({ history }: { history: ImportHistory }) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const { items, isListLoading, selectedId, isUndoing, select } = history
   if (items.length === 0) {
-    return <Waiting isBusy={isListLoading}>{text(isListLoading ? 'loadingList' : 'noBatches')}</Waiting>
+    return (
+      <Waiting isBusy={isListLoading}>
+        {t(isListLoading ? 'importHistory.loadingList' : 'importHistory.noBatches')}
+      </Waiting>
+    )
   }
   return (
     <ul className="flex flex-col gap-1 max-md:max-h-48 max-md:overflow-y-auto">
@@ -86,10 +91,10 @@ function BatchList({ history }: { history: ImportHistory }) {
           >
             <span className="flex items-center gap-2 text-base">
               <span className="min-w-0 flex-1 truncate font-medium">
-                {text(modeTexts[batch.importMode] ?? 'newRoot')}
+                {t(`importHistory.${modeTexts[batch.importMode] ?? 'newRoot'}`)}
               </span>
               <Badge tone={batch.status in tones ? tones[batch.status] : 'warning'}>
-                {text(statusTexts[batch.status] ?? 'running')}
+                {t(`importHistory.${statusTexts[batch.status] ?? 'running'}`)}
               </Badge>
             </span>
             <span className="flex items-center gap-1 text-tertiary">
@@ -97,8 +102,8 @@ function BatchList({ history }: { history: ImportHistory }) {
               {formatImportTime(batch.completedAt || batch.createdAt)}
             </span>
             <span className="text-tertiary">
-              {text('notes')} {countOrZero(batch.counts.notes) + countOrZero(batch.counts.updatedNotes)} ·{' '}
-              {text('files')} {countOrZero(batch.counts.attachments)}
+              {t('importHistory.notes')} {countOrZero(batch.counts.notes) + countOrZero(batch.counts.updatedNotes)} ·{' '}
+              {t('importHistory.files')} {countOrZero(batch.counts.attachments)}
             </span>
           </button>
         </li>
@@ -108,7 +113,7 @@ function BatchList({ history }: { history: ImportHistory }) {
 }
 
 function Details({ history }: { history: ImportHistory }) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const { details, isDetailLoading, error, undoConflicts } = history
   const problem = (error || undoConflicts.length > 0) && (
     <div role="alert" className="rounded-card bg-danger-muted px-3 py-2 text-danger text-sm">
@@ -116,8 +121,8 @@ function Details({ history }: { history: ImportHistory }) {
       {undoConflicts.length > 0 && <Lines>{undoConflicts}</Lines>}
     </div>
   )
-  if (isDetailLoading) return <Waiting isBusy>{text('loadingReport')}</Waiting>
-  if (!details) return problem || <Waiting>{text('chooseBatch')}</Waiting>
+  if (isDetailLoading) return <Waiting isBusy>{t('importHistory.loadingReport')}</Waiting>
+  if (!details) return problem || <Waiting>{t('importHistory.chooseBatch')}</Waiting>
   return (
     <div className="flex min-w-0 flex-col gap-4">
       <About batch={details} />
@@ -129,26 +134,29 @@ function Details({ history }: { history: ImportHistory }) {
 }
 
 function About({ batch }: { batch: ImportBatch }) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const { counts } = batch
   const sum = (...values: unknown[]) => values.reduce<number>((total, value) => total + countOrZero(value), 0)
   const facts = [
-    [text('package'), text(batch.packageKind === 'markdown' ? 'markdownPackage' : 'sornaPackage')],
-    [text('source'), batch.sourceInstanceId || text('unknown')],
-    [text('target'), batch.workspaceId || text('personal')],
-    [text('exportBatch'), batch.sourceExportBatchId || text('unknown')],
+    [
+      t('importHistory.package'),
+      t(batch.packageKind === 'markdown' ? 'importHistory.markdownPackage' : 'importHistory.sornaPackage'),
+    ],
+    [t('importHistory.source'), batch.sourceInstanceId || t('importHistory.unknown')],
+    [t('importHistory.target'), batch.workspaceId || t('importHistory.personal')],
+    [t('importHistory.exportBatch'), batch.sourceExportBatchId || t('importHistory.unknown')],
   ] as const
   const figures = [
-    [text('folders'), sum(counts.notebooks, counts.updatedNotebooks)],
-    [text('notes'), sum(counts.notes, counts.updatedNotes)],
-    [text('tags'), sum(counts.tags)],
-    [text('files'), sum(counts.attachments)],
+    [t('importHistory.folders'), sum(counts.notebooks, counts.updatedNotebooks)],
+    [t('importHistory.notes'), sum(counts.notes, counts.updatedNotes)],
+    [t('importHistory.tags'), sum(counts.tags)],
+    [t('importHistory.files'), sum(counts.attachments)],
   ] as const
   return (
     <section>
       <h3 className="flex flex-wrap items-center gap-2 text-base">
-        <strong className="font-semibold">{text(modeTexts[batch.importMode] ?? 'newRoot')}</strong>
-        <Badge>{text(statusTexts[batch.status] ?? 'running')}</Badge>
+        <strong className="font-semibold">{t(`importHistory.${modeTexts[batch.importMode] ?? 'newRoot'}`)}</strong>
+        <Badge>{t(`importHistory.${statusTexts[batch.status] ?? 'running'}`)}</Badge>
         <span className="text-sm text-tertiary">{formatImportTime(batch.completedAt || batch.createdAt)}</span>
       </h3>
       <div className="mt-2 grid gap-x-6 gap-y-1 text-sm text-tertiary md:grid-cols-2">
@@ -172,19 +180,19 @@ function About({ batch }: { batch: ImportBatch }) {
 }
 
 function UndoBlock({ history, batch }: { history: ImportHistory; batch: ImportBatch }) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const { status, undo, undoneAt } = batch
   const mayUndo = undo?.available === true
   const [title, words, tone] =
     status === 'undone'
-      ? [text('undone'), text('undoneAt') + formatImportTime(undoneAt), 'bg-success-muted']
+      ? [t('importHistory.undone'), t('importHistory.undoneAt') + formatImportTime(undoneAt), 'bg-success-muted']
       : mayUndo
         ? [
-            text('canUndo'),
-            text('canUndoUntil') + formatImportTime(undo.expiresAt) + text('willCheck'),
+            t('importHistory.canUndo'),
+            t('importHistory.canUndoUntil') + formatImportTime(undo.expiresAt) + t('importHistory.willCheck'),
             'bg-accent-muted',
           ]
-        : [text('cannotUndo'), undo?.reason || undo?.error || text('noSnapshot'), 'bg-surface']
+        : [t('importHistory.cannotUndo'), undo?.reason || undo?.error || t('importHistory.noSnapshot'), 'bg-surface']
   return (
     <section className={clsx('flex flex-wrap items-center gap-3 rounded-card px-3 py-2.5', tone)}>
       <div className="min-w-0 flex-1 basis-60">
@@ -200,7 +208,7 @@ function UndoBlock({ history, batch }: { history: ImportHistory; batch: ImportBa
           disabled={history.isDetailLoading}
           onClick={history.undo}
         >
-          {text('undo')}
+          {t('importHistory.undo')}
         </Button>
       )}
     </section>
@@ -208,7 +216,7 @@ function UndoBlock({ history, batch }: { history: ImportHistory; batch: ImportBa
 }
 
 function Report({ batch }: { batch: ImportBatch }) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const listOf = <Key extends keyof PackageReport>(key: Key) => batch.result?.[key] ?? batch.preview?.[key] ?? []
   const errors = listOf('errors') as (string | PackageWarning)[]
   const warnings = listOf('warnings') as (string | PackageWarning)[]
@@ -223,26 +231,26 @@ function Report({ batch }: { batch: ImportBatch }) {
     <>
       <section className="text-sm">
         <h4 className={clsx('font-semibold', errors.length > 0 && 'text-danger')}>
-          {text('errors')}
+          {t('importHistory.errors')}
           {errors.length}
-          {text('warnings')}
+          {t('importHistory.warnings')}
           {warnings.length}
         </h4>
-        {lines.length > 0 ? <Lines>{lines}</Lines> : <p className="text-tertiary">{text('noIssues')}</p>}
+        {lines.length > 0 ? <Lines>{lines}</Lines> : <p className="text-tertiary">{t('importHistory.noIssues')}</p>}
       </section>
       <section className="text-sm">
         <h4 className="font-semibold">
-          {text('changes')}
+          {t('importHistory.changes')}
           {conflicts.length}
         </h4>
-        {conflicts.length === 0 && <p className="text-tertiary">{text('noChanges')}</p>}
+        {conflicts.length === 0 && <p className="text-tertiary">{t('importHistory.noChanges')}</p>}
         <ul className="mt-1 flex max-h-56 flex-col gap-1 overflow-y-auto">
           {conflicts.slice(0, mostShown).map(({ action, originalName, importedName, sourceId }, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: two may read alike, and none moves
             <li key={index} className="flex min-w-0 items-center gap-2">
               <Badge>{action || 'change'}</Badge>
               <span className="truncate">
-                <IconText text={originalName || sourceId || text('resource')} />
+                <IconText text={originalName || sourceId || t('importHistory.resource')} />
                 {importedName && importedName !== originalName && ` → ${importedName}`}
               </span>
             </li>

@@ -1,3 +1,5 @@
+import { useTranslation } from 'react-i18next'
+import '../texts'
 import clsx from 'clsx'
 import {
   CircleCheck,
@@ -16,7 +18,6 @@ import type {
   PackageImportPreview,
   PackageImportStrategy,
 } from '@/api/routes/packageImports'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import type { QueuedRequest } from '@/lib/requestQueue'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
@@ -27,7 +28,7 @@ import { Tooltip } from '@/ui/Tooltip'
 import { VirtualRows } from '@/ui/VirtualRows'
 import { countOrZero, formatImportTime } from './figures'
 import { openImportHistory, type PackageReview, type PackageReviewDecision } from './requests'
-import { actionTexts, type ReviewText, texts } from './reviewTexts'
+import { actionTexts, type ReviewText } from './reviewTexts'
 
 interface Way {
   icon: LucideIcon
@@ -97,7 +98,7 @@ const strategies: readonly PackageImportStrategy[] = ['copy', 'merge', 'sync']
 
 /** What a package holds, the ways to bring it in, and what each would do. Nothing is written before it is confirmed. */
 export function PackageReviewDialog({ request }: { request: QueuedRequest<PackageReview, PackageReviewDecision> }) {
-  const { text, isChinese } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const { question, answer } = request
   const first = question.preview
   const [strategy, setStrategy] = useState(question.initialStrategy ?? first.strategy ?? 'copy')
@@ -123,7 +124,7 @@ export function PackageReviewDialog({ request }: { request: QueuedRequest<Packag
       setPlans((known) => ({ ...known, [next]: loaded }))
     } catch (error) {
       setLoadError(
-        `${text('loadFailed')}${isChinese ? '：' : ': '}${error instanceof Error ? error.message : String(error)}`,
+        `${t('packageReview.loadFailed')}${t('common.colon')}${error instanceof Error ? error.message : String(error)}`,
       )
     }
     setLoading(false)
@@ -136,19 +137,19 @@ export function PackageReviewDialog({ request }: { request: QueuedRequest<Packag
       style={{ '--way': way.colour } as CSSProperties}
       dismissible={!isLoading}
       onOpenChange={() => answer({ accepted: false })}
-      title={<span id="round-trip-import-review-title">{text('title')}</span>}
-      description={text('subtitle')}
-      closeLabel={text('cancel')}
+      title={<span id="round-trip-import-review-title">{t('packageReview.title')}</span>}
+      description={t('packageReview.subtitle')}
+      closeLabel={t('packageReview.cancel')}
       headerEnd={
-        <Tooltip content={text('historyHint')}>
+        <Tooltip content={t('packageReview.historyHint')}>
           <Button
             variant="ghost"
             size="sm"
-            aria-label={text('history')}
+            aria-label={t('packageReview.history')}
             icon={<History className="size-4" />}
             onClick={() => openImportHistory()}
           >
-            <span className="max-md:hidden">{text('history')}</span>
+            <span className="max-md:hidden">{t('packageReview.history')}</span>
           </Button>
         </Tooltip>
       }
@@ -160,7 +161,7 @@ export function PackageReviewDialog({ request }: { request: QueuedRequest<Packag
             disabled={isLoading}
             onClick={() => answer({ accepted: false })}
           >
-            {text('cancel')}
+            {t('packageReview.cancel')}
           </Button>
           <Button
             className="bg-(--way)! max-md:flex-1"
@@ -169,7 +170,7 @@ export function PackageReviewDialog({ request }: { request: QueuedRequest<Packag
             icon={<WayIcon className="size-4" />}
             onClick={() => answer({ accepted: true, strategy })}
           >
-            {text(isLoading ? 'loadingPlan' : way.confirm)}
+            {t(`packageReview.${isLoading ? 'loadingPlan' : way.confirm}`)}
           </Button>
         </>
       }
@@ -188,8 +189,8 @@ export function PackageReviewDialog({ request }: { request: QueuedRequest<Packag
           <div className="flex min-w-0 flex-col gap-5 text-sm">
             <Attention errors={errors} warnings={plan.warnings ?? []} />
             <section>
-              <Heading icon={<ShieldCheck className="text-tertiary" />}>{text('safetyTitle')}</Heading>
-              <Lines>{way.safety.map((key) => text(key))}</Lines>
+              <Heading icon={<ShieldCheck className="text-tertiary" />}>{t('packageReview.safetyTitle')}</Heading>
+              <Lines>{way.safety.map((key) => t(`packageReview.${key}`))}</Lines>
             </section>
           </div>
         </div>
@@ -199,15 +200,20 @@ export function PackageReviewDialog({ request }: { request: QueuedRequest<Packag
 }
 
 function Facts({ question, plan }: { question: PackageReview; plan: PackageImportPreview }) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const about = plan.package ?? {}
-  const kind = text(about.packageKind === 'markdown' ? 'packageKindMarkdown' : 'packageKindSorna')
+  const kind = t(
+    about.packageKind === 'markdown' ? 'packageReview.packageKindMarkdown' : 'packageReview.packageKindSorna',
+  )
   const schema = about.schemaVersion ? ` · schema ${about.schemaVersion}` : ''
   const facts: [string, ReactNode][] = [
-    [text('packageFile'), question.fileName],
-    [text('target'), <IconText key="target" text={question.targetLabel || text('currentSpace')} />],
-    [text('protocol'), `${kind} · v${about.formatVersion ?? '?'}${schema}`],
-    [text('exportedAt'), formatImportTime(about.exportedAt)],
+    [t('packageReview.packageFile'), question.fileName],
+    [
+      t('packageReview.target'),
+      <IconText key="target" text={question.targetLabel || t('packageReview.currentSpace')} />,
+    ],
+    [t('packageReview.protocol'), `${kind} · v${about.formatVersion ?? '?'}${schema}`],
+    [t('packageReview.exportedAt'), formatImportTime(about.exportedAt)],
   ]
   return (
     <dl className="grid gap-x-8 gap-y-1.5 border-line border-t pt-3 text-sm md:grid-cols-2">
@@ -221,7 +227,7 @@ function Facts({ question, plan }: { question: PackageReview; plan: PackageImpor
       ))}
       {about.sourceInstanceId && (
         <div className="flex min-w-0 gap-3 md:col-span-2">
-          <dt className="w-24 shrink-0 text-tertiary">{text('sourceInstance')}</dt>
+          <dt className="w-24 shrink-0 text-tertiary">{t('packageReview.sourceInstance')}</dt>
           <dd className="truncate font-mono text-xs leading-5">{about.sourceInstanceId}</dd>
         </div>
       )}
@@ -237,13 +243,13 @@ interface WaysProps {
 }
 
 function Ways({ first, strategy, isLoading, onChoose }: WaysProps) {
-  const { text, isChinese } = useInlineTexts(texts)
-  const colon = isChinese ? '：' : ': '
+  const { t } = useTranslation()
+  const colon = t('common.colon')
   const offer = first.package?.sync
   const maySync = offer?.available === true
   return (
-    <section aria-label={text('strategyTitle')}>
-      <Heading>{text('strategyTitle')}</Heading>
+    <section aria-label={t('packageReview.strategyTitle')}>
+      <Heading>{t('packageReview.strategyTitle')}</Heading>
       <div className="mt-2 grid gap-2.5 md:grid-cols-3">
         {strategies.map((key) => {
           const { icon: Icon, title, description, colour } = ways[key]
@@ -269,15 +275,15 @@ function Ways({ first, strategy, isLoading, onChoose }: WaysProps) {
                 ) : (
                   <Icon className={clsx('size-4 shrink-0', isChosen ? 'text-(--way)' : 'text-tertiary')} />
                 )}
-                <span className="font-medium">{text(title)}</span>
-                {key === 'copy' && <Badge tone="success">{text('copyBadge')}</Badge>}
+                <span className="font-medium">{t(`packageReview.${title}`)}</span>
+                {key === 'copy' && <Badge tone="success">{t('packageReview.copyBadge')}</Badge>}
               </span>
-              <span>{text(description)}</span>
+              <span>{t(`packageReview.${description}`)}</span>
               {key === 'sync' && (
                 <span className="font-medium text-secondary">
                   {maySync
-                    ? `${text('linkedResources')}${colon}${countOrZero(offer.linkedResources)}`
-                    : offer?.reason || text('syncUnavailable')}
+                    ? `${t('packageReview.linkedResources')}${colon}${countOrZero(offer.linkedResources)}`
+                    : offer?.reason || t('packageReview.syncUnavailable')}
                 </span>
               )}
             </button>
@@ -289,20 +295,21 @@ function Ways({ first, strategy, isLoading, onChoose }: WaysProps) {
 }
 
 function Contents({ plan }: { plan: PackageImportPreview }) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const counts = plan.package?.counts ?? plan.counts ?? {}
   const formats = plan.package?.formatStats ?? {}
   return (
     <section className="flex flex-wrap items-center gap-x-6 gap-y-3 border-line border-y py-2.5">
       {(['notebooks', 'notes', 'tags', 'attachments'] as const).map((key) => (
-        <Figure key={key} label={text(key)} value={countOrZero(counts[key])} />
+        <Figure key={key} label={t(`packageReview.${key}`)} value={countOrZero(counts[key])} />
       ))}
       <div className="min-w-0 md:border-line md:border-l md:pl-6">
-        <h4 className="text-tertiary text-xs">{text('formatTitle')}</h4>
+        <h4 className="text-tertiary text-xs">{t('packageReview.formatTitle')}</h4>
         <p className="flex flex-wrap gap-x-4 text-secondary">
           {(['markdown', 'richText', 'html'] as const).map((key) => (
             <span key={key}>
-              {text(key)} <strong className="font-semibold text-primary">{countOrZero(formats[key])}</strong>
+              {t(`packageReview.${key}`)}{' '}
+              <strong className="font-semibold text-primary">{countOrZero(formats[key])}</strong>
             </span>
           ))}
         </p>
@@ -322,21 +329,26 @@ function Figure({ label, value, isWarning }: { label: string; value: number; isW
 }
 
 function Summary({ way, counts }: { way: Way; counts: PackageCounts }) {
-  const { text, isChinese } = useInlineTexts(texts)
+  const { t } = useTranslation()
   if (way.summary.length === 0) return null
   const recreated = countOrZero(counts.recreatedResources)
   return (
     <section>
-      <Heading>{text('actionSummary')}</Heading>
+      <Heading>{t('packageReview.actionSummary')}</Heading>
       <div className="mt-2 flex flex-wrap gap-x-4 gap-y-2 rounded-card bg-[color-mix(in_srgb,var(--way)_6%,transparent)] px-3.5 py-2.5">
         {way.summary.map(([label, key]) => (
-          <Figure key={key} label={text(label)} value={countOrZero(counts[key])} isWarning={key === 'localConflicts'} />
+          <Figure
+            key={key}
+            label={t(`packageReview.${label}`)}
+            value={countOrZero(counts[key])}
+            isWarning={key === 'localConflicts'}
+          />
         ))}
       </div>
       {way === ways.sync && recreated > 0 && (
         <p className="mt-1.5 text-sm text-tertiary">
-          {text('recreatedResources')}
-          {isChinese ? '：' : ': '}
+          {t('packageReview.recreatedResources')}
+          {t('common.colon')}
           {recreated}
         </p>
       )}
@@ -348,16 +360,18 @@ function Summary({ way, counts }: { way: Way; counts: PackageCounts }) {
 const rowHeight = 32
 
 function Conflicts({ way, entries }: { way: Way; entries: readonly PackageConflictEntry[] }) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const scroller = useRef<HTMLDivElement>(null)
   const icon =
     entries.length > 0 ? <TriangleAlert className="text-warning" /> : <CircleCheck className="text-success" />
   return (
     <section>
       <Heading icon={icon} count={entries.length}>
-        {text(way.planTitle)}
+        {t(`packageReview.${way.planTitle}`)}
       </Heading>
-      <p className="text-sm text-tertiary">{text(entries.length > 0 ? way.planDescription : way.noPlan)}</p>
+      <p className="text-sm text-tertiary">
+        {t(`packageReview.${entries.length > 0 ? way.planDescription : way.noPlan}`)}
+      </p>
       {entries.length > 0 && (
         <div ref={scroller} className="mt-2 max-h-64 overflow-y-auto overscroll-contain border-line border-t">
           <VirtualRows
@@ -374,7 +388,7 @@ function Conflicts({ way, entries }: { way: Way; entries: readonly PackageConfli
                       action === 'sync-local-conflict' ? 'text-warning' : 'text-tertiary',
                     )}
                   >
-                    {text(actionTexts[action] ?? 'renameRoot')}
+                    {t(`packageReview.${actionTexts[action] ?? 'renameRoot'}`)}
                   </span>
                   <span className="min-w-0 truncate" title={originalName}>
                     <IconText text={originalName || '—'} />
@@ -400,7 +414,7 @@ interface AttentionProps {
 }
 
 function Attention({ errors, warnings }: AttentionProps) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const lines = [...errors, ...warnings.map(({ message, type }) => message || type || 'warning')]
   const isFine = lines.length === 0
   return (
@@ -409,9 +423,9 @@ function Attention({ errors, warnings }: AttentionProps) {
         icon={isFine ? <CircleCheck className="text-success" /> : <TriangleAlert className="text-danger" />}
         count={lines.length}
       >
-        {text('warningsTitle')}
+        {t('packageReview.warningsTitle')}
       </Heading>
-      {isFine ? <p className="mt-1 text-tertiary">{text('noWarnings')}</p> : <Lines>{lines}</Lines>}
+      {isFine ? <p className="mt-1 text-tertiary">{t('packageReview.noWarnings')}</p> : <Lines>{lines}</Lines>}
     </section>
   )
 }

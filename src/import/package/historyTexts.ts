@@ -1,59 +1,7 @@
 import type { ImportBatch, PackageImportMode } from '@/api/routes/packageImports'
+import type { TextIn } from '@/i18n'
 
-export const texts = {
-  title: ['导入批次记录', 'Import history'],
-  subtitle: ['查看预检、执行结果、冲突和可撤销状态', 'Plans, results, conflicts, and what can be undone'],
-  refresh: ['刷新', 'Refresh'],
-  close: ['关闭', 'Close'],
-  closeHistory: ['关闭导入记录', 'Close the history'],
-  loadingList: ['加载记录…', 'Loading…'],
-  noBatches: ['暂无 Sorna 数据包导入记录', 'No packages have been imported yet'],
-  loadingReport: ['读取批次报告…', 'Loading the report…'],
-  chooseBatch: ['选择一条导入记录查看详情', 'Choose an import to see its report'],
-  notes: ['笔记', 'Notes'],
-  files: ['附件', 'Attachments'],
-  folders: ['目录', 'Folders'],
-  tags: ['标签', 'Tags'],
-  package: ['数据包：', 'Package: '],
-  markdownPackage: ['Markdown 往返包', 'Markdown round-trip package'],
-  sornaPackage: ['Sorna 无损包', 'Sorna lossless package'],
-  source: ['来源实例：', 'Source instance: '],
-  unknown: ['未记录', 'Not recorded'],
-  target: ['目标空间：', 'Target space: '],
-  personal: ['个人空间', 'Personal space'],
-  exportBatch: ['导出批次：', 'Export: '],
-  undone: ['本批次已安全撤销', 'This import has been undone'],
-  undoneAt: ['撤销时间：', 'Undone: '],
-  canUndo: ['可安全撤销本次导入', 'This import can be undone'],
-  canUndoUntil: ['撤销窗口截止：', 'Until '],
-  willCheck: ['。执行前会校验导入后的本地修改。', '. What has been changed since is checked first.'],
-  cannotUndo: ['当前不可撤销', 'Can’t be undone'],
-  noSnapshot: ['没有完整撤销快照。', 'There is no complete record to go back to.'],
-  undo: ['撤销本次导入', 'Undo this import'],
-  errors: ['执行结果 · 错误 ', 'Result · errors '],
-  warnings: [' · 警告 ', ' · warnings '],
-  noIssues: ['导入过程未报告错误或警告。', 'No errors or warnings were reported.'],
-  changes: ['变更与冲突 · ', 'Changes and conflicts · '],
-  noChanges: ['没有需要展示的重命名、同步更新或本地冲突。', 'Nothing was renamed, updated or left as it was here.'],
-  resource: ['资源', 'Resource'],
-  undoTitle: ['撤销本次导入？', 'Undo this import?'],
-  undoText: [
-    '将删除本批次创建的目录、笔记和附件，并恢复本批次同步前的内容。\n\n撤销前会再次校验导入后是否有新的本地修改；发现变化时会停止，不会强制覆盖。',
-    'The folders, notes and attachments that it made are deleted, and what it changed goes back to what it was.\n\nIf anything of it has been changed since, nothing happens.',
-  ],
-  undoConfirm: ['安全撤销', 'Undo'],
-  cancel: ['取消', 'Cancel'],
-  sync: ['安全增量同步', 'Safe incremental sync'],
-  merge: ['合并导入', 'Merged'],
-  intoTarget: ['导入到目标目录', 'Into a folder'],
-  newRoot: ['创建独立副本', 'Independent copy'],
-  completed: ['已完成', 'Done'],
-  isUndone: ['已撤销', 'Undone'],
-  failed: ['失败', 'Failed'],
-  running: ['执行中', 'Running'],
-} as const
-
-type Text = keyof typeof texts
+type Text = TextIn<'importHistory'>
 
 export const modeTexts: Readonly<Record<PackageImportMode, Text>> = {
   sync: 'sync',

@@ -1,7 +1,8 @@
+import { t } from '@/i18n'
+import '../texts'
 import { api } from '@/api'
 import type { PackageImportPreview, PackageImportStrategy } from '@/api/routes/packageImports'
 import { PERSONAL_WORKSPACE } from '@/api/session'
-import { inlineText } from '@/i18n/inlineTexts'
 import {
   enqueuePackageReview,
   notifyImportCompleted,
@@ -34,7 +35,7 @@ export async function importPackage(
   const isPersonal = workspaceId === PERSONAL_WORKSPACE
   const decision = await enqueuePackageReview(preview, {
     fileName: file.name,
-    targetLabel: inlineText(isPersonal ? ['个人空间', 'Personal space'] : ['所选工作区', 'The chosen workspace']),
+    targetLabel: t(isPersonal ? 'packageReview.personalSpace' : 'packageReview.chosenWorkspace'),
     initialStrategy: 'copy',
     loadPreview,
   })

@@ -1,11 +1,11 @@
+import { t } from '@/i18n'
+import '../texts'
 import { useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
 import type { ImportBatch } from '@/api/routes/packageImports'
-import { inlineText } from '@/i18n/inlineTexts'
 import { latest } from '@/lib/latest'
 import { showConfirmDialog } from '@/shell/feedback'
 import { messageOf } from '../importRun'
-import { texts } from './historyTexts'
 
 const shownBatches = 50
 
@@ -77,10 +77,10 @@ export function useImportHistory(isOpen: boolean, initialBatchId: string) {
   async function undo() {
     if (!details?.undo?.available || isUndoing || isDetailLoading) return
     const isConfirmed = await showConfirmDialog({
-      title: inlineText(texts.undoTitle),
-      description: inlineText(texts.undoText),
-      confirmText: inlineText(texts.undoConfirm),
-      cancelText: inlineText(texts.cancel),
+      title: t('importHistory.undoTitle'),
+      description: t('importHistory.undoText'),
+      confirmText: t('importHistory.undoConfirm'),
+      cancelText: t('importHistory.cancel'),
       danger: true,
     })
     if (!isConfirmed) return

@@ -1,5 +1,6 @@
+import { t } from '@/i18n'
+import '../texts'
 import { escapeHtmlAttribute, escapeHtmlText } from '@/content/escapeHtml'
-import { inlineText } from '@/i18n/inlineTexts'
 import { decodeText } from '@/lib/decodeText'
 import { openVaultFile, readVaultZip, scanVaultFolder, type VaultEntry } from '../obsidian/scanVault'
 import { buildAttachmentIndex, collectVaultReferences, type VaultAttachmentIndex } from '../obsidian/vaultLinks'
@@ -15,7 +16,7 @@ import {
 import { readPdfText } from './pdf'
 import { detectSavedPageSource, titleFromHtml } from './savedPage'
 
-export const DEFAULT_IMPORT_NOTEBOOK_NAME = ['导入的笔记', 'Imported notes'] as const
+export const DEFAULT_IMPORT_NOTEBOOK_NAME = 'importedNotes.notebook'
 
 /** Beside the notes in archives of our own. */
 const ownFiles = new Set(['metadata.json', 'README.txt'])
@@ -55,7 +56,7 @@ export async function readMarkdownFromZipWithMeta(file: File): Promise<ZipImport
   const find = (name: string) => entries.find(({ vaultPath }) => vaultPath === name)
   const manifest = await readJson(find('manifest.json'))
   if (isOwnPackage(manifest)) {
-    const title = file.name.replace(/(?:\.sorna)?\.zip$/i, '') || inlineText(['Sorna 数据包', 'Sorna package'])
+    const title = file.name.replace(/(?:\.sorna)?\.zip$/i, '') || t('importedNotes.sornaPackage')
     const record: ImportFileRecord = {
       ...{ name: file.name, title, size: file.size, selected: true, source: 'sorna-package' },
       read: async () => '',
@@ -65,7 +66,7 @@ export async function readMarkdownFromZipWithMeta(file: File): Promise<ZipImport
   }
   const metadata = (await readJson(find('metadata.json'))) as ExportMetadata | null
   const meta = metadata?.app === 'sorna-note' ? metadata : null
-  const rootName = cleanFolderName(file.name.replace(/\.zip$/i, '')) || inlineText([...DEFAULT_IMPORT_NOTEBOOK_NAME])
+  const rootName = cleanFolderName(file.name.replace(/\.zip$/i, '')) || t(DEFAULT_IMPORT_NOTEBOOK_NAME)
 
   const own = meta ? entries.filter(({ vaultPath }) => !ownFiles.has(vaultPath)) : entries
   const shown = await shownFiles(own, buildAttachmentIndex(own))

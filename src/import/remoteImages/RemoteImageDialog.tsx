@@ -1,9 +1,10 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import clsx from 'clsx'
 import { CircleCheck, TriangleAlert } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import type { ImageLocalizationScan } from '@/api/imageLocalization'
 import type { Notebook, NoteListItem } from '@/api/records'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { useAppValue } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
@@ -13,7 +14,6 @@ import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { ImportFigures, ImportReport, ImportRows } from '../parts'
 import { formatImageJobBytes, imageJobPercent, isImageJobActive, mayRetry, type ScopeKind, scopeOf } from './imageJob'
-import { texts } from './texts'
 import type { ImageLocalization } from './useImageLocalization'
 
 const kinds = { current: 'current', selected: 'multiple', notebook: 'notebook' } as const
@@ -25,7 +25,7 @@ interface RemoteImageDialogProps {
 }
 
 export function RemoteImageDialog({ open, onClose, localization }: RemoteImageDialogProps) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const activeNote = useAppValue((state) => state.activeNote)
   const notes = useAppValue((state) => state.notes)
   const notebooks = useAppValue((state) => state.notebooks)
@@ -46,8 +46,8 @@ export function RemoteImageDialog({ open, onClose, localization }: RemoteImageDi
       open={open}
       size="lg"
       onOpenChange={(next) => !next && onClose()}
-      title={text('title')}
-      description={text('subtitle')}
+      title={t('remoteImages.title')}
+      description={t('remoteImages.subtitle')}
     >
       <div className="flex flex-col gap-4 border-line border-t pt-4">
         <fieldset className="flex gap-0.5 self-start rounded-card border border-line bg-surface p-0.5">
@@ -59,20 +59,20 @@ export function RemoteImageDialog({ open, onClose, localization }: RemoteImageDi
               onClick={() => change(setKind, one)}
               className="h-7 whitespace-nowrap rounded-button px-3 text-tertiary hover:text-primary aria-pressed:bg-active aria-pressed:font-medium aria-pressed:text-accent-strong"
             >
-              {text(kinds[one])}
+              {t(`remoteImages.${kinds[one]}`)}
             </button>
           ))}
         </fieldset>
         {kind === 'current' &&
           (activeNote ? (
             <div>
-              <p className="truncate font-medium">{activeNote.title || text('untitled')}</p>
+              <p className="truncate font-medium">{activeNote.title || t('remoteImages.untitled')}</p>
               <p className="truncate text-sm text-tertiary">
                 ID: {activeNote.id} · v{activeNote.version}
               </p>
             </div>
           ) : (
-            <p className="text-tertiary">{text('noActiveNote')}</p>
+            <p className="text-tertiary">{t('remoteImages.noActiveNote')}</p>
           ))}
         {kind === 'selected' && (
           <NoteChoice
@@ -83,14 +83,14 @@ export function RemoteImageDialog({ open, onClose, localization }: RemoteImageDi
           />
         )}
         {kind === 'notebook' && (
-          <Field label={text('notebookScope')}>
+          <Field label={t('remoteImages.notebookScope')}>
             {(id) => (
               <Select
                 id={id}
                 value={notebookId}
                 onValueChange={(next) => change(setChosenNotebook, next)}
                 options={[
-                  { value: '', label: text('chooseNotebook') },
+                  { value: '', label: t('remoteImages.chooseNotebook') },
                   ...notebooks.map(({ id: value, name }) => ({ value, label: name })),
                 ]}
               />
@@ -104,9 +104,9 @@ export function RemoteImageDialog({ open, onClose, localization }: RemoteImageDi
             disabled={isBusy || isImageJobActive(job)}
             onClick={() => localization.look(scope())}
           >
-            {text('scan')}
+            {t('remoteImages.scan')}
           </Button>
-          <p className="min-w-0 flex-1 basis-56 text-sm text-tertiary">{text('riskHint')}</p>
+          <p className="min-w-0 flex-1 basis-56 text-sm text-tertiary">{t('remoteImages.riskHint')}</p>
         </div>
         <ErrorLine text={error} />
         {scan && <Found scan={scan} isBusy={isBusy} onStart={() => localization.start(scope())} />}
@@ -124,7 +124,7 @@ interface NoteChoiceProps {
 }
 
 function NoteChoice({ notes, notebooks, selected, onChange }: NoteChoiceProps) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const [query, setQuery] = useState('')
   const found = useMemo(() => {
     const words = query.trim().toLowerCase()
@@ -144,8 +144,8 @@ function NoteChoice({ notes, notebooks, selected, onChange }: NoteChoiceProps) {
     <div className="flex flex-col gap-2">
       <div className="flex gap-2">
         <Input
-          aria-label={text('searchNotes')}
-          placeholder={text('searchNotes')}
+          aria-label={t('remoteImages.searchNotes')}
+          placeholder={t('remoteImages.searchNotes')}
           value={query}
           onChange={(event) => setQuery(event.target.value)}
         />
@@ -159,60 +159,60 @@ function NoteChoice({ notes, notebooks, selected, onChange }: NoteChoiceProps) {
             )
           }
         >
-          {text(isAll ? 'deselectVisible' : 'selectVisible')}
+          {t(isAll ? 'remoteImages.deselectVisible' : 'remoteImages.selectVisible')}
         </Button>
       </div>
       <ImportRows
-        label={text('multiple')}
-        empty={text('noNotes')}
+        label={t('remoteImages.multiple')}
+        empty={t('remoteImages.noNotes')}
         disabled={false}
         onToggle={(id) => toggle([id], !selected.has(id))}
         rows={found.map(({ id, title, version, notebookId }) => ({
           id,
-          name: title || text('untitled'),
+          name: title || t('remoteImages.untitled'),
           place: names.get(notebookId) ?? '',
           size: `v${version}`,
           selected: selected.has(id),
         }))}
       />
       <p className="text-sm text-tertiary">
-        {text('selectedCount')}: {selected.size}
+        {t('remoteImages.selectedCount')}: {selected.size}
       </p>
     </div>
   )
 }
 
 function Found({ scan, isBusy, onStart }: { scan: ImageLocalizationScan; isBusy: boolean; onStart(): void }) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const { noteCount, notesWithRemoteImages, remoteReferenceCount, uniqueRemoteUrlCount, skippedNoteCount } = scan
   return (
-    <section aria-label={text('scanResult')} className="flex flex-col gap-3 border-line border-t pt-4">
+    <section aria-label={t('remoteImages.scanResult')} className="flex flex-col gap-3 border-line border-t pt-4">
       <header className="flex flex-wrap items-center gap-3">
         <div className="min-w-0 flex-1">
-          <h3 className="font-semibold">{text('scanResult')}</h3>
+          <h3 className="font-semibold">{t('remoteImages.scanResult')}</h3>
           <p className="text-sm text-tertiary">
-            {notesWithRemoteImages} / {noteCount} {text('notesContainImages')}
+            {notesWithRemoteImages} / {noteCount} {t('remoteImages.notesContainImages')}
           </p>
         </div>
         <Button busy={isBusy} disabled={isBusy || uniqueRemoteUrlCount === 0} onClick={onStart}>
-          {text('start')}
+          {t('remoteImages.start')}
         </Button>
       </header>
       <ImportFigures
         items={[
-          [text('notes'), noteCount],
-          [text('remoteRefs'), remoteReferenceCount],
-          [text('uniqueUrls'), uniqueRemoteUrlCount],
-          [text('skipped'), skippedNoteCount],
+          [t('remoteImages.notes'), noteCount],
+          [t('remoteImages.remoteRefs'), remoteReferenceCount],
+          [t('remoteImages.uniqueUrls'), uniqueRemoteUrlCount],
+          [t('remoteImages.skipped'), skippedNoteCount],
         ]}
       />
-      {uniqueRemoteUrlCount === 0 && <p className="text-tertiary">{text('nothingToDo')}</p>}
+      {uniqueRemoteUrlCount === 0 && <p className="text-tertiary">{t('remoteImages.nothingToDo')}</p>}
     </section>
   )
 }
 
 function JobState({ localization }: { localization: ImageLocalization }) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const { job, isBusy } = localization
   if (!job) return null
   const { status, summary, failures } = job
@@ -235,18 +235,18 @@ function JobState({ localization }: { localization: ImageLocalization }) {
           </p>
           {isActive && (
             <p className="truncate text-sm text-tertiary">
-              {[job.currentNoteTitle || text('waiting'), job.currentUrl].filter(Boolean).join(' · ')}
+              {[job.currentNoteTitle || t('remoteImages.waiting'), job.currentUrl].filter(Boolean).join(' · ')}
             </p>
           )}
         </div>
         {isActive && (
           <Button variant="outline" disabled={isBusy || job.cancelRequested} onClick={localization.cancel}>
-            {text(job.cancelRequested ? 'cancelling' : 'cancel')}
+            {t(job.cancelRequested ? 'remoteImages.cancelling' : 'remoteImages.cancel')}
           </Button>
         )}
         {mayRetry(job) && (
           <Button variant="outline" disabled={isBusy} onClick={localization.retry}>
-            {text('retry')}
+            {t('remoteImages.retry')}
           </Button>
         )}
       </header>
@@ -260,18 +260,18 @@ function JobState({ localization }: { localization: ImageLocalization }) {
       </div>
       <ImportFigures
         items={[
-          [text('updatedNotes'), summary.updatedNotes],
-          [text('localizedImages'), summary.localizedReferences],
-          [text('deduplicated'), summary.deduplicatedAttachments],
-          [text('failures'), summary.failedUrls],
+          [t('remoteImages.updatedNotes'), summary.updatedNotes],
+          [t('remoteImages.localizedImages'), summary.localizedReferences],
+          [t('remoteImages.deduplicated'), summary.deduplicatedAttachments],
+          [t('remoteImages.failures'), summary.failedUrls],
         ]}
       />
       <p className="text-sm text-tertiary">
-        {text('downloaded')}: {formatImageJobBytes(summary.downloadedBytes)} · {text('reusedDownloads')}:{' '}
-        {summary.reusedDownloads}
+        {t('remoteImages.downloaded')}: {formatImageJobBytes(summary.downloadedBytes)} ·{' '}
+        {t('remoteImages.reusedDownloads')}: {summary.reusedDownloads}
       </p>
       <ImportReport
-        title={`${text('failureDetails')} (${failures.length})`}
+        title={`${t('remoteImages.failureDetails')} (${failures.length})`}
         lines={failures.map(({ code, message, url }) => [code, message, url].filter(Boolean).join(' · '))}
       />
     </section>

@@ -1,16 +1,16 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { ImageDown } from 'lucide-react'
 import { useState } from 'react'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { Button } from '@/ui/Button'
 import { Spinner } from '@/ui/Spinner'
 import { isImageJobActive } from './imageJob'
 import { RemoteImageDialog } from './RemoteImageDialog'
-import { texts } from './texts'
 import { useImageLocalization } from './useImageLocalization'
 
 /** Stands among the tools of the data manager. */
 export function RemoteImageLocalizationCard() {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const localization = useImageLocalization()
   const [isOpen, setOpen] = useState(false)
   const isActive = isImageJobActive(localization.job)
@@ -21,12 +21,12 @@ export function RemoteImageLocalizationCard() {
     >
       <ImageDown aria-hidden className="size-[15px] shrink-0 text-tertiary" />
       <h4 className="flex items-center gap-1.5 font-medium">
-        {text('trigger')}
-        {isActive && <Spinner label={text('running')} className="size-[15px] text-accent" />}
+        {t('remoteImages.trigger')}
+        {isActive && <Spinner label={t('remoteImages.running')} className="size-[15px] text-accent" />}
       </h4>
-      <p className="min-w-0 flex-1 basis-56 text-sm text-tertiary">{text('settingsDesc')}</p>
+      <p className="min-w-0 flex-1 basis-56 text-sm text-tertiary">{t('remoteImages.settingsDesc')}</p>
       <Button size="sm" variant="outline" onClick={() => setOpen(true)}>
-        {text(isActive ? 'viewProgress' : 'openTool')}
+        {t(isActive ? 'remoteImages.viewProgress' : 'remoteImages.openTool')}
       </Button>
       <RemoteImageDialog open={isOpen} onClose={() => setOpen(false)} localization={localization} />
     </section>

@@ -1,3 +1,5 @@
+import { t } from '@/i18n'
+import './texts'
 import { useEffect, useRef, useState } from 'react'
 import {
   remoteImageLocalizationClient as client,
@@ -5,14 +7,12 @@ import {
   type ImageLocalizationScan,
   type ImageLocalizationScope,
 } from '@/api/imageLocalization'
-import { inlineText } from '@/i18n/inlineTexts'
 import { latest } from '@/lib/latest'
 import { sendWaitingNotes } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { useAppActions } from '@/shell/store'
 import { messageOf } from '../importRun'
 import { isImageJobActive, isImageJobFinished } from './imageJob'
-import { texts } from './texts'
 
 const IMAGE_JOB_POLL_INTERVAL_MS = 1200
 
@@ -103,7 +103,7 @@ export function useImageLocalization() {
     },
     look(scope: ImageLocalizationScope | null) {
       setError('')
-      if (!scope) return setError(inlineText(texts.scopeRequired))
+      if (!scope) return setError(t('remoteImages.scopeRequired'))
       const isLatest = askScan()
       return run(async () => {
         // What is still being typed would make the note look changed later.
@@ -118,7 +118,7 @@ export function useImageLocalization() {
       return run(async () => {
         await takeJob(client.createJob(scope))
         setScan(null)
-        toast.success(inlineText(texts.started))
+        toast.success(t('remoteImages.started'))
       })
     },
     cancel: () => job && run(() => takeJob(client.cancelJob(job.id))),
@@ -127,7 +127,7 @@ export function useImageLocalization() {
       setError('')
       return run(async () => {
         await takeJob(client.retryJob(job.id))
-        toast.success(inlineText(texts.retryStarted))
+        toast.success(t('remoteImages.retryStarted'))
       })
     },
   }

@@ -1,16 +1,15 @@
+import { useTranslation } from 'react-i18next'
+import '../texts'
 import clsx from 'clsx'
 import { CircleAlert, CircleCheck } from 'lucide-react'
 import { useSyncExternalStore } from 'react'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { Spinner } from '@/ui/Spinner'
 import './siyuanProgress.css'
 import { siyuanProgress } from './siyuanProgress'
 
-const texts = { busy: ['处理中', 'In progress'] } as const
-
 /** What becomes of a SiYuan archive, from the pick to the last note. Stands at the foot of the import's controls. */
 export function SiyuanProgressCard() {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const state = useSyncExternalStore(siyuanProgress.subscribe, siyuanProgress.get)
   const percent = Math.round(Math.min(100, Math.max(0, state?.percent ?? 0)))
   return (
@@ -48,7 +47,7 @@ export function SiyuanProgressCard() {
             aria-valuemin={0}
             aria-valuemax={100}
             aria-valuenow={state.indeterminate ? undefined : percent}
-            aria-valuetext={state.indeterminate ? text('busy') : undefined}
+            aria-valuetext={state.indeterminate ? t('siyuanProgress.busy') : undefined}
             className="mt-2.5 h-1 overflow-hidden rounded-full bg-hover"
           >
             <div

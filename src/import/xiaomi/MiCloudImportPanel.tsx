@@ -5,7 +5,6 @@ import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { MiCloudImportJob } from '@/api/miCloudImport'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { Button } from '@/ui/Button'
 import { Field } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
@@ -24,17 +23,6 @@ import {
   retryFailedMiCloudImport,
 } from './miCloudJobs'
 
-const texts = {
-  background: ['后台导入任务', 'Import in the background'],
-  cancelling: ['正在取消', 'Cancelling'],
-  cancel: ['取消导入', 'Cancel the import'],
-  cancelled: ['导入已取消，已成功导入', 'Cancelled. Notes imported:'],
-  succeeded: ['成功', 'Imported'],
-  failed: ['失败', 'Failed'],
-  current: ['当前', 'Current'],
-  retry: ['重试失败项', 'Retry the failed ones'],
-} as const
-
 interface CloudMemo extends Memo {
   id: string
 }
@@ -42,7 +30,7 @@ interface CloudMemo extends Memo {
 /** Notes straight out of the cloud. The server goes on with them when nobody looks; whoever comes back finds the job. */
 export function MiCloudImportPanel() {
   const { t } = useTranslation()
-  const { text } = useInlineTexts(texts)
+
   const reload = useReloadNotes()
   const [cookie, setCookie] = useState(loadMiCloudCookie)
   const [state, setState] = useState<'idle' | 'verifying' | 'loading' | 'ready' | 'importing' | 'done' | 'error'>(
@@ -79,7 +67,7 @@ export function MiCloudImportPanel() {
   const tell = (ended: MiCloudImportJob) => {
     const { status, succeeded, failed, errors, error } = ended
     if (succeeded > 0) void reload()
-    if (status === 'cancelled') say(memos.length > 0 ? 'ready' : 'idle', `${text('cancelled')} ${succeeded}`)
+    if (status === 'cancelled') say(memos.length > 0 ? 'ready' : 'idle', `${t('miCloudImport.cancelled')} ${succeeded}`)
     else if (succeeded === 0) say('error', errors[0] ?? error ?? t('miCloud.importFailed'))
     else if (failed > 0) say('done', t('miCloud.importPartial', { count: succeeded, errors: failed }))
     else {
@@ -237,14 +225,16 @@ export function MiCloudImportPanel() {
 }
 
 function JobCard({ job, onCancel, onRetry }: { job: MiCloudImportJob; onCancel(): void; onRetry(): void }) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const { status, processed, total, succeeded, failed, currentExternalId, errors } = job
   const percent = total > 0 ? Math.min(100, Math.round((processed / total) * 100)) : 0
   const isOver = isMiCloudJobFinished(job)
   return (
     <section className="flex flex-col gap-2 rounded-card border border-line px-3.5 py-3">
       <p className="flex gap-3 font-medium">
-        <span className="min-w-0 flex-1">{text(status === 'cancelling' ? 'cancelling' : 'background')}</span>
+        <span className="min-w-0 flex-1">
+          {t(status === 'cancelling' ? 'miCloudImport.cancelling' : 'miCloudImport.background')}
+        </span>
         <span className="text-sm text-tertiary tabular-nums">
           {processed} / {total} · {percent}%
         </span>
@@ -254,17 +244,17 @@ function JobCard({ job, onCancel, onRetry }: { job: MiCloudImportJob; onCancel()
       </div>
       <div className="flex flex-wrap items-center gap-3 text-secondary text-sm">
         <span className="min-w-0 flex-1 truncate">
-          {text('succeeded')} {succeeded} · {text('failed')} {failed}
-          {currentExternalId && ` · ${text('current')} ${currentExternalId}`}
+          {t('miCloudImport.succeeded')} {succeeded} · {t('miCloudImport.failed')} {failed}
+          {currentExternalId && ` · ${t('miCloudImport.current')} ${currentExternalId}`}
         </span>
         {!isOver && (
           <Button size="sm" variant="outline" disabled={status === 'cancelling'} onClick={onCancel}>
-            {text(status === 'cancelling' ? 'cancelling' : 'cancel')}
+            {t(status === 'cancelling' ? 'miCloudImport.cancelling' : 'miCloudImport.cancel')}
           </Button>
         )}
         {isOver && failed > 0 && (
           <Button size="sm" variant="outline" onClick={onRetry}>
-            {text('retry')} ({failed})
+            {t('miCloudImport.retry')} ({failed})
           </Button>
         )}
       </div>

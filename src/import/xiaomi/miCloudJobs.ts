@@ -1,22 +1,14 @@
+import type { TextIn } from '@/i18n'
+import { t } from '@/i18n'
+import '../texts'
 import { createParser } from 'eventsource-parser'
 import { callServer } from '@/api/callServer'
 import type { MiCloudImportJob } from '@/api/miCloudImport'
 import { ApiError, apiErrorFrom } from '@/api/request'
 import { route, withQuery, workspaceQuery } from '@/api/routeHelpers'
 import { getBaseUrl } from '@/api/serverAddress'
-import { inlineText } from '@/i18n/inlineTexts'
 
 export const MI_CLOUD_MAX_RECONNECTS = 5
-
-const texts = {
-  create: ['创建小米导入任务失败: ', 'The import could not be started: '],
-  read: ['读取小米导入任务失败: ', 'The import could not be looked at: '],
-  events: ['连接导入进度失败: ', 'The progress could not be followed: '],
-  cancel: ['取消导入失败: ', 'The import could not be cancelled: '],
-  retry: ['重试失败项失败: ', 'The failed notes could not be tried again: '],
-  goesOn: ['导入任务仍在后台运行，但进度连接已中断：', 'The import goes on, but can’t be followed any more: '],
-  network: ['网络错误', 'network error'],
-} as const
 
 type OnJob = (job: MiCloudImportJob) => void
 
@@ -25,19 +17,19 @@ const base = '/micloud/import-jobs'
 export const isMiCloudJobFinished = ({ status }: MiCloudImportJob): boolean =>
   !['queued', 'running', 'cancelling'].includes(status)
 
-async function ask(path: string, failure: keyof typeof texts, body?: object): Promise<MiCloudImportJob | null> {
+async function ask(path: string, failure: TextIn<'miCloudJobs'>, body?: object): Promise<MiCloudImportJob | null> {
   const call = body && { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) }
   return callServer(getBaseUrl() + path, { ...call }, async (response) => {
     const answer = (await response.json().catch(() => ({}))) as { job?: MiCloudImportJob | null }
     // 409: another one is running already, and counts instead.
     if (response.ok || (response.status === 409 && answer.job)) return answer.job ?? null
-    throw apiErrorFrom(response.status, answer, inlineText(texts[failure]) + response.status)
+    throw apiErrorFrom(response.status, answer, t(`miCloudJobs.${failure}`) + response.status)
   })
 }
 
-async function askForJob(path: string, failure: keyof typeof texts, body?: object): Promise<MiCloudImportJob> {
+async function askForJob(path: string, failure: TextIn<'miCloudJobs'>, body?: object): Promise<MiCloudImportJob> {
   const job = await ask(path, failure, body)
-  if (!job) throw new Error(`${inlineText(texts[failure])}200`)
+  if (!job) throw new Error(`${t(`miCloudJobs.${failure}`)}200`)
   return job
 }
 
@@ -79,7 +71,7 @@ export async function followMiCloudImportJob(
     }
   }
   if (isMiCloudJobFinished(job)) return job
-  throw new Error(inlineText(texts.goesOn) + ((problem as Error | undefined)?.message || inlineText(texts.network)))
+  throw new Error(t('miCloudJobs.goesOn') + ((problem as Error | undefined)?.message || t('miCloudJobs.network')))
 }
 
 function readEvents(id: string, onJob: OnJob, signal: AbortSignal): Promise<void> {
@@ -87,7 +79,7 @@ function readEvents(id: string, onJob: OnJob, signal: AbortSignal): Promise<void
   return callServer(getBaseUrl() + route`/micloud/import-jobs/${id}/events`, call, async (response) => {
     if (!response.ok || !response.body) {
       const answer = await response.json().catch(() => ({}))
-      throw apiErrorFrom(response.status, answer, inlineText(texts.events) + response.status)
+      throw apiErrorFrom(response.status, answer, t('miCloudJobs.events') + response.status)
     }
     const parser = createParser({
       onEvent: ({ event, data }) => {

@@ -1,7 +1,8 @@
+import { t } from '@/i18n'
+import '../texts'
 import { api } from '@/api'
 import type { ImportNote } from '@/api/importBatches'
 import { escapeHtmlText } from '@/content/escapeHtml'
-import { inlineText } from '@/i18n/inlineTexts'
 import { decodeText } from '@/lib/decodeText'
 import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
@@ -46,7 +47,7 @@ export interface YoudaoImportResult {
 }
 
 /** The outermost folder, unless people name another. */
-export const defaultYoudaoRoot = () => inlineText(['有道云笔记', 'Youdao Notes'])
+export const defaultYoudaoRoot = () => t('youdaoImport.youdaoNotes')
 
 /** Every selected file becomes a note: texts as such, all others as what the note holds. */
 export function importYoudaoExport(
@@ -80,20 +81,20 @@ async function run(
     failed: ({ entry }, error) => errors.push(`${entry.relPath}: ${messageOf(error)}`),
   })
   const pause = createPauses()
-  if (notes.length > 0) report('reading', 0, inlineText(['正在解析笔记文件...', 'Reading the notes…']))
+  if (notes.length > 0) report('reading', 0, t('youdaoImport.readingNotes'))
   for (const [at, { entry, place }] of notes.entries()) {
     try {
       await sender.add({ entry, place, note: { ...(await convert(entry)), ...folderOf(entry, root) } })
     } catch (error) {
       errors.push(`${entry.relPath}: ${messageOf(error)}`)
     }
-    report('reading', at + 1, `${inlineText(['解析中', 'Reading'])} ${at + 1}/${total}`)
+    report('reading', at + 1, `${t('youdaoImport.reading')} ${at + 1}/${total}`)
     await pause()
   }
   await sender.end()
 
   for (const [at, { entry, place }] of files.entries()) {
-    const saying = `${inlineText(['上传附件', 'Uploading file'])} ${at + 1}/${files.length}: ${entry.fileName}`
+    const saying = `${t('youdaoImport.uploadingFile')} ${at + 1}/${files.length}: ${entry.fileName}`
     report('uploading', notes.length + at, saying)
     try {
       await bringFile(entry, place)
@@ -115,7 +116,7 @@ async function run(
         place,
         note: {
           ...{ title, contentText: title, contentFormat: 'tiptap-json', ...folderOf(entry, root) },
-          content: htmlToDocumentJson(inlineText([`<p>正在上传附件 ${name}...</p>`, `<p>Uploading ${name}…</p>`])),
+          content: htmlToDocumentJson(t('youdaoImport.pUploadingP', { name })),
         },
       },
     ])
@@ -124,19 +125,14 @@ async function run(
       await fill(created, entry, file)
     } catch (error) {
       await dropUnfinished(created).catch(() => {
-        errors.push(
-          inlineText([
-            `${entry.relPath}: 未完成的笔记「${title}」仍保留在笔记本中`,
-            `${entry.relPath}: the unfinished note “${title}” is still there`,
-          ]),
-        )
+        errors.push(t('youdaoImport.unfinishedNoteStillThere', { relPath: entry.relPath, title }))
       })
       throw error
     }
   }
 
   if (errors.length > 0) {
-    report('error', total, inlineText([`完成（${errors.length} 条失败）`, `Finished. Failed: ${errors.length}`]))
+    report('error', total, t('youdaoImport.finishedFailed', { length: errors.length }))
   } else report('done', total, importedText(result))
   return result
 }
@@ -149,7 +145,7 @@ function folderOf({ relPath }: YoudaoScanEntry, root: string): Pick<ImportNote, 
 async function fill(created: CreatedNote, { kind, fileName, size }: YoudaoScanEntry, file: File) {
   const type = file.type || youdaoMimeType(fileName)
   const { url } = await api.attachments.upload(created.id, new File([file], safeUploadFileName(fileName), { type }))
-  if (!url) throw new Error(inlineText(['附件上传无返回', 'The server gave no address']))
+  if (!url) throw new Error(t('youdaoImport.serverGaveNoAddress'))
   const html =
     kind === 'image'
       ? `<p><img src="${escapeHtmlText(url)}" alt="${escapeHtmlText(fileName)}"></p>`
@@ -159,11 +155,11 @@ async function fill(created: CreatedNote, { kind, fileName, size }: YoudaoScanEn
 }
 
 function attachmentCardHtml(fileName: string, url: string, size: number): string {
-  const link = `<a href="${escapeHtmlText(url)}" target="_blank" rel="noopener">${inlineText(['下载文件', 'Download'])}</a>`
+  const link = `<a href="${escapeHtmlText(url)}" target="_blank" rel="noopener">${t('youdaoImport.download')}</a>`
   return [
     `<p>📎 <strong>${escapeHtmlText(fileName)}</strong></p>`,
     `<p>${link} · ${formatImportFileSize(size)}</p>`,
-    `<p><em>${inlineText(['从有道云笔记导入', 'Imported from Youdao'])}</em></p>`,
+    `<p><em>${t('youdaoImport.importedFromYoudao')}</em></p>`,
   ].join('')
 }
 
@@ -173,7 +169,7 @@ async function convert({ kind, fileName, file }: YoudaoScanEntry): Promise<Impor
     ...{ title: name, content, contentText: documentPlainText(content), contentFormat: 'tiptap-json' },
   })
   if (kind === 'note-docx') {
-    const empty = inlineText(['<p>（docx 内容为空）</p>', '<p>(The document is empty)</p>'])
+    const empty = t('youdaoImport.pDocumentEmptyP')
     return noteOf(htmlToDocumentJson((await convertDocxToHtml(file)) || empty))
   }
   const text = decodeText(await file.arrayBuffer()).replace(/^\ufeff/, '')
@@ -181,13 +177,13 @@ async function convert({ kind, fileName, file }: YoudaoScanEntry): Promise<Impor
     case 'note-md':
       return noteOf(markdownToDocumentJson(text))
     case 'note-failure-notice': {
-      const name = inlineText(['【有道导入说明】导出失败的文档列表', 'Documents that Youdao could not export'])
+      const name = t('youdaoImport.documentsThatYoudaoCould')
       return noteOf(htmlToDocumentJson(textToParagraphHtml(text)), name)
     }
     case 'note-html':
     case 'note-bookmark':
       if (isBookmarkFile(text)) {
-        const empty = `# ${title}\n\n${inlineText(['（无书签内容）', '(No bookmarks)'])}`
+        const empty = `# ${title}\n\n${t('youdaoImport.noBookmarks')}`
         return noteOf(markdownToDocumentJson(bookmarksToMarkdown(text) || empty))
       }
       return noteOf(htmlToDocumentJson(cleanYoudaoHtml(text)), htmlTitleOf(text, title))

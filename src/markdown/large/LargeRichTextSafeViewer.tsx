@@ -1,10 +1,10 @@
+import './texts'
 import { formatNumber } from '@/lib/formatDate'
 import '@/editor/texts'
 import { type Ref, useEffect, useImperativeHandle, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatDocumentSize } from '@/content/runtime'
 import type { EditorHandle, NoteEditorInputs } from '@/editor/saveContract'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { announce } from '@/lib/events'
 import { getNoteRuntimeDecision, getOriginalContentFormat } from '@/notes/largeNotePolicy'
 import { isTouchDevice } from '@/platform/isTouchDevice'
@@ -19,16 +19,10 @@ type ViewerInputs = Pick<NoteEditorInputs, 'note' | 'onHeadingsChange' | 'onEdit
   searchQuery?: string
 }
 
-const words = {
-  characters: [' 字符', ' characters'],
-  about: ['约 ', 'About '],
-  nodes: [' 个节点', ' nodes'],
-} as const
-
 /** A rich-text note too large for any editor: its plain text, to read, search and copy. The note itself stays as it is. */
 export function LargeRichTextSafeViewer({ ref, note, onHeadingsChange, onEditorReady, searchQuery }: ViewerInputs) {
   const { t } = useTranslation()
-  const { text } = useInlineTexts(words)
+
   const area = useRef<HTMLTextAreaElement>(null)
   const decision = getNoteRuntimeDecision(note)
   const profile = decision?.profile
@@ -66,8 +60,10 @@ export function LargeRichTextSafeViewer({ ref, note, onHeadingsChange, onEditorR
         <p className="mt-1.5 flex flex-wrap gap-1.5">
           {profile && (
             <>
-              <Badge>{formatNumber(profile.characters) + text('characters')}</Badge>
-              <Badge>{text('about') + formatNumber(profile.approximateNodes) + text('nodes')}</Badge>
+              <Badge>{formatNumber(profile.characters) + t('largeNoteViewer.characters')}</Badge>
+              <Badge>
+                {t('largeNoteViewer.about') + formatNumber(profile.approximateNodes) + t('largeNoteViewer.nodes')}
+              </Badge>
             </>
           )}
           {decision?.reasons.map((reason) => (

@@ -1,7 +1,6 @@
 import '../texts'
 import { api } from '@/api'
 import { t } from '@/i18n'
-import { inlineText } from '@/i18n/inlineTexts'
 import { sliceText } from '@/lib/sliceText'
 import type { MindMapDocument } from '../document'
 import { parseMermaidMindmap } from './mermaid'
@@ -14,7 +13,7 @@ export async function makeMapOfMermaid(mermaid: string): Promise<string> {
     document = sanitizeMindMapTree(parseMermaidMindmap(mermaid))
   } catch (error) {
     console.error('Save mindmap error:', error)
-    throw new Error(inlineText(['无法将当前 Mermaid 转换为思维导图', 'This diagram cannot be turned into a mind map']))
+    throw new Error(t('mindMapImport.thisDiagramCannotTurned'))
   }
   const title = sliceText(document.root.text, 0, 50) || t('mindMap.untitled')
   return (await api.createMindMap({ title, data: JSON.stringify(document) })).id

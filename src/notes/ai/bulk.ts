@@ -1,9 +1,9 @@
+import '../texts'
 import { aiFailureText } from '@/ai/failure'
 import { parseTagList } from '@/ai/text/answers'
 import { api } from '@/api'
 import type { NoteListItem } from '@/api/records'
 import { t } from '@/i18n'
-import { inlineText } from '@/i18n/inlineTexts'
 import { forEachFew } from '@/lib/forEachFew'
 import { sliceText } from '@/lib/sliceText'
 import { toast } from '@/shell/feedback'
@@ -73,7 +73,7 @@ export async function generateTags(
       // The list holds the beginning only.
       const { contentText } = await api.getNoteSlim(note.id)
       const names = parseTagList(await api.aiChat('tags', sliceText(contentText, 0, TAGGED_LENGTH)))
-      if (names.length === 0) throw new Error(inlineText(['AI 没有给出标签', 'The AI named no tags.']))
+      if (names.length === 0) throw new Error(t('notesByAi.aiNamedNoTags'))
       noteChanged(context, { id: note.id, tags: await tagNote(note, names) })
       return true
     },

@@ -1,9 +1,9 @@
+import '../texts'
 import clsx from 'clsx'
 import { Image, SmilePlus, Trash2 } from 'lucide-react'
 import { type FormEvent, useEffect, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { ApiError } from '@/api/request'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { isDataImageIcon, isShortIcon, longestIcon } from '@/lib/noteIcon'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
@@ -15,27 +15,6 @@ import { getCachedNoteIcon, loadNoteIcons, saveNoteIcon } from './noteIcons'
 const NOTE_ICON_PRESETS =
   '📝 📌 📚 💡 ✅ ⭐ 🔥 🎯 🚀 💻 🧠 📅 💼 🏠 ❤️ 🔖 📖 ✍️ 🗂️ 🔒 🌱 🎨 📊 🧩 🔬 🛠️ 🎵 🌍 💬 📎 🧪 ☕'.split(' ')
 
-const texts = {
-  title: ['设置笔记图标', 'Set note icon'],
-  subtitle: ['选择 emoji，或粘贴一个自定义短图标。', 'Choose an emoji or paste a short custom icon.'],
-  custom: ['自定义图标', 'Custom icon'],
-  picture: ['从思源笔记导入的图片图标', 'Image icon imported from SiYuan'],
-  pictureHint: [
-    '可直接保留，也可以选择 emoji 或输入新图标进行替换。',
-    'Keep it as-is, or replace it with an emoji or another short icon.',
-  ],
-  placeholder: ['例如：📝', 'For example: 📝'],
-  remove: ['移除图标', 'Remove icon'],
-  saving: ['保存中…', 'Saving…'],
-  done: ['笔记图标已更新', 'Note icon updated'],
-  failed: ['更新笔记图标失败', 'Failed to update note icon'],
-  locked: ['笔记已锁定，无法修改图标', 'This note is locked and its icon cannot be changed'],
-  invalid: [
-    `图标最多 ${longestIcon} 个字符，且不能包含换行`,
-    `The icon must be at most ${longestIcon} characters without line breaks`,
-  ],
-} as const
-
 interface NoteIconDialogProps {
   noteId: string
   onClose(): void
@@ -44,7 +23,7 @@ interface NoteIconDialogProps {
 /** Sets, changes or removes the sign that a note has for this user. */
 export function NoteIconDialog({ noteId, onClose }: NoteIconDialogProps) {
   const { t } = useTranslation()
-  const { text } = useInlineTexts(texts)
+
   const [first, setFirst] = useState(() => getCachedNoteIcon(noteId) ?? '')
   const [value, setValue] = useState(first)
   const [busy, setBusy] = useState<'loading' | 'saving' | null>('loading')
@@ -83,11 +62,13 @@ export function NoteIconDialog({ noteId, onClose }: NoteIconDialogProps) {
     setError('')
     try {
       await saveNoteIcon(noteId, next || null)
-      toast.success(text('done'))
+      toast.success(t('noteIcon.done'))
       onClose()
     } catch (failure) {
       const isLocked = failure instanceof ApiError && failure.code === 'NOTE_LOCKED'
-      const message = isLocked ? text('locked') : (failure instanceof Error && failure.message) || text('failed')
+      const message = isLocked
+        ? t('noteIcon.locked')
+        : (failure instanceof Error && failure.message) || t('noteIcon.failed')
       setError(message)
       toast.error(message)
       setBusy(null)
@@ -104,8 +85,8 @@ export function NoteIconDialog({ noteId, onClose }: NoteIconDialogProps) {
       onOpenChange={(open) => open || onClose()}
       dismissible={busy !== 'saving'}
       icon={<SmilePlus />}
-      title={text('title')}
-      description={text('subtitle')}
+      title={t('noteIcon.title')}
+      description={t('noteIcon.subtitle')}
       className="md:max-w-[460px]"
       footer={
         <>
@@ -116,13 +97,13 @@ export function NoteIconDialog({ noteId, onClose }: NoteIconDialogProps) {
             onClick={() => save('')}
             className="mr-auto text-danger"
           >
-            {text('remove')}
+            {t('noteIcon.remove')}
           </Button>
           <Button variant="ghost" disabled={busy === 'saving'} onClick={onClose}>
             {t('common.cancel')}
           </Button>
           <Button type="submit" form={formId} disabled={busy !== null || isInvalid || isUnchanged}>
-            {busy === 'saving' ? text('saving') : t('common.save')}
+            {busy === 'saving' ? t('noteIcon.saving') : t('common.save')}
           </Button>
         </>
       }
@@ -135,9 +116,9 @@ export function NoteIconDialog({ noteId, onClose }: NoteIconDialogProps) {
           <div className="min-w-0">
             <p className="flex items-center gap-1.5 font-medium">
               <Image className="size-3.5 text-tertiary" />
-              {text('picture')}
+              {t('noteIcon.picture')}
             </p>
-            <p className="mt-0.5 text-sm text-tertiary">{text('pictureHint')}</p>
+            <p className="mt-0.5 text-sm text-tertiary">{t('noteIcon.pictureHint')}</p>
           </div>
         </div>
       )}
@@ -161,20 +142,20 @@ export function NoteIconDialog({ noteId, onClose }: NoteIconDialogProps) {
       </div>
       <form id={formId} onSubmit={submit} className="mt-4">
         <label className="ui-caption mb-1.5 block" htmlFor={`${formId}-icon`}>
-          {text('custom')}
+          {t('noteIcon.custom')}
         </label>
         <Input
           ref={field}
           id={`${formId}-icon`}
           value={isPicture ? '' : value}
-          placeholder={text('placeholder')}
+          placeholder={t('noteIcon.placeholder')}
           disabled={busy !== null}
           aria-invalid={isInvalid || error !== ''}
           onChange={(event) => choose(event.target.value)}
         />
         {(isInvalid || error) && (
           <p role="alert" className="mt-2 text-danger text-sm">
-            {isInvalid ? text('invalid') : error}
+            {isInvalid ? t('noteIcon.invalid', { longestIcon }) : error}
           </p>
         )}
       </form>

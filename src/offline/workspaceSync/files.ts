@@ -1,12 +1,12 @@
+import { t } from '@/i18n'
+import './texts'
 import { callServer, isAbort } from '@/api/callServer'
 import { getBaseUrl } from '@/api/serverAddress'
-import { inlineText } from '@/i18n/inlineTexts'
 import { forEachFew } from '@/lib/forEachFew'
 import { evictOfflineAttachmentsToFit, isSameFile, measureOfflineAttachments } from '../store/attachments'
 import type { LocalDb, OfflineAttachmentJob } from '../store/db'
 import { getOfflineSyncState, noAttachments, setOfflineSyncState } from './progress'
 import { isNetworkAllowedForAttachments, loadOfflineSyncSettings, wantsOfflineAttachment } from './settings'
-import { workspaceSyncTexts as texts } from './texts'
 import { unlessElsewhere } from './windows'
 
 const AT_ONCE = 3
@@ -91,7 +91,7 @@ async function downloadWaiting(db: LocalDb, signal: AbortSignal): Promise<string
     if (fresh.length === 0) {
       if (waiting.length === 0) return null
       const reason = obstacle ?? (mustWait() ? 'waitsForWifi' : isBeyondLimit ? 'beyondLimit' : 'waitsForRetry')
-      return inlineText(texts[reason]).replace('{count}', String(waiting.length))
+      return t(`workspaceSync.${reason}`, { count: waiting.length })
     }
     if (tried.size === 0) setOfflineSyncState({ ...noAttachments, state: 'downloading-attachments' })
     for (const { id } of fresh) tried.add(id)
@@ -140,7 +140,7 @@ async function measureRoom(db: LocalDb) {
     const missing = limit === 0 ? 0 : used + size - limit
     if (missing > 0) {
       const freed = size > limit ? 0 : await evictOfflineAttachmentsToFit(db, missing, usedBefore)
-      if (freed < missing) throw new NoPlace(inlineText(texts.overCap))
+      if (freed < missing) throw new NoPlace(t('workspaceSync.overCap'))
       used -= freed
     }
     used += size
@@ -197,7 +197,7 @@ function downloadOnce(id: string, signal: AbortSignal): Promise<Blob> {
   const address = `${getBaseUrl()}/attachments/${encodeURIComponent(id)}`
   const call = { headers: { Accept: 'application/json' }, cache: 'no-store', signal, timeLimit: STANDSTILL } as const
   return callServer(address, call, async (response, goesOn) => {
-    if (!response.ok) throw new Error(inlineText(texts.fileFailed).replace('{status}', String(response.status)))
+    if (!response.ok) throw new Error(t('workspaceSync.fileFailed', { status: response.status }))
     if (!response.body) return response.blob()
     const watched = new TransformStream<Uint8Array, Uint8Array>({
       transform(piece, reader) {

@@ -1,5 +1,6 @@
+import { t } from '@/i18n'
+import './texts'
 import { api } from '@/api'
-import { inlineText } from '@/i18n/inlineTexts'
 import { announce } from '@/lib/events'
 import { type LocalDb, requireLocalDb } from '../store/db'
 import { getMeta, readMeta, writeMeta } from '../store/lists'
@@ -22,7 +23,6 @@ import {
   updateOfflineSyncSettings,
 } from './settings'
 import { forgetSpace, type OfflineSyncScope, policyOf, type RunContext, syncSpace } from './space'
-import { workspaceSyncTexts as texts } from './texts'
 import { inTurn } from './windows'
 
 const KNOWN_SCOPES = 'offlineWorkspaceSync:knownScopes'
@@ -79,7 +79,7 @@ async function runOnce(run: Run): Promise<OfflineSyncState> {
   const { enabled, paused } = loadOfflineSyncSettings()
   if (!enabled) return setOfflineSyncState({ state: 'idle', lastError: null })
   if (paused) return setOfflineSyncState({ state: 'paused', lastError: null })
-  if (navigator.onLine === false) return setOfflineSyncState({ state: 'error', lastError: inlineText(texts.offline) })
+  if (navigator.onLine === false) return setOfflineSyncState({ state: 'error', lastError: t('workspaceSync.offline') })
   try {
     const db = await requireLocalDb()
     if (await isTooEarly(run, db)) return getOfflineSyncState()
@@ -97,7 +97,7 @@ async function runOnce(run: Run): Promise<OfflineSyncState> {
     console.error('[offline-sync] sync failed', error)
     // A line that broke is soon there again, and the download goes on where it was.
     if (!isLineBroken(error)) failedAt = Date.now()
-    const lastError = isStorageFull(error) ? inlineText(texts.noRoomForNotes) : (error as Error).message
+    const lastError = isStorageFull(error) ? t('workspaceSync.noRoomForNotes') : (error as Error).message
     setOfflineSyncState({ state: 'error', lastError })
   }
   void showFigures()
@@ -146,10 +146,10 @@ async function listOfflineSyncScopes(settings: OfflineWorkspaceSettings): Promis
   const workspaces = await api.getWorkspaces()
   const isChosen = ({ id }: { id: string }) => settings.workspaceMode === 'all' || settings.workspaceIds.includes(id)
   return [
-    { scopeKey: 'personal', label: inlineText(texts.personal), workspaceId: null },
+    { scopeKey: 'personal', label: t('workspaceSync.personal'), workspaceId: null },
     ...workspaces.filter(isChosen).map(({ id, name }) => ({
       scopeKey: `workspace:${id}`,
-      label: name || inlineText(texts.workspace),
+      label: name || t('workspaceSync.workspace'),
       workspaceId: id,
     })),
   ]

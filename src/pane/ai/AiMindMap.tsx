@@ -7,7 +7,6 @@ import { aiFailureText } from '@/ai/failure'
 import { useWriting } from '@/ai/useWriting'
 import { api } from '@/api'
 import { MermaidView } from '@/editor/nodes/code/MermaidView'
-import { inlineText, useInlineTexts } from '@/i18n/inlineTexts'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { makeMindMap } from '@/shell/mindMaps'
@@ -20,28 +19,10 @@ import { cleanMermaid } from './mermaidText'
 import { noteText } from './noteText'
 import { promptFor } from './titleAndTags'
 
-const texts = {
-  title: ['AI 思维导图', 'AI mind map'],
-  generating: ['正在生成...', 'Drawing...'],
-  copySource: ['复制源码', 'Copy source'],
-  copied: ['已复制', 'Copied'],
-  copyFailed: ['复制失败', 'Copy failed'],
-  insert: ['插入笔记', 'Insert into note'],
-  inserted: ['已插入笔记', 'Inserted into the note'],
-  saveAsMap: ['保存为思维导图', 'Save as mind map'],
-  saving: ['保存中...', 'Saving...'],
-  saved: ['已保存为思维导图', 'Saved as a mind map'],
-  saveFailed: ['保存失败', 'Saving failed'],
-  regenerate: ['重新生成', 'Regenerate'],
-  close: ['关闭', 'Close'],
-  nothing: ['AI 没有画出导图，请再试一次', 'The AI drew nothing. Ask again.'],
-  failed: ['AI 生成失败', 'AI could not draw it'],
-} as const
-
 /** The note on screen as a diagram, to put into it or to keep as a mind map. */
 export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
   const { t } = useTranslation()
-  const { text } = useInlineTexts(texts)
+
   const app = useAppActions()
   const [source, setSource] = useState('')
   const [isSilent, setSilent] = useState(false)
@@ -64,7 +45,7 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
         } catch (error) {
           if (signal.aborted) return
           console.error('AI mermaid error:', error)
-          toast.error(aiFailureText(error, inlineText(texts.failed)))
+          toast.error(aiFailureText(error, t('aiMindMap.failed')))
           onClose()
         }
       }),
@@ -75,7 +56,7 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
 
   const copy = async (words: string, done: string) => {
     if (await copyTextToClipboard(words)) toast.success(done)
-    else toast.error(text('copyFailed'))
+    else toast.error(t('aiMindMap.copyFailed'))
   }
   const insert = async () => {
     const editor = controller.editorRef.current
@@ -85,7 +66,7 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
       return
     }
     await editor.flushSave()
-    toast.success(text('inserted'))
+    toast.success(t('aiMindMap.inserted'))
     onClose()
   }
   const saveAsMap = async () => {
@@ -93,13 +74,13 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
     setSaving(true)
     try {
       const id = await makeMindMap(source)
-      toast.success(text('saved'))
+      toast.success(t('aiMindMap.saved'))
       onClose()
       sessionStorage.setItem('pendingOpenMindMapId', id)
       app.setViewMode('mindmaps')
     } catch (error) {
       console.error('Save mindmap error:', error)
-      toast.error(aiFailureText(error, text('saveFailed')))
+      toast.error(aiFailureText(error, t('aiMindMap.saveFailed')))
       setSaving(false)
     }
   }
@@ -109,40 +90,40 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
       onOpenChange={(open) => !open && onClose()}
       dismissible={mayClose}
       size="lg"
-      title={text('title')}
+      title={t('aiMindMap.title')}
       footer={
         (source || isSilent) &&
         !isRunning && (
           <>
             <Button variant="ghost" onClick={onClose}>
-              {text('close')}
+              {t('aiMindMap.close')}
             </Button>
             <Button variant="ghost" onClick={start}>
-              {text('regenerate')}
+              {t('aiMindMap.regenerate')}
             </Button>
             {source && (
-              <Button variant="outline" onClick={() => copy(source, text('copied'))}>
-                {text('copySource')}
+              <Button variant="outline" onClick={() => copy(source, t('aiMindMap.copied'))}>
+                {t('aiMindMap.copySource')}
               </Button>
             )}
             {makeMindMap && source.startsWith('mindmap') && (
               <Button variant="outline" busy={isSaving} onClick={saveAsMap}>
-                {text(isSaving ? 'saving' : 'saveAsMap')}
+                {t(isSaving ? 'aiMindMap.saving' : 'aiMindMap.saveAsMap')}
               </Button>
             )}
-            {source && controller.isEditable && <Button onClick={insert}>{text('insert')}</Button>}
+            {source && controller.isEditable && <Button onClick={insert}>{t('aiMindMap.insert')}</Button>}
           </>
         )
       }
     >
       {isSilent ? (
         <p role="alert" className="py-16 text-center text-secondary">
-          {text('nothing')}
+          {t('aiMindMap.nothing')}
         </p>
       ) : isRunning || !source ? (
         <p role="status" className="flex items-center justify-center gap-2 py-16 text-tertiary">
           <Spinner />
-          {text('generating')}
+          {t('aiMindMap.generating')}
         </p>
       ) : (
         <MermaidView source={source} />

@@ -5,7 +5,6 @@ import { aiFailureText, nothingSaid } from '@/ai/failure'
 import { removeReasoningBlocks } from '@/ai/text/answers'
 import { useWriting, type Writing } from '@/ai/useWriting'
 import { api } from '@/api'
-import { inlineText, useInlineTexts } from '@/i18n/inlineTexts'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
@@ -15,17 +14,10 @@ import type { NotePanelProps } from '../NotePanels'
 import { noteText } from './noteText'
 import { promptFor } from './titleAndTags'
 
-export const paneAiTexts = {
-  copyFailed: ['复制失败', 'Copy failed'],
-  appendFailed: ['追加失败，请手动插入', 'It could not be appended. Please insert it yourself'],
-  summaryFailed: ['AI 总结失败', 'AI summary failed'],
-  summaryHeading: ['AI 总结', 'AI summary'],
-} as const
-
 /** A summary of the note on screen, to read, copy or put at its end. */
 export function AiSummary({ note, controller, onClose }: NotePanelProps) {
   const { t } = useTranslation()
-  const { text } = useInlineTexts(paneAiTexts)
+
   const [summary, setSummary] = useState('')
   const [isSilent, setSilent] = useState(false)
   const { isRunning, mayClose, write } = useWriting()
@@ -44,7 +36,7 @@ export function AiSummary({ note, controller, onClose }: NotePanelProps) {
         } catch (error) {
           if (writing.signal.aborted) return
           console.error('AI summary error:', error)
-          toast.error(aiFailureText(error, inlineText(paneAiTexts.summaryFailed)))
+          toast.error(aiFailureText(error, t('aiSummary.summaryFailed')))
           onClose()
         }
       }),
@@ -53,14 +45,14 @@ export function AiSummary({ note, controller, onClose }: NotePanelProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: it begins with the dialog, not with every change of the note
   useEffect(() => void start(), [])
 
-  const copy = async (failure = text('copyFailed')) => {
+  const copy = async (failure = t('aiSummary.copyFailed')) => {
     if (await copyTextToClipboard(summary)) toast.success(t('editor.aiSummaryCopied'))
     else toast.error(failure)
   }
   const append = async () => {
     const editor = controller.editorRef.current
-    if (!editor?.appendMarkdown?.(`\n## ${text('summaryHeading')}\n\n${summary}\n`)) {
-      await copy(text('appendFailed'))
+    if (!editor?.appendMarkdown?.(`\n## ${t('aiSummary.summaryHeading')}\n\n${summary}\n`)) {
+      await copy(t('aiSummary.appendFailed'))
       return
     }
     await editor.flushSave()

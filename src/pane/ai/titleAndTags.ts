@@ -5,7 +5,6 @@ import { type AssistAction, buildAssistPrompt } from '@/ai/text/prompts'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
-import { inlineText } from '@/i18n/inlineTexts'
 import { tagNote } from '@/notes/ai/tagNote'
 import type { NoteContext } from '@/notes/commands'
 import { noteChanged } from '@/notes/commands/noteChanged'
@@ -41,12 +40,7 @@ export async function applyAiTitle(context: NoteContext, noteId: string): Promis
     const now = await readNote(noteId)
     if (now.title !== before.title) {
       // Somebody has found a better one meanwhile.
-      toast.info(
-        inlineText([
-          `标题已被修改，未应用 AI 建议：${title}`,
-          `The title was changed meanwhile. AI suggests: ${title}`,
-        ]),
-      )
+      toast.info(t('aiTitles.titleWasChangedMeanwhile', { title }))
       return
     }
     await renameNote(context, now, title, t('editor.aiTitleApplied'))

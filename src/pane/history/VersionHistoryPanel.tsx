@@ -1,3 +1,4 @@
+import '../texts'
 import '@/pane/texts'
 import clsx from 'clsx'
 import { CloudOff, History, X } from 'lucide-react'
@@ -7,7 +8,6 @@ import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { ApiError } from '@/api/request'
 import type { NoteVersion } from '@/api/routes/sharing'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { latest } from '@/lib/latest'
 import { MarkdownPreview } from '@/markdown/preview/MarkdownPreview'
 import { toast } from '@/shell/feedback'
@@ -21,18 +21,6 @@ import { ScrollArea } from '@/ui/ScrollArea'
 import { Spinner } from '@/ui/Spinner'
 import { useVersions } from './useVersions'
 import { formatVersionTime, getContentFormatLabel, getVersionPreviewText } from './versionText'
-
-const words = {
-  listFailed: ['版本历史加载失败', 'The history could not be loaded'],
-  retry: ['重试', 'Try again'],
-  notSaved: [
-    '刚输入的内容尚未保存到服务器，因此没有恢复旧版本。请在连接恢复后重试',
-    'What you just wrote has not reached the server, so nothing was restored. Try again once it is saved.',
-  ],
-  restoreFailed: ['恢复版本失败，笔记保持不变。', 'The version could not be restored. The note is unchanged.'],
-  lock: ['解锁笔记后才能恢复', 'Unlock the note to restore this version'],
-  trash: ['笔记在回收站中，不能恢复旧版本', 'Take the note out of the trash to restore this version'],
-} as const
 
 const kinds: Record<NoteVersion['changeType'], { label: 'Edit' | 'Restore' | 'Comment' | 'GuestEdit'; tone: string }> =
   {
@@ -187,11 +175,11 @@ interface VersionListProps {
 
 function VersionList({ ref, list, selectedId, onSelect }: VersionListProps) {
   const { t } = useTranslation()
-  const { text } = useInlineTexts(words)
+
   const { versions, total, state, loadMore } = list
   const retry = (
     <Button variant="outline" size="sm" onClick={loadMore}>
-      {text('retry')}
+      {t('versionPanel.retry')}
     </Button>
   )
   let end: ReactNode = null
@@ -199,12 +187,12 @@ function VersionList({ ref, list, selectedId, onSelect }: VersionListProps) {
   else if (state === 'failed' && versions.length > 0) {
     end = (
       <p role="alert" className="flex items-center justify-between gap-2 px-2.5 py-2 text-danger text-sm">
-        {text('listFailed')}
+        {t('versionPanel.listFailed')}
         {retry}
       </p>
     )
   } else if (state === 'failed')
-    end = <EmptyState failed icon={<CloudOff />} title={text('listFailed')} action={retry} />
+    end = <EmptyState failed icon={<CloudOff />} title={t('versionPanel.listFailed')} action={retry} />
   else if (total === 0) {
     end = <EmptyState icon={<History />} title={t('versions.empty')} description={t('versions.emptyHint')} />
   } else if (versions.length < total) end = <WhenNear key={versions.length} run={loadMore} />
@@ -330,7 +318,7 @@ function Preview({ version, markdown, ...restoring }: Restoring & Selected) {
 function RestoreButtons(props: Restoring & { versionId: string }) {
   const { noteId, versionId, fixedBy, beforeRestore, onRestore, onClose, isRestoring, setRestoring } = props
   const { t } = useTranslation()
-  const { text } = useInlineTexts(words)
+
   const [isAsking, setAsking] = useState(false)
 
   const restore = async () => {
@@ -339,7 +327,7 @@ function RestoreButtons(props: Restoring & { versionId: string }) {
       await beforeRestore()
     } catch (error) {
       console.error('恢复版本失败:', error)
-      toast.error(text('notSaved'))
+      toast.error(t('versionPanel.notSaved'))
       return setRestoring(false)
     }
     try {
@@ -349,12 +337,12 @@ function RestoreButtons(props: Restoring & { versionId: string }) {
       console.error('恢复版本失败:', error)
       // What the server says is worth reading; what the network says is not.
       const reason = error instanceof ApiError && error.status ? ` ${error.message}` : ''
-      toast.error(text('restoreFailed') + reason)
+      toast.error(t('versionPanel.restoreFailed') + reason)
       setRestoring(false)
     }
   }
 
-  if (fixedBy) return <p className="max-w-44 pt-1.5 text-right text-sm text-tertiary">{text(fixedBy)}</p>
+  if (fixedBy) return <p className="max-w-44 pt-1.5 text-right text-sm text-tertiary">{t(`versionPanel.${fixedBy}`)}</p>
   if (!isAsking) {
     return (
       <Button variant="outline" size="sm" className="max-md:h-9" onClick={() => setAsking(true)}>

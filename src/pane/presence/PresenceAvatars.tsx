@@ -1,15 +1,8 @@
+import { useTranslation } from 'react-i18next'
+import '../texts'
 import clsx from 'clsx'
 import { Users } from 'lucide-react'
 import type { PresenceUser } from '@/api/realtime'
-import { useInlineTexts } from '@/i18n/inlineTexts'
-
-const texts = {
-  offline: ['离线', 'Offline'],
-  offlineHint: ['实时协作未连接', 'Live collaboration is not connected'],
-  editing: ['（正在编辑）', ' (editing)'],
-  more: ['还有 {n} 人', '{n} more'],
-  viewing: ['{n} 人同时在看此笔记', 'Also in this note: {n}'],
-} as const
 
 interface PresenceAvatarsProps {
   users: readonly PresenceUser[]
@@ -19,19 +12,19 @@ interface PresenceAvatarsProps {
 
 /** Who else has the note open. */
 export function PresenceAvatars({ users, isConnected, maxVisible = 3 }: PresenceAvatarsProps) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const people = onePerPerson(users)
   if (people.length === 0) {
     if (isConnected) return null
     return (
-      <span title={text('offlineHint')} className="flex items-center gap-1.5 text-quaternary text-xs">
+      <span title={t('presence.offlineHint')} className="flex items-center gap-1.5 text-quaternary text-xs">
         <i aria-hidden className="size-1.5 rounded-full bg-current text-faint" />
-        <span className="max-md:sr-only">{text('offline')}</span>
+        <span className="max-md:sr-only">{t('presence.offline')}</span>
       </span>
     )
   }
   const hidden = people.length - maxVisible
-  const count = (key: 'more' | 'viewing', number: number) => text(key).replace('{n}', String(number))
+  const count = (key: 'more' | 'viewing', number: number) => t(`presence.${key}`, { n: number })
   return (
     <span title={count('viewing', people.length)} className="flex items-center gap-1.5">
       <Users aria-hidden className="size-3.5 text-tertiary" />
@@ -53,9 +46,9 @@ export function PresenceAvatars({ users, isConnected, maxVisible = 3 }: Presence
 }
 
 function PresenceAvatar({ user, size = 24 }: { user: PresenceUser; size?: number }) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const { userId, username, editing } = user
-  const label = editing ? `${username}${text('editing')}` : username
+  const label = editing ? `${username}${t('presence.editing')}` : username
   return (
     <span
       role="img"

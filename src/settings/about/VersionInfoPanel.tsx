@@ -1,7 +1,9 @@
+import { useTranslation } from 'react-i18next'
+import { resolvedLanguage } from '@/i18n'
+import '../texts'
 import { Download, RefreshCw } from 'lucide-react'
 import { type ReactNode, useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { APP_VERSION } from '@/lib/appVersion'
 import { latest } from '@/lib/latest'
 import {
@@ -20,30 +22,9 @@ import { SystemUpdatePanel } from '../updates/SystemUpdatePanel'
 import { useLatestRelease } from '../useLatestRelease'
 import { formatDesktopUpdateStatus, isUpgrade, serverMark } from './versions'
 
-const words = {
-  title: ['版本信息', 'Version information'],
-  reload: ['重新拉取', 'Ask again'],
-  check: ['重新检查', 'Check again'],
-  checking: ['检查中', 'Checking'],
-  client: ['当前客户端', 'This client'],
-  server: ['服务端', 'Server'],
-  release: ['最新发布', 'Latest release'],
-  refresh: ['需刷新', 'Refresh needed'],
-  match: ['匹配', 'Matches'],
-  unavailable: ['不可用', 'Unavailable'],
-  upgrade: ['可升级', 'Upgrade available'],
-  channel: ['发布渠道', 'Release channel'],
-  toDownloads: ['前往下载页', 'Open the download page'],
-  portable: [
-    '免安装版不支持自动更新，请下载新版本 portable.exe 替换当前文件。',
-    'The portable build does not update itself. Download the new portable.exe and put it in place of this file.',
-  ],
-  checkDesktop: ['检查桌面端更新', 'Check for desktop updates'],
-} as const
-
 /** Which versions are in play: the client's, the server's, and the newest that was published. */
 export function VersionInfoPanel() {
-  const { text } = useInlineTexts(words)
+  const { t } = useTranslation()
   const server = useServerVersion()
   const { release, isLoading, reload } = useLatestRelease()
   const mark = serverMark(server.version)
@@ -55,18 +36,25 @@ export function VersionInfoPanel() {
   return (
     <section className="rounded-card border border-line">
       <header className="flex items-center gap-2 border-line border-b py-1.5 pr-1.5 pl-4">
-        <h3 className="flex-1 font-semibold text-md">{text('title')}</h3>
-        <Button variant="ghost" size="sm" icon={<RefreshCw />} busy={isBusy} title={text('reload')} onClick={askAgain}>
-          {text(isBusy ? 'checking' : 'check')}
+        <h3 className="flex-1 font-semibold text-md">{t('versionInfo.title')}</h3>
+        <Button
+          variant="ghost"
+          size="sm"
+          icon={<RefreshCw />}
+          busy={isBusy}
+          title={t('versionInfo.reload')}
+          onClick={askAgain}
+        >
+          {t(isBusy ? 'versionInfo.checking' : 'versionInfo.check')}
         </Button>
       </header>
       <dl className="divide-y divide-line px-4">
-        <Line label={text('client')} mark={<Badge>{isDesktopApp() ? 'Desktop' : 'Web'}</Badge>}>
+        <Line label={t('versionInfo.client')} mark={<Badge>{isDesktopApp() ? 'Desktop' : 'Web'}</Badge>}>
           v{APP_VERSION}
         </Line>
         <Line
-          label={text('server')}
-          mark={mark && <Badge tone={mark === 'match' ? 'success' : 'warning'}>{text(mark)}</Badge>}
+          label={t('versionInfo.server')}
+          mark={mark && <Badge tone={mark === 'match' ? 'success' : 'warning'}>{t(`versionInfo.${mark}`)}</Badge>}
         >
           {server.hasFailed ? (
             <span className="text-warning">unknown</span>
@@ -75,11 +63,13 @@ export function VersionInfoPanel() {
           )}
         </Line>
         <Line
-          label={text('release')}
-          mark={release && isUpgrade(release, server.version) && <Badge tone="accent">{text('upgrade')}</Badge>}
+          label={t('versionInfo.release')}
+          mark={
+            release && isUpgrade(release, server.version) && <Badge tone="accent">{t('versionInfo.upgrade')}</Badge>
+          }
         >
           {!release && '—'}
-          {release && !release.available && text('unavailable')}
+          {release && !release.available && t('versionInfo.unavailable')}
           {release?.available && (
             <ReleaseLink href={release.htmlUrl} title={release.name || release.tag}>
               v{release.version}
@@ -121,7 +111,8 @@ function ReleaseLink({ href, title, children }: { href?: string; title?: string;
 }
 
 function DesktopSection({ downloadPage }: { downloadPage?: string }) {
-  const { text, isChinese } = useInlineTexts(words)
+  const { t } = useTranslation()
+  const isChinese = resolvedLanguage() === 'zh-CN'
   const [status, setStatus] = useState<DesktopUpdateStatus | null>(null)
   const isPortable = isDesktopPortable()
   const channel = getDesktopReleaseChannel()
@@ -142,7 +133,7 @@ function DesktopSection({ downloadPage }: { downloadPage?: string }) {
     <div className="flex flex-col items-start gap-2.5 border-line border-t px-4 py-3">
       {channel && (
         <p className="text-tertiary">
-          {text('channel')} <span className="font-medium text-primary">{channel}</span>
+          {t('versionInfo.channel')} <span className="font-medium text-primary">{channel}</span>
           {isPortable && ' · portable'}
         </p>
       )}
@@ -158,10 +149,10 @@ function DesktopSection({ downloadPage }: { downloadPage?: string }) {
               className="ui-button"
             >
               <Download />
-              {text('toDownloads')}
+              {t('versionInfo.toDownloads')}
             </a>
           )}
-          <p className="text-sm text-tertiary">{text('portable')}</p>
+          <p className="text-sm text-tertiary">{t('versionInfo.portable')}</p>
         </>
       ) : (
         <>
@@ -171,7 +162,7 @@ function DesktopSection({ downloadPage }: { downloadPage?: string }) {
             busy={status?.status === 'checking' || status?.status === 'downloading'}
             onClick={check}
           >
-            {text('checkDesktop')}
+            {t('versionInfo.checkDesktop')}
           </Button>
           {status && (
             <p role="status" className="text-sm text-tertiary">

@@ -1,6 +1,7 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { ChevronDown, ChevronUp, Folder, Pencil, RefreshCw, Trash2 } from 'lucide-react'
 import { useState } from 'react'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { formatDayAndTime } from '@/lib/formatDate'
 import type { FolderSyncChanges, FolderSyncConfig, FolderSyncScanResult } from '@/platform/desktopBridge'
 import { Badge } from '@/ui/Badge'
@@ -11,7 +12,7 @@ import { FolderSyncEditor } from './FolderSyncEditor'
 import { FolderSyncReport } from './FolderSyncReport'
 import type { NotebookOption } from './notebookOptions'
 import { type FolderSyncPrefs, folderSyncAccount, loadFolderSyncPrefs } from './prefs'
-import { folderSyncTexts, scheduleLabel } from './texts'
+import { scheduleLabel } from './texts'
 
 interface FolderSyncConfigCardProps {
   config: FolderSyncConfig
@@ -37,14 +38,14 @@ const counters = [
 
 export function FolderSyncConfigCard(props: FolderSyncConfigCardProps) {
   const { config, notebooks, busy, scan, onRun, onRemove, onSave, onOpenNote } = props
-  const { text } = useInlineTexts(folderSyncTexts)
+  const { t } = useTranslation()
   const [isEditing, setEditing] = useState(false)
   const [hasReport, setReport] = useState(false)
   const { folderId, folderPath, targetNotebookId, enabled, intervalMinutes, lastScanAt, lastSyncedAt } = config
   const prefs = loadFolderSyncPrefs(folderId, config)
   const account = folderSyncAccount(folderId)
   const isOthers = account === 'other'
-  const target = notebooks.find(({ id }) => id === targetNotebookId)?.label ?? text('noTarget')
+  const target = notebooks.find(({ id }) => id === targetNotebookId)?.label ?? t('folderSyncPage.noTarget')
   const counts = scan ?? config.lastScanStats
 
   const save = async (changes: FolderSyncChanges, next: FolderSyncPrefs) => {
@@ -59,43 +60,45 @@ export function FolderSyncConfigCard(props: FolderSyncConfigCardProps) {
           <p className="truncate font-medium" title={folderPath}>
             {folderPath}
           </p>
-          <p className="truncate text-sm text-tertiary">{text('target') + target}</p>
+          <p className="truncate text-sm text-tertiary">{t('folderSyncPage.target') + target}</p>
         </div>
-        <IconButton label={text('run')} disabled={busy || isOthers} onClick={onRun}>
+        <IconButton label={t('folderSyncPage.run')} disabled={busy || isOthers} onClick={onRun}>
           {busy ? <Spinner /> : <RefreshCw />}
         </IconButton>
         <IconButton
-          label={text('edit')}
+          label={t('folderSyncPage.edit')}
           aria-expanded={isEditing}
           disabled={isOthers}
           onClick={() => setEditing(!isEditing)}
         >
           <Pencil />
         </IconButton>
-        <IconButton label={text('remove')} danger disabled={busy} onClick={onRemove}>
+        <IconButton label={t('folderSyncPage.remove')} danger disabled={busy} onClick={onRemove}>
           <Trash2 />
         </IconButton>
       </div>
       <div className="mt-2 ml-6.5 flex flex-wrap gap-1.5">
-        <Badge tone={enabled ? 'success' : 'plain'}>{text(enabled ? 'on' : 'off')}</Badge>
-        <Badge>{scheduleLabel(intervalMinutes, text)}</Badge>
-        <Badge>{text('conflictBadge') + text(`conflictShort.${prefs.conflictPolicy}`)}</Badge>
-        <Badge>{text('deletionBadge') + text(`deletionShort.${prefs.deletionPolicy}`)}</Badge>
+        <Badge tone={enabled ? 'success' : 'plain'}>{t(enabled ? 'folderSyncPage.on' : 'folderSyncPage.off')}</Badge>
+        <Badge>{scheduleLabel(intervalMinutes)}</Badge>
+        <Badge>{t('folderSyncPage.conflictBadge') + t(`folderSyncPage.conflictShort.${prefs.conflictPolicy}`)}</Badge>
+        <Badge>{t('folderSyncPage.deletionBadge') + t(`folderSyncPage.deletionShort.${prefs.deletionPolicy}`)}</Badge>
       </div>
       {account !== 'own' && (
-        <p className="mt-2 ml-6.5 text-sm text-warning">{text(isOthers ? 'otherAccount' : 'unknownAccount')}</p>
+        <p className="mt-2 ml-6.5 text-sm text-warning">
+          {t(isOthers ? 'folderSyncPage.otherAccount' : 'folderSyncPage.unknownAccount')}
+        </p>
       )}
       {(lastScanAt || lastSyncedAt) && (
         <p className="mt-2 ml-6.5 flex flex-wrap gap-x-4 text-sm text-tertiary">
-          {lastScanAt && <span>{text('scanned') + formatDayAndTime(lastScanAt)}</span>}
-          {lastSyncedAt && <span>{text('synced') + formatDayAndTime(lastSyncedAt)}</span>}
+          {lastScanAt && <span>{t('folderSyncPage.scanned') + formatDayAndTime(lastScanAt)}</span>}
+          {lastSyncedAt && <span>{t('folderSyncPage.synced') + formatDayAndTime(lastSyncedAt)}</span>}
         </p>
       )}
       {counts && (
         <dl className="mt-3 ml-6.5 grid grid-cols-6 gap-3 max-sm:grid-cols-3">
           {counters.map(([name, label]) => (
             <div key={name} className="flex flex-col-reverse">
-              <dt className="text-quaternary text-xs">{text(label)}</dt>
+              <dt className="text-quaternary text-xs">{t(`folderSyncPage.${label}`)}</dt>
               <dd className="font-semibold tabular-nums">{counts[name] ?? 0}</dd>
             </div>
           ))}
@@ -110,7 +113,7 @@ export function FolderSyncConfigCard(props: FolderSyncConfigCardProps) {
         onClick={() => setReport(!hasReport)}
         className="mt-2 ml-4"
       >
-        {text(hasReport ? 'closeReport' : 'openReport')}
+        {t(hasReport ? 'folderSyncPage.closeReport' : 'folderSyncPage.openReport')}
       </Button>
       {hasReport && <FolderSyncReport folderId={folderId} onOpenNote={onOpenNote} />}
     </li>

@@ -1,5 +1,6 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { useId, useState } from 'react'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import type { FolderSyncChanges, FolderSyncConfig } from '@/platform/desktopBridge'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
@@ -9,7 +10,7 @@ import { Textarea } from '@/ui/Textarea'
 import { parseExcludePatternText } from './excludePatterns'
 import type { NotebookOption } from './notebookOptions'
 import { conflictPolicies, deletionPolicies, type FolderSyncPrefs, loadFolderSyncPrefs } from './prefs'
-import { folderSyncFileTypes, folderSyncScheduleOptions, folderSyncTexts, scheduleLabel } from './texts'
+import { folderSyncFileTypes, folderSyncScheduleOptions, scheduleLabel } from './texts'
 
 interface FolderSyncEditorProps {
   config: FolderSyncConfig
@@ -20,7 +21,7 @@ interface FolderSyncEditorProps {
 
 /** Begins with what is stored, and keeps what is typed until it is saved or closed, whatever loads around it. */
 export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSyncEditorProps) {
-  const { text } = useInlineTexts(folderSyncTexts)
+  const { t } = useTranslation()
   const [changes, setChanges] = useState<FolderSyncChanges>(() => {
     const { targetNotebookId, includeSubfolders, fileTypes, enabled, intervalMinutes } = config
     return { targetNotebookId, includeSubfolders, fileTypes, enabled, intervalMinutes }
@@ -43,24 +44,24 @@ export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSync
   return (
     <div className="mt-3 ml-6.5 space-y-4 rounded-card border border-line px-4 py-3.5">
       <div>
-        <p className="font-medium">{text('oneWay')}</p>
-        <p className="mt-0.5 text-sm text-tertiary">{text('oneWayHint')}</p>
+        <p className="font-medium">{t('folderSyncPage.oneWay')}</p>
+        <p className="mt-0.5 text-sm text-tertiary">{t('folderSyncPage.oneWayHint')}</p>
       </div>
       <div className="grid gap-x-4 gap-y-3 sm:grid-cols-2">
-        <Field label={text('targetField')}>
+        <Field label={t('folderSyncPage.targetField')}>
           {(id) => (
             <Select
               id={id}
               value={targetNotebookId ?? ''}
               onValueChange={(value) => change({ targetNotebookId: value || null })}
               options={[
-                { value: '', label: text('chooseTarget') },
+                { value: '', label: t('folderSyncPage.chooseTarget') },
                 ...notebooks.map((notebook) => ({ value: notebook.id, label: notebook.label })),
               ]}
             />
           )}
         </Field>
-        <Field label={text('schedule')}>
+        <Field label={t('folderSyncPage.schedule')}>
           {(id) => (
             <Select
               id={id}
@@ -71,28 +72,28 @@ export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSync
               }
               options={[...new Set([...schedules, schedule])].map((value) => ({
                 value,
-                label: scheduleLabel(Number(value) || null, text),
+                label: scheduleLabel(Number(value) || null),
               }))}
             />
           )}
         </Field>
-        <Field label={text('conflictField')}>
+        <Field label={t('folderSyncPage.conflictField')}>
           {(id) => (
             <Select
               id={id}
               value={prefs.conflictPolicy}
               onValueChange={(conflictPolicy) => prefer({ conflictPolicy })}
-              options={conflictPolicies.map((value) => ({ value, label: text(`conflict.${value}`) }))}
+              options={conflictPolicies.map((value) => ({ value, label: t(`folderSyncPage.conflict.${value}`) }))}
             />
           )}
         </Field>
-        <Field label={text('deletionField')}>
+        <Field label={t('folderSyncPage.deletionField')}>
           {(id) => (
             <Select
               id={id}
               value={prefs.deletionPolicy}
               onValueChange={(deletionPolicy) => prefer({ deletionPolicy })}
-              options={deletionPolicies.map((value) => ({ value, label: text(`deletion.${value}`) }))}
+              options={deletionPolicies.map((value) => ({ value, label: t(`folderSyncPage.deletion.${value}`) }))}
             />
           )}
         </Field>
@@ -100,25 +101,25 @@ export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSync
       <div className="flex flex-col items-start gap-2">
         <Checkbox
           checked={includeSubfolders}
-          label={text('subfolders')}
+          label={t('folderSyncPage.subfolders')}
           onCheckedChange={(checked) => change({ includeSubfolders: checked })}
         />
         <Checkbox
           checked={prefs.extractAttachmentText}
-          label={text('extract')}
+          label={t('folderSyncPage.extract')}
           onCheckedChange={(checked) => prefer({ extractAttachmentText: checked })}
         />
         <Checkbox
           checked={enabled && targetNotebookId !== null}
           disabled={targetNotebookId === null}
-          label={text('automatic')}
+          label={t('folderSyncPage.automatic')}
           // Ticked beside "only by hand", it would do nothing.
           onCheckedChange={(checked) => change({ enabled: checked, intervalMinutes: intervalMinutes || 60 })}
         />
       </div>
       <div>
         <p id={typesId} className="mb-1 text-secondary">
-          {text('fileTypes')}
+          {t('folderSyncPage.fileTypes')}
         </p>
         <fieldset aria-labelledby={typesId} className="flex flex-wrap gap-1.5">
           {folderSyncFileTypes.map((type) => {
@@ -139,7 +140,7 @@ export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSync
           })}
         </fieldset>
       </div>
-      <Field label={text('exclusions')}>
+      <Field label={t('folderSyncPage.exclusions')}>
         {(id) => (
           <>
             <Textarea
@@ -147,15 +148,15 @@ export function FolderSyncEditor({ config, notebooks, busy, onSave }: FolderSync
               rows={4}
               spellCheck={false}
               value={exclusions}
-              placeholder={text('exclusionsPlaceholder')}
+              placeholder={t('folderSyncPage.exclusionsPlaceholder')}
               onChange={(event) => setExclusions(event.target.value)}
             />
-            <p className="text-sm text-tertiary">{text('exclusionsHint')}</p>
+            <p className="text-sm text-tertiary">{t('folderSyncPage.exclusionsHint')}</p>
           </>
         )}
       </Field>
       <Button busy={busy} disabled={fileTypes.length === 0} onClick={() => void save()}>
-        {text('save')}
+        {t('folderSyncPage.save')}
       </Button>
     </div>
   )

@@ -1,3 +1,5 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import clsx from 'clsx'
 import {
   CircleAlert,
@@ -10,20 +12,19 @@ import {
   ShieldAlert,
 } from 'lucide-react'
 import { useEffect, useState } from 'react'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { type FolderSyncIndexEntry, type FolderSyncLogEntry, getDesktopFolderSync } from '@/platform/desktopBridge'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { pushedLine } from './prefs'
-import { folderSyncStatusLabel, folderSyncTexts, formatFolderSyncSize } from './texts'
+import { folderSyncStatusLabel, formatFolderSyncSize } from './texts'
 
 const filters = ['all', 'conflict', 'error', 'skipped', 'deleted'] as const
 const latestEntries = 30
 
 /** What became of each file, and what happened last: as it stands when the report is opened. */
 export function FolderSyncReport({ folderId, onOpenNote }: { folderId: string; onOpenNote(noteId: string): void }) {
-  const { text } = useInlineTexts(folderSyncTexts)
+  const { t } = useTranslation()
   const [report, setReport] = useState<{ files: FolderSyncIndexEntry[]; log: FolderSyncLogEntry[] }>()
   const [filter, setFilter] = useState<(typeof filters)[number]>('all')
 
@@ -46,7 +47,7 @@ export function FolderSyncReport({ folderId, onOpenNote }: { folderId: string; o
     return (
       <p role="status" className="ml-6.5 flex items-center gap-2 py-3 text-tertiary">
         <Spinner />
-        {text('loadingReport')}
+        {t('folderSyncPage.loadingReport')}
       </p>
     )
   }
@@ -61,7 +62,7 @@ export function FolderSyncReport({ folderId, onOpenNote }: { folderId: string; o
   return (
     <div className="mt-2 ml-6.5 space-y-4">
       <section>
-        <h4 className="font-medium">{text('files').replace('{count}', String(files.length))}</h4>
+        <h4 className="font-medium">{t('folderSyncPage.files', { count: files.length })}</h4>
         <div className="my-2 flex flex-wrap gap-1">
           {filters.map((name) => {
             const count = listed(name).length
@@ -73,14 +74,14 @@ export function FolderSyncReport({ folderId, onOpenNote }: { folderId: string; o
                 onClick={() => setFilter(name)}
                 className="h-6 rounded-button px-2 text-sm text-tertiary hover:text-primary aria-pressed:bg-active aria-pressed:text-accent-strong"
               >
-                {name === 'all' ? text('all') : folderSyncStatusLabel(name, text)}
+                {name === 'all' ? t('folderSyncPage.all') : folderSyncStatusLabel(name)}
                 {count > 0 && ` ${count}`}
               </button>
             )
           })}
         </div>
         {shown.length === 0 ? (
-          <p className="text-sm text-tertiary">{text('noFiles')}</p>
+          <p className="text-sm text-tertiary">{t('folderSyncPage.noFiles')}</p>
         ) : (
           <ul className="max-h-64 divide-y divide-line overflow-y-auto">
             {shown.map(({ relativePath, status, error, size, noteId }) => (
@@ -92,10 +93,10 @@ export function FolderSyncReport({ folderId, onOpenNote }: { folderId: string; o
                   </span>
                   {error && <span className="block break-words text-danger">{error}</span>}
                 </span>
-                <span className="text-tertiary">{folderSyncStatusLabel(status, text)}</span>
+                <span className="text-tertiary">{folderSyncStatusLabel(status)}</span>
                 <span className="w-16 text-right text-quaternary tabular-nums">{formatFolderSyncSize(size)}</span>
                 {noteId ? (
-                  <IconButton label={text('openNote')} onClick={() => onOpenNote(noteId)}>
+                  <IconButton label={t('folderSyncPage.openNote')} onClick={() => onOpenNote(noteId)}>
                     <ExternalLink />
                   </IconButton>
                 ) : (
@@ -107,9 +108,9 @@ export function FolderSyncReport({ folderId, onOpenNote }: { folderId: string; o
         )}
       </section>
       <section>
-        <h4 className="mb-1 font-medium">{text('lastLog')}</h4>
+        <h4 className="mb-1 font-medium">{t('folderSyncPage.lastLog')}</h4>
         {entries.length === 0 ? (
-          <p className="text-sm text-tertiary">{text('noLog')}</p>
+          <p className="text-sm text-tertiary">{t('folderSyncPage.noLog')}</p>
         ) : (
           <ul className="max-h-48 space-y-0.5 overflow-y-auto text-sm">
             {entries.map(({ id, createdAt, type, message }) => (

@@ -1,7 +1,8 @@
+import type { TextIn } from '@/i18n'
+import './texts'
 import { FolderPlus, FolderSync, ShieldCheck } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { announce } from '@/lib/events'
 import { latest } from '@/lib/latest'
 import {
@@ -20,14 +21,19 @@ import { FolderSyncConfigCard } from './FolderSyncConfigCard'
 import { loadNotebookOptions, type NotebookOption } from './notebookOptions'
 import { claimFolderSync, type FolderSyncPrefs, loadFolderSyncPrefs, saveFolderSyncPrefs } from './prefs'
 import { runFolderSync } from './runFolderSync'
-import { folderSyncTexts } from './texts'
 
 /** Folders of this computer whose files become notes. */
 export function FolderSyncSettings() {
-  const { text } = useInlineTexts(folderSyncTexts)
+  const { t } = useTranslation()
   const folderSync = getDesktopFolderSync()
   if (!folderSync) {
-    return <EmptyState icon={<FolderSync />} title={text('desktopOnly')} description={text('desktopOnlyHint')} />
+    return (
+      <EmptyState
+        icon={<FolderSync />}
+        title={t('folderSyncPage.desktopOnly')}
+        description={t('folderSyncPage.desktopOnlyHint')}
+      />
+    )
   }
   return <Folders folderSync={folderSync} />
 }
@@ -36,20 +42,20 @@ const defaultFileTypes = ['.md', '.txt', '.html', '.pdf', '.docx']
 
 function Folders({ folderSync }: { folderSync: DesktopFolderSync }) {
   const { t } = useTranslation()
-  const { text } = useInlineTexts(folderSyncTexts)
+
   const { configs, notebooks, isLoading, load } = useFolders(folderSync)
   const [scans, setScans] = useState<Readonly<Record<string, FolderSyncScanResult>>>({})
   /** "create", or the id of each folder that something is being done with. */
   const [busy, setBusy] = useState<ReadonlySet<string>>(new Set())
 
   /** Tells how it failed, if it did. */
-  const work = async (subject: string, failure: keyof typeof folderSyncTexts, task: () => Promise<void>) => {
+  const work = async (subject: string, failure: TextIn<'folderSyncPage'>, task: () => Promise<void>) => {
     setBusy((current) => new Set(current).add(subject))
     try {
       await task()
       return true
     } catch (error) {
-      toast.error((error instanceof Error && error.message) || text(failure))
+      toast.error((error instanceof Error && error.message) || t(`folderSyncPage.${failure}`))
       return false
     } finally {
       setBusy((current) => new Set([...current].filter((one) => one !== subject)))
@@ -59,10 +65,10 @@ function Folders({ folderSync }: { folderSync: DesktopFolderSync }) {
   const add = () =>
     work('create', 'createFailed', async () => {
       const [first] = notebooks
-      if (!first) throw new Error(text('noNotebook'))
+      if (!first) throw new Error(t('folderSyncPage.noNotebook'))
       const { cancelled, path } = await folderSync.selectFolder()
       if (cancelled || !path) return
-      if (configs?.some(({ folderPath }) => folderPath === path)) throw new Error(text('known'))
+      if (configs?.some(({ folderPath }) => folderPath === path)) throw new Error(t('folderSyncPage.known'))
       const { ok, error, config } = await folderSync.saveConfig({
         folderPath: path,
         targetNotebookId: first.id,
@@ -71,20 +77,20 @@ function Folders({ folderSync }: { folderSync: DesktopFolderSync }) {
         enabled: false,
         intervalMinutes: null,
       })
-      if (!ok || !config) throw new Error(error || text('createFailed'))
+      if (!ok || !config) throw new Error(error || t('folderSyncPage.createFailed'))
       claimFolderSync(config.folderId)
       await saveFolderSyncPrefs(folderSync, config.folderId, loadFolderSyncPrefs(config.folderId, config))
       await load()
-      toast.success(text('added'))
+      toast.success(t('folderSyncPage.added'))
     })
 
   const run = ({ folderId }: FolderSyncConfig) =>
     work(folderId, 'syncFailed', async () => {
       const { ok, error, scanResult, ...rest } = await runFolderSync(folderId)
       if (scanResult?.ok) setScans((current) => ({ ...current, [folderId]: scanResult }))
-      if (!ok) throw new Error(error || text('syncFailed'))
+      if (!ok) throw new Error(error || t('folderSyncPage.syncFailed'))
       const counts = rest as unknown as Record<string, number>
-      const message = text('done').replace(/\{(\w+)\}/g, (_, name: string) => String(counts[name]))
+      const message = t('folderSyncPage.done').replace(/\{(\w+)\}/g, (_, name: string) => String(counts[name]))
       if (rest.conflicts || rest.failed) toast.warning(message)
       else toast.success(message)
       await load()
@@ -93,17 +99,17 @@ function Folders({ folderSync }: { folderSync: DesktopFolderSync }) {
   const save = ({ folderId }: FolderSyncConfig, changes: FolderSyncChanges, prefs: FolderSyncPrefs) =>
     work(folderId, 'saveFailed', async () => {
       const { ok, error } = await folderSync.saveConfig({ folderId, ...changes })
-      if (!ok) throw new Error(error || text('saveFailed'))
+      if (!ok) throw new Error(error || t('folderSyncPage.saveFailed'))
       claimFolderSync(folderId)
       await saveFolderSyncPrefs(folderSync, folderId, prefs)
       await load()
-      toast.success(text('saved'))
+      toast.success(t('folderSyncPage.saved'))
     })
 
   const remove = async ({ folderId }: FolderSyncConfig) => {
     const agreed = await showConfirmDialog({
-      title: text('removeTitle'),
-      description: text('removeText'),
+      title: t('folderSyncPage.removeTitle'),
+      description: t('folderSyncPage.removeText'),
       confirmText: t('common.confirm'),
       cancelText: t('common.cancel'),
       danger: true,
@@ -112,7 +118,7 @@ function Folders({ folderSync }: { folderSync: DesktopFolderSync }) {
     await work(folderId, 'removeFailed', async () => {
       await folderSync.removeConfig(folderId)
       await load()
-      toast.success(text('removed'))
+      toast.success(t('folderSyncPage.removed'))
     })
   }
 
@@ -125,29 +131,29 @@ function Folders({ folderSync }: { folderSync: DesktopFolderSync }) {
     <>
       <header className="flex items-start gap-4 max-sm:flex-col">
         <div className="flex-1">
-          <h3 className="font-semibold text-md">{text('heading')}</h3>
-          <p className="mt-0.5 text-sm text-tertiary">{text('intro')}</p>
+          <h3 className="font-semibold text-md">{t('folderSyncPage.heading')}</h3>
+          <p className="mt-0.5 text-sm text-tertiary">{t('folderSyncPage.intro')}</p>
         </div>
         <Button icon={<FolderPlus />} busy={busy.has('create')} disabled={isLoading} onClick={() => void add()}>
-          {text('add')}
+          {t('folderSyncPage.add')}
         </Button>
       </header>
       <p className="mt-4 flex gap-2.5 rounded-card bg-surface px-3.5 py-2.5 text-sm text-tertiary">
         <ShieldCheck aria-hidden className="mt-px size-3.5 shrink-0" />
-        {text('safety')}
+        {t('folderSyncPage.safety')}
       </p>
       {isLoading && !configs ? (
         <p role="status" className="flex items-center justify-center gap-2 py-10 text-tertiary">
           <Spinner />
-          {text('loading')}
+          {t('folderSyncPage.loading')}
         </p>
       ) : !configs ? (
         <LoadFailed onRetry={() => void load()} />
       ) : configs.length === 0 ? (
         <EmptyState
           icon={<FolderSync />}
-          title={text('empty')}
-          description={text('emptyHint')}
+          title={t('folderSyncPage.empty')}
+          description={t('folderSyncPage.emptyHint')}
           className="mt-4 rounded-card border border-line border-dashed"
         />
       ) : (
@@ -172,7 +178,6 @@ function Folders({ folderSync }: { folderSync: DesktopFolderSync }) {
 }
 
 function useFolders(folderSync: DesktopFolderSync) {
-  const { text } = useInlineTexts(folderSyncTexts)
   const [configs, setConfigs] = useState<readonly FolderSyncConfig[]>()
   const [notebooks, setNotebooks] = useState<readonly NotebookOption[]>([])
   const [isLoading, setLoading] = useState(true)
@@ -190,12 +195,12 @@ function useFolders(folderSync: DesktopFolderSync) {
 
   useEffect(() => {
     let isHere = true
-    const options = loadNotebookOptions(text).then((list) => isHere && setNotebooks(list))
+    const options = loadNotebookOptions().then((list) => isHere && setNotebooks(list))
     void Promise.all([load(), options]).then(() => isHere && setLoading(false))
     return () => {
       isHere = false
     }
-  }, [load, text])
+  }, [load])
 
   return { configs, notebooks, isLoading, load }
 }

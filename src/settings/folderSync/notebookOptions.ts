@@ -1,7 +1,8 @@
 import { api } from '@/api'
 import type { Notebook } from '@/api/records'
 import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
-import type { FolderSyncText } from './texts'
+import { t } from '@/i18n'
+import './texts'
 
 export interface NotebookOption {
   id: string
@@ -9,7 +10,7 @@ export interface NotebookOption {
 }
 
 /** Everywhere that notes can go: the personal space first. What can't be read is left out. */
-export async function loadNotebookOptions(text: FolderSyncText): Promise<NotebookOption[]> {
+export async function loadNotebookOptions(): Promise<NotebookOption[]> {
   const options = new Map<string, NotebookOption>()
   const add = (notebooks: readonly Notebook[], scope: string) => {
     for (const { id, name } of notebooks) {
@@ -18,9 +19,9 @@ export async function loadNotebookOptions(text: FolderSyncText): Promise<Noteboo
   }
   const workspaces = api.getWorkspaces().catch(() => [])
   try {
-    add(await api.getNotebooks(PERSONAL_WORKSPACE), text('personal'))
+    add(await api.getNotebooks(PERSONAL_WORKSPACE), t('folderSyncPage.personal'))
   } catch {
-    add(await api.getNotebooks(getCurrentWorkspace()).catch(() => []), text('currentSpace'))
+    add(await api.getNotebooks(getCurrentWorkspace()).catch(() => []), t('folderSyncPage.currentSpace'))
   }
   const list = await workspaces
   const notebooks = await Promise.all(list.map(({ id }) => api.getNotebooks(id).catch(() => [])))

@@ -1,7 +1,9 @@
+import type { TextIn } from '@/i18n'
+import { t } from '@/i18n'
+import './texts'
 import { api } from '@/api'
 import type { FolderSyncImportResult } from '@/api/routes/transfer'
 import { getTokenUserId } from '@/api/session'
-import { inlineText } from '@/i18n/inlineTexts'
 import {
   type DesktopFolderSync,
   type FolderSyncConfig,
@@ -49,32 +51,7 @@ const noCounts: FolderSyncCounters = {
   detached: 0,
 }
 
-const texts = {
-  desktopOnly: ['文件夹同步仅桌面端可用', 'Folder sync is only available in the desktop app'],
-  otherAccount: [
-    '此文件夹由其他账号设置，只有该账号会同步它',
-    'Another account set this folder up. Only that one syncs it',
-  ],
-  scanFailed: ['扫描失败', 'The scan failed'],
-  pendingFailed: ['获取待同步文件失败', 'The list of files to sync could not be read'],
-  noTarget: ['未配置目标笔记本', 'No target notebook is chosen'],
-  readFailed: ['读取附件失败', 'The file could not be read'],
-  syncFailed: ['同步失败', 'Sync failed'],
-  deletionFailed: ['删除策略执行失败: ', 'The deleted file could not be dealt with: '],
-  kept: [
-    '已保留 Sorna 编辑并停止跟踪该源文件',
-    'What was edited in Sorna is kept, and the note no longer follows this file',
-  ],
-  detachFailed: ['停止跟踪失败: ', 'The note still follows the file: '],
-  notStored: ['无法保存排除规则', 'the exclusion could not be stored'],
-  patternsFull: [
-    '排除规则已达到上限，无法安全停止跟踪；请先删除一条排除规则',
-    'No exclusion can be added for this file, so it can’t be left alone safely. Remove an exclusion first',
-  ],
-  edited: ['Sorna 笔记存在本地编辑', 'The note was edited in Sorna'],
-} as const
-
-const text = (key: keyof typeof texts) => inlineText(texts[key])
+const text = (key: TextIn<'folderSyncRun'>) => t(`folderSyncRun.${key}`)
 
 const running = new Map<string, Promise<FolderSyncRunResult>>()
 

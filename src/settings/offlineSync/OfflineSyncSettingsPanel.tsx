@@ -1,5 +1,6 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { useId, useState } from 'react'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { startOfflineWorkspaceSync } from '@/offline/workspaceSync'
 import { clearOfflineWorkspaceCopy, switchOffOfflineWorkspaceSync } from '@/offline/workspaceSync/run'
 import {
@@ -19,12 +20,11 @@ import { useWorkspaces } from '@/workspace/workspaces'
 import { SettingsRow, SettingsSection } from '../SettingsRow'
 import { StoragePlace } from './StoragePlace'
 import { isOfflineSyncBusy, SyncStatus } from './SyncStatus'
-import { offlineSyncTexts } from './texts'
 import { useOfflineSyncProgress, useOfflineSyncSettings } from './useOfflineSync'
 
 /** What of the user's spaces this device keeps for times without the server. */
 export function OfflineSyncSettingsPanel() {
-  const { text } = useInlineTexts(offlineSyncTexts)
+  const { t } = useTranslation()
   const progress = useOfflineSyncProgress()
   const { settings, setSettings, change } = useOfflineSyncSettings()
   const switchId = useId()
@@ -39,24 +39,24 @@ export function OfflineSyncSettingsPanel() {
 
   const clear = async () => {
     const isConfirmed = await showConfirmDialog({
-      title: text('clearAsk'),
-      description: text('clearText'),
-      confirmText: text('clearConfirm'),
-      cancelText: text('cancel'),
+      title: t('offlineSync.clearAsk'),
+      description: t('offlineSync.clearText'),
+      confirmText: t('offlineSync.clearConfirm'),
+      cancelText: t('offlineSync.cancel'),
       danger: true,
     })
     if (!isConfirmed) return
     setSettings(updateOfflineSyncSettings({ enabled: false, paused: false }))
     await clearOfflineWorkspaceCopy().catch((error) => {
       console.error('[offline-sync-settings] clearing failed', error)
-      toast.error(text('failed'))
+      toast.error(t('offlineSync.failed'))
     })
   }
 
   return (
     <>
-      <SettingsSection title={text('title')} description={text('intro')}>
-        <SettingsRow label={text('keep')} hint={text('keepHint')} controlId={switchId}>
+      <SettingsSection title={t('offlineSync.title')} description={t('offlineSync.intro')}>
+        <SettingsRow label={t('offlineSync.keep')} hint={t('offlineSync.keepHint')} controlId={switchId}>
           {isOfflineSyncBusy(progress) && <Spinner className="size-4 text-tertiary" />}
           <Switch id={switchId} checked={settings.enabled} onCheckedChange={toggle} />
         </SettingsRow>
@@ -67,10 +67,10 @@ export function OfflineSyncSettingsPanel() {
         <Files settings={settings} change={change} />
       </fieldset>
       <SyncStatus progress={progress} settings={settings} onSettings={setSettings} />
-      <SettingsSection title={text('clear')} description={text('clearHint')}>
+      <SettingsSection title={t('offlineSync.clear')} description={t('offlineSync.clearHint')}>
         <div className="pt-3">
           <Button variant="outline" disabled={isOfflineSyncBusy(progress)} className="text-danger" onClick={clear}>
-            {text('clearButton')}
+            {t('offlineSync.clearButton')}
           </Button>
         </div>
       </SettingsSection>
@@ -84,13 +84,16 @@ interface ChoicesProps {
 }
 
 function Spaces({ settings: { workspaceMode, workspaceIds }, change }: ChoicesProps) {
-  const { text } = useInlineTexts(offlineSyncTexts)
+  const { t } = useTranslation()
   const workspaces = useWorkspaces()
   const name = useId()
   const toggle = (id: string, isChosen: boolean) =>
     change({ workspaceIds: isChosen ? [...workspaceIds, id] : workspaceIds.filter((other) => other !== id) })
   return (
-    <SettingsSection title={text('scope')} description={text('scopeHint') + text('lockedHint')}>
+    <SettingsSection
+      title={t('offlineSync.scope')}
+      description={t('offlineSync.scopeHint') + t('offlineSync.lockedHint')}
+    >
       {(['all', 'selected'] as const).map((mode) => (
         <label key={mode} className="flex items-start gap-2.5 py-3">
           <input
@@ -101,14 +104,14 @@ function Spaces({ settings: { workspaceMode, workspaceIds }, change }: ChoicesPr
             className="mt-0.5 size-4 shrink-0 accent-accent"
           />
           <span className="min-w-0">
-            <span className="font-medium text-primary">{text(mode)}</span>
-            <span className="mt-0.5 block text-sm text-tertiary">{text(`${mode}Hint`)}</span>
+            <span className="font-medium text-primary">{t(`offlineSync.${mode}`)}</span>
+            <span className="mt-0.5 block text-sm text-tertiary">{t(`offlineSync.${mode}Hint`)}</span>
           </span>
         </label>
       ))}
       {workspaceMode === 'selected' && (
         <div className="flex flex-col gap-2.5 py-3 pl-6.5">
-          {workspaces.length === 0 && <p className="text-sm text-tertiary">{text('noWorkspaces')}</p>}
+          {workspaces.length === 0 && <p className="text-sm text-tertiary">{t('offlineSync.noWorkspaces')}</p>}
           {workspaces.map(({ id, icon, name }) => (
             <Checkbox
               key={id}
@@ -131,34 +134,34 @@ const modeTexts = { all: 'modeAll', images: 'modeImages', none: 'modeNone' } as 
 const intervals = [1, 5, 15, 30, 60] as const
 
 function Files({ settings, change }: ChoicesProps) {
-  const { text } = useInlineTexts(offlineSyncTexts)
+  const { t } = useTranslation()
   const ids = useId()
   return (
-    <SettingsSection title={text('files')} description={text('filesHint')}>
-      <SettingsRow label={text('mode')} controlId={`${ids}mode`}>
+    <SettingsSection title={t('offlineSync.files')} description={t('offlineSync.filesHint')}>
+      <SettingsRow label={t('offlineSync.mode')} controlId={`${ids}mode`}>
         <Select
           id={`${ids}mode`}
           value={settings.attachmentMode}
-          options={attachmentModes.map((mode) => ({ value: mode, label: text(modeTexts[mode]) }))}
+          options={attachmentModes.map((mode) => ({ value: mode, label: t(`offlineSync.${modeTexts[mode]}`) }))}
           onValueChange={(attachmentMode) => change({ attachmentMode })}
           className="w-60 max-sm:w-full"
         />
       </SettingsRow>
-      <SettingsRow label={text('wifiOnly')} controlId={`${ids}wifi`}>
+      <SettingsRow label={t('offlineSync.wifiOnly')} controlId={`${ids}wifi`}>
         <Switch id={`${ids}wifi`} checked={settings.wifiOnly} onCheckedChange={(wifiOnly) => change({ wifiOnly })} />
       </SettingsRow>
-      <SettingsRow label={text('limit')} hint={text('limitHint')} controlId={`${ids}limit`}>
+      <SettingsRow label={t('offlineSync.limit')} hint={t('offlineSync.limitHint')} controlId={`${ids}limit`}>
         <LimitField
           id={`${ids}limit`}
           bytes={settings.maxAttachmentBytes}
           onChange={(maxAttachmentBytes) => change({ maxAttachmentBytes })}
         />
       </SettingsRow>
-      <SettingsRow label={text('interval')} hint={text('intervalHint')} controlId={`${ids}interval`}>
+      <SettingsRow label={t('offlineSync.interval')} hint={t('offlineSync.intervalHint')} controlId={`${ids}interval`}>
         <Select
           id={`${ids}interval`}
           value={String(settings.intervalMinutes)}
-          options={intervals.map((minutes) => ({ value: String(minutes), label: text(`every${minutes}`) }))}
+          options={intervals.map((minutes) => ({ value: String(minutes), label: t(`offlineSync.every${minutes}`) }))}
           onValueChange={(minutes) => change({ intervalMinutes: Number(minutes) })}
           className="w-40 max-sm:w-full"
         />

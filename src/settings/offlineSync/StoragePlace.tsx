@@ -1,5 +1,6 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { useEffect, useState } from 'react'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import {
   canDesktop,
   chooseDesktopOfflineStorageDir,
@@ -11,11 +12,10 @@ import { isNativeApp } from '@/platform/nativeApp'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { SettingsRow } from '../SettingsRow'
-import { offlineSyncTexts } from './texts'
 
 /** Where the copy lies. Only the desktop shell can show that folder, or choose another. */
 export function StoragePlace() {
-  const { text } = useInlineTexts(offlineSyncTexts)
+  const { t } = useTranslation()
   const isDesktop = canDesktop('getOfflineStorageInfo')
   const [path, setPath] = useState<string | null>(null)
   const [busy, setBusy] = useState<'open' | 'move' | null>(null)
@@ -33,7 +33,7 @@ export function StoragePlace() {
       const answer = await (action === 'open' ? openDesktopOfflineStorageDir() : chooseDesktopOfflineStorageDir())
       if (action === 'move' && answer.ok && answer.path) setPath(answer.path)
     } catch {
-      toast.error(text('failed'))
+      toast.error(t('offlineSync.failed'))
     } finally {
       setBusy(null)
     }
@@ -44,17 +44,17 @@ export function StoragePlace() {
     ...(canDesktop('chooseOfflineStorageDir') ? (['move'] as const) : []),
   ]
   const place = isDesktop
-    ? (path ?? text('placeLoading'))
-    : text(isNativeApp() || isDesktopApp() ? 'placeApp' : 'placeBrowser')
+    ? (path ?? t('offlineSync.placeLoading'))
+    : t(isNativeApp() || isDesktopApp() ? 'offlineSync.placeApp' : 'offlineSync.placeBrowser')
   return (
     <SettingsRow
-      label={text('place')}
+      label={t('offlineSync.place')}
       hint={
         <>
           <span title={path ?? undefined} className="block break-all text-secondary">
             {place}
           </span>
-          {text('placeNote')}
+          {t('offlineSync.placeNote')}
         </>
       }
     >
@@ -69,7 +69,7 @@ export function StoragePlace() {
               disabled={busy !== null}
               onClick={() => work(action)}
             >
-              {text(action)}
+              {t(`offlineSync.${action}`)}
             </Button>
           ))}
         </span>

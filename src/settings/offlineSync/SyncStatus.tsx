@@ -1,6 +1,7 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { CircleCheck, HardDriveDownload, TriangleAlert } from 'lucide-react'
 import { Figures, Notice } from '@/data/parts'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { formatBytes } from '@/lib/formatBytes'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { startOfflineWorkspaceSync } from '@/offline/workspaceSync'
@@ -9,7 +10,6 @@ import { pauseOfflineWorkspaceSync, resumeOfflineWorkspaceSync } from '@/offline
 import type { OfflineWorkspaceSettings } from '@/offline/workspaceSync/settings'
 import { Button } from '@/ui/Button'
 import { Spinner } from '@/ui/Spinner'
-import { offlineSyncTexts } from './texts'
 
 export function isOfflineSyncBusy({ state }: OfflineSyncState): boolean {
   return ['planning', 'downloading-notes', 'downloading-attachments', 'applying-changes'].includes(state)
@@ -24,23 +24,23 @@ interface SyncStatusProps {
 }
 
 export function SyncStatus({ progress, settings: { enabled, paused }, onSettings }: SyncStatusProps) {
-  const { text } = useInlineTexts(offlineSyncTexts)
+  const { t } = useTranslation()
   const { state, scopeLabel, lastSyncAt, lastError, storage } = progress
   const isBusy = isOfflineSyncBusy(progress)
   // The notes are here, and there is something to say of the files.
   const isIncomplete = state === 'ready' && lastError !== null
-  const last = formatDayAndTime(lastSyncAt) || text('never')
+  const last = formatDayAndTime(lastSyncAt) || t('offlineSync.never')
   return (
     <section className="mb-8 flex flex-col gap-4 border-line border-y py-4">
       <div className="flex flex-wrap items-center gap-x-3 gap-y-2.5">
         <StatusIcon state={isIncomplete ? 'error' : state} isBusy={isBusy} />
         <div role="status" className="min-w-0 flex-1 basis-48">
           <h3 className="font-semibold text-primary">
-            {text(isIncomplete ? 'incomplete' : state === 'idle' && !enabled ? 'off' : state)}
+            {t(isIncomplete ? 'offlineSync.incomplete' : `offlineSync.${state === 'idle' && !enabled ? 'off' : state}`)}
           </h3>
           <p className="text-sm text-tertiary">
-            {scopeLabel && `${text('current')}${scopeLabel} · `}
-            {text('last')}
+            {scopeLabel && `${t('offlineSync.current')}${scopeLabel} · `}
+            {t('offlineSync.last')}
             {last}
           </p>
         </div>
@@ -51,7 +51,7 @@ export function SyncStatus({ progress, settings: { enabled, paused }, onSettings
             disabled={!enabled}
             onClick={() => onSettings(paused ? resumeOfflineWorkspaceSync() : pauseOfflineWorkspaceSync())}
           >
-            {text(paused ? 'resume' : 'pause')}
+            {t(paused ? 'offlineSync.resume' : 'offlineSync.pause')}
           </Button>
           <Button
             size="sm"
@@ -59,7 +59,7 @@ export function SyncStatus({ progress, settings: { enabled, paused }, onSettings
             disabled={!enabled || paused || isBusy}
             onClick={() => void startOfflineWorkspaceSync({ force: true })}
           >
-            {text('now')}
+            {t('offlineSync.now')}
           </Button>
         </div>
       </div>
@@ -67,9 +67,9 @@ export function SyncStatus({ progress, settings: { enabled, paused }, onSettings
       <Notice message={lastError ? { kind: state === 'error' ? 'error' : 'info', text: lastError } : null} />
       <Figures
         items={[
-          { label: text('cachedNotes'), value: `${storage?.cachedNotes ?? 0}${text('notesUnit')}` },
-          { label: text('fileBytes'), value: formatSize(storage?.attachmentBytes ?? 0) },
-          { label: text('fileCount'), value: `${storage?.attachmentCount ?? 0}${text('filesUnit')}` },
+          { label: t('offlineSync.cachedNotes'), value: `${storage?.cachedNotes ?? 0}${t('offlineSync.notesUnit')}` },
+          { label: t('offlineSync.fileBytes'), value: formatSize(storage?.attachmentBytes ?? 0) },
+          { label: t('offlineSync.fileCount'), value: `${storage?.attachmentCount ?? 0}${t('offlineSync.filesUnit')}` },
         ]}
       />
     </section>
@@ -84,14 +84,14 @@ function StatusIcon({ state, isBusy }: { state: OfflineSyncState['state']; isBus
 }
 
 function Bars({ progress, isBusy }: { progress: OfflineSyncState; isBusy: boolean }) {
-  const { text } = useInlineTexts(offlineSyncTexts)
+  const { t } = useTranslation()
   const { completedNotes, totalNotes, completedAttachments, totalAttachments, downloadedBytes } = progress
   if (!isBusy && totalNotes === 0 && totalAttachments === 0) return null
   return (
     <div className="flex flex-col gap-3">
       {(isBusy || totalNotes > 0) && (
         <Bar
-          label={text('noteProgress')}
+          label={t('offlineSync.noteProgress')}
           done={completedNotes}
           total={totalNotes}
           share={totalNotes > 0 ? completedNotes / totalNotes : 0}
@@ -99,7 +99,7 @@ function Bars({ progress, isBusy }: { progress: OfflineSyncState; isBusy: boolea
       )}
       {totalAttachments > 0 && (
         <Bar
-          label={text('fileProgress') + formatSize(downloadedBytes)}
+          label={t('offlineSync.fileProgress') + formatSize(downloadedBytes)}
           done={completedAttachments}
           total={totalAttachments}
           share={completedAttachments / totalAttachments}

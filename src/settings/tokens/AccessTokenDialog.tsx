@@ -1,15 +1,16 @@
+import { t } from '@/i18n'
+import './texts'
 import { TriangleAlert } from 'lucide-react'
 import { type FormEvent, type ReactNode, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TokenNotebookOption, TokenNotebookResource } from '@/api/routes/accounts'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
 import { Input } from '@/ui/Input'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Select } from '@/ui/Select'
-import { type AccessTokenForm, grantOf, type TokenText, tokenLives, tokenScopeLabel, tokenTexts } from './accessTokens'
+import { type AccessTokenForm, grantOf, tokenLives, tokenScopeLabel } from './accessTokens'
 
 interface AccessTokenDialogProps {
   title: string
@@ -26,7 +27,7 @@ interface AccessTokenDialogProps {
 export function AccessTokenDialog(props: AccessTokenDialogProps) {
   const { title, initial, availableScopes, notebooks, resourceOnly = false, onClose, onSubmit } = props
   const { t } = useTranslation()
-  const { text } = useInlineTexts(tokenTexts)
+
   const [form, setForm] = useState(initial)
   const [error, setError] = useState('')
   const [isSaving, setSaving] = useState(false)
@@ -38,13 +39,13 @@ export function AccessTokenDialog(props: AccessTokenDialogProps) {
     event.preventDefault()
     const name = form.name.trim()
     setError('')
-    if (!resourceOnly && !name) return setError(text('nameMissing'))
-    if (!resourceOnly && form.scopes.length === 0) return setError(text('scopeMissing'))
+    if (!resourceOnly && !name) return setError(t('accessTokens.nameMissing'))
+    if (!resourceOnly && form.scopes.length === 0) return setError(t('accessTokens.scopeMissing'))
     setSaving(true)
     try {
       await onSubmit({ ...form, name })
     } catch (failure) {
-      setError((failure instanceof Error && failure.message) || text('saveFailed'))
+      setError((failure instanceof Error && failure.message) || t('accessTokens.saveFailed'))
     }
     setSaving(false)
   }
@@ -68,7 +69,7 @@ export function AccessTokenDialog(props: AccessTokenDialogProps) {
             {t('common.cancel')}
           </Button>
           <Button type="submit" form={formId} busy={isSaving}>
-            {text('save')}
+            {t('accessTokens.save')}
           </Button>
         </>
       }
@@ -76,23 +77,23 @@ export function AccessTokenDialog(props: AccessTokenDialogProps) {
       <form id={formId} onSubmit={save} className="space-y-5">
         {!resourceOnly && (
           <>
-            <Field label={text('name')}>
+            <Field label={t('accessTokens.name')}>
               <Input
                 ref={nameField}
-                aria-label={text('name')}
+                aria-label={t('accessTokens.name')}
                 value={form.name}
                 maxLength={64}
-                placeholder={text('namePlaceholder')}
+                placeholder={t('accessTokens.namePlaceholder')}
                 onChange={(event) => change({ name: event.target.value })}
               />
             </Field>
-            <Field label={text('scopes')}>
+            <Field label={t('accessTokens.scopes')}>
               <div className="grid grid-cols-2 gap-x-4 gap-y-2">
                 {availableScopes.map((scope) => (
                   <Checkbox
                     key={scope}
                     checked={form.scopes.includes(scope)}
-                    label={tokenScopeLabel(scope, text)}
+                    label={tokenScopeLabel(scope)}
                     onCheckedChange={(checked) => {
                       const others = form.scopes.filter((one) => one !== scope)
                       change({ scopes: checked ? [...others, scope] : others })
@@ -103,7 +104,7 @@ export function AccessTokenDialog(props: AccessTokenDialogProps) {
             </Field>
           </>
         )}
-        <Field label={text('resources')}>
+        <Field label={t('accessTokens.resources')}>
           <div className="grid gap-2 sm:grid-cols-2">
             {(['restricted', 'unrestricted'] as const).map((mode) => (
               <button
@@ -113,36 +114,35 @@ export function AccessTokenDialog(props: AccessTokenDialogProps) {
                 onClick={() => change({ resourceMode: mode })}
                 className="rounded-card border border-line px-3.5 py-2.5 text-left hover:bg-hover aria-pressed:border-accent aria-pressed:bg-accent-muted"
               >
-                <span className="block font-medium">{text(mode)}</span>
-                <span className="block text-sm text-tertiary">{text(`${mode}Hint`)}</span>
+                <span className="block font-medium">{t(`accessTokens.${mode}`)}</span>
+                <span className="block text-sm text-tertiary">{t(`accessTokens.${mode}Hint`)}</span>
               </button>
             ))}
           </div>
         </Field>
         {form.resourceMode === 'restricted' && (
-          <Field label={text('notebooks')} aside={text('chosen') + form.notebookResources.length}>
+          <Field label={t('accessTokens.notebooks')} aside={t('accessTokens.chosen') + form.notebookResources.length}>
             <NotebookChoices
               notebooks={notebooks}
               chosen={form.notebookResources}
               onChange={(notebookResources) => change({ notebookResources })}
-              text={text}
             />
             {form.notebookResources.length === 0 && (
               <p className="mt-2 flex items-center gap-1.5 text-danger text-sm">
                 <TriangleAlert aria-hidden className="size-3.5" />
-                {text('emptyWarning')}
+                {t('accessTokens.emptyWarning')}
               </p>
             )}
           </Field>
         )}
         {!resourceOnly && (
-          <Field label={text('life')}>
+          <Field label={t('accessTokens.life')}>
             <SegmentedChoice
-              label={text('life')}
+              label={t('accessTokens.life')}
               value={String(form.expiresInDays ?? 'never')}
               options={[
-                ...tokenLives.map((days) => ({ value: String(days), label: days + text('days') })),
-                { value: 'never', label: text('never') },
+                ...tokenLives.map((days) => ({ value: String(days), label: days + t('accessTokens.days') })),
+                { value: 'never', label: t('accessTokens.never') },
               ]}
               onChange={(value) => change({ expiresInDays: value === 'never' ? null : Number(value) })}
             />
@@ -169,11 +169,10 @@ interface NotebookChoicesProps {
   notebooks: readonly TokenNotebookOption[]
   chosen: readonly TokenNotebookResource[]
   onChange(chosen: TokenNotebookResource[]): void
-  text: TokenText
 }
 
-function NotebookChoices({ notebooks, chosen, onChange, text }: NotebookChoicesProps) {
-  if (notebooks.length === 0) return <p className="text-tertiary">{text('noNotebooks')}</p>
+function NotebookChoices({ notebooks, chosen, onChange }: NotebookChoicesProps) {
+  if (notebooks.length === 0) return <p className="text-tertiary">{t('accessTokens.noNotebooks')}</p>
   const change = (id: string, changes: Partial<TokenNotebookResource>) =>
     onChange(chosen.map((entry) => (entry.notebookId === id ? { ...entry, ...changes } : entry)))
   return (
@@ -195,12 +194,12 @@ function NotebookChoices({ notebooks, chosen, onChange, text }: NotebookChoicesP
               />
               {entry && (
                 <Select<'read' | 'write'>
-                  aria-label={text('permissionOf') + name}
+                  aria-label={t('accessTokens.permissionOf') + name}
                   value={entry.permission}
                   onValueChange={(permission) => change(id, { permission })}
                   options={[
-                    { value: 'read', label: text('readOnly') },
-                    ...(canWrite ? [{ value: 'write' as const, label: text('readWrite') }] : []),
+                    { value: 'read', label: t('accessTokens.readOnly') },
+                    ...(canWrite ? [{ value: 'write' as const, label: t('accessTokens.readWrite') }] : []),
                   ]}
                   className="w-36"
                 />
@@ -209,7 +208,7 @@ function NotebookChoices({ notebooks, chosen, onChange, text }: NotebookChoicesP
             {entry && (
               <Checkbox
                 checked={entry.includeDescendants}
-                label={text('below')}
+                label={t('accessTokens.below')}
                 className="mt-1 ml-6 text-sm"
                 onCheckedChange={(includeDescendants) => change(id, { includeDescendants })}
               />

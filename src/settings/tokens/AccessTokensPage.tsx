@@ -1,9 +1,9 @@
+import './texts'
 import { KeyRound, Plus, TriangleAlert } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { PersonalAccessToken, TokenNotebookOption } from '@/api/routes/accounts'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { latest } from '@/lib/latest'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
@@ -13,14 +13,14 @@ import { LoadFailed } from '../security/LoadFailed'
 import { AccessTokenDialog } from './AccessTokenDialog'
 import { AccessTokenRow } from './AccessTokenRow'
 import { accessTokenRequest } from './accessTokenRequest'
-import { type AccessTokenForm, emptyTokenForm, tokenTexts } from './accessTokens'
+import { type AccessTokenForm, emptyTokenForm } from './accessTokens'
 import { type CreatedToken, TokenRevealDialog } from './TokenRevealDialog'
 import { TokenUsageOverview } from './TokenUsageOverview'
 
 /** The keys that the user hands to other programs. */
 export function AccessTokensPage() {
   const { t } = useTranslation()
-  const { text } = useInlineTexts(tokenTexts)
+
   const { tokens, availableScopes, loading, hasFailed, load } = useAccessTokens()
   const [notebooks, setNotebooks] = useState<readonly TokenNotebookOption[]>([])
   const [createOpen, setCreateOpen] = useState(false)
@@ -32,7 +32,7 @@ export function AccessTokensPage() {
       const answer = await accessTokenRequest<{ notebooks?: TokenNotebookOption[] }>('/tokens/notebook-options')
       setNotebooks(answer.notebooks ?? [])
     } catch (failure) {
-      toast.error(messageOf(failure) || text('notebooksFailed'))
+      toast.error(messageOf(failure) || t('accessTokens.notebooksFailed'))
     }
   }
 
@@ -56,26 +56,26 @@ export function AccessTokensPage() {
   const edit = async ({ id }: PersonalAccessToken, { resourceMode, notebookResources }: AccessTokenForm) => {
     const path = `/tokens/${encodeURIComponent(id)}/resources`
     await accessTokenRequest(path, 'PATCH', { resourceMode, notebookResources })
-    toast.success(text('updated'))
+    toast.success(t('accessTokens.updated'))
     setEditing(null)
     void load()
   }
 
   const revoke = async ({ id, name }: PersonalAccessToken) => {
     const agreed = await showConfirmDialog({
-      title: text('revokeTitle'),
-      description: text('revokeText').replace('{name}', () => name),
-      confirmText: text('revoke'),
+      title: t('accessTokens.revokeTitle'),
+      description: t('accessTokens.revokeText', { name }),
+      confirmText: t('accessTokens.revoke'),
       cancelText: t('common.cancel'),
       danger: true,
     })
     if (!agreed) return
     try {
       await api.tokens.revoke(id)
-      toast.success(text('revokeDone'))
+      toast.success(t('accessTokens.revokeDone'))
       void load()
     } catch (failure) {
-      toast.error(messageOf(failure) || text('revokeFailed'))
+      toast.error(messageOf(failure) || t('accessTokens.revokeFailed'))
     }
   }
 
@@ -83,30 +83,30 @@ export function AccessTokensPage() {
     <>
       <header className="flex items-start gap-4 max-sm:flex-col">
         <div className="flex-1">
-          <h3 className="font-semibold text-md">{text('title')}</h3>
-          <p className="mt-0.5 text-sm text-tertiary">{text('subtitle')}</p>
+          <h3 className="font-semibold text-md">{t('accessTokens.title')}</h3>
+          <p className="mt-0.5 text-sm text-tertiary">{t('accessTokens.subtitle')}</p>
         </div>
         <Button icon={<Plus />} disabled={availableScopes.length === 0} onClick={openCreate}>
-          {text('create')}
+          {t('accessTokens.create')}
         </Button>
       </header>
       <p className="mt-4 flex gap-2.5 rounded-card bg-warning-muted px-3.5 py-2.5 text-sm text-warning">
         <TriangleAlert aria-hidden className="mt-px size-3.5 shrink-0" />
-        {text('enforced')}
+        {t('accessTokens.enforced')}
       </p>
       {tokens.length > 0 && <TokenUsageOverview />}
       {loading && tokens.length === 0 ? (
         <p role="status" className="flex items-center justify-center gap-2 py-10 text-tertiary">
           <Spinner />
-          {text('loading')}
+          {t('accessTokens.loading')}
         </p>
       ) : hasFailed ? (
         <LoadFailed onRetry={load} />
       ) : tokens.length === 0 ? (
         <EmptyState
           icon={<KeyRound />}
-          title={text('empty')}
-          description={text('emptyHint')}
+          title={t('accessTokens.empty')}
+          description={t('accessTokens.emptyHint')}
           className="mt-4 rounded-card border border-line border-dashed"
         />
       ) : (
@@ -124,7 +124,7 @@ export function AccessTokensPage() {
 
       {createOpen && (
         <AccessTokenDialog
-          title={text('createTitle')}
+          title={t('accessTokens.createTitle')}
           initial={emptyTokenForm(availableScopes)}
           availableScopes={availableScopes}
           notebooks={notebooks}
@@ -135,7 +135,7 @@ export function AccessTokensPage() {
       {editing && (
         <AccessTokenDialog
           resourceOnly
-          title={text('editTitle') + editing.name}
+          title={t('accessTokens.editTitle') + editing.name}
           initial={{ ...editing, notebookResources: editing.notebookResources ?? [], expiresInDays: null }}
           availableScopes={availableScopes}
           notebooks={notebooks}
@@ -149,7 +149,7 @@ export function AccessTokensPage() {
 }
 
 function useAccessTokens() {
-  const { text } = useInlineTexts(tokenTexts)
+  const { t } = useTranslation()
   const [{ tokens, availableScopes }, setLoaded] = useState<Awaited<ReturnType<typeof api.tokens.list>>>({
     tokens: [],
     availableScopes: [],
@@ -169,7 +169,7 @@ function useAccessTokens() {
     } catch (failure) {
       if (!isLatest()) return
       setHasFailed(true)
-      toast.error(messageOf(failure) || text('loadFailed'))
+      toast.error(messageOf(failure) || t('accessTokens.loadFailed'))
     }
     setLoading(false)
   }, [ask])

@@ -1,3 +1,5 @@
+import { useTranslation } from 'react-i18next'
+import '../texts'
 import clsx from 'clsx'
 import { CircleCheck, RefreshCw, TriangleAlert } from 'lucide-react'
 import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react'
@@ -8,7 +10,6 @@ import {
   type SystemUpdateStatus,
   systemUpdate,
 } from '@/api/systemUpdate'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { formatClockSeconds } from '@/lib/formatDate'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
@@ -20,25 +21,6 @@ import { SudoPasswordDialog } from './SudoPasswordDialog'
 import { isInProgress, messageOf, serverUpgrade } from './serverUpgrade'
 import { formatBinarySize, shortenDigest, systemUpdatePhaseLabel } from './upgradeTexts'
 
-const texts = {
-  title: ['Docker 服务端在线升级', 'Upgrade of the server'],
-  refresh: ['刷新升级状态', 'Load again'],
-  loading: ['读取部署状态…', 'Reading how the server runs…'],
-  deployment: ['部署类型', 'Runs as'],
-  image: ['镜像 Tag', 'Image'],
-  digest: ['当前 Digest', 'Digest'],
-  agent: ['更新代理', 'Update agent'],
-  connected: ['已连接', 'Connected'],
-  unreachable: ['不可达', 'Out of reach'],
-  off: ['未启用', 'None'],
-  preflight: ['预检并备份，准备升级到 v', 'Check, make a backup and prepare the upgrade to v'],
-  upToDate: [
-    '当前实例已运行目标镜像 Digest，无需重复升级。',
-    'This server runs that very image already. There is nothing to upgrade.',
-  ],
-  health: ['容器健康：', 'Health: '],
-} as const
-
 /** What the administrator's password is asked for. */
 type Action = (sudoToken: string) => Promise<void>
 
@@ -48,7 +30,7 @@ export function SystemUpdatePanel() {
 }
 
 function Panel() {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const { status, isForbidden, error, job } = useSyncExternalStore(serverUpgrade.subscribe, serverUpgrade.getState)
   const [isBusy, setBusy] = useState(false)
   const [preflight, setPreflight] = useState<SystemUpdatePreflight | null>(null)
@@ -71,7 +53,7 @@ function Panel() {
       setPreflight(null)
       const result = await systemUpdate.preflight(version, sudoToken)
       if (!result.noOp) return setPreflight(result)
-      serverUpgrade.showError(text('upToDate'))
+      serverUpgrade.showError(t('systemUpgrade.upToDate'))
       await serverUpgrade.load()
     })
   const apply = ({ preflightId, currentVersion, targetVersion }: SystemUpdatePreflight, confirmVersion: string) => {
@@ -85,21 +67,25 @@ function Panel() {
   return (
     <section data-sorna-docker-update="" className="flex flex-col gap-3 border-line border-t px-4 py-3">
       <header className="flex items-center">
-        <h4 className="flex-1 font-medium text-primary">{text('title')}</h4>
-        <IconButton label={text('refresh')} disabled={isBusy || isRunning} onClick={() => void run(serverUpgrade.load)}>
+        <h4 className="flex-1 font-medium text-primary">{t('systemUpgrade.title')}</h4>
+        <IconButton
+          label={t('systemUpgrade.refresh')}
+          disabled={isBusy || isRunning}
+          onClick={() => void run(serverUpgrade.load)}
+        >
           <RefreshCw className={clsx(isBusy && 'animate-spin')} />
         </IconButton>
       </header>
       {!status && !error && (
         <p role="status" className="flex items-center gap-2 text-tertiary">
           <Spinner className="size-3.5" />
-          {text('loading')}
+          {t('systemUpgrade.loading')}
         </p>
       )}
       {status && <Facts status={status} />}
       {status?.canPreflight && target && !preflight && !isRunning && (
         <Button className="self-start" busy={isBusy} onClick={() => prepare(target)}>
-          {text('preflight') + target}
+          {t('systemUpgrade.preflight') + target}
         </Button>
       )}
       {status && !status.canPreflight && !isRunning && <Guidance status={status} />}
@@ -114,7 +100,7 @@ function Panel() {
       {job && <Job job={job} isBusy={isBusy} onCancel={() => cancel(job)} />}
       {status?.updater?.available && status.current?.health && (
         <p className="text-sm text-tertiary">
-          Schema {status.current.schemaVersion}/{status.current.codeSchemaVersion} · {text('health')}
+          Schema {status.current.schemaVersion}/{status.current.codeSchemaVersion} · {t('systemUpgrade.health')}
           {status.current.health}
         </p>
       )}
@@ -147,14 +133,14 @@ function PasswordQuestion({ action, onDone }: { action: Action; onDone(): void }
 }
 
 function Facts({ status: { deployment, current, updater } }: { status: SystemUpdateStatus }) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const agent = updater?.available ? 'connected' : updater?.configured ? 'unreachable' : 'off'
   return (
     <List>
-      <Fact name={text('deployment')}>{deployment?.label}</Fact>
-      <Fact name={text('image')}>{current?.image || '—'}</Fact>
-      <Fact name={text('digest')}>{shortenDigest(current?.digest)}</Fact>
-      <Fact name={text('agent')}>{text(agent)}</Fact>
+      <Fact name={t('systemUpgrade.deployment')}>{deployment?.label}</Fact>
+      <Fact name={t('systemUpgrade.image')}>{current?.image || '—'}</Fact>
+      <Fact name={t('systemUpgrade.digest')}>{shortenDigest(current?.digest)}</Fact>
+      <Fact name={t('systemUpgrade.agent')}>{t(`systemUpgrade.${agent}`)}</Fact>
     </List>
   )
 }
@@ -188,29 +174,6 @@ function Guidance({ status: { updateAvailable, manualGuidance, blockers } }: { s
   )
 }
 
-const confirmationTexts = {
-  title: ['预检通过，等待最终确认', 'Everything is ready for the upgrade'],
-  from: ['将从 v', 'From v'],
-  to: [' 升级到 v', ' to v'],
-  rest: [
-    '。失败时自动恢复旧镜像，但不会自动覆盖数据库；完整备份会保留。',
-    '. If it fails, the old image comes back by itself, but not the old database. The full backup stays.',
-  ],
-  digest: ['目标 Digest', 'New digest'],
-  architecture: ['架构', 'Architecture'],
-  size: ['目标镜像大小', 'Size of the image'],
-  backup: ['升级前备份', 'Backup'],
-  backupSize: ['备份大小', 'Size of the backup'],
-  understood: [
-    '我理解数据库迁移兼容性目前无法自动证明，自动回滚仅恢复旧镜像，必要时需使用升级前备份人工恢复数据。',
-    'I understand that going back by itself restores the old image only. If the database has changed by then, I have to restore it from the backup.',
-  ],
-  type: ['输入 ', 'Type '],
-  toConfirm: [' 确认升级', ' to confirm'],
-  cancel: ['取消', 'Cancel'],
-  apply: ['立即升级', 'Upgrade now'],
-} as const
-
 interface ConfirmationProps {
   preflight: SystemUpdatePreflight
   isBusy: boolean
@@ -219,30 +182,36 @@ interface ConfirmationProps {
 }
 
 function Confirmation({ preflight, isBusy, onCancel, onConfirm }: ConfirmationProps) {
-  const { text } = useInlineTexts(confirmationTexts)
+  const { t } = useTranslation()
   const [typed, setTyped] = useState('')
   const [isUnderstood, setUnderstood] = useState(false)
   const { preflightId, currentVersion, targetVersion = '', updater, backup, warnings } = preflight
-  const placeholder = text('type') + targetVersion + text('toConfirm')
+  const placeholder = t('upgradeConfirmation.type') + targetVersion + t('upgradeConfirmation.toConfirm')
   return (
     <div className="flex flex-col gap-3 rounded-card border border-line bg-surface p-3.5">
-      <h5 className="font-medium text-primary">{text('title')}</h5>
-      <p className="text-secondary">{text('from') + currentVersion + text('to') + targetVersion + text('rest')}</p>
+      <h5 className="font-medium text-primary">{t('upgradeConfirmation.title')}</h5>
+      <p className="text-secondary">
+        {t('upgradeConfirmation.from') +
+          currentVersion +
+          t('upgradeConfirmation.to') +
+          targetVersion +
+          t('upgradeConfirmation.rest')}
+      </p>
       <List>
-        <Fact name={text('digest')}>{shortenDigest(updater?.targetDigest)}</Fact>
-        <Fact name={text('architecture')}>{updater?.architecture}</Fact>
-        <Fact name={text('size')}>{formatBinarySize(updater?.imageSize)}</Fact>
-        <Fact name={text('backup')} title={backup?.filename}>
+        <Fact name={t('upgradeConfirmation.digest')}>{shortenDigest(updater?.targetDigest)}</Fact>
+        <Fact name={t('upgradeConfirmation.architecture')}>{updater?.architecture}</Fact>
+        <Fact name={t('upgradeConfirmation.size')}>{formatBinarySize(updater?.imageSize)}</Fact>
+        <Fact name={t('upgradeConfirmation.backup')} title={backup?.filename}>
           {backup?.filename || '—'}
         </Fact>
-        <Fact name={text('backupSize')}>{formatBinarySize(backup?.size)}</Fact>
+        <Fact name={t('upgradeConfirmation.backupSize')}>{formatBinarySize(backup?.size)}</Fact>
       </List>
       {warnings?.map(({ code, message }) => (
         <p key={code} className="text-warning">
           • {message}
         </p>
       ))}
-      <Checkbox checked={isUnderstood} onCheckedChange={setUnderstood} label={text('understood')} />
+      <Checkbox checked={isUnderstood} onCheckedChange={setUnderstood} label={t('upgradeConfirmation.understood')} />
       <Input
         value={typed}
         onChange={(event) => setTyped(event.target.value.trim())}
@@ -253,36 +222,24 @@ function Confirmation({ preflight, isBusy, onCancel, onConfirm }: ConfirmationPr
       />
       <footer className="flex justify-end gap-2">
         <Button variant="ghost" disabled={isBusy} onClick={onCancel}>
-          {text('cancel')}
+          {t('upgradeConfirmation.cancel')}
         </Button>
         <Button
           busy={isBusy}
           disabled={!preflightId || typed !== targetVersion || !isUnderstood}
           onClick={() => onConfirm(typed)}
         >
-          {text('apply')}
+          {t('upgradeConfirmation.apply')}
         </Button>
       </footer>
     </div>
   )
 }
 
-const jobTexts = {
-  cancel: ['安全取消', 'Cancel safely'],
-  lost: [
-    '主服务正在重建，连接暂时中断；页面会继续轮询独立更新代理。',
-    'The server is being exchanged, and can’t be reached for a while. This page goes on asking.',
-  ],
-  rolledBack: [
-    '旧镜像已恢复。升级前完整备份仍保留；数据未被自动恢复。',
-    'The old image is back. The full backup is still there; data were not restored.',
-  ],
-} as const
-
 const newestLines = 18
 
 function Job({ job, isBusy, onCancel }: { job: SystemUpdateJob; isBusy: boolean; onCancel(): void }) {
-  const { text } = useInlineTexts(jobTexts)
+  const { t } = useTranslation()
   const { isConnectionLost } = useSyncExternalStore(serverUpgrade.subscribe, serverUpgrade.getState)
   const isRunning = isInProgress(job)
   return (
@@ -296,13 +253,13 @@ function Job({ job, isBusy, onCancel }: { job: SystemUpdateJob; isBusy: boolean;
         </p>
         {isRunning && job.cancellable && (
           <Button variant="outline" size="sm" disabled={isBusy} onClick={onCancel}>
-            {text('cancel')}
+            {t('upgradeJob.cancel')}
           </Button>
         )}
       </header>
-      {isRunning && isConnectionLost && <p className="text-warning">{text('lost')}</p>}
+      {isRunning && isConnectionLost && <p className="text-warning">{t('upgradeJob.lost')}</p>}
       {job.error && <p className="break-words text-danger">{job.error}</p>}
-      {job.phase === 'rolled_back' && <p className="text-secondary">{text('rolledBack')}</p>}
+      {job.phase === 'rolled_back' && <p className="text-secondary">{t('upgradeJob.rolledBack')}</p>}
       {job.logs && job.logs.length > 0 && (
         <ol className="max-h-48 overflow-y-auto font-mono text-sm text-tertiary">
           {job.logs.slice(-newestLines).map(({ at, level, message }, index) => (

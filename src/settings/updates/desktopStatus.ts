@@ -1,11 +1,10 @@
-import { inlineText } from '@/i18n/inlineTexts'
+import { hasText, t } from '@/i18n'
+import '../texts'
 import { formatBytes } from '@/lib/formatBytes'
 import { formatNumericTime } from '@/lib/formatDate'
 import type { DesktopUpdatePhase, DesktopUpdateStatus } from '@/platform/desktopBridge'
 
 /** What the shell's records mean, and how they read. */
-
-type Words = readonly [zh: string, en: string]
 
 const phases: Record<string, DesktopUpdatePhase> = {
   checking: 'checking',
@@ -25,20 +24,16 @@ export function getDesktopUpdatePhase(status: DesktopUpdateStatus | null): Deskt
 
 export function describeDesktopUpdate(status: DesktopUpdateStatus | null): string {
   const { version = '?', percent, message, installOnQuit } = status ?? {}
-  const done = `${clampPercent(percent).toFixed(1)}%`
-  const lines: Record<DesktopUpdatePhase, Words> = {
-    idle: ['等待检查', 'Not checked yet'],
-    checking: ['正在检查新版本…', 'Looking for a new version…'],
-    'up-to-date': ['当前已是最新版本', 'This is the newest version'],
-    'update-available': [`发现新版本 v${version}`, `Version ${version} is available`],
-    downloading: [`正在下载 ${done}`, `Downloading, ${done}`],
-    downloaded: installOnQuit
-      ? ['已下载，退出应用时安装', 'Downloaded, to be installed when the application quits']
-      : ['更新已下载完成', 'The update is downloaded'],
-    installing: message ? [message, message] : ['正在准备安装…', 'Preparing to install…'],
-    error: [`更新失败：${message || '未知错误'}`, `The update failed: ${message || 'unknown error'}`],
-  }
-  return inlineText(lines[getDesktopUpdatePhase(status)] ?? lines.idle)
+  const phase = getDesktopUpdatePhase(status)
+  if (phase === 'installing' && message) return message
+  if (phase === 'downloaded' && installOnQuit) return t('desktopUpdatePhases.waitsForQuit')
+  const key = `desktopUpdatePhases.${phase}`
+  const reason = message || t('desktopUpdatePhases.unknownError')
+  return t(hasText(key) ? key : 'desktopUpdatePhases.idle', {
+    version,
+    done: `${clampPercent(percent).toFixed(1)}%`,
+    reason,
+  })
 }
 
 /** In a few words and as plain text, whatever the release's author wrote them in. */
@@ -67,7 +62,7 @@ export function clampPercent(value: unknown): number {
 }
 
 export function formatLastUpdateCheck(time: string): string {
-  return formatNumericTime(time) || inlineText(['尚未检查', 'Never'])
+  return formatNumericTime(time) || t('desktopUpdates.never')
 }
 
 /** The release names an installer that isn't there: only the release's own page helps. */
@@ -79,8 +74,5 @@ const missingAsset = /\b404\b|not[ -]?found|does not exist|no such file|asset.*(
 
 export function describeMissingUpdateAsset({ version, currentVersion }: DesktopUpdateStatus): string {
   const [target, current] = [version && `v${version}`, currentVersion && `v${currentVersion}`]
-  return inlineText([
-    `已检测到 ${target || '目标版本'}，但 Release 中缺少更新元数据引用的安装包。${current || '当前版本'} 可继续安全使用，请前往下载页手动安装。`,
-    `${target || 'The new version'} was found, but its release lacks the installer that it names. ${current || 'This version'} is safe to use. Please install the new one by hand from the download page.`,
-  ])
+  return t('desktopUpdates.wasFoundButIts', { value: target || 'The new version', value2: current || 'This version' })
 }

@@ -1,13 +1,12 @@
+import './texts'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import type { GuestDraft } from './guestDrafts'
-import { guestTexts } from './texts'
 
 interface AsideTextsProps {
   drafts: readonly GuestDraft[]
@@ -23,18 +22,18 @@ const readable = ({ contentFormat, content, contentText }: GuestDraft) =>
 /** What the guest wrote and the server never got, until they have dealt with it. */
 export function AsideTexts({ drafts, isContinuable, onContinue, onDrop }: AsideTextsProps) {
   const { t } = useTranslation()
-  const { text } = useInlineTexts(guestTexts)
+
   const [shown, setShown] = useState<GuestDraft | null>(null)
 
   const copy = async (draft: GuestDraft) => {
-    if (await copyTextToClipboard(readable(draft))) toast.success(text('textCopied'))
-    else toast.error(text('copyFailed'))
+    if (await copyTextToClipboard(readable(draft))) toast.success(t('guestPage.textCopied'))
+    else toast.error(t('guestPage.copyFailed'))
   }
   const drop = async (draft: GuestDraft) => {
     const agreed = await showConfirmDialog({
-      title: text('dropTitle'),
-      description: text('dropText'),
-      confirmText: text('drop'),
+      title: t('guestPage.dropTitle'),
+      description: t('guestPage.dropText'),
+      confirmText: t('guestPage.drop'),
       cancelText: t('common.cancel'),
       danger: true,
     })
@@ -48,25 +47,25 @@ export function AsideTexts({ drafts, isContinuable, onContinue, onDrop }: AsideT
           className="mx-auto mb-4 flex w-full max-w-[720px] flex-wrap items-center gap-x-4 gap-y-2 rounded-card bg-warning-muted px-3.5 py-2.5 text-left"
         >
           <div className="min-w-48 flex-1">
-            <p className="font-medium">{text('asideTitle')}</p>
+            <p className="font-medium">{t('guestPage.asideTitle')}</p>
             <p className="text-sm text-tertiary">
-              {formatDayAndTime(draft.writtenAt)} · {text('asideText')}
+              {formatDayAndTime(draft.writtenAt)} · {t('guestPage.asideText')}
             </p>
           </div>
           <div className="flex flex-wrap gap-1">
             {isContinuable(draft) && (
               <Button size="sm" variant="outline" onClick={() => onContinue(draft)}>
-                {text('goOn')}
+                {t('guestPage.goOn')}
               </Button>
             )}
             <Button size="sm" variant="ghost" onClick={() => setShown(draft)}>
-              {text('showText')}
+              {t('guestPage.showText')}
             </Button>
             <Button size="sm" variant="ghost" onClick={() => void copy(draft)}>
-              {text('copyText')}
+              {t('guestPage.copyText')}
             </Button>
             <Button size="sm" variant="ghost" onClick={() => void drop(draft)}>
-              {text('drop')}
+              {t('guestPage.drop')}
             </Button>
           </div>
         </section>
@@ -75,9 +74,9 @@ export function AsideTexts({ drafts, isContinuable, onContinue, onDrop }: AsideT
         <Dialog
           open
           size="lg"
-          title={shown.title || text('untitled')}
+          title={shown.title || t('guestPage.untitled')}
           onOpenChange={() => setShown(null)}
-          footer={<Button onClick={() => void copy(shown)}>{text('copyText')}</Button>}
+          footer={<Button onClick={() => void copy(shown)}>{t('guestPage.copyText')}</Button>}
         >
           <p className="select-text whitespace-pre-wrap break-words leading-relaxed">{readable(shown)}</p>
         </Dialog>

@@ -1,9 +1,9 @@
+import './texts'
 import '../texts'
 import clsx from 'clsx'
 import { ListTree, X } from 'lucide-react'
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { IconButton } from '@/ui/IconButton'
@@ -76,16 +76,10 @@ interface OutlineProps {
   onChoose(id: string): void
 }
 
-const words = {
-  collapse: ['收起', 'Collapse'],
-  collapseOutline: ['收起大纲', 'Collapse the outline'],
-  expandOutline: ['展开大纲', 'Expand the outline'],
-} as const
-
 /** Beside the text on wide screens. */
 export function SharedNoteOutline(props: OutlineProps) {
   const { t } = useTranslation()
-  const { text } = useInlineTexts(words)
+
   const [isExpanded, setExpanded] = useState(true)
   if (!isExpanded) {
     return (
@@ -93,7 +87,7 @@ export function SharedNoteOutline(props: OutlineProps) {
         size="sm"
         variant="outline"
         icon={<ListTree />}
-        aria-label={text('expandOutline')}
+        aria-label={t('guestOutline.expandOutline')}
         className="fixed! bottom-5 left-5 z-10 max-lg:hidden!"
         onClick={() => setExpanded(true)}
       >
@@ -110,11 +104,11 @@ export function SharedNoteOutline(props: OutlineProps) {
         {t('share.outline.title')}
         <button
           type="button"
-          aria-label={text('collapseOutline')}
+          aria-label={t('guestOutline.collapseOutline')}
           onClick={() => setExpanded(false)}
           className="rounded-button px-1.5 py-0.5 font-normal text-quaternary hover:bg-hover hover:text-primary"
         >
-          {text('collapse')}
+          {t('guestOutline.collapse')}
         </button>
       </header>
       <Headings {...props} className="min-h-0 flex-1 overflow-y-auto pb-8 pl-3" />

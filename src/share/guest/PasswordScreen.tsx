@@ -1,10 +1,10 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { Lock } from 'lucide-react'
 import { type ReactNode, type SubmitEvent, useEffect, useRef, useState } from 'react'
 import type { SharedNoteInfo } from '@/api/routes/sharing'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { Button } from '@/ui/Button'
 import { Input } from '@/ui/Input'
-import { guestTexts } from './texts'
 
 interface PasswordScreenProps {
   info: SharedNoteInfo
@@ -14,7 +14,7 @@ interface PasswordScreenProps {
 }
 
 export function PasswordScreen({ info, submit, children }: PasswordScreenProps) {
-  const { text } = useInlineTexts(guestTexts)
+  const { t } = useTranslation()
   const [password, setPassword] = useState('')
   const [error, setError] = useState('')
   const [isChecking, setChecking] = useState(false)
@@ -35,15 +35,15 @@ export function PasswordScreen({ info, submit, children }: PasswordScreenProps) 
     <main className="grid h-dvh content-center justify-items-center overflow-y-auto bg-bg px-6 pb-[8vh] text-base">
       <form onSubmit={check} className="w-full max-w-80 text-center">
         <Lock aria-hidden className="mx-auto size-[22px] text-tertiary" />
-        <h1 className="mt-3.5 mb-1 font-semibold text-xl tracking-tight">{text('passwordNeeded')}</h1>
-        <p className="text-tertiary">{text('sharedNoteOf').replace('{name}', () => info.ownerName)}</p>
+        <h1 className="mt-3.5 mb-1 font-semibold text-xl tracking-tight">{t('guestPage.passwordNeeded')}</h1>
+        <p className="text-tertiary">{t('guestPage.sharedNoteOf', { name: info.ownerName })}</p>
         {info.noteTitle && <p className="break-words font-medium text-secondary">「{info.noteTitle}」</p>}
         <Input
           ref={field}
           type="password"
           autoComplete="off"
-          aria-label={text('password')}
-          placeholder={text('password')}
+          aria-label={t('guestPage.password')}
+          placeholder={t('guestPage.password')}
           aria-invalid={error !== '' || undefined}
           value={password}
           onChange={(event) => setPassword(event.target.value)}
@@ -55,7 +55,7 @@ export function PasswordScreen({ info, submit, children }: PasswordScreenProps) 
           </p>
         )}
         <Button type="submit" size="lg" busy={isChecking} disabled={!password.trim()} className="mt-2 w-full">
-          {text(isChecking ? 'checking' : 'confirm')}
+          {t(isChecking ? 'guestPage.checking' : 'guestPage.confirm')}
         </Button>
       </form>
       {children}

@@ -1,9 +1,10 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import clsx from 'clsx'
 import { Send } from 'lucide-react'
 import { type KeyboardEvent, type Ref, useState } from 'react'
 import { api } from '@/api'
 import { COMMENT_CANCELLED } from '@/api/guestName'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { formatRecentClock } from '@/lib/formatDate'
 import { isComposing } from '@/lib/isComposing'
 import { codeOf, messageOf } from '@/notes/commands/writeNotes'
@@ -11,7 +12,6 @@ import { toast } from '@/shell/feedback'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { keepGuestComment, takeOverGuestComment } from './guestDrafts'
-import { guestTexts } from './texts'
 import type { SharedNote } from './useSharedNote'
 
 const longestComment = 1000
@@ -25,7 +25,7 @@ interface SharedCommentsProps {
 
 /** Beside the text on wide screens, and after it on phones. */
 export function SharedComments({ ref, shareToken, shared, nickname }: SharedCommentsProps) {
-  const { text } = useInlineTexts(guestTexts)
+  const { t } = useTranslation()
   const { comments, accessToken, addComment } = shared
   const [content, setContent] = useState(() => takeOverGuestComment(shareToken))
   const [isSending, setSending] = useState(false)
@@ -46,7 +46,7 @@ export function SharedComments({ ref, shareToken, shared, nickname }: SharedComm
     } catch (error) {
       if (codeOf(error) !== COMMENT_CANCELLED) {
         console.error('提交评论失败:', error)
-        toast.error(messageOf(error) || text('commentFailed'))
+        toast.error(messageOf(error) || t('guestPage.commentFailed'))
       }
     }
     setSending(false)
@@ -61,14 +61,16 @@ export function SharedComments({ ref, shareToken, shared, nickname }: SharedComm
   return (
     <section
       ref={ref}
-      aria-label={text('comments')}
+      aria-label={t('guestPage.comments')}
       className="flex shrink-0 scroll-mt-14 flex-col border-line max-md:mt-7 max-md:border-t md:sticky md:top-14 md:h-[calc(100dvh-56px)] md:max-h-full md:w-[340px] md:border-l"
     >
       <h2 className="px-5 pt-4 pb-1 font-semibold text-md max-md:px-[18px]">
-        {text('comments')} <span className="font-normal text-tertiary tabular-nums">({comments.length})</span>
+        {t('guestPage.comments')} <span className="font-normal text-tertiary tabular-nums">({comments.length})</span>
       </h2>
       <div className="min-h-0 flex-1 md:overflow-y-auto">
-        {comments.length === 0 && <p className="px-5 py-6 text-tertiary max-md:px-[18px]">{text('noComments')}</p>}
+        {comments.length === 0 && (
+          <p className="px-5 py-6 text-tertiary max-md:px-[18px]">{t('guestPage.noComments')}</p>
+        )}
         {comments.map((comment) => (
           <article
             key={comment.id}
@@ -100,12 +102,12 @@ export function SharedComments({ ref, shareToken, shared, nickname }: SharedComm
           readOnly={isSending}
           onChange={(event) => write(event.target.value)}
           onKeyDown={sendByKey}
-          aria-label={text('commentField')}
-          placeholder={text('commentField')}
+          aria-label={t('guestPage.commentField')}
+          placeholder={t('guestPage.commentField')}
           className="ui-field block! h-[76px]! w-full resize-none rounded-card! py-2! pr-10!"
         />
         <IconButton
-          label={text('send')}
+          label={t('guestPage.send')}
           disabled={!content.trim() || isSending}
           onClick={() => void submitSharedComment()}
           className="absolute! right-1.5 bottom-1.5"
@@ -113,7 +115,7 @@ export function SharedComments({ ref, shareToken, shared, nickname }: SharedComm
           {isSending ? <Spinner /> : <Send />}
         </IconButton>
       </div>
-      <p className="mt-1 mb-6 text-center text-quaternary text-sm md:hidden">{text('via')}</p>
+      <p className="mt-1 mb-6 text-center text-quaternary text-sm md:hidden">{t('guestPage.via')}</p>
     </section>
   )
 }

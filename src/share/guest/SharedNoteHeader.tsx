@@ -1,14 +1,13 @@
+import './texts'
 import clsx from 'clsx'
 import { Check, CircleAlert, ListTree, MessageSquare, Pencil, RefreshCw, UserRound } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { formatDay } from '@/lib/formatDate'
 import { parseServerDate } from '@/lib/serverTime'
 import { Badge } from '@/ui/Badge'
 import { Button, type ButtonProps } from '@/ui/Button'
 import { Spinner } from '@/ui/Spinner'
-import { guestTexts } from './texts'
 import type { useGuestEditing } from './useGuestEditing'
 import type { SharedNote } from './useSharedNote'
 
@@ -29,14 +28,14 @@ interface HeaderProps {
 /** Who shares this, what one may do here, and while somebody writes, whether their words are safe. */
 export function SharedNoteHeader({ ownerName, shared, editing, viewerName, ...props }: HeaderProps) {
   const { t } = useTranslation()
-  const { text } = useInlineTexts(guestTexts)
+
   const { copy, comments, hasNewVersion } = shared
   const { sheet, saveState, message, nickname, isAuthor } = editing
   const updated = parseServerDate(copy?.updatedAt)
   const isEditing = sheet !== null
   const permission = copy?.permission ?? 'view'
   const badge = (className: string) => (
-    <Badge className={clsx('h-[18px]! px-1.5! text-xs!', className)}>{text(permission)}</Badge>
+    <Badge className={clsx('h-[18px]! px-1.5! text-xs!', className)}>{t(`guestPage.${permission}`)}</Badge>
   )
   const refresh = () => void editing.refreshGuestContent()
 
@@ -44,13 +43,15 @@ export function SharedNoteHeader({ ownerName, shared, editing, viewerName, ...pr
     <div className="sticky top-0 z-20 border-line border-b bg-bg">
       <header className="flex h-[55px] items-center gap-1.5 pr-4 pl-6 max-md:gap-0 max-md:pr-1 max-md:pl-4">
         <div className="min-w-0 flex-1 leading-[17px]">
-          {props.isTitleShown && <b className="block truncate font-semibold">{copy?.title || text('untitled')}</b>}
+          {props.isTitleShown && (
+            <b className="block truncate font-semibold">{copy?.title || t('guestPage.untitled')}</b>
+          )}
           <span className="flex min-w-0 items-center gap-1.5 text-sm text-tertiary">
             <span className="truncate">
-              {text('sharedBy').replace('{name}', () => ownerName)}
+              {t('guestPage.sharedBy', { name: ownerName })}
               {updated && (
                 <span className="max-md:hidden">
-                  {text('updatedOn')}
+                  {t('guestPage.updatedOn')}
                   {formatDay(updated)}
                 </span>
               )}
@@ -75,12 +76,12 @@ export function SharedNoteHeader({ ownerName, shared, editing, viewerName, ...pr
             onClick={refresh}
             className="text-accent-strong! max-md:hidden!"
           >
-            {text('newVersion')}
+            {t('guestPage.newVersion')}
           </Button>
         )}
         {props.canComment && (
           <Action
-            label={text('comments')}
+            label={t('guestPage.comments')}
             icon={<MessageSquare />}
             count={comments.length}
             aria-pressed={props.areCommentsOpen}
@@ -90,18 +91,23 @@ export function SharedNoteHeader({ ownerName, shared, editing, viewerName, ...pr
         {isEditing && (
           <>
             {isAuthor ? (
-              <span title={text('youAreAuthor')} className="truncate px-2 text-secondary text-sm max-md:hidden">
-                {text('authorOf').replace('{name}', () => viewerName || text('author'))}
+              <span title={t('guestPage.youAreAuthor')} className="truncate px-2 text-secondary text-sm max-md:hidden">
+                {t('guestPage.authorOf', { name: viewerName || t('guestPage.author') })}
               </span>
             ) : (
-              <Action label={nickname} title={text('changeName')} icon={<UserRound />} onClick={props.onRename} />
+              <Action
+                label={nickname}
+                title={t('guestPage.changeName')}
+                icon={<UserRound />}
+                onClick={props.onRename}
+              />
             )}
             <SaveBadge state={saveState} />
           </>
         )}
         {!isEditing && props.canEdit && (
           <Action
-            label={text('startEditing')}
+            label={t('guestPage.startEditing')}
             icon={<Pencil />}
             variant="outline"
             onClick={() => void editing.startGuestEditing()}
@@ -121,7 +127,7 @@ export function SharedNoteHeader({ ownerName, shared, editing, viewerName, ...pr
           className="flex h-10 w-full items-center justify-center gap-1.5 bg-accent-muted font-medium text-accent-strong md:hidden"
         >
           <RefreshCw aria-hidden className="size-[15px]" />
-          {text('newVersion')}
+          {t('guestPage.newVersion')}
         </button>
       )}
     </div>
@@ -160,7 +166,7 @@ function Action({ label, count = 0, isIcon = false, variant = 'ghost', className
 }
 
 function SaveBadge({ state }: { state: ReturnType<typeof useGuestEditing>['saveState'] }) {
-  const { text } = useInlineTexts(guestTexts)
+  const { t } = useTranslation()
   const Icon = { saving: Spinner, saved: Check, idle: Check, error: CircleAlert }[state]
   return (
     <span
@@ -168,7 +174,7 @@ function SaveBadge({ state }: { state: ReturnType<typeof useGuestEditing>['saveS
       className={clsx('flex items-center gap-1 px-1 text-sm', state === 'error' ? 'text-danger' : 'text-tertiary')}
     >
       <Icon aria-hidden className={clsx('size-[15px]', (state === 'saved' || state === 'idle') && 'text-success')} />
-      {text(state)}
+      {t(`guestPage.${state}`)}
     </span>
   )
 }

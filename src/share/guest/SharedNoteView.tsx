@@ -1,7 +1,8 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import clsx from 'clsx'
 import { CloudOff, FileLock2 } from 'lucide-react'
 import { type CSSProperties, useCallback, useEffect, useRef, useState } from 'react'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { RichTextEditor } from '@/pane/editors'
 import { EmptyState } from '@/ui/EmptyState'
 import { onFirstUse } from '@/ui/onFirstUse'
@@ -20,7 +21,6 @@ import { PasswordScreen } from './PasswordScreen'
 import { SharedComments } from './SharedComments'
 import { SharedNoteHeader } from './SharedNoteHeader'
 import { SharedText } from './SharedText'
-import { guestTexts } from './texts'
 import { type AskForName, canGuestEdit, useGuestEditing } from './useGuestEditing'
 import { useSharedNote } from './useSharedNote'
 import { useViewer } from './useViewer'
@@ -36,7 +36,7 @@ const noHeadings: readonly SharedHeading[] = []
 
 /** One shared note, for whoever has its link. */
 export function SharedNoteView({ shareToken, askName }: { shareToken: string; askName: AskForName }) {
-  const { text } = useInlineTexts(guestTexts)
+  const { t } = useTranslation()
   const shared = useSharedNote(shareToken)
   const { info, copy, isLoading, loadError, needsPassword } = shared
   const viewer = useViewer()
@@ -80,7 +80,7 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
     return (
       <main role="status" className="flex h-dvh flex-col items-center justify-center gap-3 bg-bg text-tertiary">
         <Spinner className="size-5" />
-        {text('loading')}
+        {t('guestPage.loading')}
       </main>
     )
   }
@@ -90,11 +90,11 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
         <EmptyState
           failed
           icon={copy ? <FileLock2 /> : <CloudOff />}
-          title={<span className="text-primary text-xl">{text('noAccess')}</span>}
+          title={<span className="text-primary text-xl">{t('guestPage.noAccess')}</span>}
           description={loadError}
           action={
             <a href="/" className="ui-button" data-variant="outline">
-              {text('home')}
+              {t('guestPage.home')}
             </a>
           }
         />
@@ -156,11 +156,11 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
                 ref={title}
                 className="mb-2 break-words font-bold text-3xl text-pm-heading leading-[1.25] tracking-tight max-md:text-[25px]"
               >
-                {copy.title || text('untitled')}
+                {copy.title || t('guestPage.untitled')}
               </h1>
               <SharedText copy={copy} onDrawn={drawn} />
               <p className={clsx('mt-11 mb-6 text-center text-quaternary text-sm', areCommentsOpen && 'max-md:hidden')}>
-                {text('via')}
+                {t('guestPage.via')}
               </p>
             </article>
           </main>

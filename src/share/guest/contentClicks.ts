@@ -1,5 +1,7 @@
+import type { TextKey } from '@/i18n'
+import { t } from '@/i18n'
+import './texts'
 import { parseImageFlipX, parseImageRotation } from '@/content/schema/image'
-import { inlineText } from '@/i18n/inlineTexts'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import type { Picture } from '@/ui/PictureViewer'
@@ -13,10 +15,10 @@ export interface OpenPictures {
   index: number
 }
 
-const contacts: Record<string, readonly [string, string]> = {
-  mailto: ['邮箱', 'E-mail'],
-  tel: ['电话', 'Phone'],
-  sms: ['号码', 'Number'],
+const contacts: Record<string, TextKey> = {
+  mailto: 'guestText.eMail',
+  tel: 'guestText.phone',
+  sms: 'guestText.number',
 }
 
 /** A click in the text of a shared note. Gives the pictures to show when it was on one. */
@@ -62,16 +64,17 @@ function openLink(event: Pick<MouseEvent, 'preventDefault'>, link: HTMLAnchorEle
   const [, scheme, contact] = /^(mailto|tel|sms):([^?]*)/i.exec(address) ?? []
   if (scheme) {
     event.preventDefault()
-    void copyContact(contacts[scheme.toLowerCase()] ?? ['', ''], contact ?? '')
+    void copyContact(contacts[scheme.toLowerCase()], contact ?? '')
   } else if (isExternalHttpLink(address)) {
     event.preventDefault()
     window.open(toAbsoluteLink(address), '_blank', 'noopener,noreferrer')
   }
 }
 
-async function copyContact([zh, en]: readonly [string, string], value: string) {
-  if (await copyTextToClipboard(value)) toast.success(inlineText([`已复制${zh}：${value}`, `${en} copied: ${value}`]))
-  else toast.info(inlineText([`${zh}：${value}`, `${en}: ${value}`]))
+async function copyContact(kind: TextKey | undefined, value: string) {
+  if (await copyTextToClipboard(value))
+    toast.success(t('guestText.copiedContact', { kind: kind ? t(kind) : '', value }))
+  else toast.info(t('guestText.contact', { kind: kind ? t(kind) : '', value }))
 }
 
 async function copyCode(button: HTMLElement) {
@@ -101,6 +104,6 @@ export function markSharedLinks(content: Element): void {
     if (!isExternalHttpLink(link.getAttribute('href') ?? '')) continue
     link.target = '_blank'
     link.rel = 'noopener noreferrer'
-    link.title ||= inlineText(['在新标签页打开', 'Open in a new tab'])
+    link.title ||= t('guestText.openInNewTab')
   }
 }

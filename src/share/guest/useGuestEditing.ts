@@ -1,3 +1,5 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { type RefObject, useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react'
 import { api } from '@/api'
 import { followGuestName, GUEST_NAME_REQUIRED, getStoredGuestName } from '@/api/guestName'
@@ -5,12 +7,10 @@ import type { Note } from '@/api/records'
 import type { SharedNoteContent } from '@/api/routes/sharing'
 import { detectFormat } from '@/content/formats'
 import type { EditorHandle, EditorUpdate } from '@/editor/saveContract'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { codeOf, messageOf } from '@/notes/commands/writeNotes'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { type GuestDraft, keepGuestDrafts, takeOverGuestDrafts } from './guestDrafts'
 import { GuestSaver } from './guestSaver'
-import { guestTexts } from './texts'
 import type { SharedNote } from './useSharedNote'
 import { askForViewer, goToSignIn, type Viewer } from './useViewer'
 
@@ -34,7 +34,7 @@ export function canGuestEdit(copy: SharedNoteContent): boolean {
 
 /** Somebody without an account writes in the note. No word of theirs is dropped before the server has it. */
 export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: Viewer | null, askName: AskForName) {
-  const { text } = useInlineTexts(guestTexts)
+  const { t } = useTranslation()
   const { copy, setCopy, accessToken, version, setNewVersion, refreshSharedContent } = shared
   const [sheet, setSheet] = useState<Sheet | null>(null)
   const [saveState, setSaveState] = useState<GuestSaveState>('idle')
@@ -104,18 +104,18 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     console.error('访客保存失败:', error)
     setSaveState('error')
     const code = codeOf(error)
-    if (isAway) setMessage(text('away'))
+    if (isAway) setMessage(t('guestPage.away'))
     else if (code === 'VERSION_CONFLICT') {
-      setMessage(text(code))
+      setMessage(t(`guestPage.${code}`))
       setNewVersion(true)
     } else if (code === GUEST_NAME_REQUIRED) {
-      setMessage(text(code))
+      setMessage(t(`guestPage.${code}`))
       void askName('edit').then((name) => name && saver.current?.resume())
     } else if (code === 'NOTE_LOCKED') {
-      setMessage(text(code))
+      setMessage(t(`guestPage.${code}`))
       void leaveEditing()
     } else if (code === 'LOGIN_REQUIRED') void signInAgain()
-    else setMessage(messageOf(error) || text('error'))
+    else setMessage(messageOf(error) || t('guestPage.error'))
   })
 
   /** The session may only have been renewed since; else the text waits in the tab until they are back. */
@@ -126,7 +126,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
       saver.current?.resume()
       return
     }
-    setMessage(text('LOGIN_REQUIRED'))
+    setMessage(t('guestPage.LOGIN_REQUIRED'))
     void leaveEditing()
     setTimeout(() => goToSignIn(shareToken), signInDelay)
   }
@@ -144,7 +144,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
       return await refreshSharedContent()
     } catch (error) {
       console.error('刷新内容失败:', error)
-      toast.error(messageOf(error) || text('refreshFailed'))
+      toast.error(messageOf(error) || t('guestPage.refreshFailed'))
       return null
     }
   }
@@ -203,11 +203,11 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
         known = await askForViewer()
         if (!known) return goToSignIn(shareToken)
       } catch (error) {
-        toast.error(messageOf(error) || text('loadFailed'))
+        toast.error(messageOf(error) || t('guestPage.loadFailed'))
         return
       }
     }
-    if (known && !nickname) setOwnName(known.name.trim() || text('author'))
+    if (known && !nickname) setOwnName(known.name.trim() || t('guestPage.author'))
     else if (!nickname && !(await askName('edit'))) return
     const content = shared.hasNewVersion ? await refresh() : copy
     if (!content || !canGuestEdit(content)) return
@@ -222,9 +222,9 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     await editor.current?.flushSave()
     if (saver.current?.hasUnsaved) {
       const agreed = await showConfirmDialog({
-        title: text('reloadTitle'),
-        description: text('reloadText'),
-        confirmText: text('reload'),
+        title: t('guestPage.reloadTitle'),
+        description: t('guestPage.reloadText'),
+        confirmText: t('guestPage.reload'),
       })
       if (!agreed) return
     }

@@ -1,17 +1,17 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
 import type { NoteComment, SharedNoteContent, SharedNoteInfo } from '@/api/routes/sharing'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { latest } from '@/lib/latest'
 import { messageOf } from '@/notes/commands/writeNotes'
 import { isServerAway } from './guestSaver'
-import { guestTexts } from './texts'
 
 const SHARED_POLL_INTERVAL_MS = 5000
 
 /** The way to a shared note: what the link tells, its password, its text and comments, and news of changes. */
 export function useSharedNote(shareToken: string) {
-  const { text } = useInlineTexts(guestTexts)
+  const { t } = useTranslation()
   const [info, setInfo] = useState<SharedNoteInfo | null>(null)
   const [copy, setCopy] = useState<SharedNoteContent | null>(null)
   const [comments, setComments] = useState<readonly NoteComment[]>([])
@@ -52,7 +52,7 @@ export function useSharedNote(shareToken: string) {
         }
       }
     } catch (error) {
-      if (isLatest()) setLoadError(messageOf(error) || text('loadFailed'))
+      if (isLatest()) setLoadError(messageOf(error) || t('guestPage.loadFailed'))
     }
     if (isLatest()) setLoading(false)
   }, [ask, shareToken, take])
@@ -78,7 +78,7 @@ export function useSharedNote(shareToken: string) {
       }
       return ''
     } catch (error) {
-      return messageOf(error) || text('checkFailed')
+      return messageOf(error) || t('guestPage.checkFailed')
     }
   }
 

@@ -1,7 +1,7 @@
+import './texts'
 import clsx from 'clsx'
 import { RefreshCw, X } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { Dialog } from '@/ui/Dialog'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
@@ -9,7 +9,6 @@ import { Spinner } from '@/ui/Spinner'
 import { NoteShareLinkCard } from './NoteShareLinkCard'
 import { PublicOriginStrip } from './PublicOriginStrip'
 import { ShareForm } from './ShareForm'
-import { linkTexts } from './texts'
 import { useNoteShares } from './useNoteShares'
 import { usePublicOrigin } from './usePublicOrigin'
 
@@ -24,16 +23,16 @@ export interface NoteShareDialogProps {
 /** The share links of one note. */
 export function NoteShareDialog({ noteId, noteTitle, initialShareId, onClose }: NoteShareDialogProps) {
   const { t } = useTranslation()
-  const { text } = useInlineTexts(linkTexts)
+
   const { publicOrigin, linkOf } = usePublicOrigin()
   const shares = useNoteShares(noteId, initialShareId)
   const { links, isLoading, form, copiedId } = shares
   return (
-    <Dialog open size="xl" title={text('shareNote')} titleHidden onOpenChange={onClose}>
+    <Dialog open size="xl" title={t('shareLinks.shareNote')} titleHidden onOpenChange={onClose}>
       <header className="flex shrink-0 items-start gap-2 pt-4 pr-3 pb-3.5 pl-6 max-md:pl-[18px]">
         <div className="min-w-0 flex-1">
           <p aria-hidden className="font-semibold text-lg tracking-tight">
-            {text('shareNote')}
+            {t('shareLinks.shareNote')}
           </p>
           <p className="truncate text-tertiary">{noteTitle}</p>
         </div>
@@ -51,15 +50,15 @@ export function NoteShareDialog({ noteId, noteTitle, initialShareId, onClose }: 
           <ShareForm {...shares} />
           <section aria-busy={isLoading} className="min-w-0 flex-1 pt-[18px] pb-2.5 md:min-h-[340px]">
             <h3 className="mb-1 flex h-5 items-center justify-between pr-[18px] pl-6 font-semibold max-md:pl-[18px]">
-              {text('existing')}
-              <IconButton label={text('reload')} onClick={shares.load}>
+              {t('shareLinks.existing')}
+              <IconButton label={t('shareLinks.reload')} onClick={shares.load}>
                 <RefreshCw />
               </IconButton>
             </h3>
             {isLoading ? (
               <Spinner label={t('common.loading')} className="mx-auto my-14 size-5 text-tertiary" />
             ) : links.length === 0 ? (
-              <EmptyState title={text('none')} className="py-14!" />
+              <EmptyState title={t('shareLinks.none')} className="py-14!" />
             ) : (
               <ul className="divide-y divide-line">
                 {links.map((link) => (

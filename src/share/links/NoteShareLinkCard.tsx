@@ -1,7 +1,9 @@
+import { useTranslation } from 'react-i18next'
+import type { TextIn } from '@/i18n'
+import './texts'
 import clsx from 'clsx'
 import { Check, Copy, ExternalLink, Lock, Trash2 } from 'lucide-react'
 import type { NoteShare } from '@/api/routes/sharing'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { parseServerDate } from '@/lib/serverTime'
 import { Badge } from '@/ui/Badge'
@@ -9,7 +11,6 @@ import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import type { ShareAction } from './changeLink'
 import { shareLinkPermissionLabel } from './records'
-import { linkTexts } from './texts'
 import { openInNewTab } from './usePublicOrigin'
 
 interface CardProps {
@@ -23,30 +24,30 @@ interface CardProps {
 }
 
 export function NoteShareLinkCard({ link, address, isEdited, isCopied, onCopy, onEdit, onAct }: CardProps) {
-  const { text } = useInlineTexts(linkTexts)
+  const { t } = useTranslation()
   const { shareToken, viewCount = 0, maxViews } = link
   const isOn = Boolean(link.isActive)
   const expiry = parseServerDate(link.expiresAt)
-  const word = (label: keyof typeof linkTexts, onClick: () => void) => (
+  const word = (label: TextIn<'shareLinks'>, onClick: () => void) => (
     <Button size="sm" variant="ghost" className="px-2! font-normal! max-md:h-9! max-md:px-1.5!" onClick={onClick}>
-      {text(label)}
+      {t(`shareLinks.${label}`)}
     </Button>
   )
   return (
     <li className={clsx('px-6 pt-3 pb-2 max-md:px-[18px]', isEdited && 'bg-active')}>
       <div className={clsx('flex flex-wrap items-center gap-x-1.5 gap-y-0.5', !isOn && 'text-tertiary')}>
         <span className="font-semibold">{shareLinkPermissionLabel(link.permission)}</span>
-        <Badge tone={isOn ? 'success' : 'plain'}>{text(isOn ? 'valid' : 'disabled')}</Badge>
+        <Badge tone={isOn ? 'success' : 'plain'}>{t(isOn ? 'shareLinks.valid' : 'shareLinks.disabled')}</Badge>
         {link.hasPassword && (
           <Badge className="gap-0.5">
             <Lock aria-hidden className="size-2.5" />
-            {text('withPassword')}
+            {t('shareLinks.withPassword')}
           </Badge>
         )}
         <span className="ml-auto text-sm text-tertiary tabular-nums max-md:ml-0 max-md:w-full">
-          {text('sessions')} {viewCount}
+          {t('shareLinks.sessions')} {viewCount}
           {maxViews ? ` / ${maxViews}` : ''}
-          {expiry && ` · ${text('expires')} ${formatDayAndTime(expiry)}`}
+          {expiry && ` · ${t('shareLinks.expires')} ${formatDayAndTime(expiry)}`}
         </span>
       </div>
       <p className="mt-0.5 mb-1.5 break-all text-tertiary">
@@ -61,16 +62,21 @@ export function NoteShareLinkCard({ link, address, isEdited, isCopied, onCopy, o
           icon={isCopied ? <Check className="text-success" /> : <Copy className="max-md:hidden" />}
           onClick={onCopy}
         >
-          {text('copy')}
+          {t('shareLinks.copy')}
         </Button>
-        <IconButton label={text('open')} onClick={() => openInNewTab(address)}>
+        <IconButton label={t('shareLinks.open')} onClick={() => openInNewTab(address)}>
           <ExternalLink />
         </IconButton>
         {word('edit', onEdit)}
         {word('reset', () => onAct('reset'))}
         {word('newLink', () => onAct('rotate'))}
         {word(isOn ? 'disable' : 'enable', () => onAct('switch'))}
-        <IconButton danger label={text('remove')} className="ml-auto text-danger!" onClick={() => onAct('delete')}>
+        <IconButton
+          danger
+          label={t('shareLinks.remove')}
+          className="ml-auto text-danger!"
+          onClick={() => onAct('delete')}
+        >
           <Trash2 />
         </IconButton>
       </div>

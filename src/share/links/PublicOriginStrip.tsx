@@ -1,23 +1,23 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import clsx from 'clsx'
 import { Globe, TriangleAlert } from 'lucide-react'
 import { useId } from 'react'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { type PublicOriginInfo, publicOriginSourceLabel } from '@/shell/site'
 import { Button } from '@/ui/Button'
 import { Input } from '@/ui/Input'
-import { linkTexts } from './texts'
 import { useIsAdministrator } from './usePublicOrigin'
 import { usePublicOriginForm } from './usePublicOriginForm'
 
 /** Where the links lead, and whether guests can be expected to get through. */
 export function PublicOriginStrip({ publicOrigin }: { publicOrigin: PublicOriginInfo }) {
-  const { text } = useInlineTexts(linkTexts)
+  const { t } = useTranslation()
   const isAdministrator = useIsAdministrator()
   const hint = useId()
   const { value, setValue, isSaving, save } = usePublicOriginForm({
-    saved: text('domainSaved'),
-    restored: text('domainRestored'),
-    failed: text('domainFailed'),
+    saved: t('shareLinks.domainSaved'),
+    restored: t('shareLinks.domainRestored'),
+    failed: t('shareLinks.domainFailed'),
   })
   const { requiresAnonymousCheck, isLikelyProtectedGateway, source, origin } = publicOrigin
   const sentence = !requiresAnonymousCheck ? 'ownOrigin' : isLikelyProtectedGateway ? 'gateway' : 'pageOrigin'
@@ -35,13 +35,13 @@ export function PublicOriginStrip({ publicOrigin }: { publicOrigin: PublicOrigin
           className={clsx('mt-[3px] size-[15px] shrink-0', requiresAnonymousCheck ? 'text-warning' : 'text-success')}
         />
         <div className="min-w-0">
-          <p className="text-base">{text(sentence)}</p>
+          <p className="text-base">{t(`shareLinks.${sentence}`)}</p>
           <p className="mt-0.5 break-all text-tertiary">
-            {text('addressSource')}
-            {publicOriginSourceLabel(source)} · {origin || text('relativeAddress')}
+            {t('shareLinks.addressSource')}
+            {publicOriginSourceLabel(source)} · {origin || t('shareLinks.relativeAddress')}
           </p>
           {isAdministrator === false && requiresAnonymousCheck && (
-            <p className="mt-0.5 text-tertiary">{text('askAdministrator')}</p>
+            <p className="mt-0.5 text-tertiary">{t('shareLinks.askAdministrator')}</p>
           )}
         </div>
       </div>
@@ -56,7 +56,7 @@ export function PublicOriginStrip({ publicOrigin }: { publicOrigin: PublicOrigin
           <Input
             value={value}
             onChange={(event) => setValue(event.target.value)}
-            aria-label={text('publicDomain')}
+            aria-label={t('shareLinks.publicDomain')}
             aria-describedby={hint}
             placeholder="https://notes.example.com"
             inputMode="url"
@@ -64,10 +64,10 @@ export function PublicOriginStrip({ publicOrigin }: { publicOrigin: PublicOrigin
             className="h-7! text-sm!"
           />
           <Button type="submit" size="sm" variant="outline" busy={isSaving}>
-            {text('saveDomain')}
+            {t('shareLinks.saveDomain')}
           </Button>
           <p id={hint} className="col-span-2 text-quaternary text-xs">
-            {text('domainHint')}
+            {t('shareLinks.domainHint')}
           </p>
         </form>
       )}

@@ -1,26 +1,25 @@
+import './texts'
 import { Eye, EyeOff } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { Button } from '@/ui/Button'
 import { Field } from '@/ui/Field'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { Select } from '@/ui/Select'
 import { shareLinkPermissionLabel, sharePermissions } from './records'
-import { linkTexts } from './texts'
 import type { useNoteShares } from './useNoteShares'
 
 type Shares = Pick<ReturnType<typeof useNoteShares>, 'form' | 'change' | 'save' | 'isSaving' | 'cancelEditing'>
 
 export function ShareForm({ form, change, save, isSaving, cancelEditing }: Shares) {
   const { t } = useTranslation()
-  const { text } = useInlineTexts(linkTexts)
+
   const [isPasswordShown, setPasswordShown] = useState(false)
   const isEditing = form.editingId !== null
   const options = sharePermissions.map((value) => ({
     value,
-    label: value === 'comment' ? text('viewAndComment') : shareLinkPermissionLabel(value),
+    label: value === 'comment' ? t('shareLinks.viewAndComment') : shareLinkPermissionLabel(value),
   }))
   return (
     <form
@@ -30,8 +29,8 @@ export function ShareForm({ form, change, save, isSaving, cancelEditing }: Share
         void save()
       }}
     >
-      <h3 className="font-semibold">{text(isEditing ? 'editShare' : 'newShare')}</h3>
-      <Field label={text('permission')}>
+      <h3 className="font-semibold">{t(isEditing ? 'shareLinks.editShare' : 'shareLinks.newShare')}</h3>
+      <Field label={t('shareLinks.permission')}>
         {(id) => (
           <Select
             id={id}
@@ -41,7 +40,7 @@ export function ShareForm({ form, change, save, isSaving, cancelEditing }: Share
           />
         )}
       </Field>
-      <Field label={text('password') + text('optional')}>
+      <Field label={t('shareLinks.password') + t('shareLinks.optional')}>
         {(id) => (
           <span className="relative">
             <Input
@@ -51,11 +50,11 @@ export function ShareForm({ form, change, save, isSaving, cancelEditing }: Share
               autoCapitalize="none"
               value={form.password}
               onChange={(event) => change({ password: event.target.value })}
-              placeholder={text(isEditing ? 'keepPassword' : 'passwordLength')}
+              placeholder={t(isEditing ? 'shareLinks.keepPassword' : 'shareLinks.passwordLength')}
               className="pr-9!"
             />
             <IconButton
-              label={text(isPasswordShown ? 'hidePassword' : 'showPassword')}
+              label={t(isPasswordShown ? 'shareLinks.hidePassword' : 'shareLinks.showPassword')}
               onClick={() => setPasswordShown(!isPasswordShown)}
               className="absolute! top-1/2 right-1 -translate-y-1/2"
             >
@@ -64,7 +63,7 @@ export function ShareForm({ form, change, save, isSaving, cancelEditing }: Share
           </span>
         )}
       </Field>
-      <Field label={text('validUntil') + text('optional')}>
+      <Field label={t('shareLinks.validUntil') + t('shareLinks.optional')}>
         {(id) => (
           <Input
             id={id}
@@ -74,7 +73,7 @@ export function ShareForm({ form, change, save, isSaving, cancelEditing }: Share
           />
         )}
       </Field>
-      <Field label={text('cap') + text('optional')}>
+      <Field label={t('shareLinks.cap') + t('shareLinks.optional')}>
         {(id) => (
           <Input
             id={id}
@@ -83,7 +82,7 @@ export function ShareForm({ form, change, save, isSaving, cancelEditing }: Share
             step="any"
             value={form.cap}
             onChange={(event) => change({ cap: event.target.value })}
-            placeholder={text('capHint')}
+            placeholder={t('shareLinks.capHint')}
           />
         )}
       </Field>
@@ -94,7 +93,7 @@ export function ShareForm({ form, change, save, isSaving, cancelEditing }: Share
           </Button>
         )}
         <Button type="submit" busy={isSaving} className="flex-1!">
-          {text(isEditing ? 'saveSettings' : 'createLink')}
+          {t(isEditing ? 'shareLinks.saveSettings' : 'shareLinks.createLink')}
         </Button>
       </div>
     </form>

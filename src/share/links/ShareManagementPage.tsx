@@ -1,8 +1,9 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import clsx from 'clsx'
 import { CloudOff, RefreshCw, Share2 } from 'lucide-react'
 import { useRef, useState } from 'react'
 import type { ManagedNoteShare } from '@/api/routes/sharing'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { useOpenNote } from '@/notes/commands/openNote'
 import { messageOf } from '@/notes/commands/writeNotes'
 import { copyTextToClipboard } from '@/platform/clipboard'
@@ -16,7 +17,6 @@ import { SearchField } from '@/ui/SearchField'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { useIsNarrow } from '@/ui/useIsNarrow'
-import { managementTexts } from './managementTexts'
 import { NoteShareDialog } from './NoteShareDialog'
 import { PublicOriginPanel } from './PublicOriginPanel'
 import { noShares, shareLinkPermissionLabel, sharePermissions, shareStatusBadge, shareStatuses } from './records'
@@ -28,7 +28,7 @@ const columns = ['noteAndLink', 'status', 'permission', 'security', 'access', 'e
 
 /** Every share link that the account can manage. */
 export function ShareManagementPage() {
-  const { text } = useInlineTexts(managementTexts)
+  const { t } = useTranslation()
   const { publicOrigin, linkOf } = usePublicOrigin()
   const management = useShareManagement()
   const { list, busy, error, refresh, act } = management
@@ -41,18 +41,18 @@ export function ShareManagementPage() {
   const { risk } = publicOrigin
 
   const copy = async (share: ManagedNoteShare) => {
-    if (await copyTextToClipboard(linkOf(share))) toast.success(text('copied'))
-    else toast.error(text('copyFailed'))
+    if (await copyTextToClipboard(linkOf(share))) toast.success(t('shareManagement.copied'))
+    else toast.error(t('shareManagement.copyFailed'))
   }
   const showNote = ({ noteId, noteTitle, noteMissing, noteIsTrashed }: ManagedNoteShare) => {
     if (noteMissing || noteIsTrashed) {
-      toast.warning(text(noteMissing ? 'noteMissing' : 'noteTrashed'))
+      toast.warning(t(noteMissing ? 'shareManagement.noteMissing' : 'shareManagement.noteTrashed'))
       return
     }
     app.setViewMode('all')
     openNote(noteId, {
       summary: { title: noteTitle },
-      onError: (failure) => toast.error(messageOf(failure) || text('noteFailed')),
+      onError: (failure) => toast.error(messageOf(failure) || t('shareManagement.noteFailed')),
     })
   }
   const rowProps = (share: ManagedNoteShare): ShareRowProps => ({
@@ -66,17 +66,20 @@ export function ShareManagementPage() {
 
   return (
     <section className="flex min-h-0 min-w-0 flex-1 flex-col bg-bg">
-      <PageHeader title={text('title')} detail={<span className="max-md:hidden">{text('subtitle')}</span>}>
+      <PageHeader
+        title={t('shareManagement.title')}
+        detail={<span className="max-md:hidden">{t('shareManagement.subtitle')}</span>}
+      >
         {risk !== 'none' && risk !== 'localhost' && <PublicOriginPanel publicOrigin={publicOrigin} variant="badge" />}
         <Button
           size="sm"
           variant="ghost"
-          aria-label={text('refresh')}
+          aria-label={t('shareManagement.refresh')}
           disabled={busy !== null}
           icon={<RefreshCw className={clsx(busy === 'refreshing' && 'animate-spin')} />}
           onClick={refresh}
         >
-          <span className="max-md:hidden">{text('refresh')}</span>
+          <span className="max-md:hidden">{t('shareManagement.refresh')}</span>
         </Button>
       </PageHeader>
       {risk === 'localhost' && <PublicOriginPanel publicOrigin={publicOrigin} variant="banner" />}
@@ -91,18 +94,23 @@ export function ShareManagementPage() {
         {busy === 'loading' ? (
           <p role="status" className="flex items-center justify-center gap-2 py-16 text-tertiary">
             <Spinner />
-            {text('loading')}
+            {t('shareManagement.loading')}
           </p>
         ) : error ? (
           <EmptyState
             failed
             icon={<CloudOff />}
             title={error}
-            action={<Button onClick={() => void management.load('loading')}>{text('retry')}</Button>}
+            action={<Button onClick={() => void management.load('loading')}>{t('shareManagement.retry')}</Button>}
             className="py-16!"
           />
         ) : rows.length === 0 ? (
-          <EmptyState icon={<Share2 />} title={text('empty')} description={text('emptyHint')} className="py-16!" />
+          <EmptyState
+            icon={<Share2 />}
+            title={t('shareManagement.empty')}
+            description={t('shareManagement.emptyHint')}
+            className="py-16!"
+          />
         ) : isNarrow ? (
           <ul>
             {rows.map((share) => (
@@ -123,7 +131,7 @@ export function ShareManagementPage() {
                       ['security', 'access'].includes(column) && '@max-[1080px]:hidden',
                     )}
                   >
-                    {text(column)}
+                    {t(`shareManagement.${column}`)}
                   </th>
                 ))}
               </tr>
@@ -141,7 +149,7 @@ export function ShareManagementPage() {
       {edited && (
         <NoteShareDialog
           noteId={edited.noteId}
-          noteTitle={edited.noteTitle || text('noteDeleted')}
+          noteTitle={edited.noteTitle || t('shareManagement.noteDeleted')}
           initialShareId={edited.id}
           onClose={() => {
             setEdited(null)
@@ -154,7 +162,7 @@ export function ShareManagementPage() {
 }
 
 function Counts({ stats }: { stats: typeof noShares }) {
-  const { text } = useInlineTexts(managementTexts)
+  const { t } = useTranslation()
   const attention = stats.expired + stats.exhausted
   const counts = [
     ['total', stats.total],
@@ -166,7 +174,7 @@ function Counts({ stats }: { stats: typeof noShares }) {
     <dl className="flex flex-wrap gap-x-9 gap-y-2 px-6 pb-3.5 max-md:gap-x-5 max-md:px-4">
       {counts.map(([label, count]) => (
         <div key={label} className="flex items-baseline gap-2 max-md:flex-col-reverse max-md:gap-0">
-          <dt className="order-1 text-tertiary max-md:order-none max-md:text-xs">{text(label)}</dt>
+          <dt className="order-1 text-tertiary max-md:order-none max-md:text-xs">{t(`shareManagement.${label}`)}</dt>
           <dd
             className={clsx(
               'font-semibold text-xl tabular-nums',
@@ -184,77 +192,74 @@ function Counts({ stats }: { stats: typeof noShares }) {
 type Management = ReturnType<typeof useShareManagement>
 
 function Filters({ management }: { management: Management }) {
-  const { text } = useInlineTexts(managementTexts)
+  const { t } = useTranslation()
   const { filters, filter, search, setSearch } = management
   const field = 'h-[30px]! w-auto! shrink-0 max-md:h-10!'
   return (
     <div className="flex items-center gap-2 overflow-x-auto px-6 pb-3 [scrollbar-width:none] max-md:px-4">
       <SearchField
-        label={text('search')}
-        placeholder={text('searchHint')}
+        label={t('shareManagement.search')}
+        placeholder={t('shareManagement.searchHint')}
         value={search}
         onChange={setSearch}
         className="min-w-52! flex-1"
       />
       <Select
-        aria-label={text('byStatus')}
+        aria-label={t('shareManagement.byStatus')}
         className={field}
         value={filters.status}
         onValueChange={(status) => filter({ status })}
         options={[
-          { value: 'all' as const, label: text('allStatuses') },
+          { value: 'all' as const, label: t('shareManagement.allStatuses') },
           ...shareStatuses.map((value) => ({ value, label: shareStatusBadge(value).label })),
         ]}
       />
       <Select
-        aria-label={text('byPermission')}
+        aria-label={t('shareManagement.byPermission')}
         className={field}
         value={filters.permission}
         onValueChange={(permission) => filter({ permission })}
         options={[
-          { value: 'all' as const, label: text('allPermissions') },
+          { value: 'all' as const, label: t('shareManagement.allPermissions') },
           ...sharePermissions.map((value) => ({ value, label: shareLinkPermissionLabel(value) })),
         ]}
       />
       <Select
-        aria-label={text('byPassword')}
+        aria-label={t('shareManagement.byPassword')}
         className={field}
         value={filters.password}
         onValueChange={(password) => filter({ password })}
         options={[
-          { value: 'all', label: text('allPasswords') },
-          { value: 'yes', label: text('passwordSet') },
-          { value: 'no', label: text('noPassword') },
+          { value: 'all', label: t('shareManagement.allPasswords') },
+          { value: 'yes', label: t('shareManagement.passwordSet') },
+          { value: 'no', label: t('shareManagement.noPassword') },
         ]}
       />
       <Select
-        aria-label={text('sortField')}
+        aria-label={t('shareManagement.sortField')}
         className={clsx(field, 'md:ml-3')}
         value={filters.sort}
         onValueChange={(sort) => filter({ sort })}
         options={(['updatedAt', 'createdAt', 'expiresAt', 'noteTitle'] as const).map((value) => ({
           value,
-          label: text(value),
+          label: t(`shareManagement.${value}`),
         }))}
       />
       <Select
-        aria-label={text('sortOrder')}
+        aria-label={t('shareManagement.sortOrder')}
         className={field}
         value={filters.order}
         onValueChange={(order) => filter({ order })}
-        options={(['desc', 'asc'] as const).map((value) => ({ value, label: text(value) }))}
+        options={(['desc', 'asc'] as const).map((value) => ({ value, label: t(`shareManagement.${value}`) }))}
       />
     </div>
   )
 }
 
 function Pages({ management }: { management: Management }) {
-  const { text } = useInlineTexts(managementTexts)
+  const { t } = useTranslation()
   const { filters, filter, list, pages } = management
   const { page } = filters
-  const said = text('pages')
-    .replace('{total}', String(list?.total ?? 0))
-    .replace('{page}', String(page))
-    .replace('{pages}', String(pages))
+  const said = t('shareManagement.pages', { total: list?.total ?? 0, page, pages })
   return <Pager page={page} pages={pages} text={said} onPage={(next) => filter({ page: next })} />
 }

@@ -1,3 +1,6 @@
+import { useTranslation } from 'react-i18next'
+import type { TextIn } from '@/i18n'
+import './texts'
 import clsx from 'clsx'
 import {
   Copy,
@@ -14,11 +17,9 @@ import {
 } from 'lucide-react'
 import type { ReactNode } from 'react'
 import type { ManagedNoteShare, ShareStatus } from '@/api/routes/sharing'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { IconButton } from '@/ui/IconButton'
 import { IconText } from '@/ui/IconText'
 import type { ShareAction } from './changeLink'
-import { managementTexts } from './managementTexts'
 import {
   formatShareLinkExpiry,
   getEffectiveShareStatus,
@@ -60,7 +61,7 @@ function Status({ share }: { share: ManagedNoteShare }) {
 }
 
 function Place({ share }: { share: ManagedNoteShare }) {
-  const { text } = useInlineTexts(managementTexts)
+  const { t } = useTranslation()
   const { shareToken, workspaceName, notebookName } = share
   return (
     <span className="flex min-w-0 gap-2.5 text-tertiary text-xs">
@@ -68,7 +69,7 @@ function Place({ share }: { share: ManagedNoteShare }) {
         {shortenShareToken(shareToken)}
       </span>
       <span className="truncate">
-        {workspaceName || text('personalSpace')}
+        {workspaceName || t('shareManagement.personalSpace')}
         {notebookName && ` / ${notebookName}`}
       </span>
     </span>
@@ -76,7 +77,7 @@ function Place({ share }: { share: ManagedNoteShare }) {
 }
 
 function Title({ share, onOpenNote, className }: Pick<ShareRowProps, 'share' | 'onOpenNote'> & { className?: string }) {
-  const { text } = useInlineTexts(managementTexts)
+  const { t } = useTranslation()
   const isGone = share.noteMissing || !share.noteTitle
   return (
     <button
@@ -88,16 +89,17 @@ function Title({ share, onOpenNote, className }: Pick<ShareRowProps, 'share' | '
         className,
       )}
     >
-      {share.noteTitle ? <IconText text={share.noteTitle} /> : text('noteDeleted')}
+      {share.noteTitle ? <IconText text={share.noteTitle} /> : t('shareManagement.noteDeleted')}
     </button>
   )
 }
 
 function Sessions({ share }: { share: ManagedNoteShare }) {
-  const { text } = useInlineTexts(managementTexts)
+  const { t } = useTranslation()
   return (
     <span className="whitespace-nowrap text-tertiary tabular-nums">
-      <b className="font-medium text-primary">{share.viewCount ?? 0}</b> / {share.maxViews ?? text('unlimited')}
+      <b className="font-medium text-primary">{share.viewCount ?? 0}</b> /{' '}
+      {share.maxViews ?? t('shareManagement.unlimited')}
     </span>
   )
 }
@@ -105,8 +107,12 @@ function Sessions({ share }: { share: ManagedNoteShare }) {
 /** A row of the table; all of its actions show when somebody is at it, or has no mouse. */
 export function ShareManagementTableRow(props: ShareRowProps) {
   const { share } = props
-  const { text } = useInlineTexts(managementTexts)
-  const note = share.noteMissing ? text('missing') : share.noteIsTrashed ? text('inTrash') : ''
+  const { t } = useTranslation()
+  const note = share.noteMissing
+    ? t('shareManagement.missing')
+    : share.noteIsTrashed
+      ? t('shareManagement.inTrash')
+      : ''
   return (
     <tr className="group h-[52px] border-line border-b hover:bg-hover [&>td]:py-1.5 [&>td]:pr-4">
       <td className="max-w-0 pl-6">
@@ -122,10 +128,10 @@ export function ShareManagementTableRow(props: ShareRowProps) {
         {share.hasPassword ? (
           <span className="flex items-center gap-1.5">
             <Lock aria-hidden className="size-3 text-tertiary" />
-            {text('passwordSet')}
+            {t('shareManagement.passwordSet')}
           </span>
         ) : (
-          <span className="text-tertiary">{text('noPassword')}</span>
+          <span className="text-tertiary">{t('shareManagement.noPassword')}</span>
         )}
       </td>
       <td className="@max-[1080px]:hidden">
@@ -145,14 +151,18 @@ export function ShareManagementTableRow(props: ShareRowProps) {
 /** The same on narrow screens. */
 export function ShareManagementCard(props: ShareRowProps) {
   const { share } = props
-  const { text } = useInlineTexts(managementTexts)
-  const values: [keyof typeof managementTexts, ReactNode][] = [
+  const { t } = useTranslation()
+  const values: [TextIn<'shareManagement'>, ReactNode][] = [
     ['permission', shareLinkPermissionLabel(share.permission)],
-    ['password', text(share.hasPassword ? 'isSet' : 'isNotSet')],
+    ['password', t(share.hasPassword ? 'shareManagement.isSet' : 'shareManagement.isNotSet')],
     ['sessions', <Sessions key="sessions" share={share} />],
     ['expiry', formatShareLinkExpiry(share.expiresAt)],
   ]
-  const note = share.noteMissing ? text('missingHint') : share.noteIsTrashed ? text('trashHint') : ''
+  const note = share.noteMissing
+    ? t('shareManagement.missingHint')
+    : share.noteIsTrashed
+      ? t('shareManagement.trashHint')
+      : ''
   return (
     <li className="border-line border-b px-4 pt-3.5 pb-1">
       <div className="flex items-start gap-3">
@@ -165,7 +175,7 @@ export function ShareManagementCard(props: ShareRowProps) {
       <dl className="mt-2 grid grid-cols-2 gap-x-3 gap-y-1.5">
         {values.map(([label, value]) => (
           <div key={label}>
-            <dt className="text-tertiary text-xs">{text(label)}</dt>
+            <dt className="text-tertiary text-xs">{t(`shareManagement.${label}`)}</dt>
             <dd className="text-secondary">{value}</dd>
           </div>
         ))}
@@ -177,9 +187,9 @@ export function ShareManagementCard(props: ShareRowProps) {
 }
 
 function Actions({ share, size, className, ...props }: ShareRowProps & { size?: 'lg'; className: string }) {
-  const { text } = useInlineTexts(managementTexts)
+  const { t } = useTranslation()
   const isOn = Boolean(share.isActive)
-  const actions: [keyof typeof managementTexts, LucideIcon, () => void][] = [
+  const actions: [TextIn<'shareManagement'>, LucideIcon, () => void][] = [
     ['copy', Copy, props.onCopy],
     ['open', ExternalLink, props.onOpen],
     ['openNote', FileText, props.onOpenNote],
@@ -192,7 +202,13 @@ function Actions({ share, size, className, ...props }: ShareRowProps & { size?: 
   return (
     <div className={clsx('flex gap-px', className)}>
       {actions.map(([label, Icon, run]) => (
-        <ShareRowActionButton key={label} label={text(label)} size={size} danger={label === 'remove'} onClick={run}>
+        <ShareRowActionButton
+          key={label}
+          label={t(`shareManagement.${label}`)}
+          size={size}
+          danger={label === 'remove'}
+          onClick={run}
+        >
           <Icon />
         </ShareRowActionButton>
       ))}

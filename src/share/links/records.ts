@@ -1,3 +1,6 @@
+import type { TextKey } from '@/i18n'
+import { t } from '@/i18n'
+import './texts'
 import type {
   ManagedNoteShare,
   NoteShare,
@@ -6,7 +9,6 @@ import type {
   ShareStats,
   ShareStatus,
 } from '@/api/routes/sharing'
-import { inlineText } from '@/i18n/inlineTexts'
 import { formatExpiry } from '@/lib/formatDate'
 import { parseServerDate } from '@/lib/serverTime'
 import type { BadgeProps } from '@/ui/Badge'
@@ -22,15 +24,15 @@ export const noShares: ShareStats = { total: 0, active: 0, disabled: 0, expired:
 /** In the order in which they are offered. */
 export const sharePermissions: readonly SharePermission[] = ['view', 'comment', 'edit', 'edit_auth']
 
-const permissionLabels: Record<SharePermission, readonly [string, string]> = {
-  view: ['仅查看', 'View only'],
-  comment: ['可评论', 'Can comment'],
-  edit: ['访客可编辑', 'Guests can edit'],
-  edit_auth: ['登录后可编辑', 'Editable after sign-in'],
+const permissionLabels: Record<SharePermission, TextKey> = {
+  view: 'shareLinks.viewOnly',
+  comment: 'shareLinks.canComment',
+  edit: 'shareLinks.guestsCanEdit',
+  edit_auth: 'shareLinks.editableAfterSignIn',
 }
 
 export function shareLinkPermissionLabel(permission: SharePermission): string {
-  return inlineText(permissionLabels[permission] ?? permissionLabels.view)
+  return t(permissionLabels[permission] ?? permissionLabels.view)
 }
 
 /** Switched off counts before the dates, and the expiry before the cap. */
@@ -45,20 +47,20 @@ export function getEffectiveShareStatus(share: Omit<NoteShare, 'id' | 'noteId' |
 
 export const shareStatuses: readonly ShareStatus[] = ['active', 'disabled', 'expired', 'exhausted']
 
-const badges: Record<ShareStatus, { label: readonly [string, string]; tone: NonNullable<BadgeProps['tone']> }> = {
-  active: { label: ['正常', 'Active'], tone: 'success' },
-  disabled: { label: ['已停用', 'Disabled'], tone: 'plain' },
-  expired: { label: ['已过期', 'Expired'], tone: 'warning' },
-  exhausted: { label: ['次数耗尽', 'Sessions used up'], tone: 'danger' },
+const badges: Record<ShareStatus, { label: TextKey; tone: NonNullable<BadgeProps['tone']> }> = {
+  active: { label: 'shareLinks.active', tone: 'success' },
+  disabled: { label: 'shareLinks.disabled', tone: 'plain' },
+  expired: { label: 'shareLinks.expired', tone: 'warning' },
+  exhausted: { label: 'shareLinks.sessionsUsedUp', tone: 'danger' },
 }
 
 export function shareStatusBadge(status: ShareStatus): { label: string; tone: NonNullable<BadgeProps['tone']> } {
   const { label, tone } = badges[status] ?? badges.active
-  return { label: inlineText(label), tone }
+  return { label: t(label), tone }
 }
 
 export function formatShareLinkExpiry(expiresAt: string | null | undefined): string {
-  if (!expiresAt) return inlineText(['无限制', 'No limit'])
+  if (!expiresAt) return t('shareLinks.noLimit')
   return formatExpiry(expiresAt) || '—'
 }
 

@@ -1,8 +1,8 @@
+import './texts'
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { NoteShare, SharePermission } from '@/api/routes/sharing'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { announce } from '@/lib/events'
 import { latest } from '@/lib/latest'
 import { messageOf } from '@/notes/commands/writeNotes'
@@ -10,7 +10,6 @@ import { copyTextToClipboard } from '@/platform/clipboard'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { changeLink, type ShareAction } from './changeLink'
 import { fromShareLinkExpiryInput, toShareLinkExpiryInput } from './records'
-import { linkTexts } from './texts'
 import { usePublicOrigin } from './usePublicOrigin'
 
 export interface ShareForm {
@@ -29,7 +28,7 @@ const copiedFor = 1600
 /** The links of one note, the form that makes and changes them, and what one does with each. */
 export function useNoteShares(noteId: string, initialShareId: string | undefined) {
   const { t } = useTranslation()
-  const { text } = useInlineTexts(linkTexts)
+
   const { publicOrigin, linkOf } = usePublicOrigin()
   const [links, setLinks] = useState<readonly NoteShare[]>([])
   const [isLoading, setLoading] = useState(true)
@@ -60,7 +59,7 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
         edit(initial)
       }
     } catch (error) {
-      if (isLatest()) toast.error(messageOf(error) || text('loadFailed'))
+      if (isLatest()) toast.error(messageOf(error) || t('shareLinks.loadFailed'))
     }
     if (isLatest()) setLoading(false)
   }, [ask, noteId, initialShareId, edit])
@@ -80,7 +79,7 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
     if (isSaving) return
     const cap = form.cap.trim() ? Number(form.cap.trim()) : null
     if (cap !== null && !(Number.isSafeInteger(cap) && cap >= 1)) {
-      toast.error(text('badCap'))
+      toast.error(t('shareLinks.badCap'))
       return
     }
     setSaving(true)
@@ -91,17 +90,17 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
     try {
       if (editingId) {
         await api.updateShare(editingId, { permission, expiresAt, maxViews: cap, ...withPassword })
-        toast.success(text('settingsSaved'))
+        toast.success(t('shareLinks.settingsSaved'))
       } else {
         const limits = { ...(expiresAt && { expiresAt }), ...(cap !== null && { maxViews: cap }) }
         await api.createShare({ noteId, permission, ...withPassword, ...limits })
-        toast.success(text(publicOrigin.requiresAnonymousCheck ? 'createdCheck' : 'created'))
+        toast.success(t(publicOrigin.requiresAnonymousCheck ? 'shareLinks.createdCheck' : 'shareLinks.created'))
       }
       setForm(emptyForm)
       announce('sorna:note-shares-changed')
       void load()
     } catch (error) {
-      toast.error(messageOf(error) || text('saveFailed'))
+      toast.error(messageOf(error) || t('shareLinks.saveFailed'))
     } finally {
       setSaving(false)
     }
@@ -109,11 +108,11 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
 
   async function copy(link: NoteShare) {
     if (!(await copyTextToClipboard(linkOf(link)))) {
-      toast.error(text('copyFailed'))
+      toast.error(t('shareLinks.copyFailed'))
       return
     }
     setCopiedId(link.id)
-    toast.success(text(publicOrigin.requiresAnonymousCheck ? 'copiedCheck' : 'copied'))
+    toast.success(t(publicOrigin.requiresAnonymousCheck ? 'shareLinks.copiedCheck' : 'shareLinks.copied'))
   }
 
   async function act(link: NoteShare, action: ShareAction) {
@@ -126,8 +125,8 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
     const { done, question } = actions[action]
     if (question) {
       const agreed = await showConfirmDialog({
-        title: text(question[0]),
-        description: text(question[1]),
+        title: t(`shareLinks.${question[0]}`),
+        description: t(`shareLinks.${question[1]}`),
         cancelText: t('common.cancel'),
         danger: action === 'delete',
       })
@@ -135,13 +134,13 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
     }
     try {
       await changeLink(link, action)
-      toast.success(text(done))
+      toast.success(t(`shareLinks.${done}`))
       // Its settings can't be saved any more.
       if (action === 'delete' && form.editingId === link.id) setForm(emptyForm)
       announce('sorna:note-shares-changed')
       void load()
     } catch (error) {
-      toast.error(messageOf(error) || text('actionFailed'))
+      toast.error(messageOf(error) || t('shareLinks.actionFailed'))
     }
   }
 

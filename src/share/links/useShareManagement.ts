@@ -1,15 +1,14 @@
+import './texts'
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { ManagedNoteShare, ShareManagementQuery, SharePermission, ShareStatus } from '@/api/routes/sharing'
 import { WORKSPACE_CHANGED_EVENT } from '@/api/session'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { announce, on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 import { messageOf } from '@/notes/commands/writeNotes'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { changeLink, type ShareAction } from './changeLink'
-import { managementTexts } from './managementTexts'
 import { normalizeShareManagementList, SHARE_MANAGEMENT_PAGE_SIZE, type ShareManagementList } from './records'
 
 export interface ShareFilters {
@@ -38,7 +37,7 @@ const typingPause = 250
 /** All links that the account can manage, a page at a time. The server searches, filters and sorts. */
 export function useShareManagement() {
   const { t } = useTranslation()
-  const { text } = useInlineTexts(managementTexts)
+
   const [filters, setFilters] = useState(allShares)
   const [search, setSearch] = useState('')
   const [list, setList] = useState<ShareManagementList | null>(null)
@@ -68,7 +67,7 @@ export function useShareManagement() {
         const last = Math.max(1, Math.ceil(next.total / SHARE_MANAGEMENT_PAGE_SIZE))
         if (page > last) setFilters((known) => ({ ...known, page: last }))
       } catch (failure) {
-        if (isLatest()) setError(messageOf(failure) || text('loadFailed'))
+        if (isLatest()) setError(messageOf(failure) || t('shareManagement.loadFailed'))
       }
       if (isLatest()) setBusy(null)
     },
@@ -117,19 +116,19 @@ export function useShareManagement() {
     const isAgreed =
       switchesOn ||
       (await showConfirmDialog({
-        title: text(title),
-        description: text(description),
+        title: t(`shareManagement.${title}`),
+        description: t(`shareManagement.${description}`),
         cancelText: t('common.cancel'),
         danger: action !== 'reset',
       }))
     if (!isAgreed) return
     try {
       await changeLink(share, action)
-      toast.success(text(switchesOn ? 'switchedOn' : done))
+      toast.success(t(`shareManagement.${switchesOn ? 'switchedOn' : done}`))
       announce('sorna:note-shares-changed')
       void refresh()
     } catch (failure) {
-      toast.error(messageOf(failure) || text('actionFailed'))
+      toast.error(messageOf(failure) || t('shareManagement.actionFailed'))
     }
   }
 

@@ -1,8 +1,9 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { type ReactNode, useEffect, useState } from 'react'
 import { api } from '@/api'
 import { ApiError } from '@/api/request'
 import type { NotebookShareInfo } from '@/api/routes/sharing'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { messageOf } from '@/notes/commands/writeNotes'
 import { toast } from '@/shell/feedback'
 import { hasStoredToken, navigateToAppPath } from '@/shell/paths'
@@ -11,30 +12,13 @@ import { Button } from '@/ui/Button'
 import { IconText } from '@/ui/IconText'
 import { Spinner } from '@/ui/Spinner'
 
-const texts = {
-  caption: ['共享笔记本', 'Shared notebook'],
-  loading: ['正在加载...', 'Loading…'],
-  signInTitle: ['登录后加入共享笔记本', 'Sign in to join the shared notebook'],
-  signInText: ['这个链接会把笔记本加入到你的账号中。', 'This link adds the notebook to your account.'],
-  signIn: ['去登录', 'Sign in'],
-  unavailable: ['链接不可用', 'This link is not available'],
-  loadFailed: ['分享链接不可用', 'The link is not available'],
-  offer: ['{owner} 分享给你，权限为{role}。', '{owner} shares it with you. {role}.'],
-  editor: ['可编辑', 'You can edit it'],
-  viewer: ['只读', 'You can read it'],
-  join: ['加入笔记本', 'Join the notebook'],
-  joining: ['正在加入...', 'Joining…'],
-  joined: ['已加入共享笔记本', 'You have joined the shared notebook'],
-  joinFailed: ['加入失败', 'Joining failed'],
-} as const
-
 const isSignedOut = (error: unknown) => error instanceof ApiError && error.status === 401
 
 type State = 'loading' | 'signed-out' | { failure: string } | { offer: NotebookShareInfo }
 
 /** What the invitation to a notebook leads to. Joining takes an account. */
 export function NotebookShareJoinPage({ token }: { token: string }) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const [state, setState] = useState<State>('loading')
   const [isJoining, setJoining] = useState(false)
 
@@ -50,7 +34,7 @@ export function NotebookShareJoinPage({ token }: { token: string }) {
       (offer) => isCurrent && setState({ offer }),
       (error) => {
         if (!isCurrent) return
-        setState(isSignedOut(error) ? 'signed-out' : { failure: messageOf(error) || text('loadFailed') })
+        setState(isSignedOut(error) ? 'signed-out' : { failure: messageOf(error) || t('joinNotebook.loadFailed') })
       },
     )
     return () => {
@@ -65,21 +49,21 @@ export function NotebookShareJoinPage({ token }: { token: string }) {
       if (notebookId) {
         keepShownAtStart({ notebook: { id: notebookId, name, icon, canCreate: role === 'editor' } })
       }
-      toast.success(text('joined'))
+      toast.success(t('joinNotebook.joined'))
       navigateToAppPath('/')
     } catch (error) {
       if (isSignedOut(error)) setState('signed-out')
-      else toast.error(messageOf(error) || text('joinFailed'))
+      else toast.error(messageOf(error) || t('joinNotebook.joinFailed'))
     }
     setJoining(false)
   }
 
   if (state === 'loading') {
     return (
-      <Card caption={text('caption')}>
+      <Card caption={t('joinNotebook.caption')}>
         <p role="status" className="flex items-center gap-2 text-tertiary">
           <Spinner className="size-4" />
-          {text('loading')}
+          {t('joinNotebook.loading')}
         </p>
       </Card>
     )
@@ -87,23 +71,29 @@ export function NotebookShareJoinPage({ token }: { token: string }) {
   if (state === 'signed-out') {
     const back = encodeURIComponent(`/notebook-share/${token}`)
     return (
-      <Card caption={text('caption')} title={text('signInTitle')} about={text('signInText')}>
+      <Card
+        caption={t('joinNotebook.caption')}
+        title={t('joinNotebook.signInTitle')}
+        about={t('joinNotebook.signInText')}
+      >
         <Button size="lg" className="w-full" onClick={() => navigateToAppPath(`/login?redirect=${back}`)}>
-          {text('signIn')}
+          {t('joinNotebook.signIn')}
         </Button>
       </Card>
     )
   }
-  if ('failure' in state) return <Card caption={text('caption')} title={text('unavailable')} about={state.failure} />
+  if ('failure' in state)
+    return <Card caption={t('joinNotebook.caption')} title={t('joinNotebook.unavailable')} about={state.failure} />
 
   const { name, icon, ownerDisplayName, ownerUsername, role } = state.offer
-  const about = text('offer')
-    .replace('{owner}', () => ownerDisplayName || ownerUsername)
-    .replace('{role}', text(role === 'editor' ? 'editor' : 'viewer'))
+  const about = t('joinNotebook.offer', {
+    owner: ownerDisplayName || ownerUsername,
+    role: t(role === 'editor' ? 'joinNotebook.editor' : 'joinNotebook.viewer'),
+  })
   return (
-    <Card caption={text('caption')} title={<IconText text={`${icon || '📒'} ${name}`} />} about={about}>
+    <Card caption={t('joinNotebook.caption')} title={<IconText text={`${icon || '📒'} ${name}`} />} about={about}>
       <Button size="lg" className="w-full" busy={isJoining} onClick={() => void join(state.offer)}>
-        {text(isJoining ? 'joining' : 'join')}
+        {t(isJoining ? 'joinNotebook.joining' : 'joinNotebook.join')}
       </Button>
     </Card>
   )

@@ -1,7 +1,8 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { Trash2 } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import type { NotebookMember } from '@/api/routes/sharing'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
@@ -11,7 +12,6 @@ import { Select } from '@/ui/Select'
 import { UserAvatar } from '@/workspace/UserAvatar'
 import { findMembers, memberDisplayName } from './records'
 import { TransferDialog } from './TransferDialog'
-import { notebookTexts } from './texts'
 import type { NotebookRole, NotebookSharing } from './useNotebookSharing'
 
 interface MemberTableProps {
@@ -20,7 +20,7 @@ interface MemberTableProps {
 }
 
 export function MemberTable({ sharing, onTransferred }: MemberTableProps) {
-  const { text } = useInlineTexts(notebookTexts)
+  const { t } = useTranslation()
   const { me, owner, others, selected, setSelected, isBusy, mayTransfer } = sharing
   const [search, setSearch] = useState('')
   const [isTransferring, setTransferring] = useState(false)
@@ -43,7 +43,7 @@ export function MemberTable({ sharing, onTransferred }: MemberTableProps) {
       className={label === 'remove' ? 'text-danger!' : ''}
       onClick={onClick}
     >
-      {text(label)}
+      {t(`notebookSharing.${label}`)}
     </Button>
   )
 
@@ -59,11 +59,11 @@ export function MemberTable({ sharing, onTransferred }: MemberTableProps) {
             )
           }
           disabled={selectable.length === 0}
-          aria-label={text('selectAllCollaborators')}
-          label={text('selectAll')}
+          aria-label={t('notebookSharing.selectAllCollaborators')}
+          label={t('notebookSharing.selectAll')}
         />
         <SearchField
-          label={text('searchCollaborators')}
+          label={t('notebookSharing.searchCollaborators')}
           value={search}
           onChange={setSearch}
           className="ml-auto w-52 max-md:w-40"
@@ -71,7 +71,7 @@ export function MemberTable({ sharing, onTransferred }: MemberTableProps) {
       </div>
       {selected.size > 0 && (
         <div className="flex flex-wrap items-center gap-1 border-line border-b bg-active px-3 py-1">
-          <span className="mr-auto font-medium">{text('selected').replace('{n}', String(selected.size))}</span>
+          <span className="mr-auto font-medium">{t('notebookSharing.selected', { n: selected.size })}</span>
           {bulk('makeViewers', () => void sharing.changeSelected('viewer'))}
           {bulk('makeEditors', () => void sharing.changeSelected('editor'))}
           {bulk('remove', () => void sharing.removeSelected())}
@@ -79,33 +79,35 @@ export function MemberTable({ sharing, onTransferred }: MemberTableProps) {
       )}
       {owner && (
         <>
-          <Caption>{text('owner')}</Caption>
+          <Caption>{t('notebookSharing.owner')}</Caption>
           <Row
             member={owner}
             isOwn={owner.userId === me?.id}
-            about={text('ownerText')}
-            box={<Checkbox checked={false} disabled aria-label={text('ownerNotSelectable')} />}
-            mark={<Badge>{text('owner')}</Badge>}
+            about={t('notebookSharing.ownerText')}
+            box={<Checkbox checked={false} disabled aria-label={t('notebookSharing.ownerNotSelectable')} />}
+            mark={<Badge>{t('notebookSharing.owner')}</Badge>}
           >
             {mayTransfer ? (
               <Button size="sm" variant="outline" onClick={() => setTransferring(true)}>
-                {text('transfer')}
+                {t('notebookSharing.transfer')}
               </Button>
             ) : (
-              <span className="text-tertiary">{text('canManage')}</span>
+              <span className="text-tertiary">{t('notebookSharing.canManage')}</span>
             )}
           </Row>
         </>
       )}
-      <Caption>{text('collaborators')}</Caption>
+      <Caption>{t('notebookSharing.collaborators')}</Caption>
       {shown.length === 0 && (
-        <p className="px-3 pt-2 pb-5 text-center text-tertiary">{text(others.length === 0 ? 'noOthers' : 'noMatch')}</p>
+        <p className="px-3 pt-2 pb-5 text-center text-tertiary">
+          {t(others.length === 0 ? 'notebookSharing.noOthers' : 'notebookSharing.noMatch')}
+        </p>
       )}
       <ul>
         {shown.map((member) => {
           const { userId, role, email, source } = member
           const name = memberDisplayName(member)
-          const named = (key: 'select' | 'roleOf') => text(key).replace('{name}', () => name)
+          const named = (key: 'select' | 'roleOf') => t(`notebookSharing.${key}`, { name })
           const isOwn = userId === me?.id
           const came =
             source === 'invite_link' ? 'byInvitation' : source === 'publication' ? 'byPublication' : 'directly'
@@ -114,7 +116,7 @@ export function MemberTable({ sharing, onTransferred }: MemberTableProps) {
               <Row
                 member={member}
                 isOwn={isOwn}
-                about={text(came) + (email ? ` · ${email}` : '')}
+                about={t(`notebookSharing.${came}`) + (email ? ` · ${email}` : '')}
                 box={
                   <Checkbox
                     checked={selected.has(userId)}
@@ -128,16 +130,16 @@ export function MemberTable({ sharing, onTransferred }: MemberTableProps) {
                   value={role === 'editor' ? 'editor' : 'viewer'}
                   onValueChange={(next) => void sharing.changeRole(member, next)}
                   options={[
-                    { value: 'viewer', label: text('viewer') },
-                    { value: 'editor', label: text('editor') },
+                    { value: 'viewer', label: t('notebookSharing.viewer') },
+                    { value: 'editor', label: t('notebookSharing.editor') },
                   ]}
                   disabled={isOwn}
                   aria-label={named('roleOf')}
                   className="w-[112px]"
                 />
                 <IconButton
-                  label={`${text('removeCollaborator')} ${name}`}
-                  title={text('removeCollaborator')}
+                  label={`${t('notebookSharing.removeCollaborator')} ${name}`}
+                  title={t('notebookSharing.removeCollaborator')}
                   disabled={isOwn}
                   onClick={() => void sharing.removeMember(member)}
                 >
@@ -170,7 +172,7 @@ interface RowProps {
 }
 
 function Row({ member, isOwn, about, box, mark, children }: RowProps) {
-  const { text } = useInlineTexts(notebookTexts)
+  const { t } = useTranslation()
   const name = memberDisplayName(member)
   return (
     <div className="flex items-center gap-3 px-3 py-2 max-sm:flex-wrap">
@@ -179,7 +181,7 @@ function Row({ member, isOwn, about, box, mark, children }: RowProps) {
       <div className="min-w-0 flex-1 max-sm:basis-[calc(100%-92px)]">
         <p className="flex items-center gap-1.5 font-medium">
           <span className="truncate">{name}</span>
-          {isOwn && <Badge tone="accent">{text('myself')}</Badge>}
+          {isOwn && <Badge tone="accent">{t('notebookSharing.myself')}</Badge>}
           {mark}
         </p>
         <p className="truncate text-sm text-tertiary max-sm:whitespace-normal">{about}</p>

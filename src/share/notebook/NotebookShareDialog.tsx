@@ -1,7 +1,7 @@
+import './texts'
 import { ArrowLeft, X } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { Dialog } from '@/ui/Dialog'
 import { IconButton } from '@/ui/IconButton'
 import { IconText } from '@/ui/IconText'
@@ -10,7 +10,6 @@ import { Overview } from './Overview'
 import { RulesView } from './RulesView'
 import type { SharedFolder } from './records'
 import { ScopeView } from './ScopeView'
-import { notebookTexts } from './texts'
 import { useNotebookSharing } from './useNotebookSharing'
 import { useSharingScope } from './useSharingScope'
 
@@ -22,25 +21,25 @@ interface NotebookShareDialogProps {
 /** Who may open a notebook and all folders below it. Only its own button closes it: half a form would be lost. */
 export function NotebookShareDialog({ notebook, onClose }: NotebookShareDialogProps) {
   const { t } = useTranslation()
-  const { text } = useInlineTexts(notebookTexts)
+
   const [view, setView] = useState<'overview' | 'scope' | 'permissions'>('overview')
   const sharing = useNotebookSharing(notebook)
   const scope = useSharingScope(notebook.id, sharing)
   return (
-    <Dialog open size="lg" title={text(view)} titleHidden dismissible={false} onOpenChange={() => {}}>
+    <Dialog open size="lg" title={t(`notebookSharing.${view}`)} titleHidden dismissible={false} onOpenChange={() => {}}>
       <header className="flex shrink-0 items-start gap-2 border-line border-b pt-4 pr-3 pb-3.5 pl-6 max-md:pl-[18px]">
         {view !== 'overview' && (
-          <IconButton label={text('back')} size="md" className="-ml-2" onClick={() => setView('overview')}>
+          <IconButton label={t('notebookSharing.back')} size="md" className="-ml-2" onClick={() => setView('overview')}>
             <ArrowLeft />
           </IconButton>
         )}
         <div className="min-w-0 flex-1">
           <p aria-hidden className="font-semibold text-lg tracking-tight">
-            {text(view)}
+            {t(`notebookSharing.${view}`)}
           </p>
           <p className="truncate text-tertiary">
             <IconText text={`${notebook.icon || '📁'} ${notebook.name}`} />
-            {text('includesBelow')}
+            {t('notebookSharing.includesBelow')}
           </p>
         </div>
         <IconButton label={t('common.close')} title="" size="md" onClick={onClose}>
@@ -51,7 +50,7 @@ export function NotebookShareDialog({ notebook, onClose }: NotebookShareDialogPr
         {sharing.isLoading ? (
           <p role="status" className="flex items-center justify-center gap-2 py-20 text-tertiary">
             <Spinner className="size-4" />
-            {text('loading')}
+            {t('notebookSharing.loading')}
           </p>
         ) : view === 'scope' ? (
           <ScopeView sharing={sharing} scope={scope} />

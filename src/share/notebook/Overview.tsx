@@ -1,12 +1,12 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { ChevronRight, Copy, Globe, Link2, Lock, SlidersHorizontal, UserPlus } from 'lucide-react'
 import { type ReactNode, useMemo, useState } from 'react'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { Button } from '@/ui/Button'
 import { Select } from '@/ui/Select'
 import { UserPicker } from '@/workspace/UserPicker'
 import type { Person } from '@/workspace/userDisplayName'
 import { MemberTable } from './MemberTable'
-import { notebookTexts } from './texts'
 import type { NotebookRole, NotebookSharing } from './useNotebookSharing'
 
 interface OverviewProps {
@@ -16,28 +16,39 @@ interface OverviewProps {
 }
 
 export function Overview({ sharing, onOpen, onTransferred }: OverviewProps) {
-  const { text } = useInlineTexts(notebookTexts)
+  const { t } = useTranslation()
   const [isAdding, setAdding] = useState(false)
   const { members, scope, invitation, publication, publicUrl, inviteUrl } = sharing
   const Icon = { private: Lock, invite: Link2, public: Globe }[scope]
   const permission = publication?.permission
   const about = {
-    private: text('privateText'),
-    invite: text(invitation?.role === 'editor' ? 'inviteEdit' : 'inviteView'),
-    public: text(permission === 'write' ? 'publicWrite' : permission === 'comment' ? 'publicComment' : 'publicRead'),
+    private: t('notebookSharing.privateText'),
+    invite: t(invitation?.role === 'editor' ? 'notebookSharing.inviteEdit' : 'notebookSharing.inviteView'),
+    public: t(
+      permission === 'write'
+        ? 'notebookSharing.publicWrite'
+        : permission === 'comment'
+          ? 'notebookSharing.publicComment'
+          : 'notebookSharing.publicRead',
+    ),
   }
   return (
     <div className="flex flex-col gap-6 px-6 py-5 max-md:px-[18px]">
       <section>
-        <Heading title={text('scope')}>
+        <Heading title={t('notebookSharing.scope')}>
           <Button size="sm" variant="outline" icon={<Copy />} onClick={() => void sharing.copy(publicUrl || inviteUrl)}>
-            {text('copyLink')}
+            {t('notebookSharing.copyLink')}
           </Button>
         </Heading>
-        <Way icon={<Icon />} title={text(`${scope}Title`)} about={about[scope]} onClick={() => onOpen('scope')} />
+        <Way
+          icon={<Icon />}
+          title={t(`notebookSharing.${scope}Title`)}
+          about={about[scope]}
+          onClick={() => onOpen('scope')}
+        />
       </section>
       <section>
-        <Heading title={text('allCollaborators')} count={members.length}>
+        <Heading title={t('notebookSharing.allCollaborators')} count={members.length}>
           <Button
             size="sm"
             variant="outline"
@@ -45,7 +56,7 @@ export function Overview({ sharing, onOpen, onTransferred }: OverviewProps) {
             aria-expanded={isAdding}
             onClick={() => setAdding(!isAdding)}
           >
-            {text('addCollaborator')}
+            {t('notebookSharing.addCollaborator')}
           </Button>
         </Heading>
         {isAdding && <NewMember sharing={sharing} onAdded={() => setAdding(false)} />}
@@ -53,8 +64,8 @@ export function Overview({ sharing, onOpen, onTransferred }: OverviewProps) {
       </section>
       <Way
         icon={<SlidersHorizontal />}
-        title={text('permissions')}
-        about={text('rulesText')}
+        title={t('notebookSharing.permissions')}
+        about={t('notebookSharing.rulesText')}
         onClick={() => onOpen('permissions')}
       />
     </div>
@@ -96,14 +107,14 @@ function Way({ icon, title, about, onClick }: WayProps) {
 }
 
 function NewMember({ sharing, onAdded }: { sharing: NotebookSharing; onAdded(): void }) {
-  const { text } = useInlineTexts(notebookTexts)
+  const { t } = useTranslation()
   const { me, members, isBusy, addMember } = sharing
   const [person, setPerson] = useState<Person | null>(null)
   const [role, setRole] = useState<NotebookRole>('viewer')
   const unavailable = useMemo(() => {
-    const labels = new Map(members.map(({ userId }) => [userId, text('isMember')]))
-    return me ? labels.set(me.id, text('yourself')) : labels
-  }, [members, me, text])
+    const labels = new Map(members.map(({ userId }) => [userId, t('notebookSharing.isMember')]))
+    return me ? labels.set(me.id, t('notebookSharing.yourself')) : labels
+  }, [members, me, t])
   return (
     <div className="mb-3 flex flex-wrap gap-2 rounded-card border border-line p-3">
       <div className="min-w-56 flex-1">
@@ -111,7 +122,7 @@ function NewMember({ sharing, onAdded }: { sharing: NotebookSharing; onAdded(): 
           value={person}
           onChange={setPerson}
           disabledUserLabels={unavailable}
-          placeholder={text('findPeople')}
+          placeholder={t('notebookSharing.findPeople')}
           autoFocus
           idPrefix="notebook-member-user"
         />
@@ -120,10 +131,10 @@ function NewMember({ sharing, onAdded }: { sharing: NotebookSharing; onAdded(): 
         value={role}
         onValueChange={setRole}
         options={[
-          { value: 'viewer', label: text('viewer') },
-          { value: 'editor', label: text('editor') },
+          { value: 'viewer', label: t('notebookSharing.viewer') },
+          { value: 'editor', label: t('notebookSharing.editor') },
         ]}
-        aria-label={text('newRole')}
+        aria-label={t('notebookSharing.newRole')}
         className="w-32"
       />
       <Button
@@ -134,7 +145,7 @@ function NewMember({ sharing, onAdded }: { sharing: NotebookSharing; onAdded(): 
           if (person && (await addMember(person.id, role))) onAdded()
         }}
       >
-        {text(isBusy ? 'adding' : 'add')}
+        {t(isBusy ? 'notebookSharing.adding' : 'notebookSharing.add')}
       </Button>
     </div>
   )

@@ -1,26 +1,26 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import clsx from 'clsx'
 import { RefreshCw, Trash2 } from 'lucide-react'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { isFlagSet } from './records'
-import { scopeTexts } from './texts'
 import type { SharingScope } from './useSharingScope'
 
 /** What guests said on the public page, for the manager to judge. */
 export function PublicComments({ scope }: { scope: SharingScope }) {
-  const { text } = useInlineTexts(scopeTexts)
+  const { t } = useTranslation()
   const { comments, refreshComments, judgeComment, deleteComment } = scope
   return (
     <section className="px-6 py-5 max-md:px-[18px]">
       <h3 className="flex items-center justify-between font-semibold">
-        {text('moderation')}
-        <IconButton label={text('refresh')} onClick={() => void refreshComments()}>
+        {t('sharingScope.moderation')}
+        <IconButton label={t('sharingScope.refresh')} onClick={() => void refreshComments()}>
           <RefreshCw />
         </IconButton>
       </h3>
-      {comments.length === 0 && <p className="py-4 text-center text-tertiary">{text('noComments')}</p>}
+      {comments.length === 0 && <p className="py-4 text-center text-tertiary">{t('sharingScope.noComments')}</p>}
       <ul className="divide-y divide-line">
         {comments.map(({ id, nickname, noteTitle, content, createdAt, ...flags }) => {
           const isHidden = isFlagSet(flags.isHidden)
@@ -38,12 +38,17 @@ export function PublicComments({ scope }: { scope: SharingScope }) {
               </div>
               <div className="-ml-2 flex items-center">
                 <Button size="sm" variant="ghost" onClick={() => void judgeComment(id, { isResolved: !isResolved })}>
-                  {text(isResolved ? 'unresolve' : 'resolve')}
+                  {t(isResolved ? 'sharingScope.unresolve' : 'sharingScope.resolve')}
                 </Button>
                 <Button size="sm" variant="ghost" onClick={() => void judgeComment(id, { isHidden: !isHidden })}>
-                  {text(isHidden ? 'show' : 'hide')}
+                  {t(isHidden ? 'sharingScope.show' : 'sharingScope.hide')}
                 </Button>
-                <IconButton danger label={text('remove')} className="ml-auto" onClick={() => void deleteComment(id)}>
+                <IconButton
+                  danger
+                  label={t('sharingScope.remove')}
+                  className="ml-auto"
+                  onClick={() => void deleteComment(id)}
+                >
                   <Trash2 />
                 </IconButton>
               </div>

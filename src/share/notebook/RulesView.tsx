@@ -1,7 +1,8 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { GitBranch, Trash2 } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import type { OverridePermission } from '@/api/routes/publication'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { IconButton } from '@/ui/IconButton'
@@ -9,25 +10,24 @@ import { Select } from '@/ui/Select'
 import { UserPicker } from '@/workspace/UserPicker'
 import type { Person } from '@/workspace/userDisplayName'
 import { isFlagSet } from './records'
-import { notebookTexts } from './texts'
 import type { NotebookSharing } from './useNotebookSharing'
 
 const permissions: readonly OverridePermission[] = ['none', 'read', 'comment', 'write', 'manage']
 
 /** What single people may do here, whatever they hold otherwise. */
 export function RulesView({ sharing }: { sharing: NotebookSharing }) {
-  const { text } = useInlineTexts(notebookTexts)
+  const { t } = useTranslation()
   const { me, rules, inheritsFromParent, isBusy } = sharing
   const [person, setPerson] = useState<Person | null>(null)
   const [permission, setPermission] = useState<OverridePermission>('read')
   const [mayDownload, setMayDownload] = useState(true)
   const [mayReshare, setMayReshare] = useState(false)
-  const options = permissions.map((value) => ({ value, label: text(value) }))
+  const options = permissions.map((value) => ({ value, label: t(`notebookSharing.${value}`) }))
   const unavailable = useMemo(() => {
-    const labels = new Map(me ? [[me.id, text('yourself')]] : [])
-    for (const { userId } of rules) labels.set(userId, text('hasRule'))
+    const labels = new Map(me ? [[me.id, t('notebookSharing.yourself')]] : [])
+    for (const { userId } of rules) labels.set(userId, t('notebookSharing.hasRule'))
     return labels
-  }, [me, rules, text])
+  }, [me, rules, t])
 
   async function add() {
     if (person && (await sharing.addRule(person.id, permission, mayDownload, mayReshare))) setPerson(null)
@@ -38,10 +38,10 @@ export function RulesView({ sharing }: { sharing: NotebookSharing }) {
       <div className="flex gap-3 rounded-card bg-surface px-3 py-2.5">
         <GitBranch aria-hidden className="mt-0.5 size-4 shrink-0 text-tertiary" />
         <div>
-          <p className="font-medium">{text('inheritance')}</p>
+          <p className="font-medium">{t('notebookSharing.inheritance')}</p>
           <p className="text-sm text-tertiary">
-            {text('nearest')}
-            {text(inheritsFromParent ? 'hasRulesAbove' : 'isRoot')}
+            {t('notebookSharing.nearest')}
+            {t(inheritsFromParent ? 'notebookSharing.hasRulesAbove' : 'notebookSharing.isRoot')}
           </p>
         </div>
       </div>
@@ -51,7 +51,7 @@ export function RulesView({ sharing }: { sharing: NotebookSharing }) {
             value={permission}
             onValueChange={setPermission}
             options={options}
-            aria-label={text('newPermission')}
+            aria-label={t('notebookSharing.newPermission')}
             className="w-36"
           />
           <div className="min-w-56 flex-1">
@@ -59,34 +59,36 @@ export function RulesView({ sharing }: { sharing: NotebookSharing }) {
               value={person}
               onChange={setPerson}
               disabledUserLabels={unavailable}
-              placeholder={text('findForRule')}
+              placeholder={t('notebookSharing.findForRule')}
               idPrefix="notebook-acl-user"
             />
           </div>
           <Button size="lg" busy={isBusy} disabled={!person} onClick={() => void add()}>
-            {text(isBusy ? 'adding' : 'add')}
+            {t(isBusy ? 'notebookSharing.adding' : 'notebookSharing.add')}
           </Button>
         </div>
         <div className="mt-2.5 flex flex-wrap gap-x-5 gap-y-2">
-          <Checkbox checked={mayDownload} onCheckedChange={setMayDownload} label={text('allowDownload')} />
-          <Checkbox checked={mayReshare} onCheckedChange={setMayReshare} label={text('allowReshare')} />
+          <Checkbox checked={mayDownload} onCheckedChange={setMayDownload} label={t('notebookSharing.allowDownload')} />
+          <Checkbox checked={mayReshare} onCheckedChange={setMayReshare} label={t('notebookSharing.allowReshare')} />
         </div>
       </div>
       <section>
-        <h3 className="mb-1 font-semibold">{text('rules')}</h3>
-        {rules.length === 0 && <p className="py-6 text-center text-tertiary">{text('noRules')}</p>}
+        <h3 className="mb-1 font-semibold">{t('notebookSharing.rules')}</h3>
+        {rules.length === 0 && <p className="py-6 text-center text-tertiary">{t('notebookSharing.noRules')}</p>}
         <ul className="divide-y divide-line">
           {rules.map((rule) => {
             const name = rule.displayName || rule.username
-            const named = (key: 'roleOf' | 'deleteRule') => text(key).replace('{name}', () => name)
+            const named = (key: 'roleOf' | 'deleteRule') => t(`notebookSharing.${key}`, { name })
             return (
               <li key={rule.userId} className="flex items-center gap-3 py-2">
                 <div className="min-w-0 flex-1">
                   <p className="truncate font-medium">{name}</p>
                   <p className="text-sm text-tertiary">
-                    {text(isFlagSet(rule.allowDownload) ? 'mayDownload' : 'mayNotDownload')}
+                    {t(
+                      isFlagSet(rule.allowDownload) ? 'notebookSharing.mayDownload' : 'notebookSharing.mayNotDownload',
+                    )}
                     {' · '}
-                    {text(isFlagSet(rule.allowReshare) ? 'mayReshare' : 'mayNotReshare')}
+                    {t(isFlagSet(rule.allowReshare) ? 'notebookSharing.mayReshare' : 'notebookSharing.mayNotReshare')}
                   </p>
                 </div>
                 <Select

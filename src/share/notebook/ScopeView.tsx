@@ -1,7 +1,8 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import clsx from 'clsx'
 import { Copy, Globe, Link2, Lock, type LucideIcon } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
@@ -10,7 +11,6 @@ import { Input } from '@/ui/Input'
 import { Select } from '@/ui/Select'
 import { PublicComments } from './PublicComments'
 import { isFlagSet, type NotebookShareScope } from './records'
-import { scopeTexts } from './texts'
 import type { NotebookSharing } from './useNotebookSharing'
 import type { SharingScope } from './useSharingScope'
 
@@ -21,13 +21,13 @@ interface ScopeProps {
 
 /** How far the notebook is open: to its members, to whoever has the invitation, or to everybody. */
 export function ScopeView({ sharing, scope }: ScopeProps) {
-  const { text } = useInlineTexts(scopeTexts)
+  const { t } = useTranslation()
   return (
     <div className="divide-y divide-line">
       <Section kind="private" icon={Lock} current={sharing.scope}>
         {sharing.scope !== 'private' && (
           <Button variant="outline" disabled={scope.isBusy} onClick={() => void scope.closeAll()}>
-            {text('makeCurrent')}
+            {t('sharingScope.makeCurrent')}
           </Button>
         )}
       </Section>
@@ -50,7 +50,7 @@ interface SectionProps {
 }
 
 function Section({ kind, icon: Icon, current, children }: SectionProps) {
-  const { text } = useInlineTexts(scopeTexts)
+  const { t } = useTranslation()
   const isCurrent = kind === current
   return (
     <section aria-current={isCurrent || undefined} className="flex gap-3.5 px-6 py-5 max-md:gap-3 max-md:px-[18px]">
@@ -60,10 +60,10 @@ function Section({ kind, icon: Icon, current, children }: SectionProps) {
       />
       <div className="min-w-0 flex-1">
         <h3 className="flex flex-wrap items-center gap-2 font-semibold">
-          {text(`${kind}Title`)}
-          {isCurrent && <Badge tone="accent">{text('current')}</Badge>}
+          {t(`sharingScope.${kind}Title`)}
+          {isCurrent && <Badge tone="accent">{t('sharingScope.current')}</Badge>}
         </h3>
-        <p className="mb-3 text-sm text-tertiary">{text(`${kind}Text`)}</p>
+        <p className="mb-3 text-sm text-tertiary">{t(`sharingScope.${kind}Text`)}</p>
         {children}
       </div>
     </section>
@@ -73,25 +73,25 @@ function Section({ kind, icon: Icon, current, children }: SectionProps) {
 const columns = 'grid gap-3 sm:grid-cols-2'
 
 function Link({ label, address, onCopy }: { label: string; address: string; onCopy(): void }) {
-  const { text } = useInlineTexts(scopeTexts)
+  const { t } = useTranslation()
   return (
     <div className="mt-3 flex gap-2">
       <Input readOnly aria-label={label} value={address} onFocus={(event) => event.target.select()} />
       <Button size="lg" variant="outline" icon={<Copy />} onClick={onCopy}>
-        {text('copy')}
+        {t('sharingScope.copy')}
       </Button>
     </div>
   )
 }
 
 function Invitation({ sharing, scope }: ScopeProps) {
-  const { text } = useInlineTexts(scopeTexts)
+  const { t } = useTranslation()
   const { invitation, inviteUrl, copy } = sharing
   const { invite, writeInvite, isBusy } = scope
   const count = `${invitation?.useCount ?? 0}${invitation?.maxUses ? ` / ${invitation.maxUses}` : ''}`
   const word = (label: 'reset' | 'newLink' | 'close', onClick: () => void) => (
     <Button size="sm" variant="ghost" className={label === 'close' ? 'text-danger!' : ''} onClick={onClick}>
-      {text(label)}
+      {t(`sharingScope.${label}`)}
     </Button>
   )
   return (
@@ -102,27 +102,27 @@ function Invitation({ sharing, scope }: ScopeProps) {
       }}
     >
       <div className="grid gap-3 sm:grid-cols-3">
-        <Field label={text('role')}>
+        <Field label={t('sharingScope.role')}>
           {(id) => (
             <Select
               id={id}
               value={invite.role}
               onValueChange={(role) => writeInvite({ role })}
               options={[
-                { value: 'viewer', label: text('viewer') },
-                { value: 'editor', label: text('editor') },
+                { value: 'viewer', label: t('sharingScope.viewer') },
+                { value: 'editor', label: t('sharingScope.editor') },
               ]}
             />
           )}
         </Field>
-        <Field label={text('mostJoins')}>
+        <Field label={t('sharingScope.mostJoins')}>
           {(id) => (
             <Input
               id={id}
               type="number"
               min={1}
               step="any"
-              placeholder={text('noLimit')}
+              placeholder={t('sharingScope.noLimit')}
               value={invite.most}
               onChange={(event) => writeInvite({ most: event.target.value })}
             />
@@ -132,9 +132,9 @@ function Invitation({ sharing, scope }: ScopeProps) {
       </div>
       {invitation && (
         <>
-          <Link label={text('inviteLink')} address={inviteUrl} onCopy={() => void copy(inviteUrl)} />
+          <Link label={t('sharingScope.inviteLink')} address={inviteUrl} onCopy={() => void copy(inviteUrl)} />
           <div className="mt-1.5 flex flex-wrap items-center">
-            <span className="mr-auto text-sm text-tertiary tabular-nums">{text('joined').replace('{n}', count)}</span>
+            <span className="mr-auto text-sm text-tertiary tabular-nums">{t('sharingScope.joined', { n: count })}</span>
             {word('reset', () => void scope.resetJoins())}
             {word('newLink', () => void scope.rotateInvite())}
             {word('close', () => void scope.closeInvite())}
@@ -142,29 +142,35 @@ function Invitation({ sharing, scope }: ScopeProps) {
         </>
       )}
       <Button type="submit" variant="outline" disabled={isBusy} className="mt-3">
-        {text(invitation ? 'saveInvite' : 'openInvite')}
+        {t(invitation ? 'sharingScope.saveInvite' : 'sharingScope.openInvite')}
       </Button>
     </form>
   )
 }
 
 function Expiry({ value, onChange }: { value: string; onChange(value: string): void }) {
-  const { text } = useInlineTexts(scopeTexts)
+  const { t } = useTranslation()
   return (
-    <Field label={text('expiry')}>
+    <Field label={t('sharingScope.expiry')}>
       {(id) => <Input id={id} type="datetime-local" value={value} onChange={(event) => onChange(event.target.value)} />}
     </Field>
   )
 }
 
 function Publication({ sharing, scope }: ScopeProps) {
-  const { text } = useInlineTexts(scopeTexts)
+  const { t } = useTranslation()
   const { publication, publicUrl, copy } = sharing
   const { open, writeOpen, isPublic, isBusy } = scope
   const { accessMode, permission } = open
   const hasSecret = isFlagSet(publication?.hasSecret)
-  const modes = (['public', 'link', 'code', 'password'] as const).map((value) => ({ value, label: text(value) }))
-  const permissions = (['read', 'comment', 'write'] as const).map((value) => ({ value, label: text(value) }))
+  const modes = (['public', 'link', 'code', 'password'] as const).map((value) => ({
+    value,
+    label: t(`sharingScope.${value}`),
+  }))
+  const permissions = (['read', 'comment', 'write'] as const).map((value) => ({
+    value,
+    label: t(`sharingScope.${value}`),
+  }))
   const switches = ['allowDownload', 'allowComment', 'allowEdit', 'allowReshare'] as const
   return (
     <form
@@ -174,7 +180,7 @@ function Publication({ sharing, scope }: ScopeProps) {
       }}
     >
       <div className={columns}>
-        <Field label={text('accessMode')}>
+        <Field label={t('sharingScope.accessMode')}>
           {(id) => (
             <Select
               id={id}
@@ -184,7 +190,7 @@ function Publication({ sharing, scope }: ScopeProps) {
             />
           )}
         </Field>
-        <Field label={text('basePermission')}>
+        <Field label={t('sharingScope.basePermission')}>
           {(id) => (
             <Select
               id={id}
@@ -197,14 +203,14 @@ function Publication({ sharing, scope }: ScopeProps) {
           )}
         </Field>
         {(accessMode === 'code' || accessMode === 'password') && (
-          <Field label={text(accessMode === 'code' ? 'secretCode' : 'secretPassword')}>
+          <Field label={t(accessMode === 'code' ? 'sharingScope.secretCode' : 'sharingScope.secretPassword')}>
             {(id) => (
               <Input
                 id={id}
                 type={accessMode === 'password' ? 'password' : 'text'}
                 autoComplete="new-password"
                 autoCapitalize="none"
-                placeholder={text(hasSecret ? 'keepSecret' : 'setSecret')}
+                placeholder={t(hasSecret ? 'sharingScope.keepSecret' : 'sharingScope.setSecret')}
                 value={open.secret}
                 onChange={(event) => writeOpen({ secret: event.target.value })}
               />
@@ -220,18 +226,20 @@ function Publication({ sharing, scope }: ScopeProps) {
             checked={open[name]}
             disabled={name === 'allowEdit' && permission !== 'write'}
             onCheckedChange={(isOn) => writeOpen({ [name]: isOn })}
-            label={text(name)}
+            label={t(`sharingScope.${name}`)}
           />
         ))}
       </div>
-      {isPublic && <Link label={text('publicLink')} address={publicUrl} onCopy={() => void copy(publicUrl)} />}
+      {isPublic && (
+        <Link label={t('sharingScope.publicLink')} address={publicUrl} onCopy={() => void copy(publicUrl)} />
+      )}
       <div className="mt-3.5 flex flex-wrap gap-2">
         <Button type="submit" variant="outline" disabled={isBusy}>
-          {text(isPublic ? 'savePublic' : 'openPublic')}
+          {t(isPublic ? 'sharingScope.savePublic' : 'sharingScope.openPublic')}
         </Button>
         {isPublic && (
           <Button variant="ghost" className="text-danger!" onClick={() => void scope.closePublication()}>
-            {text('closePublic')}
+            {t('sharingScope.closePublic')}
           </Button>
         )}
       </div>

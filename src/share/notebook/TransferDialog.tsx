@@ -1,12 +1,11 @@
+import './texts'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { Field } from '@/ui/Field'
 import { Select } from '@/ui/Select'
 import { memberDisplayName } from './records'
-import { notebookTexts } from './texts'
 import type { NotebookSharing } from './useNotebookSharing'
 
 interface TransferDialogProps {
@@ -17,7 +16,7 @@ interface TransferDialogProps {
 
 export function TransferDialog({ sharing, onClose, onTransferred }: TransferDialogProps) {
   const { t } = useTranslation()
-  const { text } = useInlineTexts(notebookTexts)
+
   const { others, isBusy, transfer } = sharing
   const [userId, setUserId] = useState(others[0]?.userId ?? '')
   const recipient = others.find((member) => member.userId === userId)
@@ -26,8 +25,8 @@ export function TransferDialog({ sharing, onClose, onTransferred }: TransferDial
       open
       dismissible={!isBusy}
       onOpenChange={onClose}
-      title={text('transfer')}
-      description={text('transferText')}
+      title={t('notebookSharing.transfer')}
+      description={t('notebookSharing.transferText')}
       footer={
         <>
           <Button variant="outline" disabled={isBusy} onClick={onClose}>
@@ -40,12 +39,12 @@ export function TransferDialog({ sharing, onClose, onTransferred }: TransferDial
               if (recipient && (await transfer(recipient))) onTransferred()
             }}
           >
-            {text(isBusy ? 'transferring' : 'confirmTransfer')}
+            {t(isBusy ? 'notebookSharing.transferring' : 'notebookSharing.confirmTransfer')}
           </Button>
         </>
       }
     >
-      <Field label={text('recipient')}>
+      <Field label={t('notebookSharing.recipient')}>
         {(id) => (
           <Select
             id={id}

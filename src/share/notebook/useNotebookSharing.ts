@@ -1,3 +1,4 @@
+import './texts'
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
@@ -10,14 +11,12 @@ import {
   publicationApi,
 } from '@/api/routes/publication'
 import type { NotebookMember, NotebookShareLink } from '@/api/routes/sharing'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { latest } from '@/lib/latest'
 import { messageOf } from '@/notes/commands/writeNotes'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { type DialogOptions, showConfirmDialog, toast } from '@/shell/feedback'
 import { buildPublicLink } from '@/shell/site/publicOrigin'
 import { isFlagSet, memberDisplayName, type SharedFolder, scopeOf } from './records'
-import { notebookTexts } from './texts'
 
 interface Loaded {
   me: User | null
@@ -51,7 +50,7 @@ export type NotebookSharing = ReturnType<typeof useNotebookSharing>
 /** Who may open a notebook, and all that its managers can do about it. */
 export function useNotebookSharing(notebook: SharedFolder) {
   const { t } = useTranslation()
-  const { text } = useInlineTexts(notebookTexts)
+
   const [loaded, setLoaded] = useState(nothing)
   const [isLoading, setLoading] = useState(true)
   const [isBusy, setBusy] = useState(false)
@@ -79,7 +78,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
     let isShown = true
     setLoading(true)
     load()
-      .catch((error) => isShown && toast.error(messageOf(error) || text('loadFailed')))
+      .catch((error) => isShown && toast.error(messageOf(error) || t('notebookSharing.loadFailed')))
       .finally(() => isShown && setLoading(false))
     return () => {
       isShown = false
@@ -117,9 +116,9 @@ export function useNotebookSharing(notebook: SharedFolder) {
     publication && isFlagSet(publication.isActive) ? buildPublicLink(`/public/${publication.token}`) : ''
 
   async function copy(link: string) {
-    if (!link) toast.warning(text('noLink'))
-    else if (await copyTextToClipboard(link)) toast.success(text('copied'))
-    else toast.error(text('copyFailed'))
+    if (!link) toast.warning(t('notebookSharing.noLink'))
+    else if (await copyTextToClipboard(link)) toast.success(t('notebookSharing.copied'))
+    else toast.error(t('notebookSharing.copyFailed'))
   }
 
   return {
@@ -143,42 +142,42 @@ export function useNotebookSharing(notebook: SharedFolder) {
 
     addMember: (userId: string, role: NotebookRole) =>
       change(() => api.addNotebookMember(id, { userId, role }), {
-        done: text('added'),
-        failed: text('addFailed'),
+        done: t('notebookSharing.added'),
+        failed: t('notebookSharing.addFailed'),
         isLong: true,
       }),
 
     changeRole: ({ userId }: NotebookMember, role: NotebookRole) =>
       change(() => api.updateNotebookMember(id, userId, { role }), {
-        done: text('roleChanged'),
-        failed: text('roleFailed'),
+        done: t('notebookSharing.roleChanged'),
+        failed: t('notebookSharing.roleFailed'),
       }),
 
     async removeMember(member: NotebookMember) {
-      const title = text('removeTitle').replace('{name}', () => memberDisplayName(member))
-      if (!(await agreeTo({ title, description: text('removeText'), danger: true }))) return
+      const title = t('notebookSharing.removeTitle', { name: memberDisplayName(member) })
+      if (!(await agreeTo({ title, description: t('notebookSharing.removeText'), danger: true }))) return
       await change(() => api.removeNotebookMember(id, member.userId), {
-        done: text('removed'),
-        failed: text('removeFailed'),
+        done: t('notebookSharing.removed'),
+        failed: t('notebookSharing.removeFailed'),
       })
     },
 
     async changeSelected(role: NotebookRole) {
       if (chosen.length === 0) return
       await change(() => all(chosen, ({ userId }) => api.updateNotebookMember(id, userId, { role })), {
-        done: text('manyChanged').replace('{n}', String(chosen.length)),
-        failed: text('manyFailed'),
+        done: t('notebookSharing.manyChanged', { n: chosen.length }),
+        failed: t('notebookSharing.manyFailed'),
         isLong: true,
       })
     },
 
     async removeSelected() {
       if (chosen.length === 0) return
-      const title = text('removeManyTitle').replace('{n}', String(chosen.length))
-      if (!(await agreeTo({ title, description: text('removeManyText'), danger: true }))) return
+      const title = t('notebookSharing.removeManyTitle', { n: chosen.length })
+      if (!(await agreeTo({ title, description: t('notebookSharing.removeManyText'), danger: true }))) return
       await change(() => all(chosen, ({ userId }) => api.removeNotebookMember(id, userId)), {
-        done: text('manyRemoved'),
-        failed: text('removeManyFailed'),
+        done: t('notebookSharing.manyRemoved'),
+        failed: t('notebookSharing.removeManyFailed'),
         isLong: true,
       })
     },
@@ -189,11 +188,11 @@ export function useNotebookSharing(notebook: SharedFolder) {
       setBusy(true)
       try {
         const { detachedFromParent } = await notebookPermissionApi.transferOwnership(id, member.userId)
-        toast.success(text('transferred').replace('{name}', () => memberDisplayName(member)))
-        if (detachedFromParent) toast.info(text('detached'))
+        toast.success(t('notebookSharing.transferred', { name: memberDisplayName(member) }))
+        if (detachedFromParent) toast.info(t('notebookSharing.detached'))
         return true
       } catch (error) {
-        toast.error(messageOf(error) || text('transferFailed'))
+        toast.error(messageOf(error) || t('notebookSharing.transferFailed'))
         return false
       } finally {
         setBusy(false)
@@ -202,8 +201,8 @@ export function useNotebookSharing(notebook: SharedFolder) {
 
     addRule: (userId: string, permission: OverridePermission, allowDownload: boolean, allowReshare: boolean) =>
       change(() => publicationApi.setPermissionOverride(id, userId, { permission, allowDownload, allowReshare }), {
-        done: text('ruleAdded'),
-        failed: text('ruleFailed'),
+        done: t('notebookSharing.ruleAdded'),
+        failed: t('notebookSharing.ruleFailed'),
         isLong: true,
       }),
 
@@ -211,12 +210,14 @@ export function useNotebookSharing(notebook: SharedFolder) {
       const [allowDownload, allowReshare] = [isFlagSet(rule.allowDownload), isFlagSet(rule.allowReshare)]
       return change(
         () => publicationApi.setPermissionOverride(id, userId, { permission, allowDownload, allowReshare }),
-        { failed: text('roleFailed') },
+        { failed: t('notebookSharing.roleFailed') },
       )
     },
 
     deleteRule: ({ userId }: NotebookPermissionOverride) =>
-      change(() => publicationApi.removePermissionOverride(id, userId), { failed: text('ruleNotDeleted') }),
+      change(() => publicationApi.removePermissionOverride(id, userId), {
+        failed: t('notebookSharing.ruleNotDeleted'),
+      }),
   }
 }
 

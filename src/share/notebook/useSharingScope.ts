@@ -1,3 +1,5 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { useEffect, useState } from 'react'
 import { api } from '@/api'
 import {
@@ -8,12 +10,10 @@ import {
   publicationApi,
 } from '@/api/routes/publication'
 import type { NotebookShareLink, NotebookShareLinkChange } from '@/api/routes/sharing'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { messageOf } from '@/notes/commands/writeNotes'
 import { toast } from '@/shell/feedback'
 import { fromShareLinkExpiryInput, toShareLinkExpiryInput } from '../links/records'
 import { isFlagSet } from './records'
-import { scopeTexts } from './texts'
 import type { NotebookRole, NotebookSharing } from './useNotebookSharing'
 
 export interface InviteForm {
@@ -53,7 +53,7 @@ export type SharingScope = ReturnType<typeof useSharingScope>
 
 /** How far a notebook is open: the invitation, the publication, and what guests said. Lives as long as the dialog. */
 export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
-  const { text } = useInlineTexts(scopeTexts)
+  const { t } = useTranslation()
   const { invitation, publication, isBusy, setBusy, agreeTo, load, setInvitation, setPublication } = sharing
   const [invite, setInvite] = useState(firstInvite)
   const [open, setOpen] = useState(firstPublic)
@@ -86,14 +86,20 @@ export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
     try {
       setComments(await publicationApi.getManagedComments(notebookId))
     } catch (error) {
-      toast.error(messageOf(error) || text('commentsFailed'))
+      toast.error(messageOf(error) || t('sharingScope.commentsFailed'))
     }
   }
 
-  const judge = (work: () => Promise<unknown>) => run(() => work().finally(refreshComments), '', text('failed'), false)
+  const judge = (work: () => Promise<unknown>) =>
+    run(() => work().finally(refreshComments), '', t('sharingScope.failed'), false)
 
   const changeInvite = (change: NotebookShareLinkChange, done: string) =>
-    run(async () => setInvitation(await api.updateNotebookShareLink(notebookId, change)), done, text('failed'), false)
+    run(
+      async () => setInvitation(await api.updateNotebookShareLink(notebookId, change)),
+      done,
+      t('sharingScope.failed'),
+      false,
+    )
 
   return {
     invite,
@@ -106,7 +112,8 @@ export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
     writeOpen: (fields: Partial<PublicForm>) => setOpen((form) => ({ ...form, ...fields })),
 
     async closeAll() {
-      if (!(await agreeTo({ title: text('privateQuestion'), description: text('privateWarning') }))) return
+      if (!(await agreeTo({ title: t('sharingScope.privateQuestion'), description: t('sharingScope.privateWarning') })))
+        return
       await run(
         async () => {
           try {
@@ -117,62 +124,81 @@ export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
             await load()
           }
         },
-        text('privateDone'),
-        text('privateFailed'),
+        t('sharingScope.privateDone'),
+        t('sharingScope.privateFailed'),
       )
     },
 
     async saveInvite() {
       const most = invite.most.trim() ? Number(invite.most.trim()) : null
-      if (most !== null && !(Number.isSafeInteger(most) && most >= 1)) return toast.error(text('badMost'))
+      if (most !== null && !(Number.isSafeInteger(most) && most >= 1)) return toast.error(t('sharingScope.badMost'))
       const settings = { role: invite.role, maxUses: most, expiresAt: fromShareLinkExpiryInput(invite.expiry) }
       const save = invitation ? api.updateNotebookShareLink : api.createNotebookShareLink
-      const done = text(invitation ? 'inviteSaved' : 'inviteOpened')
-      await run(async () => setInvitation(await save(notebookId, settings)), done, text('inviteFailed'))
+      const done = t(invitation ? 'sharingScope.inviteSaved' : 'sharingScope.inviteOpened')
+      await run(async () => setInvitation(await save(notebookId, settings)), done, t('sharingScope.inviteFailed'))
     },
 
-    resetJoins: () => changeInvite({ resetUses: true }, text('resetDone')),
+    resetJoins: () => changeInvite({ resetUses: true }, t('sharingScope.resetDone')),
 
     async rotateInvite() {
-      if (!(await agreeTo({ title: text('rotateTitle'), description: text('rotateText') }))) return
-      await changeInvite({ rotateToken: true }, text('rotated'))
+      if (!(await agreeTo({ title: t('sharingScope.rotateTitle'), description: t('sharingScope.rotateText') }))) return
+      await changeInvite({ rotateToken: true }, t('sharingScope.rotated'))
     },
 
     async closeInvite() {
-      if (!(await agreeTo({ title: text('closeTitle'), description: text('closeText'), danger: true }))) return
+      if (
+        !(await agreeTo({
+          title: t('sharingScope.closeTitle'),
+          description: t('sharingScope.closeText'),
+          danger: true,
+        }))
+      )
+        return
       const close = async () => {
         await api.deleteNotebookShareLink(notebookId)
         await load()
       }
-      await run(close, text('inviteClosed'), text('failed'), false)
+      await run(close, t('sharingScope.inviteClosed'), t('sharingScope.failed'), false)
     },
 
     async savePublication() {
       const { secret: typed, expiry, ...settings } = open
       const secret = typed.trim()
       const needsSecret = settings.accessMode === 'code' || settings.accessMode === 'password'
-      if (needsSecret && !secret && !isFlagSet(publication?.hasSecret)) return toast.error(text('needsSecret'))
+      if (needsSecret && !secret && !isFlagSet(publication?.hasSecret))
+        return toast.error(t('sharingScope.needsSecret'))
       const sent = { ...settings, expiresAt: fromShareLinkExpiryInput(expiry), ...(secret && { secret }) }
       const save = async () => setPublication(await publicationApi.savePublication(notebookId, sent))
-      await run(save, text('publicSaved'), text('publicFailed'))
+      await run(save, t('sharingScope.publicSaved'), t('sharingScope.publicFailed'))
     },
 
     async closePublication() {
-      const question = { title: text('closePublicTitle'), description: text('closePublicText'), danger: true }
+      const question = {
+        title: t('sharingScope.closePublicTitle'),
+        description: t('sharingScope.closePublicText'),
+        danger: true,
+      }
       if (!(await agreeTo(question))) return
       const close = async () => {
         await publicationApi.revokePublication(notebookId)
         setComments(noComments)
         await load()
       }
-      await run(close, text('publicClosed'), text('failed'), false)
+      await run(close, t('sharingScope.publicClosed'), t('sharingScope.failed'), false)
     },
 
     judgeComment: (id: string, change: { isHidden: boolean } | { isResolved: boolean }) =>
       judge(() => publicationApi.moderateComment(notebookId, id, change)),
 
     async deleteComment(id: string) {
-      if (!(await agreeTo({ title: text('removeTitle'), description: text('removeText'), danger: true }))) return
+      if (
+        !(await agreeTo({
+          title: t('sharingScope.removeTitle'),
+          description: t('sharingScope.removeText'),
+          danger: true,
+        }))
+      )
+        return
       await judge(() => publicationApi.deleteManagedComment(notebookId, id))
     },
   }

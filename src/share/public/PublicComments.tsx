@@ -1,15 +1,15 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { Send } from 'lucide-react'
 import { type KeyboardEvent, useState } from 'react'
 import { GUEST_NAME_MAX_LENGTH } from '@/api/guestName'
 import type { PublicNote } from '@/api/routes/publication'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { isComposing } from '@/lib/isComposing'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { Spinner } from '@/ui/Spinner'
 import { keepGuestComment, takeOverGuestComment } from '../guest/guestDrafts'
-import { publicTexts } from './texts'
 import type { PublicNotebook } from './usePublicNotebook'
 
 const nicknameKey = 'sorna-public-nickname'
@@ -22,7 +22,7 @@ interface PublicCommentsProps {
 
 /** What guests say about a note. Where nobody may comment any more, what was said stays readable. */
 export function PublicComments({ notebook, note }: PublicCommentsProps) {
-  const { text } = useInlineTexts(publicTexts)
+  const { t } = useTranslation()
   const { info, comments, addComment } = notebook
   const [nickname, setNickname] = useState(readNickname)
   const [content, setContent] = useState(() => takeOverGuestComment(note.id))
@@ -54,9 +54,9 @@ export function PublicComments({ notebook, note }: PublicCommentsProps) {
   }
 
   return (
-    <section aria-label={text('comments')} className="mt-12 border-line border-t pt-6">
+    <section aria-label={t('publicNotebook.comments')} className="mt-12 border-line border-t pt-6">
       <h2 className="mb-3 font-semibold text-lg">
-        {text('comments')}
+        {t('publicNotebook.comments')}
         {comments.length > 0 && <span className="font-normal text-tertiary tabular-nums"> ({comments.length})</span>}
       </h2>
       <ul className="flex flex-col gap-4">
@@ -76,8 +76,8 @@ export function PublicComments({ notebook, note }: PublicCommentsProps) {
             value={nickname}
             maxLength={GUEST_NAME_MAX_LENGTH}
             onChange={(event) => setNickname(event.target.value)}
-            aria-label={text('nickname')}
-            placeholder={text('nickname')}
+            aria-label={t('publicNotebook.nickname')}
+            placeholder={t('publicNotebook.nickname')}
             className="max-w-60"
           />
           {/* Programs fill in whatever they find. */}
@@ -97,12 +97,12 @@ export function PublicComments({ notebook, note }: PublicCommentsProps) {
               readOnly={isSending}
               onChange={(event) => write(event.target.value)}
               onKeyDown={sendByKey}
-              aria-label={text('writeComment')}
-              placeholder={text('writeComment')}
+              aria-label={t('publicNotebook.writeComment')}
+              placeholder={t('publicNotebook.writeComment')}
               className="ui-field block! h-[84px]! w-full resize-none rounded-card! py-2! pr-10!"
             />
             <IconButton
-              label={text('send')}
+              label={t('publicNotebook.send')}
               disabled={!maySend}
               onClick={() => void send()}
               className="absolute! right-1.5 bottom-1.5"

@@ -1,3 +1,5 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { CloudOff, Lock } from 'lucide-react'
 import {
   type CSSProperties,
@@ -10,7 +12,6 @@ import {
 } from 'react'
 import { attachmentIdFromUrl } from '@/api/attachmentAccess'
 import type { PublicNote } from '@/api/routes/publication'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { toast } from '@/shell/feedback'
 import { buildAppPathUrl } from '@/shell/paths'
@@ -24,7 +25,6 @@ import { collectSharedHeadings, Headings, type SharedHeading, useActiveHeading }
 import { SharedText } from '../guest/SharedText'
 import { PublicComments } from './PublicComments'
 import { PublicTree } from './PublicTree'
-import { publicTexts } from './texts'
 import { type PublicNotebook, usePublicNotebook } from './usePublicNotebook'
 
 const frame = { '--share-header-offset': '24px' } as CSSProperties
@@ -32,19 +32,19 @@ const noHeadings: readonly SharedHeading[] = []
 
 /** One published notebook, for anybody to read. */
 export function PublicNotebookView({ token }: { token: string }) {
-  const { text } = useInlineTexts(publicTexts)
+  const { t } = useTranslation()
   const notebook = usePublicNotebook(token)
   const { info, state } = notebook
   const toSpace = (
     <a href={buildAppPathUrl('/public')} className="ui-button" data-variant="outline">
-      {text('toSpace')}
+      {t('publicNotebook.toSpace')}
     </a>
   )
   if (state === 'loading' && !notebook.note) {
     return (
       <main role="status" className="flex h-dvh flex-col items-center justify-center gap-3 bg-bg text-tertiary">
         <Spinner className="size-5" />
-        {text('loading')}
+        {t('publicNotebook.loading')}
       </main>
     )
   }
@@ -54,8 +54,8 @@ export function PublicNotebookView({ token }: { token: string }) {
         <EmptyState
           failed
           icon={<CloudOff />}
-          title={<span className="text-primary text-xl">{text('noAccess')}</span>}
-          description={typeof state === 'object' ? state.failure : text('gone')}
+          title={<span className="text-primary text-xl">{t('publicNotebook.noAccess')}</span>}
+          description={typeof state === 'object' ? state.failure : t('publicNotebook.gone')}
           action={toSpace}
         />
       </main>
@@ -66,11 +66,11 @@ export function PublicNotebookView({ token }: { token: string }) {
 }
 
 function SecretForm({ notebook, toSpace }: { notebook: PublicNotebook; toSpace: React.ReactNode }) {
-  const { text } = useInlineTexts(publicTexts)
+  const { t } = useTranslation()
   const { info, verify } = notebook
   const [secret, setSecret] = useState('')
   const [isChecking, setChecking] = useState(false)
-  const hint = text(info?.accessMode === 'code' ? 'enterCode' : 'enterPassword')
+  const hint = t(info?.accessMode === 'code' ? 'publicNotebook.enterCode' : 'publicNotebook.enterPassword')
   const submit = async (event: SubmitEvent) => {
     event.preventDefault()
     if (!secret.trim() || isChecking) return
@@ -86,7 +86,7 @@ function SecretForm({ notebook, toSpace }: { notebook: PublicNotebook; toSpace: 
           <IconText text={`${info?.icon || '📚'} ${info?.name}`} />
         </h1>
         <p className="text-tertiary">
-          {text('enterSecret').replace('{secret}', () => info?.secretLabel ?? text('credential'))}
+          {t('publicNotebook.enterSecret', { secret: info?.secretLabel ?? t('publicNotebook.credential') })}
         </p>
         <Input
           type={info?.accessMode === 'password' ? 'password' : 'text'}
@@ -100,7 +100,7 @@ function SecretForm({ notebook, toSpace }: { notebook: PublicNotebook; toSpace: 
           className="mt-[22px] h-9!"
         />
         <Button type="submit" size="lg" busy={isChecking} disabled={!secret.trim()} className="mt-2 mb-5 w-full">
-          {text('verify')}
+          {t('publicNotebook.verify')}
         </Button>
         {toSpace}
       </form>
@@ -109,12 +109,12 @@ function SecretForm({ notebook, toSpace }: { notebook: PublicNotebook; toSpace: 
 }
 
 function Reading({ notebook }: { notebook: PublicNotebook }) {
-  const { text } = useInlineTexts(publicTexts)
+  const { t } = useTranslation()
   const { note, notes, isNoteLoading, select } = notebook
   const scroller = useRef<HTMLElement>(null)
   const [headings, setHeadings] = useState(noHeadings)
   const [activeId, setActiveId] = useActiveHeading(note ? headings : noHeadings, scroller)
-  const untitled = text('untitledHeading')
+  const untitled = t('publicNotebook.untitledHeading')
 
   const drawn = useCallback(
     (content: HTMLElement) => {
@@ -141,11 +141,11 @@ function Reading({ notebook }: { notebook: PublicNotebook }) {
     if (noteId) {
       event.preventDefault()
       if (notes.some(({ id }) => id === noteId)) select(noteId)
-      else toast.info(text('notPublic'))
+      else toast.info(t('publicNotebook.notPublic'))
     } else if (!note?.allowDownload && attachmentIdFromUrl(address)) {
       event.preventDefault()
       event.stopPropagation()
-      toast.info(text('noDownload'))
+      toast.info(t('publicNotebook.noDownload'))
     }
   }
 
@@ -157,7 +157,7 @@ function Reading({ notebook }: { notebook: PublicNotebook }) {
           <article className="mx-auto max-w-[720px] px-10 pt-9 pb-16 max-md:px-[18px] max-md:pt-5">
             <About note={note} />
             <h1 className="mt-1.5 mb-2 break-words font-bold text-3xl text-pm-heading leading-[1.25] tracking-tight max-md:text-[25px]">
-              {note.title || text('untitled')}
+              {note.title || t('publicNotebook.untitled')}
             </h1>
             <div className="public-notebook-content" onClickCapture={followLink}>
               <SharedText
@@ -174,17 +174,20 @@ function Reading({ notebook }: { notebook: PublicNotebook }) {
         ) : isNoteLoading ? (
           <p role="status" className="flex items-center justify-center gap-2 py-24 text-tertiary">
             <Spinner className="size-4" />
-            {text('loadingNote')}
+            {t('publicNotebook.loadingNote')}
           </p>
         ) : (
-          notes.length === 0 && <EmptyState title={text('noNotes')} className="py-24!" />
+          notes.length === 0 && <EmptyState title={t('publicNotebook.noNotes')} className="py-24!" />
         )}
       </main>
       {note && (
-        <nav aria-label={text('outline')} className="flex w-[220px] shrink-0 flex-col pt-9 pr-4 max-xl:hidden">
-          <p className="pb-1.5 pl-3 font-semibold text-tertiary text-xs">{text('outline')}</p>
+        <nav
+          aria-label={t('publicNotebook.outline')}
+          className="flex w-[220px] shrink-0 flex-col pt-9 pr-4 max-xl:hidden"
+        >
+          <p className="pb-1.5 pl-3 font-semibold text-tertiary text-xs">{t('publicNotebook.outline')}</p>
           {headings.length === 0 ? (
-            <p className="px-3 py-1 text-sm text-tertiary">{text('noHeadings')}</p>
+            <p className="px-3 py-1 text-sm text-tertiary">{t('publicNotebook.noHeadings')}</p>
           ) : (
             <Headings
               headings={headings}
@@ -200,12 +203,12 @@ function Reading({ notebook }: { notebook: PublicNotebook }) {
 }
 
 function About({ note }: { note: PublicNote }) {
-  const { text } = useInlineTexts(publicTexts)
+  const { t } = useTranslation()
   const time = formatDayAndTime(note.updatedAt)
   return (
     <p className="flex flex-wrap items-center gap-1.5 text-sm text-tertiary">
-      <Badge tone="success">{text('isPublished')}</Badge>
-      {time && text('updated').replace('{time}', time)} {!note.allowDownload && text('noDownloads')}
+      <Badge tone="success">{t('publicNotebook.isPublished')}</Badge>
+      {time && t('publicNotebook.updated', { time })} {!note.allowDownload && t('publicNotebook.noDownloads')}
     </p>
   )
 }

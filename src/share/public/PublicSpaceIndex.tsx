@@ -1,24 +1,26 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { ArrowLeft, CloudOff, Globe } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { type PublicNotebookSummary, publicationApi } from '@/api/routes/publication'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { messageOf } from '@/notes/commands/writeNotes'
 import { buildAppPathUrl, hasStoredToken } from '@/shell/paths'
 import { Badge } from '@/ui/Badge'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconText } from '@/ui/IconText'
 import { Spinner } from '@/ui/Spinner'
-import { publicTexts } from './texts'
 
 /** The notebooks that everybody may find. */
 export function PublicSpaceIndex() {
-  const { text } = useInlineTexts(publicTexts)
+  const { t } = useTranslation()
   const [notebooks, setNotebooks] = useState<readonly PublicNotebookSummary[] | null>(null)
   const [failure, setFailure] = useState('')
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another language is no reason to load again
   useEffect(() => {
-    publicationApi.getPublicIndex().then(setNotebooks, (error) => setFailure(messageOf(error) || text('spaceFailed')))
+    publicationApi
+      .getPublicIndex()
+      .then(setNotebooks, (error) => setFailure(messageOf(error) || t('publicNotebook.spaceFailed')))
   }, [])
 
   return (
@@ -26,13 +28,13 @@ export function PublicSpaceIndex() {
       <div className="mx-auto max-w-[920px] px-6 pt-12 pb-16 max-md:px-[18px] max-md:pt-6">
         <header className="mb-7 flex flex-wrap items-start justify-between gap-3">
           <div>
-            <h1 className="font-bold text-2xl tracking-tight">{text('space')}</h1>
-            <p className="mt-1 text-tertiary">{text('spaceText')}</p>
+            <h1 className="font-bold text-2xl tracking-tight">{t('publicNotebook.space')}</h1>
+            <p className="mt-1 text-tertiary">{t('publicNotebook.spaceText')}</p>
           </div>
           {hasStoredToken() && (
             <a href={buildAppPathUrl('/')} className="ui-button" data-variant="outline">
               <ArrowLeft />
-              {text('back')}
+              {t('publicNotebook.back')}
             </a>
           )}
         </header>
@@ -41,10 +43,14 @@ export function PublicSpaceIndex() {
         ) : !notebooks ? (
           <p role="status" className="flex items-center justify-center gap-2 py-20 text-tertiary">
             <Spinner className="size-4" />
-            {text('loadingSpace')}
+            {t('publicNotebook.loadingSpace')}
           </p>
         ) : notebooks.length === 0 ? (
-          <EmptyState icon={<Globe />} title={text('emptySpace')} description={text('emptySpaceText')} />
+          <EmptyState
+            icon={<Globe />}
+            title={t('publicNotebook.emptySpace')}
+            description={t('publicNotebook.emptySpaceText')}
+          />
         ) : (
           <ul className="grid gap-3 sm:grid-cols-2 lg:grid-cols-3">
             {notebooks.map((notebook) => (
@@ -60,11 +66,12 @@ export function PublicSpaceIndex() {
 }
 
 function Card({ notebook }: { notebook: PublicNotebookSummary }) {
-  const { text } = useInlineTexts(publicTexts)
+  const { t } = useTranslation()
   const { token, name, icon, ownerDisplayName, ownerUsername, noteCount, permission } = notebook
-  const publishedBy = text(noteCount === 1 ? 'publishedOne' : 'publishedBy')
-    .replace('{owner}', () => ownerDisplayName || ownerUsername)
-    .replace('{n}', String(noteCount || 0))
+  const publishedBy = t(noteCount === 1 ? 'publicNotebook.publishedOne' : 'publicNotebook.publishedBy', {
+    owner: ownerDisplayName || ownerUsername,
+    n: noteCount || 0,
+  })
   return (
     <a
       href={buildAppPathUrl(`/public/${token}`)}
@@ -74,11 +81,11 @@ function Card({ notebook }: { notebook: PublicNotebookSummary }) {
         <span className="text-2xl">
           <IconText text={icon || '📚'} />
         </span>
-        <Badge tone="success">{text('published')}</Badge>
+        <Badge tone="success">{t('publicNotebook.published')}</Badge>
       </span>
       <b className="break-words font-semibold text-lg">{name}</b>
       <span className="mt-0.5 text-sm text-tertiary">{publishedBy}</span>
-      <span className="mt-auto pt-2.5 text-secondary text-sm">{text(permission)}</span>
+      <span className="mt-auto pt-2.5 text-secondary text-sm">{t(`publicNotebook.${permission}`)}</span>
     </a>
   )
 }

@@ -1,18 +1,18 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import clsx from 'clsx'
 import { FileText, UserPlus } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import type { PublicTreeNote } from '@/api/routes/publication'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { buildAppPathUrl } from '@/shell/paths'
 import { Button } from '@/ui/Button'
 import { IconText } from '@/ui/IconText'
 import { SearchField } from '@/ui/SearchField'
-import { publicTexts } from './texts'
 import type { PublicNotebook } from './usePublicNotebook'
 
 /** The folders and notes to choose from: a column on wide screens, a field on phones. */
 export function PublicTree({ notebook }: { notebook: PublicNotebook }) {
-  const { text } = useInlineTexts(publicTexts)
+  const { t } = useTranslation()
   const { info, notebooks, notes, selectedId, select, isJoining, join } = notebook
   const [search, setSearch] = useState('')
   const sought = search.trim().toLowerCase()
@@ -39,13 +39,18 @@ export function PublicTree({ notebook }: { notebook: PublicNotebook }) {
           <span className="min-w-0">
             <b className="block truncate font-semibold text-md">{info?.name}</b>
             <span className="block truncate text-sm text-tertiary">
-              {text('knowledgeBaseOf').replace('{owner}', () => owner)}
+              {t('publicNotebook.knowledgeBaseOf', { owner })}
             </span>
           </span>
         </a>
-        <SearchField label={text('search')} value={search} onChange={setSearch} className="mx-3 mb-2 shrink-0" />
-        <nav aria-label={text('notes')} className="min-h-0 flex-1 overflow-y-auto px-2 pb-3">
-          {sought && shown.length === 0 && <p className="px-2 py-3 text-tertiary">{text('noMatch')}</p>}
+        <SearchField
+          label={t('publicNotebook.search')}
+          value={search}
+          onChange={setSearch}
+          className="mx-3 mb-2 shrink-0"
+        />
+        <nav aria-label={t('publicNotebook.notes')} className="min-h-0 flex-1 overflow-y-auto px-2 pb-3">
+          {sought && shown.length === 0 && <p className="px-2 py-3 text-tertiary">{t('publicNotebook.noMatch')}</p>}
           {shown.map(({ id, name, icon, depth }) => (
             <section key={id} aria-label={name}>
               <p
@@ -67,7 +72,7 @@ export function PublicTree({ notebook }: { notebook: PublicNotebook }) {
                   )}
                 >
                   <FileText aria-hidden className="size-3.5 shrink-0 text-faint" />
-                  <span className="truncate">{note.title || text('untitled')}</span>
+                  <span className="truncate">{note.title || t('publicNotebook.untitled')}</span>
                 </button>
               ))}
             </section>
@@ -75,7 +80,7 @@ export function PublicTree({ notebook }: { notebook: PublicNotebook }) {
         </nav>
         <div className="border-line border-t p-3">
           <Button variant="outline" icon={<UserPlus />} busy={isJoining} className="w-full" onClick={() => void join()}>
-            {text(mayEdit ? 'joinToEdit' : 'joinNotebook')}
+            {t(mayEdit ? 'publicNotebook.joinToEdit' : 'publicNotebook.joinNotebook')}
           </Button>
         </div>
       </aside>
@@ -85,19 +90,19 @@ export function PublicTree({ notebook }: { notebook: PublicNotebook }) {
             <IconText text={`${info?.icon || '📚'} ${info?.name}`} />
           </a>
           <Button size="sm" variant="outline" busy={isJoining} onClick={() => void join()}>
-            {text('join')}
+            {t('publicNotebook.join')}
           </Button>
         </div>
         {notes.length > 0 && (
           <select
-            aria-label={text('notes')}
+            aria-label={t('publicNotebook.notes')}
             value={selectedId}
             onChange={(event) => select(event.target.value)}
             className="ui-field"
           >
             {notes.map(({ id, title }) => (
               <option key={id} value={id}>
-                {title || text('untitled')}
+                {title || t('publicNotebook.untitled')}
               </option>
             ))}
           </select>

@@ -1,3 +1,5 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { useCallback, useEffect, useState } from 'react'
 import { ApiError } from '@/api/request'
 import {
@@ -7,12 +9,10 @@ import {
   type PublicNotebookTree,
   publicationApi,
 } from '@/api/routes/publication'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { latest } from '@/lib/latest'
 import { messageOf } from '@/notes/commands/writeNotes'
 import { toast } from '@/shell/feedback'
 import { hasStoredToken, navigateToAppPath, publicNotebookAccessKey } from '@/shell/paths'
-import { publicTexts } from './texts'
 
 const emptyTree: PublicNotebookTree = { notebooks: [], notes: [] }
 const isStatus = (error: unknown, status: number) => error instanceof ApiError && error.status === status
@@ -21,7 +21,7 @@ export type PublicNotebook = ReturnType<typeof usePublicNotebook>
 
 /** One published notebook: its door, its tree, the note that is open and what guests said about it. */
 export function usePublicNotebook(token: string) {
-  const { text } = useInlineTexts(publicTexts)
+  const { t } = useTranslation()
   const [accessToken, setAccessToken] = useState(() => readAccessToken(token))
   const [info, setInfo] = useState<PublicNotebookInfo | null>(null)
   const [tree, setTree] = useState(emptyTree)
@@ -53,7 +53,7 @@ export function usePublicNotebook(token: string) {
         if (isLatest()) setState('secret')
       }
     } catch (error) {
-      if (isLatest()) setState({ failure: messageOf(error) || text('unavailable') })
+      if (isLatest()) setState({ failure: messageOf(error) || t('publicNotebook.unavailable') })
     }
   }, [ask, token, accessToken])
 
@@ -87,7 +87,7 @@ export function usePublicNotebook(token: string) {
         setNoteLoading(false)
         // Another secret was set meanwhile, or the notebook is no longer public: the page learns which.
         if (isStatus(error, 401)) void load()
-        else toast.error(messageOf(error) || text('noteFailed'))
+        else toast.error(messageOf(error) || t('publicNotebook.noteFailed'))
       },
     )
     return () => void askNote()
@@ -99,7 +99,7 @@ export function usePublicNotebook(token: string) {
       keepAccessToken(token, answer.accessToken)
       setAccessToken(answer.accessToken)
     } catch (error) {
-      toast.error(messageOf(error) || text('verifyFailed'))
+      toast.error(messageOf(error) || t('publicNotebook.verifyFailed'))
     }
   }
 
@@ -111,11 +111,13 @@ export function usePublicNotebook(token: string) {
     setJoining(true)
     try {
       await publicationApi.joinPublication(token, accessToken)
-      toast.success(text(info?.permission === 'write' && info.allowEdit ? 'joinedToEdit' : 'joined'))
+      toast.success(
+        t(info?.permission === 'write' && info.allowEdit ? 'publicNotebook.joinedToEdit' : 'publicNotebook.joined'),
+      )
       navigateToAppPath('/')
     } catch (error) {
       if (isStatus(error, 401)) goToSignIn()
-      else toast.error(messageOf(error) || text('joinFailed'))
+      else toast.error(messageOf(error) || t('publicNotebook.joinFailed'))
     }
     setJoining(false)
   }
@@ -127,7 +129,7 @@ export function usePublicNotebook(token: string) {
       if (noteId === note?.id) setComments((known) => [...known, said])
       return true
     } catch (error) {
-      toast.error(messageOf(error) || text('commentFailed'))
+      toast.error(messageOf(error) || t('publicNotebook.commentFailed'))
       return false
     }
   }

@@ -1,5 +1,6 @@
 import type { SiteSettings } from '@/api/records'
-import { inlineText } from '@/i18n/inlineTexts'
+import type { TextKey } from '@/i18n'
+import { t } from '@/i18n'
 import { normalizePublicOrigin, publicOriginHost } from '@/lib/webOrigin'
 import type { SiteConfig } from './siteConfig'
 
@@ -125,53 +126,41 @@ export function buildPublicLink(path: string, options?: PublicOriginOptions): st
 
 // Texts
 
-const sources: Record<PublicOriginSource, readonly [string, string]> = {
-  settings: ['管理员设置', 'Administrator setting'],
-  environment: ['容器环境变量', 'Container environment variable'],
-  build: ['前端构建配置', 'Front-end build setting'],
-  current: ['当前访问域名', 'Address in use'],
-  relative: ['相对地址', 'Relative address'],
+const sources: Record<PublicOriginSource, TextKey> = {
+  settings: 'publicAddress.administratorSetting',
+  environment: 'publicAddress.containerEnvironmentVariable',
+  build: 'publicAddress.frontEndBuildSetting',
+  current: 'publicAddress.addressInUse',
+  relative: 'publicAddress.relativeAddress',
 }
 
 const toBeVerified = {
-  label: ['公开地址待验证', 'Public address not verified'],
-  message: [
-    '公开分享地址尚未验证，建议使用无痕窗口或未登录设备测试。',
-    'The public share address has not been verified. Test it in a private window or on a device that is not signed in.',
-  ],
+  label: 'publicAddress.publicAddressNotVerified',
+  message: 'publicAddress.publicShareAddressHas',
 } as const
 
-const risks: Record<PublicOriginRisk, { label: readonly [string, string]; message: readonly [string, string] }> = {
+const risks: Record<PublicOriginRisk, { label: TextKey; message: TextKey }> = {
   'protected-gateway': {
-    label: ['分享地址可能需要登录', 'Share address may need a sign-in'],
-    message: [
-      '当前分享地址可能经过登录网关，未登录访客可能无法打开。',
-      'The share address may pass through a sign-in gateway. Guests who are not signed in there may not get in.',
-    ],
+    label: 'publicAddress.shareAddressMayNeed',
+    message: 'publicAddress.shareAddressMayPass',
   },
   localhost: {
-    label: ['分享地址仅本机可访问', 'Share address works only here'],
-    message: [
-      '当前分享地址为 localhost，仅本机可访问。',
-      'The share address is localhost and works only on this machine.',
-    ],
+    label: 'publicAddress.shareAddressWorksOnly',
+    message: 'publicAddress.shareAddressLocalhostAnd',
   },
   'private-network': {
-    label: ['分享地址可能仅限内网', 'Share address may be internal only'],
-    message: [
-      '当前分享地址可能仅限局域网或 VPN 内访问，外部访客可能无法打开。',
-      'The share address may work only in the local network or a VPN. Guests outside may not get in.',
-    ],
+    label: 'publicAddress.shareAddressMayInternal',
+    message: 'publicAddress.shareAddressMayWork',
   },
   verify: toBeVerified,
   none: toBeVerified,
 }
 
 export function publicOriginSourceLabel(source: PublicOriginSource): string {
-  return inlineText(sources[source] ?? sources.relative)
+  return t(sources[source] ?? sources.relative)
 }
 
 export function publicOriginRiskText({ risk }: Pick<PublicOriginInfo, 'risk'>): { label: string; message: string } {
   const { label, message } = risks[risk]
-  return { label: inlineText(label), message: inlineText(message) }
+  return { label: t(label), message: t(message) }
 }

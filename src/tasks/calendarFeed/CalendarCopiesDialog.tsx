@@ -1,8 +1,10 @@
+import { useTranslation } from 'react-i18next'
+import type { TextIn } from '@/i18n'
+import '../texts'
 import { Plus } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
 import type { CalendarExportTarget, NewCalendarExportTarget } from '@/api/routes/habits'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
@@ -12,7 +14,6 @@ import { Spinner } from '@/ui/Spinner'
 import { useFreshLoad } from '../panels/useFreshLoad'
 import { CalendarExportTargetForm, type TargetFields } from './CalendarExportTargetForm'
 import { CalendarExportTargetRow } from './CalendarExportTargetRow'
-import { copyTexts } from './copyTexts'
 
 const emptyTarget: TargetFields = {
   name: '',
@@ -29,7 +30,7 @@ const emptyTarget: TargetFields = {
 
 /** Copies of the calendar in object storages, for calendars that can't reach this server. */
 export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
-  const { text } = useInlineTexts(copyTexts)
+  const { t } = useTranslation()
   const [targets, setTargets] = useState<readonly CalendarExportTarget[]>([])
   const [state, setState] = useState<'loading' | 'failed' | 'ready'>('loading')
   const [form, setForm] = useState<{ id: string | null; fields: TargetFields } | null>(null)
@@ -52,19 +53,19 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
     void load()
   }, [load])
 
-  const fail = (error: unknown, otherwise: keyof typeof copyTexts) =>
-    toast.error((error instanceof Error && error.message) || text(otherwise))
+  const fail = (error: unknown, otherwise: TextIn<'calendarCopies'>) =>
+    toast.error((error instanceof Error && error.message) || t(`calendarCopies.${otherwise}`))
 
   async function save() {
     if (!form) return
     const { id, fields } = form
     const { usePathStyle, ...rest } = fields
     if (!fields.endpoint || !fields.bucket || !fields.accessKeyId || !fields.publicBaseUrl) {
-      toast.error(text('required'))
+      toast.error(t('calendarCopies.required'))
       return
     }
     if (!id && !fields.secretAccessKey) {
-      toast.error(text('secretRequired'))
+      toast.error(t('calendarCopies.secretRequired'))
       return
     }
     setSaving(true)
@@ -74,13 +75,13 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
       else {
         const { feed } = await api.taskCalendarFeed.get()
         if (!feed) {
-          toast.error(text('feedFirst'))
+          toast.error(t('calendarCopies.feedFirst'))
           setSaving(false)
           return
         }
         await api.calendarExportTargets.create({ ...body, feedId: feed.id })
       }
-      toast.success(text(id ? 'updated' : 'created'))
+      toast.success(t(id ? 'calendarCopies.updated' : 'calendarCopies.created'))
       setForm(null)
       await load()
     } catch (error) {
@@ -91,10 +92,10 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
 
   /** A storage may refuse to give up the old file, which then stays public. */
   function tellOfFile(answer: object) {
-    if ('fileRemains' in answer) toast.error(text('fileRemains'))
+    if ('fileRemains' in answer) toast.error(t('calendarCopies.fileRemains'))
   }
 
-  async function act(target: CalendarExportTarget, action: () => Promise<void>, failure: keyof typeof copyTexts) {
+  async function act(target: CalendarExportTarget, action: () => Promise<void>, failure: TextIn<'calendarCopies'>) {
     setBusyId(target.id)
     try {
       await action()
@@ -106,12 +107,12 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
   }
 
   async function remove(target: CalendarExportTarget) {
-    if (!(await showConfirmDialog({ title: text('confirmRemove'), danger: true }))) return
+    if (!(await showConfirmDialog({ title: t('calendarCopies.confirmRemove'), danger: true }))) return
     await act(
       target,
       async () => {
         tellOfFile(await api.calendarExportTargets.delete(target.id))
-        toast.success(text('removed'))
+        toast.success(t('calendarCopies.removed'))
       },
       'removeFailed',
     )
@@ -122,7 +123,7 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
       async () => {
         const { ok, error } = await api.calendarExportTargets.test(target.id)
         if (!ok) throw new Error(error)
-        toast.success(text('tested'))
+        toast.success(t('calendarCopies.tested'))
       },
       'testFailed',
     )
@@ -132,7 +133,7 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
       async () => {
         const { success, error } = await api.calendarExportTargets.exportNow(target.id)
         if (!success) throw new Error(error)
-        toast.success(text('exported'))
+        toast.success(t('calendarCopies.exported'))
       },
       'exportFailed',
     )
@@ -141,31 +142,33 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
     <Dialog
       open
       onOpenChange={(open) => !open && onClose()}
-      title={text('title')}
-      description={text('intro')}
+      title={t('calendarCopies.title')}
+      description={t('calendarCopies.intro')}
       footer={
         <Button icon={<Plus />} onClick={() => setForm({ id: null, fields: emptyTarget })}>
-          {text('add')}
+          {t('calendarCopies.add')}
         </Button>
       }
     >
       {state === 'loading' && (
         <div className="grid h-32 place-items-center text-tertiary">
-          <Spinner label={text('loading')} />
+          <Spinner label={t('calendarCopies.loading')} />
         </div>
       )}
       {state === 'failed' && (
         <EmptyState
           failed
-          title={text('loadFailed')}
+          title={t('calendarCopies.loadFailed')}
           action={
             <Button size="sm" variant="outline" onClick={load}>
-              {text('retry')}
+              {t('calendarCopies.retry')}
             </Button>
           }
         />
       )}
-      {state === 'ready' && targets.length === 0 && <EmptyState title={text('none')} description={text('noneHint')} />}
+      {state === 'ready' && targets.length === 0 && (
+        <EmptyState title={t('calendarCopies.none')} description={t('calendarCopies.noneHint')} />
+      )}
       <ul className="divide-y divide-line">
         {targets.map((target) => (
           <li key={target.id}>
@@ -177,14 +180,14 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
               onTest={() => test(target)}
               onExportNow={() => exportNow(target)}
               onCopyUrl={async (url) => {
-                if (await copyTextToClipboard(url)) toast.success(text('copied'))
-                else toast.error(text('copyFailed'))
+                if (await copyTextToClipboard(url)) toast.success(t('calendarCopies.copied'))
+                else toast.error(t('calendarCopies.copyFailed'))
               }}
             />
           </li>
         ))}
       </ul>
-      <p className="pt-3 text-sm text-tertiary">{text('outro')}</p>
+      <p className="pt-3 text-sm text-tertiary">{t('calendarCopies.outro')}</p>
       {form && (
         <CalendarExportTargetForm
           form={form.fields}

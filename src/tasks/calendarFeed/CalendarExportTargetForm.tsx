@@ -1,12 +1,12 @@
+import { useTranslation } from 'react-i18next'
+import '../texts'
 import { useId } from 'react'
 import type { NewCalendarExportTarget } from '@/api/routes/habits'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { isComposing } from '@/lib/isComposing'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
 import { Input } from '@/ui/Input'
-import { copyTexts } from './copyTexts'
 
 export type TargetFields = Omit<NewCalendarExportTarget, 'feedId' | 'forcePathStyle'> & { usePathStyle: boolean }
 
@@ -21,18 +21,18 @@ interface CalendarExportTargetFormProps {
 
 export function CalendarExportTargetForm(props: CalendarExportTargetFormProps) {
   const { form, setForm, isEdit, saving, onSubmit, onClose } = props
-  const { text } = useInlineTexts(copyTexts)
+  const { t } = useTranslation()
   const id = useId()
   const fields = [
-    ['name', text('name'), text('namePlaceholder')],
+    ['name', t('calendarCopies.name'), t('calendarCopies.namePlaceholder')],
     ['endpoint', 'Endpoint *', 'https://s3.example.com'],
     ['region', 'Region', 'auto'],
     ['bucket', 'Bucket *', 'sorna'],
     ['accessKeyId', 'Access Key ID *', 'AKIAIOSFODNN7EXAMPLE'],
     [
       'secretAccessKey',
-      `Secret Access Key *${isEdit ? ` ${text('keepSecret')}` : ''}`,
-      isEdit ? text('unchanged') : 'wJalrXUtnFEMI/K7MDENG/bPxRfiCYEXAMPLEKEY',
+      `Secret Access Key *${isEdit ? ` ${t('calendarCopies.keepSecret')}` : ''}`,
+      isEdit ? t('calendarCopies.unchanged') : 'wJalrXUtnFEMI/K7MDENG/bPxRfiCYEXAMPLEKEY',
     ],
     ['pathPrefix', 'Path Prefix', 'sorna-calendar'],
     ['publicBaseUrl', 'Public Base URL *', 'https://cdn.example.com/sorna'],
@@ -42,14 +42,14 @@ export function CalendarExportTargetForm(props: CalendarExportTargetFormProps) {
       open
       size="sm"
       onOpenChange={(open) => !open && onClose()}
-      title={text(isEdit ? 'editTitle' : 'addTitle')}
+      title={t(isEdit ? 'calendarCopies.editTitle' : 'calendarCopies.addTitle')}
       footer={
         <>
           <Button variant="ghost" disabled={saving} onClick={onClose}>
-            {text('cancel')}
+            {t('calendarCopies.cancel')}
           </Button>
           <Button busy={saving} disabled={saving} onClick={onSubmit}>
-            {text(isEdit ? 'save' : 'create')}
+            {t(isEdit ? 'calendarCopies.save' : 'calendarCopies.create')}
           </Button>
         </>
       }
@@ -75,15 +75,15 @@ export function CalendarExportTargetForm(props: CalendarExportTargetFormProps) {
         ))}
         <Checkbox
           checked={form.usePathStyle}
-          label={text('pathStyle')}
+          label={t('calendarCopies.pathStyle')}
           onCheckedChange={(usePathStyle) => setForm({ ...form, usePathStyle })}
         />
         <Checkbox
           checked={form.enabled}
-          label={text('enabled')}
+          label={t('calendarCopies.enabled')}
           onCheckedChange={(enabled) => setForm({ ...form, enabled })}
         />
-        <p className="text-sm text-tertiary">{text('sealed')}</p>
+        <p className="text-sm text-tertiary">{t('calendarCopies.sealed')}</p>
       </div>
     </Dialog>
   )

@@ -1,13 +1,13 @@
+import { useTranslation } from 'react-i18next'
+import '../texts'
 import clsx from 'clsx'
 import { Check, Copy, Link, Pencil, Trash2, X } from 'lucide-react'
 import { useState } from 'react'
 import type { CalendarExportTarget } from '@/api/routes/habits'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
-import { copyTexts } from './copyTexts'
 
 interface CalendarExportTargetRowProps {
   target: CalendarExportTarget
@@ -22,7 +22,7 @@ interface CalendarExportTargetRowProps {
 
 export function CalendarExportTargetRow(props: CalendarExportTargetRowProps) {
   const { target, loading, onEdit, onDelete, onTest, onExportNow, onCopyUrl } = props
-  const { text } = useInlineTexts(copyTexts)
+  const { t } = useTranslation()
   const [isErrorShown, setErrorShown] = useState(false)
   const { endpoint, bucket, pathPrefix, userId, feedId, lastStatus, lastExportAt, lastError, publicUrl } = target
   const isSuccess = lastStatus === 'success'
@@ -33,13 +33,13 @@ export function CalendarExportTargetRow(props: CalendarExportTargetRowProps) {
           aria-hidden
           className={clsx('size-2 shrink-0 rounded-full', target.enabled ? 'bg-success' : 'bg-faint')}
         />
-        <span className="min-w-0 truncate font-medium">{target.name || text('unnamed')}</span>
+        <span className="min-w-0 truncate font-medium">{target.name || t('calendarCopies.unnamed')}</span>
         <Badge>S3</Badge>
         <span className="flex-1" />
-        <IconButton label={text('edit')} disabled={loading} onClick={onEdit}>
+        <IconButton label={t('calendarCopies.edit')} disabled={loading} onClick={onEdit}>
           <Pencil />
         </IconButton>
-        <IconButton label={text('remove')} disabled={loading} onClick={onDelete}>
+        <IconButton label={t('calendarCopies.remove')} disabled={loading} onClick={onDelete}>
           <Trash2 />
         </IconButton>
       </div>
@@ -57,11 +57,11 @@ export function CalendarExportTargetRow(props: CalendarExportTargetRowProps) {
       {lastStatus && (
         <p className={clsx('flex flex-wrap items-center gap-1.5 text-sm', isSuccess ? 'text-success' : 'text-danger')}>
           {isSuccess ? <Check aria-hidden className="size-3.5" /> : <X aria-hidden className="size-3.5" />}
-          {text(isSuccess ? 'exported' : 'exportFailed')}
+          {t(isSuccess ? 'calendarCopies.exported' : 'calendarCopies.exportFailed')}
           {lastExportAt && <span className="text-tertiary">{formatDayAndTime(lastExportAt)}</span>}
           {lastError && (
             <button type="button" className="underline" onClick={() => setErrorShown(!isErrorShown)}>
-              {text(isErrorShown ? 'hide' : 'details')}
+              {t(isErrorShown ? 'calendarCopies.hide' : 'calendarCopies.details')}
             </button>
           )}
         </p>
@@ -77,17 +77,17 @@ export function CalendarExportTargetRow(props: CalendarExportTargetRowProps) {
           ) : (
             <span className="truncate">{publicUrl}</span>
           )}
-          <IconButton label={text('copyLink')} onClick={() => onCopyUrl(publicUrl)}>
+          <IconButton label={t('calendarCopies.copyLink')} onClick={() => onCopyUrl(publicUrl)}>
             <Copy />
           </IconButton>
         </p>
       )}
       <div className="flex gap-2">
         <Button size="sm" variant="outline" busy={loading} disabled={loading} onClick={onTest}>
-          {text('test')}
+          {t('calendarCopies.test')}
         </Button>
         <Button size="sm" variant="outline" busy={loading} disabled={loading} onClick={onExportNow}>
-          {text('exportNow')}
+          {t('calendarCopies.exportNow')}
         </Button>
       </div>
     </div>

@@ -1,3 +1,4 @@
+import '../texts'
 import { formatDay } from '@/lib/formatDate'
 import '@/tasks/texts'
 import clsx from 'clsx'
@@ -6,7 +7,6 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { CalendarFeedChange } from '@/api/routes/habits'
 import { getBaseUrl } from '@/api/serverAddress'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
@@ -21,17 +21,6 @@ import { useCalendarFeed } from './useCalendarFeed'
 
 const alarms = [0, 5, 10, 30, 60, 1440] as const
 
-const hints = {
-  subscribe: [
-    '在 iOS/macOS 日历 app 中选择「添加订阅」并粘贴上方链接',
-    'In the calendar app of iOS or macOS choose "Add Subscription" and paste the link above',
-  ],
-  loopback: [
-    '当前订阅地址是本机地址，手机系统日历无法访问。请改用公网域名或局域网 IP。',
-    "This address leads to this computer alone, and a phone's calendar can't reach it. Use a public name or the address in your network.",
-  ],
-} as const
-
 /** Where calendar programs fetch the tasks; empty without a token. */
 export function calendarLink(token: string | undefined, baseUrl: string, origin: string): string {
   if (!token) return ''
@@ -40,7 +29,7 @@ export function calendarLink(token: string | undefined, baseUrl: string, origin:
 
 export function CalendarFeedDialog({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()
-  const { text } = useInlineTexts(hints)
+
   const { feed, state, action, load, act, create } = useCalendarFeed()
   const link = calendarLink(feed?.token, getBaseUrl(), location.origin)
   const update = (changes: CalendarFeedChange, name: 'update' | 'disable' = 'update') =>
@@ -109,9 +98,9 @@ export function CalendarFeedDialog({ onClose }: { onClose(): void }) {
                 </IconButton>
               </div>
             ))}
-            <p className="text-sm text-tertiary">{text('subscribe')}</p>
+            <p className="text-sm text-tertiary">{t('calendarFeedHints.subscribe')}</p>
             {/localhost|127\.0\.0\.1|\[::1\]/.test(link) && (
-              <p className="text-sm text-warning">{`\u26a0\ufe0f ${text('loopback')}`}</p>
+              <p className="text-sm text-warning">{`\u26a0\ufe0f ${t('calendarFeedHints.loopback')}`}</p>
             )}
           </div>
           <div className="space-y-2.5 [&>label]:flex">

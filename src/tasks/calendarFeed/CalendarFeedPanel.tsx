@@ -1,9 +1,8 @@
+import '../texts'
 import '@/tasks/texts'
 import { CalendarSync, CloudUpload } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { Spinner } from '@/ui/Spinner'
-import { copyTexts } from './copyTexts'
 import { showCalendarDialog } from './openDialog'
 import { useCalendarFeed } from './useCalendarFeed'
 
@@ -27,11 +26,11 @@ export function CalendarFeedPanel() {
 }
 
 export function CalendarExportTargetsPanel() {
-  const { text } = useInlineTexts(copyTexts)
+  const { t } = useTranslation()
   return (
     <button type="button" className="ui-menu-item w-full" onClick={() => showCalendarDialog('copies')}>
       <CloudUpload aria-hidden />
-      {text('title')}
+      {t('calendarCopies.title')}
     </button>
   )
 }

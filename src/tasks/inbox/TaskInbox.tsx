@@ -1,3 +1,6 @@
+import { useTranslation } from 'react-i18next'
+import type { TextIn } from '@/i18n'
+import './texts'
 import { formatRelativeHours } from '@/lib/formatDate'
 import '@/tasks/texts'
 import {
@@ -16,7 +19,6 @@ import {
 } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { announce, on } from '@/lib/events'
 import { toast } from '@/shell/feedback'
 import { openTaskCapture } from '@/shell/taskCapture'
@@ -33,9 +35,8 @@ import { formatTaskDueLabel } from '../planning/inbox'
 import { TaskCheck } from '../rows/marks'
 import { TaskTitleView } from '../rows/TaskTitleView'
 import { titleText } from '../rows/titleParts'
-import { texts } from './texts'
 
-const sources: Record<string, { icon: LucideIcon; label: keyof typeof texts }> = {
+const sources: Record<string, { icon: LucideIcon; label: TextIn<'taskInbox'> }> = {
   note: { icon: NotebookText, label: 'fromNote' },
   diary: { icon: NotebookPen, label: 'fromDiary' },
   selection: { icon: TextSelect, label: 'fromSelection' },
@@ -47,7 +48,7 @@ const capture = () => openTaskCapture({ sourceType: 'manual' })
 /** What was captured in passing, until it is done or has found its place. */
 export function TaskInbox(props: PlanningPanelProps) {
   const { onTaskMutated, initiallyExpanded, standalone } = props
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const { isExpanded, toggle } = useExpanded('sorna-task-inbox-expanded', props, true)
   const [items, setItems] = useState<readonly TaskInboxItem[]>([])
   const [isLoading, setLoading] = useState(true)
@@ -63,11 +64,11 @@ export function TaskInbox(props: PlanningPanelProps) {
         setItems(answer.value.items)
       } catch (error) {
         console.error('[TaskInbox] load failed', error)
-        if (isVisible) toast.error(text('loadFailed'))
+        if (isVisible) toast.error(t('taskInbox.loadFailed'))
       }
       setLoading(false)
     },
-    [run, text],
+    [run, t],
   )
   // biome-ignore lint/correctness/useExhaustiveDependencies: a changed language asks for nothing
   useEffect(() => {
@@ -85,7 +86,7 @@ export function TaskInbox(props: PlanningPanelProps) {
   async function settle(
     item: TaskInboxItem,
     end: () => Promise<number | undefined>,
-    failure: [string, keyof typeof texts],
+    failure: [string, TextIn<'taskInbox'>],
   ) {
     if (busyId) return
     setBusyId(item.id)
@@ -100,7 +101,7 @@ export function TaskInbox(props: PlanningPanelProps) {
       changed()
       console.error(failure[0], error)
       setItems((known) => (known.some(({ id }) => id === item.id) ? known : known.toSpliced(place, 0, item)))
-      toast.error(refusalText(error, text(failure[1])))
+      toast.error(refusalText(error, t(`taskInbox.${failure[1]}`)))
     }
     setBusyId(null)
   }
@@ -129,18 +130,18 @@ export function TaskInbox(props: PlanningPanelProps) {
           )}
         </>
       }
-      title={text('title')}
-      detail={items.length > 0 && `${items.length} ${text('remaining')}`}
-      subtitle={text('subtitle')}
+      title={t('taskInbox.title')}
+      detail={items.length > 0 && `${items.length} ${t('taskInbox.remaining')}`}
+      subtitle={t('taskInbox.subtitle')}
       isExpanded={isExpanded}
       standalone={standalone}
       onToggle={toggle}
       actions={
         <>
           <Button size="sm" variant="outline" icon={<Plus />} onClick={capture}>
-            <span className="max-md:sr-only">{text('capture')}</span>
+            <span className="max-md:sr-only">{t('taskInbox.capture')}</span>
           </Button>
-          <IconButton label={text('refresh')} onClick={() => load(true)}>
+          <IconButton label={t('taskInbox.refresh')} onClick={() => load(true)}>
             <RefreshCw />
           </IconButton>
         </>
@@ -152,7 +153,7 @@ export function TaskInbox(props: PlanningPanelProps) {
         </div>
       ) : items.length === 0 ? (
         <button type="button" className="w-full border-line border-t hover:bg-hover" onClick={capture}>
-          <EmptyState icon={<CheckCheck />} title={text('empty')} description={text('emptyHint')} />
+          <EmptyState icon={<CheckCheck />} title={t('taskInbox.empty')} description={t('taskInbox.emptyHint')} />
         </button>
       ) : (
         <div className="border-line border-t px-4 pb-6 md:px-6">
@@ -169,7 +170,7 @@ export function TaskInbox(props: PlanningPanelProps) {
               />
             ))}
           </ul>
-          <p className="max-w-205 border-line border-t pt-3 text-sm text-tertiary">{text('organizeHint')}</p>
+          <p className="max-w-205 border-line border-t pt-3 text-sm text-tertiary">{t('taskInbox.organizeHint')}</p>
         </div>
       )}
     </PlanningPanel>
@@ -184,22 +185,22 @@ interface EntryProps {
 }
 
 function Entry({ item, isBusy, onComplete, onOrganize }: EntryProps) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const due = formatTaskDueLabel(item)
   const excerpt = item.captureExcerpt?.trim()
   const { icon: Icon, label } = sources[item.captureSourceType ?? ''] ?? { icon: Zap, label: 'fromAnywhere' }
-  const source = item.captureSourceTitle || text(label)
+  const source = item.captureSourceTitle || t(`taskInbox.${label}`)
   return (
     <li className="flex items-start gap-3 py-3">
       <span className="mt-1 grid size-4 shrink-0 place-items-center">
-        {isBusy ? <Spinner /> : <TaskCheck task={item} label={text('complete')} onToggle={onComplete} />}
+        {isBusy ? <Spinner /> : <TaskCheck task={item} label={t('taskInbox.complete')} onToggle={onComplete} />}
       </span>
       <div className="min-w-0 flex-1">
         <p className="flex flex-wrap items-center gap-x-2">
           <span className="min-w-0 font-medium text-md">
             <TaskTitleView title={item.title} compact isCompleted={false} />
           </span>
-          {item.priority === 3 && <span className="text-danger text-sm">{text('high')}</span>}
+          {item.priority === 3 && <span className="text-danger text-sm">{t('taskInbox.high')}</span>}
           {due && (
             <span className="flex items-center gap-1 text-sm text-tertiary">
               <CalendarDays aria-hidden className="size-3.5" />
@@ -210,10 +211,13 @@ function Entry({ item, isBusy, onComplete, onOrganize }: EntryProps) {
         {excerpt && excerpt !== titleText(item.title) && excerpt !== item.title.trim() && (
           <p className="line-clamp-2 whitespace-pre-line text-secondary">{excerpt}</p>
         )}
-        <p className="mt-0.5 flex items-center gap-1.5 text-sm text-tertiary" title={`${text('source')}: ${source}`}>
+        <p
+          className="mt-0.5 flex items-center gap-1.5 text-sm text-tertiary"
+          title={`${t('taskInbox.source')}: ${source}`}
+        >
           <Icon aria-hidden className="size-3.5 shrink-0" />
           <span className="truncate">{source}</span>
-          <span className="shrink-0">· {`${text('captured')} ${formatRelativeHours(item.inboxAt)}`}</span>
+          <span className="shrink-0">· {`${t('taskInbox.captured')} ${formatRelativeHours(item.inboxAt)}`}</span>
         </p>
       </div>
       <Button
@@ -221,10 +225,10 @@ function Entry({ item, isBusy, onComplete, onOrganize }: EntryProps) {
         variant="ghost"
         icon={<FolderCheck />}
         disabled={isBusy}
-        title={text('organizeHint')}
+        title={t('taskInbox.organizeHint')}
         onClick={firstClick(onOrganize)}
       >
-        <span className="max-md:sr-only">{text('organize')}</span>
+        <span className="max-md:sr-only">{t('taskInbox.organize')}</span>
       </Button>
     </li>
   )

@@ -1,3 +1,5 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { formatMyDay } from '@/lib/formatDate'
 import '@/tasks/texts'
 import clsx from 'clsx'
@@ -5,7 +7,6 @@ import { Plus, RefreshCw, Search, Star, Sun, TriangleAlert, X } from 'lucide-rea
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { api } from '@/api'
 import type { Task } from '@/api/routes/tasks'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { isComposing } from '@/lib/isComposing'
 import { toast } from '@/shell/feedback'
 import { EmptyState } from '@/ui/EmptyState'
@@ -34,7 +35,6 @@ import { percentOf } from '../planning/stats'
 import { TaskCheck } from '../rows/marks'
 import { TaskTitleView } from '../rows/TaskTitleView'
 import { titleText } from '../rows/titleParts'
-import { texts } from './texts'
 
 type Ids = Pick<DayPlan, 'taskIds' | 'focusTaskIds'>
 
@@ -44,7 +44,7 @@ const mostSuggestions = 6
 /** What somebody means to do today, three tasks of it in focus. No task's dates change. */
 export function MyDay(props: PlanningPanelProps) {
   const { onTaskMutated, standalone } = props
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const { isExpanded, toggle } = useExpanded('sorna-my-day-expanded', props, true)
   const now = useNow()
   const day = now.slice(0, 10)
@@ -67,10 +67,10 @@ export function MyDay(props: PlanningPanelProps) {
       setPlan({ ...stored, ...normalizeDayPlanIds(stored.taskIds, stored.focusTaskIds, known) })
     } catch (error) {
       console.error('[MyDay] load failed', error)
-      toast.error(text('loadFailed'))
+      toast.error(t('myDay.loadFailed'))
     }
     setLoading(false)
-  }, [run, day, text])
+  }, [run, day, t])
   // biome-ignore lint/correctness/useExhaustiveDependencies: a changed language asks for nothing
   useEffect(() => {
     const refresh = () => void load()
@@ -91,7 +91,7 @@ export function MyDay(props: PlanningPanelProps) {
     } catch (error) {
       console.error('[MyDay] save failed', error)
       setPlan(before)
-      toast.error(refusalText(error, text('saveFailed')))
+      toast.error(refusalText(error, t('myDay.saveFailed')))
     }
     changed()
     setSaving(false)
@@ -105,7 +105,7 @@ export function MyDay(props: PlanningPanelProps) {
   function toggleFocus(id: string) {
     const { taskIds, focusTaskIds } = plan
     if (focusTaskIds.includes(id)) void save({ taskIds, focusTaskIds: without(focusTaskIds, id) })
-    else if (focusTaskIds.length >= mostFocusTasks) toast.error(text('focusLimit'))
+    else if (focusTaskIds.length >= mostFocusTasks) toast.error(t('myDay.focusLimit'))
     else void save({ taskIds, focusTaskIds: [...focusTaskIds, id] })
   }
 
@@ -119,7 +119,7 @@ export function MyDay(props: PlanningPanelProps) {
       onTaskMutated?.()
     } catch (error) {
       console.error('[MyDay] update task failed', error)
-      toast.error(refusalText(error, text('updateFailed')))
+      toast.error(refusalText(error, t('myDay.updateFailed')))
     }
     changed()
     setBusyId(null)
@@ -142,9 +142,9 @@ export function MyDay(props: PlanningPanelProps) {
   return (
     <PlanningPanel
       icon={<Sun />}
-      title={text('title')}
+      title={t('myDay.title')}
       detail={formatMyDay(day)}
-      subtitle={text('subtitle')}
+      subtitle={t('myDay.subtitle')}
       isExpanded={isExpanded}
       standalone={standalone}
       onToggle={toggle}
@@ -152,9 +152,9 @@ export function MyDay(props: PlanningPanelProps) {
         <>
           <Meter percent={percent} className="max-md:hidden" />
           <span className="text-sm text-tertiary tabular-nums">
-            {`${completed}/${planned.length} ${text('completed')}`}
+            {`${completed}/${planned.length} ${t('myDay.completed')}`}
           </span>
-          <IconButton label={text('refresh')} disabled={isLoading} onClick={load}>
+          <IconButton label={t('myDay.refresh')} disabled={isLoading} onClick={load}>
             <RefreshCw className={isLoading ? 'animate-spin' : undefined} />
           </IconButton>
         </>
@@ -173,16 +173,16 @@ export function MyDay(props: PlanningPanelProps) {
         >
           <div className="min-w-0 px-4 pt-4 pb-6 @3xl:flex-1 md:px-6">
             <h2 className="flex h-7 items-center gap-2 font-semibold text-md">
-              <span className="flex-1">{text('planned')}</span>
+              <span className="flex-1">{t('myDay.planned')}</span>
               {plan.focusTaskIds.length > 0 && (
                 <span className="flex items-center gap-2 font-normal text-sm text-tertiary">
                   <Star aria-hidden className="size-4 fill-star text-star" />
-                  {`${text('focus')} ${plan.focusTaskIds.length}/${mostFocusTasks}`}
+                  {`${t('myDay.focus')} ${plan.focusTaskIds.length}/${mostFocusTasks}`}
                 </span>
               )}
             </h2>
             {planned.length === 0 && (
-              <EmptyState icon={<Sun />} title={text('empty')} description={text('emptyHint')} />
+              <EmptyState icon={<Sun />} title={t('myDay.empty')} description={t('myDay.emptyHint')} />
             )}
             <ul className="pt-1">
               {planned.map((task, index) => {
@@ -212,22 +212,22 @@ export function MyDay(props: PlanningPanelProps) {
                       {isTaskOverdue(task, now) ? (
                         <span className="flex items-center gap-1 text-danger text-sm">
                           <TriangleAlert aria-hidden className="size-3" />
-                          {text('overdue')}
+                          {t('myDay.overdue')}
                         </span>
                       ) : (
-                        isDueOn(task, day) && <span className="text-sm text-tertiary">{text('dueToday')}</span>
+                        isDueOn(task, day) && <span className="text-sm text-tertiary">{t('myDay.dueToday')}</span>
                       )}
                     </span>
                     <span className="flex shrink-0 gap-1 pointer-fine:opacity-0 focus-within:opacity-100 group-hover/plan:opacity-100">
                       <IconButton
-                        label={text(hasFocus ? 'unsetFocus' : 'setFocus')}
+                        label={t(hasFocus ? 'myDay.unsetFocus' : 'myDay.setFocus')}
                         disabled={isSaving}
                         onClick={firstClick(() => toggleFocus(task.id))}
                       >
                         <Star className={hasFocus ? 'fill-star text-star' : undefined} />
                       </IconButton>
                       <IconButton
-                        label={text('remove')}
+                        label={t('myDay.remove')}
                         disabled={isSaving}
                         onClick={firstClick(() =>
                           save({
@@ -249,8 +249,8 @@ export function MyDay(props: PlanningPanelProps) {
               <Search aria-hidden className="pointer-events-none absolute top-2.5 left-2.5 size-4 text-faint" />
               <Input
                 value={search}
-                placeholder={text('search')}
-                aria-label={text('search')}
+                placeholder={t('myDay.search')}
+                aria-label={t('myDay.search')}
                 className="pl-8"
                 onChange={(event) => setSearch(event.target.value)}
                 onKeyDown={(event) => {
@@ -259,14 +259,14 @@ export function MyDay(props: PlanningPanelProps) {
                 }}
               />
             </div>
-            <h2 className="pb-1 font-semibold text-md">{text(query ? 'searchResults' : 'suggestions')}</h2>
-            {offered.length === 0 && <p className="py-3 text-tertiary">{text('noSuggestions')}</p>}
+            <h2 className="pb-1 font-semibold text-md">{t(query ? 'myDay.searchResults' : 'myDay.suggestions')}</h2>
+            {offered.length === 0 && <p className="py-3 text-tertiary">{t('myDay.noSuggestions')}</p>}
             <ul className="-mx-2">
               {offered.map((task) => (
                 <li key={task.id}>
                   <button
                     type="button"
-                    title={text('add')}
+                    title={t('myDay.add')}
                     disabled={isSaving}
                     className="ui-menu-item h-9 w-full text-left text-secondary"
                     onClick={firstClick(() => add(task.id))}
@@ -274,7 +274,7 @@ export function MyDay(props: PlanningPanelProps) {
                     <Plus aria-hidden />
                     <span className="min-w-0 flex-1 truncate">{titleText(task.title)}</span>
                     {isTaskOverdue(task, now) && (
-                      <TriangleAlert role="img" aria-label={text('overdue')} className="text-danger" />
+                      <TriangleAlert role="img" aria-label={t('myDay.overdue')} className="text-danger" />
                     )}
                   </button>
                 </li>

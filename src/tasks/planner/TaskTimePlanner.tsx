@@ -1,9 +1,12 @@
+import { useTranslation } from 'react-i18next'
+import type { TextIn } from '@/i18n'
+import { resolvedLanguage } from '@/i18n'
+import './texts'
 import clsx from 'clsx'
 import { ChevronLeft, ChevronRight, Clock, Pencil, RefreshCw, Trash2, TriangleAlert } from 'lucide-react'
 import { type ReactNode, useCallback, useEffect, useId, useMemo, useRef, useState } from 'react'
 import { api } from '@/api'
 import type { Task } from '@/api/routes/tasks'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { addDaysToDateKey, dateKeyFromToday } from '@/lib/dateKeys'
 import { formatPlannedDay } from '@/lib/formatDate'
 import { toast } from '@/shell/feedback'
@@ -47,7 +50,6 @@ import {
   updateTimeBlock,
 } from '../planning/requests'
 import { titleText } from '../rows/titleParts'
-import { texts } from './texts'
 
 const chip = 'inline-flex h-5.5 items-center gap-1.5 rounded-full px-2.5'
 const marks: Record<number, string> = { 3: '● ', 2: '• ' }
@@ -61,7 +63,8 @@ const firstPlannedDay = () => dateKeyFromToday(nextHalfHourStart() === '00:00' ?
 /** Gives tasks an hour of a day, and measures the day. No task's dates change. */
 export function TaskTimePlanner(props: PlanningPanelProps) {
   const { onTaskMutated, standalone } = props
-  const { text, isChinese } = useInlineTexts(texts)
+  const { t } = useTranslation()
+  const isChinese = resolvedLanguage() === 'zh-CN'
   const { isExpanded, toggle } = useExpanded('sorna-task-time-planner-expanded', props, false)
   const [day, setDay] = useState(firstPlannedDay)
   const [tasks, setTasks] = useState<readonly Task[]>([])
@@ -89,10 +92,10 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
       setSelectedId((id) => (open.some((task) => task.id === id) ? id : (open[0]?.id ?? '')))
     } catch (error) {
       console.error('[TaskTimePlanner] load failed', error)
-      toast.error(text('loadFailed'))
+      toast.error(t('timePlanner.loadFailed'))
     }
     setLoading(false)
-  }, [run, day, text])
+  }, [run, day, t])
   // biome-ignore lint/correctness/useExhaustiveDependencies: a changed language asks for nothing
   useEffect(() => {
     if (isExpanded) void load()
@@ -123,13 +126,13 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
   }
 
   /** One change of the day's hours; it only counts in the list while that day is shown. */
-  async function change(send: () => Promise<void>, said: string, failure: keyof typeof texts) {
+  async function change(send: () => Promise<void>, said: string, failure: TextIn<'timePlanner'>) {
     changed()
     try {
       await send()
     } catch (error) {
       console.error(`[TaskTimePlanner] ${said}`, error)
-      toast.error(refusalText(error, text(failure)))
+      toast.error(refusalText(error, t(`timePlanner.${failure}`)))
     }
     changed()
   }
@@ -195,46 +198,46 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
   return (
     <PlanningPanel
       icon={<Clock />}
-      title={text('title')}
+      title={t('timePlanner.title')}
       detail={formatPlannedDay(day)}
-      subtitle={text('subtitle')}
+      subtitle={t('timePlanner.subtitle')}
       isExpanded={isExpanded}
       standalone={standalone}
       onToggle={toggle}
       actions={
         <span className="flex shrink-0 gap-2 text-sm tabular-nums max-md:hidden">
           <span className={clsx(chip, isOver ? 'bg-danger-muted text-danger' : 'bg-hover text-secondary')}>
-            {`${text('capacity')} ${format(scheduled)} / 8h`}
+            {`${t('timePlanner.capacity')} ${format(scheduled)} / 8h`}
           </span>
           {overlapping.size > 0 && (
             <span className={clsx(chip, 'bg-warning-muted text-warning')}>
               <TriangleAlert aria-hidden className="size-3" />
-              {`${text('conflicts')} ${overlapping.size}`}
+              {`${t('timePlanner.conflicts')} ${overlapping.size}`}
             </span>
           )}
         </span>
       }
     >
       <div className="flex h-11 shrink-0 items-center gap-1 border-line border-t px-3 md:px-4">
-        <IconButton label={text('previousDay')} onClick={() => setDay(addDaysToDateKey(day, -1))}>
+        <IconButton label={t('timePlanner.previousDay')} onClick={() => setDay(addDaysToDateKey(day, -1))}>
           <ChevronLeft />
         </IconButton>
         <span className="w-36">
           <DateField
             type="date"
-            label={text('day')}
+            label={t('timePlanner.day')}
             value={day}
             onChange={(value) => setDay(value || dateKeyFromToday())}
           />
         </span>
-        <IconButton label={text('nextDay')} onClick={() => setDay(addDaysToDateKey(day, 1))}>
+        <IconButton label={t('timePlanner.nextDay')} onClick={() => setDay(addDaysToDateKey(day, 1))}>
           <ChevronRight />
         </IconButton>
         <Button size="sm" variant="ghost" onClick={() => setDay(dateKeyFromToday())}>
-          {text('today')}
+          {t('timePlanner.today')}
         </Button>
         <span className="flex-1" />
-        <IconButton label={text('refresh')} onClick={load}>
+        <IconButton label={t('timePlanner.refresh')} onClick={load}>
           <RefreshCw />
         </IconButton>
       </div>
@@ -245,7 +248,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
       ) : (
         <div className="flex flex-1 @max-3xl:flex-col border-line border-t">
           <div className="@3xl:w-80 shrink-0 space-y-4 border-line @max-3xl:border-b px-4 pt-4 pb-6 @3xl:border-r md:px-6">
-            <Field label={text('task')}>
+            <Field label={t('timePlanner.task')}>
               {(id) => (
                 // A native list: it stays quick with thousands of tasks.
                 <select
@@ -254,7 +257,9 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
                   value={selectedId}
                   onChange={(event) => select(event.target.value)}
                 >
-                  <option value="">{text(candidates.length > 0 ? 'chooseTask' : 'noTasks')}</option>
+                  <option value="">
+                    {t(candidates.length > 0 ? 'timePlanner.chooseTask' : 'timePlanner.noTasks')}
+                  </option>
                   {candidates.map((task) => (
                     <option key={task.id} value={task.id}>
                       {`${marks[task.priority] ?? ''}${titleText(task.title)}`}
@@ -265,10 +270,10 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
             </Field>
             <div>
               <p className="flex items-baseline justify-between pb-1.5 text-sm text-tertiary">
-                {text('estimate')}
+                {t('timePlanner.estimate')}
                 {selected?.estimatedMinutes ? (
                   <button type="button" className="text-accent-strong" onClick={() => estimate(null)}>
-                    {text('clearEstimate')}
+                    {t('timePlanner.clearEstimate')}
                   </button>
                 ) : null}
               </p>
@@ -289,15 +294,15 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
             </div>
             <HoursFields {...{ start, length }} onStart={setStart} onLength={setLength} />
             <Button className="w-full" disabled={!selected || !start} busy={isSaving} onClick={firstClick(schedule)}>
-              {text('add')}
+              {t('timePlanner.add')}
             </Button>
           </div>
           <div className="min-w-0 flex-1 px-4 pt-4 pb-6 md:px-6">
             <div className="flex flex-wrap items-center gap-x-2 pb-2 text-sm text-tertiary tabular-nums">
-              <h2 className="font-semibold text-md text-primary">{text('scheduled')}</h2>
+              <h2 className="font-semibold text-md text-primary">{t('timePlanner.scheduled')}</h2>
               <p className="flex-1 whitespace-nowrap">
-                {`${format(scheduled)} · ${blocks.length} ${text('blocks')}`}
-                {occupied !== scheduled && ` · ${text('occupied')} ${format(occupied)}`}
+                {`${format(scheduled)} · ${blocks.length} ${t('timePlanner.blocks')}`}
+                {occupied !== scheduled && ` · ${t('timePlanner.occupied')} ${format(occupied)}`}
               </p>
               <p className="flex items-center gap-1.5 text-quaternary text-xs">
                 0h
@@ -305,9 +310,9 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
                 8h
               </p>
             </div>
-            {isOver && <Warning>{text('overCapacity')}</Warning>}
-            {overlapping.size > 0 && <Warning>{text('conflictHint')}</Warning>}
-            {blocks.length === 0 && <EmptyState icon={<Clock />} title={text('noBlocks')} />}
+            {isOver && <Warning>{t('timePlanner.overCapacity')}</Warning>}
+            {overlapping.size > 0 && <Warning>{t('timePlanner.conflictHint')}</Warning>}
+            {blocks.length === 0 && <EmptyState icon={<Clock />} title={t('timePlanner.noBlocks')} />}
             <ul className={clsx('divide-y divide-line', !standalone && 'max-h-80 overflow-y-auto')}>
               {blocks.map((block) => (
                 <li key={block.id}>
@@ -359,13 +364,14 @@ interface HoursFieldsProps {
 }
 
 function HoursFields({ start, length, onStart, onLength }: HoursFieldsProps) {
-  const { text, isChinese } = useInlineTexts(texts)
+  const { t } = useTranslation()
+  const isChinese = resolvedLanguage() === 'zh-CN'
   const startField = useWholeDate('time', start, onStart)
   const lengths = [...new Set<number>([...PLANNER_BLOCK_LENGTHS, length])].sort((a, b) => a - b)
   return (
     <div className="flex gap-3">
-      <Field label={text('start')}>{(id) => <Input id={id} {...startField} />}</Field>
-      <Field label={text('duration')}>
+      <Field label={t('timePlanner.start')}>{(id) => <Input id={id} {...startField} />}</Field>
+      <Field label={t('timePlanner.duration')}>
         {(id) => (
           <Select
             id={id}
@@ -398,7 +404,8 @@ interface BlockCardProps {
 /** The start stands out, so that the day reads down the left edge. */
 function BlockCard(props: BlockCardProps) {
   const { block, day, overlaps, isEdited, onEdit, onDelete } = props
-  const { text, isChinese } = useInlineTexts(texts)
+  const { t } = useTranslation()
+  const isChinese = resolvedLanguage() === 'zh-CN'
   const pencil = useRef<HTMLButtonElement>(null)
   const isCompleted = block.isCompleted === 1
   const minutes = minutesBetween(block.startAt, block.endAt)
@@ -438,21 +445,21 @@ function BlockCard(props: BlockCardProps) {
             </p>
             <p className="flex flex-wrap gap-x-3 text-sm text-tertiary">
               {block.estimatedMinutes ? (
-                <span>{`${text('estimate')} ${formatDurationMinutes(block.estimatedMinutes, isChinese)}`}</span>
+                <span>{`${t('timePlanner.estimate')} ${formatDurationMinutes(block.estimatedMinutes, isChinese)}`}</span>
               ) : null}
-              {isCompleted && <span>{text('completed')}</span>}
+              {isCompleted && <span>{t('timePlanner.completed')}</span>}
               {overlaps && (
                 <span className="flex items-center gap-1 text-warning">
                   <TriangleAlert aria-hidden className="size-3" />
-                  {text('conflicts')}
+                  {t('timePlanner.conflicts')}
                 </span>
               )}
             </p>
           </div>
-          <IconButton ref={pencil} label={text('edit')} onClick={() => onEdit(true)}>
+          <IconButton ref={pencil} label={t('timePlanner.edit')} onClick={() => onEdit(true)}>
             <Pencil />
           </IconButton>
-          <IconButton label={text('delete')} onClick={firstClick(onDelete)}>
+          <IconButton label={t('timePlanner.delete')} onClick={firstClick(onDelete)}>
             <Trash2 />
           </IconButton>
         </>
@@ -467,7 +474,7 @@ interface BlockEditorProps extends Pick<BlockCardProps, 'block' | 'isSaving' | '
 }
 
 function BlockEditor({ block, isSaving, minutes, onSave, onCancel }: BlockEditorProps) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const [start, setStart] = useState(() => formatClockTime(block.startAt))
   const [length, setLength] = useState(minutes)
   const form = useRef<HTMLFormElement>(null)
@@ -486,10 +493,10 @@ function BlockEditor({ block, isSaving, minutes, onSave, onCancel }: BlockEditor
       <HoursFields {...{ start, length }} onStart={setStart} onLength={setLength} />
       <span className="ml-auto flex gap-1 pb-1">
         <Button size="sm" variant="ghost" onClick={onCancel}>
-          {text('cancel')}
+          {t('timePlanner.cancel')}
         </Button>
         <Button type="submit" size="sm" busy={isSaving} disabled={!start}>
-          {text('save')}
+          {t('timePlanner.save')}
         </Button>
       </span>
     </form>

@@ -1,18 +1,18 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { ListTodo } from 'lucide-react'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { announce } from '@/lib/events'
 import { Button } from '@/ui/Button'
-import { texts } from './texts'
 
 export function TaskDataCard() {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   return (
     <section className="flex min-h-[42px] flex-wrap items-center gap-x-2.5 gap-y-1.5 border-line border-b py-1.5">
       <ListTodo aria-hidden className="size-[15px] shrink-0 text-tertiary" />
-      <h4 className="font-medium">{text('card')}</h4>
-      <p className="min-w-0 flex-1 basis-56 text-sm text-tertiary">{text('cardText')}</p>
+      <h4 className="font-medium">{t('taskTransfer.card')}</h4>
+      <p className="min-w-0 flex-1 basis-56 text-sm text-tertiary">{t('taskTransfer.cardText')}</p>
       <Button size="sm" variant="outline" onClick={() => announce('sorna:open-task-data-transfer')}>
-        {text('cardButton')}
+        {t('taskTransfer.cardButton')}
       </Button>
     </section>
   )

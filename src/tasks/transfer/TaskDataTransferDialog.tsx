@@ -1,7 +1,9 @@
+import { useTranslation } from 'react-i18next'
+import type { TextIn } from '@/i18n'
+import './texts'
 import clsx from 'clsx'
 import { FileArchive, FileJson, FileSpreadsheet, FileUp } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { formatBytes } from '@/lib/formatBytes'
 import type { TransferProgress } from '@/lib/transferProgress'
 import { pickFile } from '@/platform/pickFile'
@@ -12,7 +14,6 @@ import { Spinner } from '@/ui/Spinner'
 import type { TaskImportPreview } from './archive'
 import { readTaskTransferFile, saveBlobFile, saveTextFile } from './files'
 import type { TaskImportOptions, TaskImportResult } from './import'
-import { texts } from './texts'
 
 type Kind = 'zip' | 'json' | 'csv'
 
@@ -21,7 +22,7 @@ const icons = { zip: FileArchive, json: FileJson, csv: FileSpreadsheet }
 
 /** Takes the tasks of a space to a file and back. A file is checked first; writing begins with the last button. */
 export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const [busy, setBusy] = useState<Kind | 'import' | 'read' | null>(null)
   const [progress, setProgress] = useState<TransferProgress | null>(null)
   const [preview, setPreview] = useState<TaskImportPreview | null>(null)
@@ -38,7 +39,7 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
     return () => window.removeEventListener('beforeunload', ask)
   }, [busy])
 
-  async function run(kind: NonNullable<typeof busy>, work: () => Promise<void>, failure: keyof typeof texts) {
+  async function run(kind: NonNullable<typeof busy>, work: () => Promise<void>, failure: TextIn<'taskTransfer'>) {
     setBusy(kind)
     setError('')
     setProgress(null)
@@ -46,7 +47,7 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
       await work()
     } catch (caught) {
       console.error('Moving tasks failed:', caught)
-      setError((caught instanceof Error && caught.message) || text(failure))
+      setError((caught instanceof Error && caught.message) || t(`taskTransfer.${failure}`))
     }
     setBusy(null)
     setProgress(null)
@@ -100,9 +101,9 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
   }
 
   const kinds = [
-    ['zip', text('zip'), text('zipText')],
-    ['json', text('json'), text('jsonText')],
-    ['csv', text('csv'), text('csvText')],
+    ['zip', t('taskTransfer.zip'), t('taskTransfer.zipText')],
+    ['json', t('taskTransfer.json'), t('taskTransfer.jsonText')],
+    ['csv', t('taskTransfer.csv'), t('taskTransfer.csvText')],
   ] as const
   const PreviewIcon = icons[preview?.format ?? 'zip']
 
@@ -113,28 +114,28 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
       data-swipe-blocker="task-data-transfer"
       dismissible={!busy || busy === 'read'}
       onOpenChange={(open) => !open && onClose()}
-      title={text('title')}
-      description={text('intro')}
+      title={t('taskTransfer.title')}
+      description={t('taskTransfer.intro')}
       footer={
         result ? (
           <>
             <Button variant="ghost" onClick={startOver}>
-              {text('more')}
+              {t('taskTransfer.more')}
             </Button>
-            <Button onClick={() => location.reload()}>{text('finish')}</Button>
+            <Button onClick={() => location.reload()}>{t('taskTransfer.finish')}</Button>
           </>
         ) : (
           <>
-            <span className="mr-auto self-center text-sm text-tertiary max-md:hidden">{text('safety')}</span>
+            <span className="mr-auto self-center text-sm text-tertiary max-md:hidden">{t('taskTransfer.safety')}</span>
             <Button variant="ghost" disabled={busy !== null} onClick={onClose}>
-              {text('cancel')}
+              {t('taskTransfer.cancel')}
             </Button>
             <Button
               busy={busy === 'import'}
               disabled={!preview || busy !== null}
               onClick={() => preview && importNow(preview)}
             >
-              {text(busy === 'import' ? 'importing' : 'confirm')}
+              {t(busy === 'import' ? 'taskTransfer.importing' : 'taskTransfer.confirm')}
             </Button>
           </>
         )
@@ -144,7 +145,11 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
         <TaskImportResultView result={result} />
       ) : (
         <div className="space-y-6">
-          <Section title={text('exportTitle')} description={text('exportText')} badge={text('local')}>
+          <Section
+            title={t('taskTransfer.exportTitle')}
+            description={t('taskTransfer.exportText')}
+            badge={t('taskTransfer.local')}
+          >
             <div className="grid gap-2 md:grid-cols-3">
               {kinds.map(([kind, label, description]) => {
                 const Icon = icons[kind]
@@ -159,7 +164,7 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
                     <span className="flex items-center gap-2 font-medium">
                       {busy === kind ? <Spinner /> : <Icon aria-hidden className="size-4 text-tertiary" />}
                       {label}
-                      {kind === 'zip' && <Badge tone="accent">{text('recommended')}</Badge>}
+                      {kind === 'zip' && <Badge tone="accent">{t('taskTransfer.recommended')}</Badge>}
                     </span>
                     <span className="mt-1 block text-sm text-tertiary">{description}</span>
                   </button>
@@ -167,7 +172,7 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
               })}
             </div>
           </Section>
-          <Section title={text('importTitle')} description={text('importText')}>
+          <Section title={t('taskTransfer.importTitle')} description={t('taskTransfer.importText')}>
             {!preview ? (
               <button
                 type="button"
@@ -188,8 +193,8 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
                 }}
               >
                 {busy === 'read' ? <Spinner /> : <FileUp aria-hidden className="size-6 text-faint" />}
-                <span className="font-medium">{text('drop')}</span>
-                <span className="text-sm text-tertiary">{text('dropText')}</span>
+                <span className="font-medium">{t('taskTransfer.drop')}</span>
+                <span className="text-sm text-tertiary">{t('taskTransfer.dropText')}</span>
               </button>
             ) : (
               <div className="space-y-4 rounded-card border border-line p-4">
@@ -199,25 +204,25 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
                     <p className="truncate font-medium" title={preview.fileName}>
                       {preview.fileName}
                     </p>
-                    <p className="text-sm text-tertiary">{`${preview.format.toUpperCase()} · ${text('checked')}`}</p>
+                    <p className="text-sm text-tertiary">{`${preview.format.toUpperCase()} · ${t('taskTransfer.checked')}`}</p>
                   </div>
                   <Button size="sm" variant="outline" disabled={busy !== null} onClick={startOver}>
-                    {text('again')}
+                    {t('taskTransfer.again')}
                   </Button>
                 </div>
                 <Figures
                   figures={[
                     ...(['projects', 'tasks', 'subtasks', 'completed', 'dependencies', 'reminders'] as const).map(
-                      (name) => [text(name), preview[name]] as const,
+                      (name) => [t(`taskTransfer.${name}`), preview[name]] as const,
                     ),
-                    ...(preview.archive ? [[text('pictures'), preview.attachments ?? 0] as const] : []),
+                    ...(preview.archive ? [[t('taskTransfer.pictures'), preview.attachments ?? 0] as const] : []),
                   ]}
                 />
                 {preview.archive && (preview.attachments ?? 0) > 0 && (
-                  <p className="text-sm text-tertiary">{`${text('pictures')}: ${formatBytes(preview.attachmentBytes)}`}</p>
+                  <p className="text-sm text-tertiary">{`${t('taskTransfer.pictures')}: ${formatBytes(preview.attachmentBytes)}`}</p>
                 )}
                 <fieldset>
-                  <legend className="pb-1.5 text-secondary">{text('duplicates')}</legend>
+                  <legend className="pb-1.5 text-secondary">{t('taskTransfer.duplicates')}</legend>
                   <div className="flex flex-wrap gap-2">
                     {(['skip', 'append'] as const).map((one) => (
                       <Button
@@ -228,12 +233,12 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
                         disabled={busy !== null}
                         onClick={() => setMode(one)}
                       >
-                        {text(one)}
+                        {t(`taskTransfer.${one}`)}
                       </Button>
                     ))}
                   </div>
                   {preview.archive && mode === 'skip' && (
-                    <p className="pt-1.5 text-sm text-tertiary">{text('skipPictures')}</p>
+                    <p className="pt-1.5 text-sm text-tertiary">{t('taskTransfer.skipPictures')}</p>
                   )}
                 </fieldset>
                 {preview.warnings.length > 0 && (
@@ -309,40 +314,42 @@ function TransferProgressBar({ progress }: { progress: TransferProgress | null }
 }
 
 function TaskImportResultView({ result }: { result: TaskImportResult }) {
-  const { text, isChinese } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const created = result.createdTasks + result.createdProjects + result.createdDependencies + result.createdReminders
   const skipped = result.skippedTasks + result.skippedDependencies + result.skippedReminders
   const isArchive = result.importedAttachments !== undefined
-  const summary = isChinese
-    ? `新增 ${created} 项数据，安全跳过 ${skipped} 项重复或已存在数据。${isArchive ? ` 已恢复 ${result.importedAttachments} 张图片。` : ''}`
-    : `${created} new, ${skipped} there already and skipped.${isArchive ? ` ${result.importedAttachments} picture(s) restored.` : ''}`
+  const summary = t('taskTransfer.newThereAlreadyAnd', {
+    created,
+    skipped,
+    value: isArchive ? ` ${result.importedAttachments} picture(s) restored.` : '',
+  })
   return (
     <div className="space-y-4">
       <div>
-        <h3 className="font-semibold text-md">{text('done')}</h3>
+        <h3 className="font-semibold text-md">{t('taskTransfer.done')}</h3>
         <p className="text-tertiary">{summary}</p>
       </div>
       <Figures
         figures={[
-          [text('newTasks'), result.createdTasks],
-          [text('skippedTasks'), result.skippedTasks],
-          [text('newProjects'), result.createdProjects],
-          [text('reusedProjects'), result.reusedProjects],
-          [text('newDependencies'), result.createdDependencies],
-          [text('skippedDependencies'), result.skippedDependencies],
-          [text('newReminders'), result.createdReminders],
-          [text('skippedReminders'), result.skippedReminders],
+          [t('taskTransfer.newTasks'), result.createdTasks],
+          [t('taskTransfer.skippedTasks'), result.skippedTasks],
+          [t('taskTransfer.newProjects'), result.createdProjects],
+          [t('taskTransfer.reusedProjects'), result.reusedProjects],
+          [t('taskTransfer.newDependencies'), result.createdDependencies],
+          [t('taskTransfer.skippedDependencies'), result.skippedDependencies],
+          [t('taskTransfer.newReminders'), result.createdReminders],
+          [t('taskTransfer.skippedReminders'), result.skippedReminders],
           ...(isArchive
             ? ([
-                [text('restoredPictures'), result.importedAttachments ?? 0],
-                [text('skippedPictures'), result.skippedAttachments ?? 0],
+                [t('taskTransfer.restoredPictures'), result.importedAttachments ?? 0],
+                [t('taskTransfer.skippedPictures'), result.skippedAttachments ?? 0],
               ] as const)
             : []),
         ]}
       />
       {result.warnings.length > 0 && (
         <div className="rounded-card border border-line px-3 py-2">
-          <h4 className="font-medium">{text('hints')}</h4>
+          <h4 className="font-medium">{t('taskTransfer.hints')}</h4>
           <ul className="text-sm text-tertiary">
             {result.warnings.slice(0, 10).map((warning) => (
               <li key={warning}>{warning}</li>

@@ -1,3 +1,5 @@
+import { t } from '@/i18n'
+import './texts'
 import { Zip, ZipDeflate } from 'fflate'
 import { api } from '@/api'
 import type { Task } from '@/api/routes/tasks'
@@ -14,6 +16,7 @@ import {
   validateTaskBackupV2,
 } from './format'
 import { distinctWarnings, importTasks, type TaskImportOptions, type TaskImportResult } from './import'
+import { messageOf } from './messageOf'
 import {
   fetchTaskImage,
   findTaskImages,
@@ -22,7 +25,6 @@ import {
   TASK_IMAGE_MAX_BYTES,
   type TaskArchiveImage,
 } from './pictures'
-import { messageOf, say } from './say'
 
 interface TaskArchiveManifest {
   format: 'sorna-task-archive'
@@ -61,31 +63,21 @@ export function fileNameWithTime(start: string, extension: string, now = new Dat
 }
 
 const tooManyBytes = () =>
-  new Error(
-    say(
-      `任务图片总大小超过 ${formatBytes(TASK_ARCHIVE_MAX_IMAGE_TOTAL)}，无法生成完整备份`,
-      `The pictures are larger than ${formatBytes(TASK_ARCHIVE_MAX_IMAGE_TOTAL)} together: no complete backup is possible`,
-    ),
-  )
+  new Error(t('taskTransferFiles.picturesLargerThanTogether', { most: formatBytes(TASK_ARCHIVE_MAX_IMAGE_TOTAL) }))
 
 /** Tasks and their pictures in one file. Each picture goes in as it arrives. */
 export async function buildTaskArchive(onProgress?: OnProgress) {
   const backup = await collectTaskBackupV2(onProgress)
   const pictures = findTaskImages(backup.data.tasks)
   if (pictures.length > TASK_ARCHIVE_MAX_IMAGES) {
-    throw new Error(
-      say(
-        `任务图片超过 ${TASK_ARCHIVE_MAX_IMAGES} 张，无法生成完整备份`,
-        `More than ${TASK_ARCHIVE_MAX_IMAGES} pictures: no complete backup is possible`,
-      ),
-    )
+    throw new Error(t('taskTransferFiles.moreThanPicturesNo', { most: TASK_ARCHIVE_MAX_IMAGES }))
   }
   const writer = createZipWriter()
   const attachments: TaskArchiveImage[] = []
   let attachmentBytes = 0
   for (const [index, picture] of pictures.entries()) {
     const at = `${index + 1}/${pictures.length}`
-    const message = say(`正在收集任务图片 ${at}`, `Collecting pictures ${at}`)
+    const message = t('taskTransferFiles.collectingPictures', { at })
     onProgress?.({ phase: 'collect', current: index, total: pictures.length, message })
     const content = await fetchTaskImage(picture)
     attachmentBytes += content.size
@@ -109,14 +101,14 @@ export async function buildTaskArchive(onProgress?: OnProgress) {
   }
   const text = new TextEncoder().encode(JSON.stringify(manifest, null, 2))
   if (text.length > longestManifest) {
-    throw new Error(say('任务文本过大，无法生成完整备份', 'The texts of the tasks are too large for a backup'))
+    throw new Error(t('taskTransferFiles.textsTasksTooLarge'))
   }
   await writer.add('tasks.json', text, (percent) => {
-    const message = say(`正在压缩完整备份 ${percent}%`, `Compressing the backup ${percent}%`)
+    const message = t('taskTransferFiles.compressingBackup', { percent })
     onProgress?.({ phase: 'collect', current: percent, total: 100, message })
   })
   const blob = writer.end()
-  const message = say('完整备份已准备完成', 'The complete backup is ready')
+  const message = t('taskTransferFiles.completeBackupReady')
   onProgress?.({ phase: 'done', current: 1, total: 1, message })
   const filename = fileNameWithTime('sorna-tasks-full-', 'zip')
   return { blob, filename, attachmentCount: attachments.length, attachmentBytes }
@@ -153,25 +145,20 @@ function createZipWriter() {
 export async function readTaskArchive(file: File): Promise<TaskImportPreview> {
   if (file.size > TASK_ARCHIVE_MAX_BYTES) {
     const limit = formatBytes(TASK_ARCHIVE_MAX_BYTES)
-    throw new Error(say(`完整备份超过 ${limit}，无法导入`, `The backup is larger than ${limit}`))
+    throw new Error(t('taskTransferFiles.backupLargerThan', { limit }))
   }
   const bytes = new Uint8Array(await file.arrayBuffer())
   let entries: Map<string, ZipEntry>
   try {
     entries = unzipWithin(bytes)
   } catch {
-    throw new Error(say('ZIP 文件损坏或不是有效的待办完整备份', 'The ZIP file is damaged, or no backup of tasks'))
+    throw new Error(t('taskTransferFiles.zipFileDamagedOr'))
   }
   const manifest = readManifest(entries)
   const backup = validateTaskBackupV2(manifest.backup)
   const listed = Array.isArray(manifest.attachments) ? manifest.attachments : []
   if (listed.length > TASK_ARCHIVE_MAX_IMAGES) {
-    throw new Error(
-      say(
-        `完整备份中的图片超过 ${TASK_ARCHIVE_MAX_IMAGES} 张`,
-        `More than ${TASK_ARCHIVE_MAX_IMAGES} pictures in the backup`,
-      ),
-    )
+    throw new Error(t('taskTransferFiles.moreThanPicturesIn', { most: TASK_ARCHIVE_MAX_IMAGES }))
   }
   const attachments = listed.map(checkTaskArchiveImage)
   let attachmentBytes = 0
@@ -179,17 +166,17 @@ export async function readTaskArchive(file: File): Promise<TaskImportPreview> {
     attachmentBytes += size
     if (attachmentBytes > TASK_ARCHIVE_MAX_IMAGE_TOTAL) {
       const limit = formatBytes(TASK_ARCHIVE_MAX_IMAGE_TOTAL)
-      throw new Error(say(`完整备份中的图片总大小超过 ${limit}`, `The pictures in the backup are larger than ${limit}`))
+      throw new Error(t('taskTransferFiles.picturesInBackupLarger', { limit }))
     }
     if (!entries.has(path)) {
-      throw new Error(say(`ZIP 中缺少图片文件：${path}`, `A picture is missing in the ZIP file: ${path}`))
+      throw new Error(t('taskTransferFiles.pictureMissingInZip', { path }))
     }
   }
   const summary = summarizeTaskBackup(backup)
   if (attachments.length > 0) {
     const all = `${attachments.length}`
     const size = formatBytes(attachmentBytes)
-    summary.warnings.push(say(`将恢复 ${all} 张任务图片（${size}）`, `${all} picture(s) will be restored (${size})`))
+    summary.warnings.push(t('taskTransferFiles.pictureSWillRestored', { all, size }))
   }
   return {
     ...summary,
@@ -213,16 +200,16 @@ export async function readTaskArchive(file: File): Promise<TaskImportPreview> {
 
 function readManifest(entries: ReadonlyMap<string, ZipEntry>): Record<string, unknown> {
   const entry = entries.get('tasks.json')
-  if (!entry) throw new Error(say('ZIP 中缺少 tasks.json', 'The ZIP file has no tasks.json'))
+  if (!entry) throw new Error(t('taskTransferFiles.zipFileHasNo'))
   let manifest: Record<string, unknown>
   try {
     if (entry.size > longestManifest) throw new Error('too large')
     manifest = JSON.parse(new TextDecoder().decode(entry.read())) ?? {}
   } catch {
-    throw new Error(say('tasks.json 格式错误，无法解析', 'tasks.json is damaged'))
+    throw new Error(t('taskTransferFiles.tasksJsonDamaged'))
   }
   if (manifest.format !== 'sorna-task-archive' || Number(manifest.version) !== 1) {
-    throw new Error(say('不支持的待办完整备份格式或版本', 'This format or version of a backup is not supported'))
+    throw new Error(t('taskTransferFiles.thisFormatOrVersion'))
   }
   return manifest
 }
@@ -241,18 +228,13 @@ export function checkTaskArchiveImage(value: unknown, index: number): TaskArchiv
   }
   const { sourceAttachmentId, taskSourceId, originalUrl, path, size, filename } = image
   if (!sourceAttachmentId || !taskSourceId || !originalUrl || !path) {
-    throw new Error(
-      say(
-        `完整备份中的第 ${index + 1} 张图片元数据不完整`,
-        `Picture ${index + 1} of the backup is not fully described`,
-      ),
-    )
+    throw new Error(t('taskTransferFiles.pictureBackupNotFully', { value: index + 1 }))
   }
   if (!path.startsWith('images/') || path.includes('..')) {
-    throw new Error(say(`完整备份中的图片路径不安全：${path}`, `The path of a picture is not safe: ${path}`))
+    throw new Error(t('taskTransferFiles.pathPictureNotSafe', { path }))
   }
   if (!Number.isFinite(size) || size < 0 || size > TASK_IMAGE_MAX_BYTES) {
-    throw new Error(say(`完整备份中的图片大小无效：${filename}`, `The size of a picture is invalid: ${filename}`))
+    throw new Error(t('taskTransferFiles.sizePictureInvalid', { filename }))
   }
   return image
 }
@@ -307,7 +289,7 @@ export async function importTaskArchive(
     const uploads: string[] = []
     for (const image of images) {
       at += 1
-      const message = say(`正在恢复任务图片 ${at}/${total}`, `Restoring pictures ${at}/${total}`)
+      const message = t('taskTransferFiles.restoringPictures', { at, total })
       options.onProgress?.({ phase: 'relations', current: at, total, message })
       try {
         const upload = await uploadPicture(image, task.id)
@@ -317,14 +299,14 @@ export async function importTaskArchive(
         ]
         if (next[0] === title && next[1] === description) {
           await api.taskAttachments.remove(upload.id).catch(() => {})
-          throw new Error(say('任务正文中找不到对应图片引用', 'no text of the task shows it'))
+          throw new Error(t('taskTransferFiles.noTextTaskShows'))
         }
         ;[title, description] = next
         uploads.push(upload.id)
       } catch (error) {
         skipped += 1
         const reason = messageOf(error)
-        warnings.push(say(`“${image.filename}”恢复失败：${reason}`, `"${image.filename}" was not restored: ${reason}`))
+        warnings.push(t('taskTransferFiles.wasNotRestored', { filename: image.filename, reason }))
       }
     }
     if (uploads.length === 0) continue
@@ -335,31 +317,21 @@ export async function importTaskArchive(
       await Promise.all(uploads.map((id) => api.taskAttachments.remove(id).catch(() => {})))
       skipped += uploads.length
       const reason = messageOf(error)
-      warnings.push(
-        say(
-          `任务“${task.title}”的图片 URL 更新失败：${reason}`,
-          `The pictures of "${task.title}" were not restored: ${reason}`,
-        ),
-      )
+      warnings.push(t('taskTransferFiles.picturesWereNotRestored', { title: task.title, reason }))
     }
   }
   if (unplaced > 0) {
-    warnings.push(
-      say(
-        `${unplaced} 张图片对应的任务因重复跳过或未新建，因此未恢复`,
-        `${unplaced} picture(s) belong to tasks that were there already, and were left out`,
-      ),
-    )
+    warnings.push(t('taskTransferFiles.pictureSBelongTo', { unplaced }))
   }
-  const message = say('任务与图片导入完成', 'Tasks and pictures are imported')
+  const message = t('taskTransferFiles.tasksAndPicturesImported')
   options.onProgress?.({ phase: 'done', current: 1, total: 1, message })
   return { ...result, importedAttachments: imported, skippedAttachments: skipped, warnings: distinctWarnings(warnings) }
 
   function uploadPicture(image: TaskArchiveImage, taskId: string) {
     const entry = entries.get(image.path)
-    if (!entry) throw new Error(say('压缩包中缺少图片文件', 'the file is missing'))
+    if (!entry) throw new Error(t('taskTransferFiles.fileMissing'))
     if (entry.size !== image.size || entry.size > TASK_IMAGE_MAX_BYTES) {
-      throw new Error(say('图片大小校验失败', 'its size is wrong'))
+      throw new Error(t('taskTransferFiles.itsSizeWrong'))
     }
     const content = entry.read() as Uint8Array<ArrayBuffer>
     return api.taskAttachments.upload(new File([content], image.filename, { type: image.mimeType }), taskId)

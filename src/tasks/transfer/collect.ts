@@ -1,7 +1,7 @@
 import type { TaskReminder } from '@/api/routes/tasks'
+import { t } from '@/i18n'
 import type { OnProgress } from '@/lib/transferProgress'
 import { type TaskBackup, validateTaskBackupV2 } from './format'
-import { say } from './say'
 import { openTaskServer } from './taskServer'
 
 const atOnce = 8
@@ -27,12 +27,12 @@ export async function mapWithConcurrency<Item, Result>(
 
 /** All tasks of the current space, as they go into a file. */
 export async function collectTaskBackupV2(onProgress?: OnProgress): Promise<TaskBackup> {
-  const step = (current: number, zh: string, en: string, phase = 'collect') =>
-    onProgress?.({ phase, current, total: 3, message: say(zh, en) })
-  step(0, '正在读取任务、项目与依赖…', 'Reading tasks, projects and dependencies…')
+  const step = (current: number, message: string, phase = 'collect') =>
+    onProgress?.({ phase, current, total: 3, message })
+  step(0, t('taskTransferFiles.readingTasks'))
   const server = await openTaskServer()
   const [tasks, projects, dependencies] = await Promise.all([server.tasks(), server.projects(), server.dependencies()])
-  step(2, '正在读取任务提醒…', 'Reading reminders…')
+  step(2, t('taskTransferFiles.readingReminders'))
   const reminders = await mapWithConcurrency(tasks, atOnce, ({ id }) => server.reminders(id))
 
   const taskIds = new Set(tasks.map(({ id }) => id))
@@ -59,6 +59,6 @@ export async function collectTaskBackupV2(onProgress?: OnProgress): Promise<Task
       ),
     },
   })
-  step(3, '备份数据已准备完成', 'The backup is ready', 'done')
+  step(3, t('taskTransferFiles.backupReady'), 'done')
   return backup
 }

@@ -1,3 +1,5 @@
+import { t } from '@/i18n'
+import './texts'
 import { getCurrentWorkspace } from '@/api/session'
 import { readTable } from '@/lib/readTable'
 import {
@@ -15,7 +17,6 @@ import {
   validateTaskBackupV2,
 } from './format'
 import { parentPaths } from './import'
-import { say } from './say'
 
 export const TASK_CSV_COLUMNS = [
   ...(['id', 'parentId', 'title', 'description', 'status', 'priority', 'startDate', 'dueDate', 'dueAt'] as const),
@@ -71,7 +72,7 @@ export function taskBackupToCsv(value: TaskBackup): string {
 
 export function tokenizeCsv(text: string): string[][] {
   const records = readTable(text)
-  if (!records) throw new Error(say('CSV 存在未闭合的引号', 'A quote in the CSV file is never closed'))
+  if (!records) throw new Error(t('taskTransferFiles.quoteInCsvFile'))
   return records
 }
 
@@ -83,11 +84,11 @@ export function canonicalCsvHeader(cell: string): string {
 export function readTaskCsv(text: string): { backup: TaskBackup; warnings: string[] } {
   const [header, ...records] = tokenizeCsv(text)
   if (!header || records.length === 0) {
-    throw new Error(say('CSV 中没有可导入的任务', 'There are no tasks in the CSV file'))
+    throw new Error(t('taskTransferFiles.thereNoTasksIn'))
   }
   const columns = header.map(canonicalCsvHeader)
   if (!columns.includes('title')) {
-    throw new Error(say('CSV 缺少 title/标题 列', 'The CSV file has no column "title"'))
+    throw new Error(t('taskTransferFiles.csvFileHasNo'))
   }
   const warnings: string[] = []
   const projects = new Map<string, TaskBackupProject>()
@@ -100,9 +101,7 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
       const read = readTaskDate(cell)
       if (read !== undefined) return read
       if (name === 'completedAt' && !Number.isNaN(Date.parse(cell))) return cell
-      warnings.push(
-        say(`“${title}”的日期无法识别，已忽略：${cell}`, `"${title}" has a date that can't be read: ${cell}`),
-      )
+      warnings.push(t('taskTransferFiles.hasDateThatCant', { title, cell }))
       return null
     }
     const dueAt = date('dueAt')
@@ -130,7 +129,7 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
     }
     return { task, parentPath: cleanText(row.parentPath, 100_000).trim() }
   })
-  if (rows.length === 0) throw new Error(say('CSV 中没有有效标题', 'No task in the CSV file has a title'))
+  if (rows.length === 0) throw new Error(t('taskTransferFiles.noTaskInCsv'))
 
   const byPath = new Map<string, string>()
   for (const { task, parentPath } of rows) {

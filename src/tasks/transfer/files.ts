@@ -1,14 +1,15 @@
+import { t } from '@/i18n'
+import './texts'
 import { saveBlob } from '@/files/download'
 import { decodeText } from '@/lib/decodeText'
 import { isMobileAgent } from '@/platform/isMobileAgent'
 import type { TaskImportPreview } from './archive'
 import { readTaskCsv } from './csv'
 import { summarizeTaskBackup, TASK_BACKUP_MAX_FILE_BYTES, type TaskBackup, validateTaskBackupV2 } from './format'
-import { say } from './say'
 
 async function readTaskBackupFile(file: File): Promise<TaskImportPreview> {
   if (file.size > TASK_BACKUP_MAX_FILE_BYTES) {
-    throw new Error(say('文件超过 10MB，无法导入', 'The file is larger than 10 MB'))
+    throw new Error(t('taskTransferFiles.fileLargerThan10'))
   }
   const text = decodeText(await file.arrayBuffer())
   const isCsv = /\.csv$/i.test(file.name) || /csv/i.test(file.type)
@@ -28,7 +29,7 @@ function readJson(text: string): TaskBackup {
   try {
     value = JSON.parse(text.replace(/^\ufeff/, ''))
   } catch {
-    throw new Error(say('JSON 文件格式错误，无法解析', 'The JSON file is damaged'))
+    throw new Error(t('taskTransferFiles.jsonFileDamaged'))
   }
   return validateTaskBackupV2(value)
 }
@@ -43,12 +44,7 @@ export async function readTaskTransferFile(file: File): Promise<TaskImportPrevie
 export function saveTextFile(text: string, name: string, type: string): Promise<void> {
   const blob = new Blob([text], { type })
   if (blob.size > TASK_BACKUP_MAX_FILE_BYTES) {
-    throw new Error(
-      say(
-        '文件会超过 10MB，将无法再导入。请改用“完整备份 ZIP”。',
-        'The file would be larger than 10 MB, and could not be imported again. Please use the complete backup (ZIP).',
-      ),
-    )
+    throw new Error(t('taskTransferFiles.fileWouldLargerThan'))
   }
   return saveBlobFile(blob, name)
 }

@@ -1,7 +1,8 @@
+import { t } from '@/i18n'
+import './texts'
 import type { TaskPriority, TaskRepeatKind, TaskStatus } from '@/api/routes/tasks'
 import { isDateKey } from '@/lib/dateKeys'
 import { parseRepeatRule, serializeRepeatRule } from '../model/repeat'
-import { say } from './say'
 
 export interface TaskBackupProject {
   sourceId: string
@@ -155,19 +156,14 @@ export function readTaskDate(text: string | null): string | null | undefined {
 
 /** Checks a file's content and brings it into its exact form. Versions 1 and 2 are read; version 2 comes out. */
 export function validateTaskBackupV2(value: unknown): TaskBackup {
-  if (!isObject(value)) throw new Error(say('不是有效的待办备份文件', 'This is no task backup'))
+  if (!isObject(value)) throw new Error(t('taskTransferFiles.thisNoTaskBackup'))
   const file = value as Fields
   const version = Number(file.version ?? Number.NaN)
   if (!Number.isFinite(version) || version < 1 || version > 2) {
-    throw new Error(
-      say(
-        `不支持的备份版本：${file.version ?? ''}`,
-        `This version of a backup is not supported: ${file.version ?? ''}`,
-      ),
-    )
+    throw new Error(t('taskTransferFiles.thisVersionBackupNot', { value: file.version ?? '' }))
   }
   if (file.format !== 'sorna-task-backup') {
-    throw new Error(say('不支持的备份格式', 'This backup format is not supported'))
+    throw new Error(t('taskTransferFiles.thisBackupFormatNot'))
   }
   const data = asFields(file.data)
   const listOf = (name: string) => (Array.isArray(data[name]) ? (data[name] as unknown[]).map(asFields) : [])
@@ -180,8 +176,8 @@ export function validateTaskBackupV2(value: unknown): TaskBackup {
   checkLimits(lists)
   const projects = lists.projects.map(readProject)
   const tasks = lists.tasks.map(readTask)
-  requireUnique(projects, (id) => say(`项目 ID 重复：${id}`, `Two projects share the id ${id}`))
-  requireUnique(tasks, (id) => say(`任务 ID 重复：${id}`, `Two tasks share the id ${id}`))
+  requireUnique(projects, (id) => t('taskTransferFiles.twoProjectsShareId', { id }))
+  requireUnique(tasks, (id) => t('taskTransferFiles.twoTasksShareId', { id }))
   refuseCycles(tasks)
   const source = asFields(file.source)
   return {
@@ -200,18 +196,13 @@ export function validateTaskBackupV2(value: unknown): TaskBackup {
 
 function checkLimits({ projects, tasks, dependencies, reminders }: Record<keyof TaskBackup['data'], Fields[]>) {
   if (projects.length > TASK_BACKUP_MAX_PROJECTS) {
-    throw new Error(say(`项目数量超过 ${TASK_BACKUP_MAX_PROJECTS}`, `More than ${TASK_BACKUP_MAX_PROJECTS} projects`))
+    throw new Error(t('taskTransferFiles.moreThanProjects', { most: TASK_BACKUP_MAX_PROJECTS }))
   }
   if (tasks.length > TASK_BACKUP_MAX_TASKS) {
-    throw new Error(say(`任务数量超过 ${TASK_BACKUP_MAX_TASKS}`, `More than ${TASK_BACKUP_MAX_TASKS} tasks`))
+    throw new Error(t('taskTransferFiles.moreThanTasks', { most: TASK_BACKUP_MAX_TASKS }))
   }
   if (Math.max(dependencies.length, reminders.length) > TASK_BACKUP_MAX_RELATIONS) {
-    throw new Error(
-      say(
-        `依赖或提醒数量超过 ${TASK_BACKUP_MAX_RELATIONS}`,
-        `More than ${TASK_BACKUP_MAX_RELATIONS} dependencies or reminders`,
-      ),
-    )
+    throw new Error(t('taskTransferFiles.moreThanDependenciesOr', { most: TASK_BACKUP_MAX_RELATIONS }))
   }
 }
 
@@ -228,7 +219,7 @@ const orderOf = (fields: Fields, index: number) => clampInteger(fields.sortOrder
 
 function readProject(fields: Fields, index: number): TaskBackupProject {
   const name = cleanText(fields.name, 200).trim()
-  if (!name) throw new Error(say(`第 ${index + 1} 个项目缺少名称`, `Project ${index + 1} has no name`))
+  if (!name) throw new Error(t('taskTransferFiles.projectHasNoName', { value: index + 1 }))
   return {
     sourceId: idOf(fields, 'sourceId', 'id') ?? `project-${index + 1}`,
     name,
@@ -241,7 +232,7 @@ function readProject(fields: Fields, index: number): TaskBackupProject {
 
 function readTask(fields: Fields, index: number): TaskBackupTask {
   const title = cleanText(fields.title, longestTitle).trim()
-  if (!title) throw new Error(say(`第 ${index + 1} 个任务缺少标题`, `Task ${index + 1} has no title`))
+  if (!title) throw new Error(t('taskTransferFiles.taskHasNoTitle', { value: index + 1 }))
   const isFlagged = parseYesFlag(fields.isCompleted)
   const status = fields.status == null ? (isFlagged ? 'done' : 'todo') : normalizeTaskStatus(fields.status)
   const isCompleted = status === 'done' || isFlagged ? 1 : 0
@@ -280,14 +271,14 @@ function readDependency(fields: Fields, index: number): TaskBackupDependency {
   const predecessorSourceId = idOf(fields, 'predecessorSourceId', 'predecessorTaskId')
   const successorSourceId = idOf(fields, 'successorSourceId', 'successorTaskId')
   if (!predecessorSourceId || !successorSourceId) {
-    throw new Error(say(`第 ${index + 1} 条依赖缺少任务 ID`, `Dependency ${index + 1} names no task`))
+    throw new Error(t('taskTransferFiles.dependencyNamesNoTask', { value: index + 1 }))
   }
   return { predecessorSourceId, successorSourceId, type: 'finish_to_start' }
 }
 
 function readReminder(fields: Fields, index: number): TaskBackupReminder {
   const taskSourceId = idOf(fields, 'taskSourceId', 'taskId')
-  if (!taskSourceId) throw new Error(say(`第 ${index + 1} 条提醒缺少任务 ID`, `Reminder ${index + 1} names no task`))
+  if (!taskSourceId) throw new Error(t('taskTransferFiles.reminderNamesNoTask', { value: index + 1 }))
   return {
     taskSourceId,
     offsetMinutes: clampInteger(fields.offsetMinutes, 0, -525_600, 525_600),
@@ -316,7 +307,7 @@ function refuseCycles(tasks: readonly TaskBackupTask[]) {
           .slice(walk.indexOf(at))
           .map(({ title }) => title)
           .join(' → ')
-        throw new Error(say(`任务层级存在循环引用：${chain}`, `Tasks are subtasks of one another: ${chain}`))
+        throw new Error(t('taskTransferFiles.tasksSubtasksOneAnother', { chain }))
       }
       walk.push(at)
       seen.add(at)
@@ -335,21 +326,9 @@ export function summarizeTaskBackup({ data }: TaskBackup): TaskBackupSummary {
   const homeless = count(({ projectSourceId }) => projectSourceId && !projectIds.has(projectSourceId))
   const linked = count(({ noteId }) => noteId)
   const warnings = [
-    orphans > 0 &&
-      say(
-        `${orphans} 个任务的父任务不在文件中，将作为顶级任务导入`,
-        `The parent of ${orphans} task(s) is not in the file: they come in at the top level`,
-      ),
-    homeless > 0 &&
-      say(
-        `${homeless} 个任务引用了缺失项目，将导入到“无项目”`,
-        `The project of ${homeless} task(s) is not in the file: they come in without one`,
-      ),
-    linked > 0 &&
-      say(
-        `${linked} 个任务关联了源笔记；导入时将解除旧关联，避免跨空间错误链接`,
-        `${linked} task(s) were linked to a note: the old links are dropped, since they could lead to a wrong one`,
-      ),
+    orphans > 0 && t('taskTransferFiles.parentTaskSNot', { orphans }),
+    homeless > 0 && t('taskTransferFiles.projectTaskSNot', { homeless }),
+    linked > 0 && t('taskTransferFiles.taskSWereLinked', { linked }),
   ]
   return {
     projects: projects.length,

@@ -1,3 +1,5 @@
+import { t } from '@/i18n'
+import './texts'
 import type { NewTask, Task, TaskProject, TaskReminder } from '@/api/routes/tasks'
 import { randomUuid } from '@/lib/randomUuid'
 import type { OnProgress } from '@/lib/transferProgress'
@@ -11,8 +13,10 @@ import {
   type TaskBackupTask,
   validateTaskBackupV2,
 } from './format'
-import { messageOf, say } from './say'
+import { messageOf } from './messageOf'
 import { openTaskServer, type TaskServer, wasRefused } from './taskServer'
+
+type TaskWarning = 'parentMissing' | 'sourceMissing' | 'dateUnreadable' | 'noDueDate' | 'ruleInvalid'
 
 export interface TaskImportOptions {
   /** "skip": what the space has already is not made again. */
@@ -129,21 +133,13 @@ export async function importTasks(value: TaskBackup, options: TaskImportOptions 
     const isClean = !server || (await rollbackTaskImport(server, created))
     const reason = messageOf(error)
     if (isClean) {
-      throw new Error(
-        say(
-          `导入失败，本次新建数据已尽量回滚：${reason}`,
-          `The import failed, and what it had made was removed: ${reason}`,
-        ),
-      )
+      throw new Error(t('taskTransferFiles.importFailedAndWhat', { reason }))
     }
     const rest =
       options.duplicateMode === 'append'
-        ? say('已导入的部分仍保留', 'A part of the tasks is there already')
-        : say(
-            '已导入的部分仍保留，再次导入同一文件即可补全，不会重复',
-            'A part of the tasks is there already; import the file again to complete them, without doubles',
-          )
-    throw new Error(say(`导入中断：${reason}。${rest}。`, `The import stopped: ${reason}. ${rest}.`))
+        ? t('taskTransferFiles.partTasksThereAlready')
+        : t('taskTransferFiles.partTasksThereAlready2')
+    throw new Error(t('taskTransferFiles.importStopped', { reason, rest }))
   }
 }
 
@@ -177,8 +173,8 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
     ...{ createdDependencies: 0, skippedDependencies: 0, createdReminders: 0, skippedReminders: 0 },
     warnings,
   }
-  const tell = (phase: string, current: number, total: number, zh: string, en: string) =>
-    onProgress?.({ phase, current, total, message: say(zh, en) })
+  const tell = (phase: string, current: number, total: number, message: string) =>
+    onProgress?.({ phase, current, total, message })
   const [existing, projects, dependencies] = await Promise.all([
     server.tasks(),
     server.projects(),
@@ -193,13 +189,13 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
   await writeTasks()
   await reorder()
   await writeRelations()
-  tell('done', 1, 1, '导入完成', 'Import complete')
+  tell('done', 1, 1, t('taskTransferFiles.importComplete'))
   return { result: { ...result, warnings: distinctWarnings(warnings) }, created: made }
 
   async function writeProjects() {
     const total = data.projects.length
     const byName = new Map(projects.map((project) => [normalizeMatchKey(project.name), project.id]))
-    tell('projects', 0, total, '正在合并项目…', 'Merging projects…')
+    tell('projects', 0, total, t('taskTransferFiles.mergingProjects'))
     for (const [index, { sourceId, name, icon, color, sortOrder }] of data.projects.entries()) {
       const key = normalizeMatchKey(name)
       let id = byName.get(key)
@@ -211,21 +207,14 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
         if (project.sortOrder !== sortOrder) {
           await server
             .updateProject(id, { sortOrder })
-            .catch(() =>
-              warnings.push(
-                say(
-                  `项目“${name}”已导入，但排序位置未能恢复`,
-                  `The project "${name}" was imported, but not its place in the list`,
-                ),
-              ),
-            )
+            .catch(() => warnings.push(t('taskTransferFiles.projectWasImportedBut', { name })))
         }
         result.createdProjects += 1
         byName.set(key, id)
       }
       projectIds.set(sourceId, id)
       projectNames.set(id, name)
-      tell('projects', index + 1, total, `正在合并项目 ${index + 1}/${total}`, `Merging projects ${index + 1}/${total}`)
+      tell('projects', index + 1, total, t('taskTransferFiles.mergingProject', { at: index + 1, total }))
     }
   }
 
@@ -269,13 +258,13 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
     }
     const groups = new Map<string, string>()
     const run = randomUuid()
-    tell('tasks', 0, total, '正在导入任务…', 'Importing tasks…')
+    tell('tasks', 0, total, t('taskTransferFiles.importingTasks'))
     for (const [index, source] of orderTasksParentFirst(data.tasks).entries()) {
       const at = index + 1
       const task = withReadableDates(source)
       const parentId = taskIds.get(task.parentSourceId ?? '') ?? null
       if (task.parentSourceId && !parentId) {
-        warn(task, '的父任务缺失，已作为顶级任务导入', ' has lost its parent, and came in at the top level')
+        warn(task, 'parentMissing')
       }
       const projectId = projectIds.get(task.projectSourceId ?? '') ?? null
       const key = taskDuplicateKey(task, projectNames.get(projectId ?? ''), pathOf(source))
@@ -283,7 +272,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
       if (twin) {
         taskIds.set(task.sourceId, twin)
         result.skippedTasks += 1
-        tell('tasks', at, total, `正在检查任务 ${at}/${total}`, `Checking tasks ${at}/${total}`)
+        tell('tasks', at, total, t('taskTransferFiles.checkingTask', { at, total }))
         continue
       }
       if (task.repeatGroupId && !groups.has(task.repeatGroupId)) groups.set(task.repeatGroupId, randomUuid())
@@ -303,16 +292,16 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
       taskIds.set(task.sourceId, one.id)
       made.set(task.sourceId, one)
       result.createdTasks += 1
-      tell('tasks', at, total, `正在导入任务 ${at}/${total}`, `Importing tasks ${at}/${total}`)
+      tell('tasks', at, total, t('taskTransferFiles.importingTask', { at, total }))
     }
   }
 
-  function warn(task: TaskBackupTask, zh: string, en: string) {
-    warnings.push(say(`“${task.title}”${zh}`, `"${task.title}"${en}`))
+  function warn({ title }: TaskBackupTask, what: TaskWarning, date?: string | null) {
+    warnings.push(t(`taskTransferFiles.${what}`, { title, date }))
   }
 
   function warnAboutSource(task: TaskBackupTask) {
-    warn(task, '的循环来源尚未创建，来源关联未恢复', ' is no longer linked to the task that it repeats')
+    warn(task, 'sourceMissing')
   }
 
   /** Asked a second time with the same key, the server answers with the task that it made the first time. */
@@ -331,8 +320,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
     const dates = { dueDate: task.dueDate, dueAt: task.dueAt, startDate: task.startDate }
     for (const name of ['dueDate', 'dueAt', 'startDate'] as const) {
       const date = readTaskDate(dates[name]?.replace(/Z$/, '') ?? null)
-      if (date === undefined)
-        warn(task, `的日期无法识别：${dates[name]}`, ` has a date that can't be read: ${dates[name]}`)
+      if (date === undefined) warn(task, 'dateUnreadable', dates[name])
       dates[name] = date ?? null
     }
     return { ...task, ...dates }
@@ -341,10 +329,10 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
   function repeatOf(task: TaskBackupTask) {
     let { repeatRule } = task
     if (repeatRule !== 'none' && !task.dueDate && !task.dueAt) {
-      warn(task, '缺少截止日期，循环规则已降级为不循环', ' has no due date, and no longer repeats')
+      warn(task, 'noDueDate')
       repeatRule = 'none'
     } else if (repeatRule === 'custom' && !task.repeatRuleJson) {
-      warn(task, '的自定义循环规则无效，已降级为不循环', ' had an invalid rule, and no longer repeats')
+      warn(task, 'ruleInvalid')
       repeatRule = 'none'
     }
     const repeats = repeatRule !== 'none'
@@ -377,8 +365,8 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
   async function writeRelations() {
     const total = data.dependencies.length + data.reminders.length
     let at = 0
-    const restored = () => tell('relations', at, total, `正在恢复关联 ${at}/${total}`, `Restoring links ${at}/${total}`)
-    tell('relations', 0, total, '正在恢复依赖与提醒…', 'Restoring dependencies and reminders…')
+    const restored = () => tell('relations', at, total, t('taskTransferFiles.restoringLink', { at, total }))
+    tell('relations', 0, total, t('taskTransferFiles.restoringLinks'))
     const pairs = new Set(dependencies.map((edge) => `${edge.predecessorTaskId} ${edge.successorTaskId}`))
     for (const { predecessorSourceId, successorSourceId } of data.dependencies) {
       at += 1

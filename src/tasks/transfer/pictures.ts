@@ -1,9 +1,10 @@
+import { t } from '@/i18n'
+import './texts'
 import { api } from '@/api'
 import { callServer } from '@/api/callServer'
 import { toast } from '@/shell/feedback'
 import type { TaskBackupTask } from './format'
 import lostPicture from './lostPicture.png'
-import { say } from './say'
 
 /** A picture in a task's title or description, as it stands in an archive. */
 export interface TaskArchiveImage {
@@ -59,16 +60,11 @@ export function fetchTaskImage({ sourceAttachmentId: id, filename }: FoundPictur
     }
     if (!response.ok) {
       const { status } = response
-      throw new Error(
-        say(
-          `图片“${filename}”下载失败（HTTP ${status}）`,
-          `The picture "${filename}" could not be loaded (HTTP ${status})`,
-        ),
-      )
+      throw new Error(t('taskTransferFiles.pictureCouldNotLoaded', { filename, status }))
     }
     const picture = await response.blob()
     if (picture.size > TASK_IMAGE_MAX_BYTES) {
-      throw new Error(say(`图片“${filename}”超过单图 50MB 限制`, `The picture "${filename}" is larger than 50 MB`))
+      throw new Error(t('taskTransferFiles.pictureLargerThan50', { filename }))
     }
     return picture
   })
@@ -81,13 +77,7 @@ function reportMissingTaskImage() {
   missing += 1
   if (missing > 1) return
   setTimeout(() => {
-    toast.warning(
-      say(
-        `检测到 ${missing} 张历史任务图片已失效，完整备份已使用“图片已丢失”占位图继续生成。`,
-        `${missing} old picture(s) of tasks no longer exist. The backup goes on with a picture that says so in their place.`,
-      ),
-      6000,
-    )
+    toast.warning(t('taskTransferFiles.oldPictureSTasks', { missing }), 6000)
     missing = 0
   }, 120)
 }

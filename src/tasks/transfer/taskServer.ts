@@ -1,3 +1,5 @@
+import { t } from '@/i18n'
+import './texts'
 import { requestJson } from '@/api/plainRequest'
 import { ApiError } from '@/api/request'
 import { route, withQuery, workspaceQuery } from '@/api/routeHelpers'
@@ -14,7 +16,6 @@ import type {
 } from '@/api/routes/tasks'
 import { getCurrentWorkspace } from '@/api/session'
 import { taskOffline } from '../offline/install'
-import { say } from './say'
 
 export type TaskServer = Awaited<ReturnType<typeof openTaskServer>>
 
@@ -33,12 +34,7 @@ export async function openTaskServer() {
   const offline = await taskOffline()
   await offline?.flush()
   if (offline && (await offline.pending()) > 0) {
-    throw new Error(
-      say(
-        '还有任务更改未同步到服务器，请稍后再试',
-        'Some changes of tasks have not reached the server yet. Please try again later.',
-      ),
-    )
+    throw new Error(t('taskTransferFiles.someChangesTasksHave'))
   }
   const at = (path: string) => withQuery(path, workspaceQuery(workspace))
   return {

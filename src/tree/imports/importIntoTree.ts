@@ -1,6 +1,7 @@
+import { t } from '@/i18n'
+import './texts'
 import { api } from '@/api'
 import { isDocxName, pickDocxFile } from '@/files/word/docxFile'
-import { inlineText } from '@/i18n/inlineTexts'
 import { articleHost, isArticleLink } from '@/import/article/articleLink'
 import { convertRecord, readFrontMatter } from '@/import/convert'
 import { messageOf } from '@/import/importRun'
@@ -48,27 +49,24 @@ export async function importDocxIntoKnowledgeTree(context: TreeImportContext): P
 /** An article from the web, asked for by its link. */
 export async function importWechatArticleIntoKnowledgeTree(context: TreeImportContext): Promise<string | null> {
   const link = await showPromptDialog({
-    title: inlineText(['导入公众号文章', 'Import a WeChat article']),
-    description: inlineText(['请输入微信公众号文章链接', 'Enter the link of a WeChat public-account article']),
+    title: t('treeImport.importWechatArticle'),
+    description: t('treeImport.enterLinkWechatPublic'),
     placeholder: `https://${articleHost}/s/...`,
-    confirmText: inlineText(['导入', 'Import']),
+    confirmText: t('treeImport.import'),
     validate: (value) => {
-      if (!value.trim()) return inlineText(['请输入文章链接', 'Please enter an article URL'])
+      if (!value.trim()) return t('treeImport.pleaseEnterArticleUrl')
       if (isArticleLink(value.trim())) return null
-      return inlineText([
-        '暂只支持微信公众号文章链接',
-        'Only links of WeChat public-account articles are supported for now',
-      ])
+      return t('treeImport.onlyLinksWechatPublic')
     },
   })
   if (!link) return null
   let notice: number | undefined
   try {
     const notebookId = await resolveImportNotebook(context)
-    notice = toast.info(inlineText(['正在导入文章…', 'Importing the article…']), 0)
+    notice = toast.info(t('treeImport.importingArticle'), 0)
     const { noteId, title } = await api.urlImport(link.trim(), notebookId)
     await place(noteId, notebookId, context.parent)
-    toast.success(inlineText([`已导入：${title}`, `Imported: ${title}`]))
+    toast.success(t('treeImport.imported', { title }))
     return noteId
   } catch (error) {
     toast.error(messageOf(error), 6000)
@@ -82,12 +80,7 @@ export async function importWechatArticleIntoKnowledgeTree(context: TreeImportCo
 export function importDroppedTreeFiles(context: TreeImportContext, dropped: readonly File[]): Promise<string | null> {
   const files = dropped.filter(({ name }) => isMarkdownName(name) || isDocxName(name))
   if (files.length === 0) {
-    toast.warning(
-      inlineText([
-        '这里只支持拖入 .md、.markdown 或 .docx 文件',
-        'Only .md, .markdown and .docx files can be dropped here',
-      ]),
-    )
+    toast.warning(t('treeImport.onlyMdMarkdownAnd'))
     return Promise.resolve(null)
   }
   return importFiles(context, files, dropped.length - files.length)
@@ -107,7 +100,7 @@ async function importFiles(
   }
   isRunning = true
   const count = files.length
-  const notice = toast.info(inlineText([`正在导入 ${count} 个文档…`, `Importing ${count} documents…`]), 0)
+  const notice = toast.info(t('treeImport.importingDocuments', { count }), 0)
   const created: string[] = []
   const failures: string[] = []
   try {
@@ -133,13 +126,13 @@ async function importFiles(
 
 function refuse(files: readonly File[]): string | null {
   if (isRunning) {
-    return inlineText(['已有文档正在导入，请稍后再试', 'Other documents are being imported. Please try again then.'])
+    return t('treeImport.otherDocumentsBeingImported')
   }
   if (files.length > MAX_TREE_IMPORT_FILES) {
-    return inlineText(['单次最多导入 100 个文档', 'No more than 100 documents at once'])
+    return t('treeImport.noMoreThan100')
   }
   if (files.reduce((sum, { size }) => sum + size, 0) > MAX_TREE_IMPORT_TOTAL_SIZE) {
-    return inlineText(['本次文件总大小超过 100.0 MB 限制', 'These files are larger than 100.0 MB together'])
+    return t('treeImport.theseFilesLargerThan')
   }
   return null
 }
@@ -147,19 +140,13 @@ function refuse(files: readonly File[]): string | null {
 function tell(count: number, failures: readonly string[], ignored: number, parent: KnowledgeTreeNode | null) {
   const [first] = failures
   const failed = failures.length
-  if (count === 0) toast.error(first ?? inlineText(['文档导入失败', 'The import failed']), 6000)
+  if (count === 0) toast.error(first ?? t('treeImport.importFailed'), 6000)
   else if (first) {
-    toast.warning(
-      inlineText([
-        `已导入 ${count} 个，失败 ${failed} 个：${first}`,
-        `Imported: ${count}, failed: ${failed}. ${first}`,
-      ]),
-      6000,
-    )
+    toast.warning(t('treeImport.importedFailed', { count, failed, first }), 6000)
   } else {
-    const place = parent ? nodeTitle(parent) : inlineText(['根目录', 'the root'])
-    const rest = ignored > 0 ? inlineText([`，已忽略 ${ignored} 个不支持的文件`, `; other files: ${ignored}`]) : ''
-    toast.success(inlineText([`已将 ${count} 个文档导入“${place}”`, `${count} documents are in “${place}”`]) + rest)
+    const place = parent ? nodeTitle(parent) : t('treeImport.root')
+    const rest = ignored > 0 ? t('treeImport.otherFiles', { ignored }) : ''
+    toast.success(t('treeImport.documentsIn', { count, place }) + rest)
   }
 }
 
@@ -177,7 +164,7 @@ async function resolveImportNotebook({ parent, nodes, fallbackNotebookId }: Tree
 /** Pictures in the text become files of the note, and there is never half a note. */
 async function importMarkdown(notebookId: string, file: File): Promise<string> {
   if (file.size > MAX_TREE_IMPORT_FILE_SIZE) {
-    throw new Error(inlineText(['文件超过 20.0 MB 限制', 'is larger than 20.0 MB']))
+    throw new Error(t('treeImport.largerThan200'))
   }
   const text = decodeText(await file.arrayBuffer()).replace(/^\ufeff/, '')
   const { title, isOwn, createdAt, updatedAt } = readFrontMatter(text)
@@ -186,7 +173,7 @@ async function importMarkdown(notebookId: string, file: File): Promise<string> {
   const { notes } = await api.importNotes(
     [
       {
-        title: title || name || inlineText(['未命名 Markdown', 'Untitled Markdown']),
+        title: title || name || t('treeImport.untitledMarkdown'),
         ...convertRecord({ source: 'md', name: file.name }, text, isRichText ? 'tiptap-json' : 'markdown'),
         ...(isOwn && { createdAt, updatedAt }),
       },

@@ -1,14 +1,14 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { type SubmitEvent, useId, useState } from 'react'
 import { api } from '@/api'
 import type { WorkspaceRole } from '@/api/routes/accounts'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine, TextField } from '@/ui/Field'
 import { givenRoles } from '../roles'
-import { texts, WORKSPACE_ROLE_LABELS } from './texts'
 
 interface CreateInviteDialogProps {
   workspaceId: string
@@ -20,13 +20,13 @@ const day = 86_400_000
 const wholeNumber = (typed: string) => Number.parseInt(typed, 10) || 0
 
 export function CreateInviteDialog({ workspaceId, onClose, onCreated }: CreateInviteDialogProps) {
-  const { text } = useInlineTexts(texts)
-  const { text: roleLabel } = useInlineTexts(WORKSPACE_ROLE_LABELS)
+  const { t } = useTranslation()
+
   const formId = useId()
   const [role, setRole] = useState<WorkspaceRole>('editor')
   const [maxUses, setMaxUses] = useState('10')
   const [days, setDays] = useState('7')
-  const { busy, error, send } = useSending(text('generateFailed'))
+  const { busy, error, send } = useSending(t('workspaceManage.generateFailed'))
 
   const create = (event: SubmitEvent) => {
     event.preventDefault()
@@ -38,7 +38,7 @@ export function CreateInviteDialog({ workspaceId, onClose, onCreated }: CreateIn
         maxUses: wholeNumber(maxUses) || 10,
         ...(length > 0 && { expiresAt: new Date(Date.now() + length * day).toISOString() }),
       })
-      toast.success(text('generated'))
+      toast.success(t('workspaceManage.generated'))
       onCreated()
     })
   }
@@ -48,21 +48,21 @@ export function CreateInviteDialog({ workspaceId, onClose, onCreated }: CreateIn
       open
       size="sm"
       onOpenChange={(open) => !open && onClose()}
-      title={text('createInvite')}
+      title={t('workspaceManage.createInvite')}
       footer={
         <>
           <Button variant="ghost" disabled={busy} onClick={onClose}>
-            {text('cancel')}
+            {t('workspaceManage.cancel')}
           </Button>
           <Button type="submit" form={formId} busy={busy}>
-            {text(busy ? 'generating' : 'generate')}
+            {t(busy ? 'workspaceManage.generating' : 'workspaceManage.generate')}
           </Button>
         </>
       }
     >
       <form id={formId} onSubmit={create} className="flex flex-col gap-3">
         <fieldset>
-          <legend className="mb-1 text-secondary">{text('role')}</legend>
+          <legend className="mb-1 text-secondary">{t('workspaceManage.role')}</legend>
           <div className="grid grid-cols-4 gap-1.5">
             {givenRoles.map((one) => (
               <Button
@@ -72,21 +72,21 @@ export function CreateInviteDialog({ workspaceId, onClose, onCreated }: CreateIn
                 className="px-1"
                 onClick={() => setRole(one)}
               >
-                {roleLabel(one)}
+                {t(`workspaceRoles.${one}`)}
               </Button>
             ))}
           </div>
         </fieldset>
-        <TextField label={text('maxUses')} type="number" min={1} value={maxUses} onChange={setMaxUses} />
+        <TextField label={t('workspaceManage.maxUses')} type="number" min={1} value={maxUses} onChange={setMaxUses} />
         <TextField
-          label={text('days')}
+          label={t('workspaceManage.days')}
           type="number"
           min={0}
-          placeholder={text('daysExample')}
+          placeholder={t('workspaceManage.daysExample')}
           value={days}
           onChange={setDays}
         />
-        <p className="-mt-2 text-sm text-tertiary">{text('daysHint')}</p>
+        <p className="-mt-2 text-sm text-tertiary">{t('workspaceManage.daysHint')}</p>
         <ErrorLine text={error} />
       </form>
     </Dialog>

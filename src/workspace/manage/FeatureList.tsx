@@ -1,15 +1,16 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import clsx from 'clsx'
 import { useId } from 'react'
 import { api } from '@/api'
 import type { WorkspaceFeatures } from '@/api/routes/accounts'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { announce } from '@/lib/events'
 import { toast } from '@/shell/feedback'
 import { failureText } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
 import { Switch } from '@/ui/Switch'
-import { texts, WORKSPACE_FEATURE_TABLE } from './texts'
+import { WORKSPACE_FEATURE_TABLE } from './texts'
 
 interface FeatureListProps {
   workspaceId: string
@@ -20,7 +21,7 @@ interface FeatureListProps {
 }
 
 export function FeatureList({ workspaceId, features, isOwner, setFeatures, onRetry }: FeatureListProps) {
-  const { text, isChinese } = useInlineTexts(texts)
+  const { t } = useTranslation()
 
   /** A refusal puts back this one switch: others may have succeeded meanwhile. */
   const turn = async (key: keyof WorkspaceFeatures, isOn: boolean) => {
@@ -31,26 +32,26 @@ export function FeatureList({ workspaceId, features, isOwner, setFeatures, onRet
       announce('sorna:workspace-features-changed', { workspaceId, features: answer })
     } catch (failure) {
       setFeatures((now) => ({ ...now, [key]: !isOn }))
-      toast.error(failureText(failure, text('saveFailed')))
+      toast.error(failureText(failure, t('workspaceManage.saveFailed')))
     }
   }
 
   if (!features) {
-    const retry = <Button onClick={onRetry}>{text('retry')}</Button>
-    return <EmptyState failed title={text('featuresMissing')} action={retry} />
+    const retry = <Button onClick={onRetry}>{t('workspaceManage.retry')}</Button>
+    return <EmptyState failed title={t('workspaceManage.featuresMissing')} action={retry} />
   }
   return (
     <>
       <p className="text-secondary text-sm">
-        {text('featuresNote')}
-        {!isOwner && (isChinese ? '仅所有者可修改。' : ' Only the owner can change this.')}
+        {t('workspaceManage.featuresNote')}
+        {!isOwner && t('workspaceManage.onlyOwnerCanChange')}
       </p>
       <ul className="mt-2 divide-y divide-line">
         {WORKSPACE_FEATURE_TABLE.map(({ key, label, description }) => (
           <WorkspaceFeatureSwitch
             key={key}
-            label={label[isChinese ? 0 : 1]}
-            description={description[isChinese ? 0 : 1]}
+            label={t(label)}
+            description={t(description)}
             enabled={features[key]}
             disabled={!isOwner}
             onToggle={() => turn(key, !features[key])}
@@ -70,11 +71,11 @@ interface WorkspaceFeatureSwitchProps {
 }
 
 function WorkspaceFeatureSwitch({ label, description, enabled, disabled, onToggle }: WorkspaceFeatureSwitchProps) {
-  const { text } = useInlineTexts(texts)
+  const { t } = useTranslation()
   const id = useId()
   return (
     <li
-      title={disabled ? text('ownerOnly') : undefined}
+      title={disabled ? t('workspaceManage.ownerOnly') : undefined}
       className={clsx('flex items-center gap-4 py-3', disabled && 'opacity-60')}
     >
       <label htmlFor={id} className="min-w-0 flex-1">

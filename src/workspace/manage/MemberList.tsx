@@ -1,7 +1,8 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { UserMinus } from 'lucide-react'
 import { api } from '@/api'
 import type { WorkspaceMember, WorkspaceRole } from '@/api/routes/accounts'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { formatDay } from '@/lib/formatDate'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { failureText } from '@/shell/feedback/useSending'
@@ -9,7 +10,6 @@ import { IconButton } from '@/ui/IconButton'
 import { Select } from '@/ui/Select'
 import { givenRoles } from '../roles'
 import { RoleBadge } from './RoleBadge'
-import { texts, WORKSPACE_ROLE_LABELS } from './texts'
 
 interface MemberListProps {
   workspaceId: string
@@ -19,28 +19,27 @@ interface MemberListProps {
 }
 
 export function MemberList({ workspaceId, members, isManager, onChanged }: MemberListProps) {
-  const { text, isChinese } = useInlineTexts(texts)
-  const { text: roleLabel } = useInlineTexts(WORKSPACE_ROLE_LABELS)
+  const { t } = useTranslation()
 
   const changeRole = async (userId: string, role: WorkspaceRole) => {
     try {
       await api.updateWorkspaceMember(workspaceId, userId, role)
-      toast.success(text('roleChanged'))
+      toast.success(t('workspaceManage.roleChanged'))
       onChanged()
     } catch (failure) {
-      toast.error(failureText(failure, text('roleFailed')))
+      toast.error(failureText(failure, t('workspaceManage.roleFailed')))
     }
   }
 
   const remove = async ({ userId, username }: WorkspaceMember) => {
-    const title = isChinese ? `确定要移除成员「${username}」吗？` : `Remove the member "${username}"?`
-    if (!(await showConfirmDialog({ title, confirmText: text('remove'), danger: true }))) return
+    const title = t('workspaceManage.removeMember2', { username })
+    if (!(await showConfirmDialog({ title, confirmText: t('workspaceManage.remove'), danger: true }))) return
     try {
       await api.removeWorkspaceMember(workspaceId, userId)
-      toast.success(text('removed'))
+      toast.success(t('workspaceManage.removed'))
       onChanged()
     } catch (failure) {
-      toast.error(failureText(failure, text('removeFailed')))
+      toast.error(failureText(failure, t('workspaceManage.removeFailed')))
     }
   }
 
@@ -57,20 +56,23 @@ export function MemberList({ workspaceId, members, isManager, onChanged }: Membe
           <div className="min-w-0 flex-1">
             <p className="truncate font-medium">{member.username}</p>
             <p className="truncate text-sm text-tertiary">
-              {member.email || text('noEmail')} · {text('joined')}
+              {member.email || t('workspaceManage.noEmail')} · {t('workspaceManage.joined')}
               {formatDay(member.joinedAt) || '—'}
             </p>
           </div>
           {isManager && member.role !== 'owner' ? (
             <>
               <Select
-                aria-label={text('changeRole') + member.username}
+                aria-label={t('workspaceManage.changeRole') + member.username}
                 value={member.role}
                 onValueChange={(role) => changeRole(member.userId, role)}
-                options={givenRoles.map((role) => ({ value: role as WorkspaceRole, label: roleLabel(role) }))}
+                options={givenRoles.map((role) => ({
+                  value: role as WorkspaceRole,
+                  label: t(`workspaceRoles.${role}`),
+                }))}
                 className="w-32 shrink-0"
               />
-              <IconButton danger label={text('removeMember')} onClick={() => remove(member)}>
+              <IconButton danger label={t('workspaceManage.removeMember')} onClick={() => remove(member)}>
                 <UserMinus />
               </IconButton>
             </>

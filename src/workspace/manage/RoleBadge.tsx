@@ -1,7 +1,7 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import type { WorkspaceRole } from '@/api/routes/accounts'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { Badge, type BadgeProps } from '@/ui/Badge'
-import { WORKSPACE_ROLE_LABELS } from './texts'
 
 const tones: Record<WorkspaceRole, BadgeProps['tone']> = {
   owner: 'warning',
@@ -12,10 +12,10 @@ const tones: Record<WorkspaceRole, BadgeProps['tone']> = {
 }
 
 export function RoleBadge({ role }: { role: WorkspaceRole }) {
-  const { text } = useInlineTexts(WORKSPACE_ROLE_LABELS)
+  const { t } = useTranslation()
   return (
     <Badge tone={tones[role]} className="h-5 px-1.5 text-xs">
-      {text(role)}
+      {t(`workspaceRoles.${role}`)}
     </Badge>
   )
 }

@@ -1,6 +1,7 @@
+import { useTranslation } from 'react-i18next'
+import './texts'
 import { CloudOff } from 'lucide-react'
 import { useState } from 'react'
-import { useInlineTexts } from '@/i18n/inlineTexts'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { EmptyState } from '@/ui/EmptyState'
@@ -12,7 +13,6 @@ import { DEFAULT_WORKSPACE_ICON } from '../workspaceChange'
 import { FeatureList } from './FeatureList'
 import { InviteList } from './InviteList'
 import { MemberList } from './MemberList'
-import { texts } from './texts'
 import { useWorkspaceDetails } from './useWorkspaceDetails'
 
 interface WorkspaceManageDialogProps {
@@ -22,8 +22,8 @@ interface WorkspaceManageDialogProps {
 
 /** Members, invite codes and modules of one workspace. */
 export function WorkspaceManageDialog({ workspaceId, onClose }: WorkspaceManageDialogProps) {
-  const { text } = useInlineTexts(texts)
-  const { details, isLoading, load, setFeatures } = useWorkspaceDetails(workspaceId, text('loadFailed'))
+  const { t } = useTranslation()
+  const { details, isLoading, load, setFeatures } = useWorkspaceDetails(workspaceId, t('workspaceManage.loadFailed'))
   const [tab, setTab] = useState('members')
   const workspace = details?.workspace
   const isManager = workspace !== undefined && managesWorkspace(workspace.role)
@@ -32,7 +32,7 @@ export function WorkspaceManageDialog({ workspaceId, onClose }: WorkspaceManageD
   const name = workspace ? (
     <IconText text={`${workspace.icon || DEFAULT_WORKSPACE_ICON} ${workspace.name}`} />
   ) : (
-    text('workspace')
+    t('workspaceManage.workspace')
   )
 
   return (
@@ -42,21 +42,21 @@ export function WorkspaceManageDialog({ workspaceId, onClose }: WorkspaceManageD
           {name}
         </span>
         <Button variant="ghost" onClick={onClose}>
-          {text('close')}
+          {t('workspaceManage.close')}
         </Button>
       </header>
       {details ? (
         <Tabs
           value={isManager ? tab : 'members'}
           onValueChange={setTab}
-          label={text('workspace')}
+          label={t('workspaceManage.workspace')}
           className="min-h-0 flex-1"
           tabs={[
-            { value: 'members', label: `${text('members')} (${details.members.length})` },
+            { value: 'members', label: `${t('workspaceManage.members')} (${details.members.length})` },
             ...(isManager
               ? [
-                  { value: 'invites', label: `${text('invites')} (${details.invites?.length ?? 0})` },
-                  { value: 'features', label: text('features') },
+                  { value: 'invites', label: `${t('workspaceManage.invites')} (${details.invites?.length ?? 0})` },
+                  { value: 'features', label: t('workspaceManage.features') },
                 ]
               : []),
           ]}
@@ -80,13 +80,13 @@ export function WorkspaceManageDialog({ workspaceId, onClose }: WorkspaceManageD
       ) : (
         <div className="grid min-h-48 flex-1 place-items-center text-tertiary">
           {isLoading ? (
-            <Spinner label={text('loading')} className="size-5" />
+            <Spinner label={t('workspaceManage.loading')} className="size-5" />
           ) : (
             <EmptyState
               failed
               icon={<CloudOff />}
-              title={text('loadFailed')}
-              action={<Button onClick={load}>{text('retry')}</Button>}
+              title={t('workspaceManage.loadFailed')}
+              action={<Button onClick={load}>{t('workspaceManage.retry')}</Button>}
             />
           )}
         </div>

@@ -1,9 +1,9 @@
+import '../texts'
 import { renderMermaidSvg } from '@/content/diagrams'
 import { sanitizeFormulaHtml, sanitizeSvg } from '@/content/sanitize'
 import { VIDEO_FRAME_ALLOW, VIDEO_FRAME_SANDBOX } from '@/content/schema/video'
 import { renderLatex } from '@/content/typesetter'
 import { t } from '@/i18n'
-import { inlineText } from '@/i18n/inlineTexts'
 import { decodeSource, escapeSharedNoteHtml } from './renderContent'
 import { playerAddress } from './videos'
 
@@ -62,7 +62,7 @@ function fill(container: Element, selector: string, render: (element: HTMLElemen
 }
 
 export function mathError(source: string, message: string): string {
-  const title = inlineText(['LaTeX 错误', 'LaTeX error'])
+  const title = t('guestText.latexError')
   return (
     `<span class="shared-math-error"><span class="shared-math-error-title">${title}</span>` +
     `<code class="shared-math-error-src">${escapeSharedNoteHtml(source)}</code>` +
@@ -71,7 +71,7 @@ export function mathError(source: string, message: string): string {
 }
 
 function diagramError(message: string): string {
-  const title = inlineText(['Mermaid 语法错误', 'Mermaid syntax error'])
+  const title = t('guestText.mermaidSyntaxError')
   return (
     `<div class="shared-mermaid-error"><span class="shared-mermaid-error-title">${title}</span>` +
     `<span class="shared-mermaid-error-msg">${escapeSharedNoteHtml(message)}</span></div>`

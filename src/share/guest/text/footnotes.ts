@@ -1,5 +1,6 @@
+import { t } from '@/i18n'
+import '../texts'
 import type { Link, PhrasingContent, RootContent } from 'mdast'
-import { inlineText } from '@/i18n/inlineTexts'
 import type { FootnoteLook } from '@/markdown/preview/lentDefinitions'
 
 /** The footnotes of Markdown notes, as those of rich text are drawn: `contentClicks.ts` leads from one to the other. */
@@ -12,7 +13,7 @@ export const sharedFootnotes: FootnoteLook = {
     const back = link(`#fnref-${identifier}`, '↩', {
       className: ['shared-footnote-back'],
       dataFootnoteBack: identifier,
-      title: inlineText(['跳回', 'Jump back']),
+      title: t('guestText.jumpBack'),
     })
     const index = wrap('span', { className: ['shared-footnote-def-index'] }, [{ type: 'text', value: `${number}.` }])
     return {

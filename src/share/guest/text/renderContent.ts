@@ -1,3 +1,4 @@
+import '../texts'
 import { resolveAttachmentUrl } from '@/api'
 import { parseCalloutHeader } from '@/content/callouts'
 import { isMermaidLanguage } from '@/content/diagrams'
@@ -11,7 +12,6 @@ import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { blockLayoutStyle } from '@/content/schema/blockLayout'
 import { imageTransformCss, normalizeImageRotation, parseBooleanAttr } from '@/content/schema/image'
 import { t } from '@/i18n'
-import { inlineText } from '@/i18n/inlineTexts'
 import { playerAddress } from './videos'
 
 /**
@@ -245,7 +245,7 @@ export function footnoteReference(identifier: string, order: FootnoteOrder): str
 export function footnoteDefinition(identifier: string, content: string, order: FootnoteOrder): string {
   const id = escapeSharedNoteHtml(identifier)
   const number = order.get(identifier) ?? 0
-  const title = inlineText(['跳回', 'Jump back'])
+  const title = t('guestText.jumpBack')
   return (
     `<div class="shared-footnote-def" id="fn-${id}" data-footnote-def data-footnote-order="${number}">` +
     `<span class="shared-footnote-def-marker"><a class="shared-footnote-back" href="#fnref-${id}" ` +
@@ -303,19 +303,19 @@ export function renderSharedCodeBlock(node: RichTextNode): string {
   const language = !written || written === 'auto' ? 'auto' : written.toLowerCase()
   const code = codeOf(node)
   if (isMermaidLanguage(language)) {
-    const loading = inlineText(['渲染流程图...', 'Drawing the diagram…'])
+    const loading = t('guestText.drawingDiagram')
     return `<div class="shared-mermaid-block" data-mermaid-source="${encodeSource(code)}"><div class="shared-mermaid-loading">${loading}</div></div>`
   }
   const name = escapeSharedNoteHtml(language)
   const dots = ['#ff5f57', '#febc2e', '#28c840'].map(
     (color) => `<span class="shared-code-dot" style="background:${color}"></span>`,
   )
-  const copy = inlineText(['复制', 'Copy'])
+  const copy = t('guestText.copy')
   return (
     '<div class="shared-code-block"><div class="shared-code-toolbar"><span class="shared-code-toolbar-left">' +
     `<span class="shared-code-dots">${dots.join('')}</span><span class="shared-code-lang">${name}</span></span>` +
-    `<button type="button" class="shared-code-copy" data-copy-code aria-label="${inlineText(['复制代码', 'Copy code'])}">` +
-    `<span class="shared-code-copy-label" data-done="${inlineText(['已复制', 'Copied'])}">${copy}</span></button></div>` +
+    `<button type="button" class="shared-code-copy" data-copy-code aria-label="${t('guestText.copyCode')}">` +
+    `<span class="shared-code-copy-label" data-done="${t('guestText.copied')}">${copy}</span></button></div>` +
     `<pre class="shared-code-pre"><code class="shared-code-content hljs${language === 'auto' ? '' : ` language-${name}`}">` +
     `${highlightSharedCode(code, language)}</code></pre></div>`
   )
