@@ -6,7 +6,7 @@ import { startupSteps } from '@/app/startup/steps'
 
 /** The page that `api.bench.ts` reads notes in: through everything the client puts around a request, or with the browser alone. */
 
-const ROUNDS = 20
+const rounds = 20
 
 const bareFetch = window.fetch.bind(window)
 for (const step of startupSteps) step()
@@ -28,7 +28,7 @@ const middle = (values: number[]) => values.sort((a, b) => a - b)[Math.floor(val
 /** In turns, so that a busy machine slows both. */
 async function compare(ours: () => Promise<unknown>, bare: () => Promise<unknown>) {
   const times: { ours: number[]; bare: number[] } = { ours: [], bare: [] }
-  for (let round = 0; round < ROUNDS; round += 1) {
+  for (let round = 0; round < rounds; round += 1) {
     times.ours.push(await timeOf(ours))
     times.bare.push(await timeOf(bare))
   }

@@ -8,9 +8,9 @@ import { startTestServer, type Visitor } from '../server/testServer'
 import type { AiReliableStatus, Note } from '../src/api/records'
 import type { BenchRow } from './run'
 
-const NOTES = 20_000
-const ROUNDS = 30
-const QUESTION = 'Where did we leave the lantern after the harbour 会议?'
+const notes = 20_000
+const rounds = 30
+const question = 'Where did we leave the lantern after the harbour 会议?'
 
 const words = 'river stone garden winter letter window music harbour lantern meadow copper silver'.split(' ')
 const chinese = ['会议', '议程', '路线', '设计', '旅行', '家庭', '笔记', '服务器']
@@ -22,7 +22,7 @@ export async function rows(): Promise<BenchRow[]> {
   const provider = await startTestProvider()
   try {
     const user = await server.signIn()
-    for (let start = 0; start < NOTES; start += 1000) {
+    for (let start = 0; start < notes; start += 1000) {
       await user.ask(
         '/export/import',
         post({ notes: Array.from({ length: 1000 }, (_, index) => noteAt(start + index)) }),
@@ -39,7 +39,7 @@ export async function rows(): Promise<BenchRow[]> {
     provider.vectorTime = 20
     await user.ask('/ai/embeddings/rebuild', post({}))
     await statusUntil(user, ({ indexedNotes }) => indexedNotes > 0)
-    const during = await savesOf(user, { ...note, version: note.version + ROUNDS * 5 })
+    const during = await savesOf(user, { ...note, version: note.version + rounds * 5 })
     provider.vectorTime = 0
     await statusUntil(user, ({ pending, processing }) => pending + processing === 0)
     return [
@@ -57,7 +57,7 @@ async function evidence(user: Visitor, folder: string, url: string, key: string)
   load(db)
   db.prepare('ATTACH ? AS vectors').run(join(folder, indexFile))
   const expression = createWords(db)
-    .rarestWords(QUESTION)
+    .rarestWords(question)
     .map(({ phrase }) => phrase)
     .join(' OR ')
   const byWords = db.prepare(
@@ -71,11 +71,11 @@ async function evidence(user: Visitor, folder: string, url: string, key: string)
   const headers = { 'Content-Type': 'application/json', Authorization: `Bearer ${key}` }
   const ours: number[] = []
   const bare: number[] = []
-  for (let round = 0; round < ROUNDS; round += 1) {
+  for (let round = 0; round < rounds; round += 1) {
     ours.push(await timeOf(async () => (await ask(user)).text()))
     bare.push(
       await timeOf(async () => {
-        const body = JSON.stringify({ input: [QUESTION] })
+        const body = JSON.stringify({ input: [question] })
         const answer = await fetch(`${url}/embeddings`, { method: 'POST', headers, body })
         const { data } = (await answer.json()) as { data: { embedding: number[] }[] }
         byMeaning.all(Buffer.from(new Float32Array(data[0]?.embedding ?? []).buffer))
@@ -84,7 +84,7 @@ async function evidence(user: Visitor, folder: string, url: string, key: string)
     )
   }
   db.close()
-  const name = `Evidence for a question among ${NOTES.toLocaleString('en')} notes`
+  const name = `Evidence for a question among ${notes.toLocaleString('en')} notes`
   return { name, ours: middle(ours), bare: middle(bare), goal: 1.5, unit: 'ms' }
 }
 
@@ -93,12 +93,12 @@ const ask = (user: Visitor) =>
   user.fetch('/api/ai/ask', {
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ question: QUESTION }),
+    body: JSON.stringify({ question: question }),
   })
 
 async function savesOf(user: Visitor, { id, version }: Note): Promise<number> {
   const times: number[] = []
-  for (let round = 0; round < ROUNDS * 5; round += 1) {
+  for (let round = 0; round < rounds * 5; round += 1) {
     const text = `Saved ${version + round} times, ${words.join(' ')}`
     const body = { content: text, contentText: text, version: version + round }
     times.push(await timeOf(() => user.ask(`/notes/${id}`, { method: 'PUT', body })))

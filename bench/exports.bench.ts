@@ -2,8 +2,8 @@ import { startTestServer } from '../server/testServer'
 import { withBenchPage } from './benchPage'
 import type { BenchRow } from './run'
 
-const NOTES = 5000
-const PACKED = 20_000
+const noteCount = 5000
+const packed = 20_000
 
 /** A space on its way out: in the page that converts it, and on the server that packs it. */
 export async function rows(): Promise<BenchRow[]> {
@@ -21,11 +21,11 @@ function converting(): Promise<BenchRow[]> {
             measureExport(count: number): Promise<{ ours: number; bare: number; longestTask: number }>
           }
         ).measureExport(count),
-      NOTES,
+      noteCount,
     )
     return [
       {
-        name: `${NOTES} notes of rich text become Markdown, beside the bare conversion`,
+        name: `${noteCount} notes of rich text become Markdown, beside the bare conversion`,
         ...times,
         goal: 1.3,
         unit: 'ms',
@@ -57,7 +57,7 @@ async function packing(): Promise<BenchRow> {
 
     const text = 'A line about the weather, the harbour and what to buy for dinner.\n'.repeat(80)
     const record = { notebookName: 'All', createdAt: '', updatedAt: '', markdown: text, inlineAssets: [] }
-    const notes = Array.from({ length: PACKED }, (_, index) => ({ ...record, title: `Note ${index}` }))
+    const notes = Array.from({ length: packed }, (_, index) => ({ ...record, title: `Note ${index}` }))
     const path = '/export/markdown-package/jobs'
     const { body } = await user.ask<{ job: { id: string } }>(path, { method: 'POST', body: { notes } })
     const isOver = async () => {
@@ -65,7 +65,7 @@ async function packing(): Promise<BenchRow> {
       return look.body.job.state === 'done'
     }
     const ours = await middleOf(isOver)
-    return { name: `Saving a note while ${PACKED} are packed`, ours, bare, goal: 2, unit: 'ms' }
+    return { name: `Saving a note while ${packed} are packed`, ours, bare, goal: 2, unit: 'ms' }
   } finally {
     await server.close()
   }

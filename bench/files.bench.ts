@@ -5,9 +5,9 @@ import { startTestServer } from '../server/testServer'
 import type { Note, Notebook } from '../src/api/records'
 import type { BenchRow } from './run'
 
-const FILES = 50_000
-const NOTES = 2000
-const ROUNDS = 20
+const files = 50_000
+const noteCount = 2000
+const rounds = 20
 
 /** A page of the file manager, from request to JSON, beside the database finding and counting the same files. */
 export async function rows(): Promise<BenchRow[]> {
@@ -17,7 +17,7 @@ export async function rows(): Promise<BenchRow[]> {
     const user = await server.signIn()
     const notebook = (await user.ask<Notebook[]>('/notebooks')).body[0]
     const first = (await user.ask<Note>('/notes', { method: 'POST', body: { notebookId: notebook?.id } })).body
-    for (let start = 0; start < NOTES; start += 1000) {
+    for (let start = 0; start < noteCount; start += 1000) {
       const notes = Array.from({ length: 1000 }, (_, index) => ({ title: `Note ${start + index}`, content: 'x' }))
       await user.ask('/export/import', { method: 'POST', body: { notes } })
     }
@@ -29,14 +29,14 @@ export async function rows(): Promise<BenchRow[]> {
        ORDER BY createdAt DESC LIMIT 50`,
     )
     const times: Record<string, number[]> = { page: [], stats: [], cleanup: [], bare: [] }
-    for (let round = 0; round < ROUNDS; round += 1) {
+    for (let round = 0; round < rounds; round += 1) {
       times.page?.push(await timeOf(() => user.ask('/files?pageSize=50')))
       times.stats?.push(await timeOf(() => user.ask('/files/stats')))
       times.cleanup?.push(await timeOf(() => user.ask('/data-file/cleanup-orphans?dryRun=1', { method: 'POST' })))
       times.bare?.push(await timeOf(() => bare.all({ id: first.userId })))
     }
     const row = (name: string, key: string, goal: number) => ({
-      ...{ name: `${name} ${FILES.toLocaleString('en')} files`, unit: 'ms', goal },
+      ...{ name: `${name} ${files.toLocaleString('en')} files`, unit: 'ms', goal },
       ...{ ours: middle(times[key] ?? []), bare: middle(times.bare ?? []) },
     })
     return [
@@ -58,7 +58,7 @@ function fill(db: SqliteDatabase.Database, userId: string) {
   )
   const use = db.prepare('INSERT INTO file_uses (attachmentId, noteId) VALUES (?, ?)')
   db.transaction(() => {
-    for (let index = 0; index < FILES; index += 1) {
+    for (let index = 0; index < files; index += 1) {
       const [id, note] = [randomUUID(), notes[index % notes.length] as string]
       const type = index % 3 ? 'image/jpeg' : 'application/pdf'
       file.run(id, userId, note, `File ${index}`, type, index, `-${index} minutes`)

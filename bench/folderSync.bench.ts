@@ -3,8 +3,8 @@ import type { Notebook } from '../src/api/records'
 import { markdownToPlainText } from '../src/content/markdownToPlainText'
 import type { BenchRow } from './run'
 
-const FILES = 1000
-const PORTION = 50
+const fileCount = 1000
+const portion = 50
 
 /** Text files of a synchronised folder, beside the same texts sent as new notes. */
 export async function rows(): Promise<BenchRow[]> {
@@ -19,8 +19,8 @@ export async function rows(): Promise<BenchRow[]> {
       times[side] += performance.now() - start
     }
     const line = '- A line with **some** words about [the garden](https://garden.example) and `more`.\n'
-    for (let from = 0; from < FILES; from += PORTION) {
-      const names = Array.from({ length: PORTION }, (_, index) => `Entry ${from + index}`)
+    for (let from = 0; from < fileCount; from += portion) {
+      const names = Array.from({ length: portion }, (_, index) => `Entry ${from + index}`)
       const textOf = (name: string) => `# ${name}\n\n${line.repeat(40)}`
       const files = names.map((name) => ({
         ...{ filename: `${name}.md`, relativePath: `${name}.md`, sourcePathHash: name, sha256: name },
@@ -31,9 +31,9 @@ export async function rows(): Promise<BenchRow[]> {
         return { title, notebookId, content, contentText: markdownToPlainText(content), contentFormat: 'markdown' }
       })
       const steps = [() => send('ours', '/folder-sync/import-file', files), () => send('bare', '/notes', notes)]
-      for (const step of (from / PORTION) % 2 ? steps.reverse() : steps) await step()
+      for (const step of (from / portion) % 2 ? steps.reverse() : steps) await step()
     }
-    return [{ name: `Taking in ${FILES} text files, beside as many new notes`, ...times, goal: 1.5, unit: 'ms' }]
+    return [{ name: `Taking in ${fileCount} text files, beside as many new notes`, ...times, goal: 1.5, unit: 'ms' }]
   } finally {
     await server.close()
   }

@@ -2,13 +2,13 @@ import type { Browser } from 'playwright-core'
 import { openBenchTab, withBenchPage } from './benchPage'
 import { middle } from './typing'
 
-const ROUNDS = 11
+const rounds = 11
 
 export const rows = () =>
   withBenchPage('largeNote.html', async (browser, address) => {
     const ours: number[] = []
     const bare: number[] = []
-    for (let round = 0; round < ROUNDS; round++) {
+    for (let round = 0; round < rounds; round++) {
       ours.push(await open(browser, address))
       bare.push(await open(browser, `${address}?bare`))
     }

@@ -16,17 +16,17 @@ import '@/ui/styles.css'
 
 /** The page that `markdown.bench.ts` types into: the whole editor, or the editor component with the same text. */
 
-const LENGTH = 150_000
+const textLength = 150_000
 
 const blocks: string[] = []
-for (let length = 0, index = 0; length < LENGTH; index++) {
+for (let length = 0, index = 0; length < textLength; index++) {
   const marker = ` ^blk_${String(index).padStart(8, '0')}-0000-4000-8000-000000000000`
   const text = `Line ${index} of a **long** note with a [link](https://example.com) and some \`code\` in it.`
   const block = `${index % 20 ? '' : '## '}${text}${marker}`
   blocks.push(block)
   length += block.length + 2
 }
-const content = blocks.join('\n\n').slice(0, LENGTH)
+const content = blocks.join('\n\n').slice(0, textLength)
 
 const root = document.getElementById('root') as HTMLElement
 

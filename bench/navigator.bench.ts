@@ -7,7 +7,7 @@ interface Times {
   bare: number
 }
 
-const ROUNDS = 10
+const rounds = 10
 const words = ['n', 'no', 'note 1', 'note 12', 'folder', 'note 77', 'o']
 
 /** The tree level by level, with 10,000 nodes, beside the bare drawing of the rows that it shows. */
@@ -24,7 +24,7 @@ export function rows(): Promise<BenchRow[]> {
       ) as Promise<Times>
     const keys: Times[] = []
     const steps: Times[] = []
-    for (let round = 0; round < ROUNDS; round += 1) {
+    for (let round = 0; round < rounds; round += 1) {
       for (const word of words) keys.push(await call('key', word))
       await call('key', '')
       steps.push(await call('step'))

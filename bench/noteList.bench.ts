@@ -2,14 +2,14 @@ import type { Browser } from 'playwright-core'
 import { withBenchPage } from './benchPage'
 import type { BenchRow } from './run'
 
-const ROUNDS = 3
+const rounds = 3
 
 /** Scrolls through the whole list, faster than a wheel does, and watches the page's one thread and the cards. */
 export function rows(): Promise<BenchRow[]> {
   return withBenchPage('noteList.html', async (browser, address) => {
     const longest: number[] = []
     let blank = 0
-    for (let round = 0; round < ROUNDS; round += 1) {
+    for (let round = 0; round < rounds; round += 1) {
       const page = await browser.newPage({ viewport: { width: 300, height: 800 } })
       await page.goto(address)
       await page.locator('[data-note-id]').first().waitFor()

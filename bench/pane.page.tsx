@@ -12,11 +12,11 @@ import '@/ui/styles.css'
 
 /** The page that `pane.bench.ts` types into: the pane with all that it does to keep the text, or its editor alone. */
 
-const BLOCKS = 5000
+const blocks = 5000
 
 const content = JSON.stringify({
   type: 'doc',
-  content: Array.from({ length: BLOCKS }, (_, index) => ({
+  content: Array.from({ length: blocks }, (_, index) => ({
     type: index % 50 ? 'paragraph' : 'heading',
     attrs: { ...(index % 50 ? {} : { level: 2 }), blockId: `blk_${String(index).padStart(36, '0')}` },
     content: [{ type: 'text', text: `Line ${index} of a long, long note` }],

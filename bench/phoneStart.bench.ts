@@ -3,8 +3,8 @@ import packageInfo from '../package.json' with { type: 'json' }
 import { withServer } from './benchPage'
 import type { BenchRow } from './run'
 
-const ROUNDS = 7
-const DELAY = 150
+const rounds = 7
+const delay = 150
 
 /** From the address to the first note on a phone's page, on a slow line, beside a page that asks for each list by itself. */
 export function rows(): Promise<BenchRow[]> {
@@ -24,14 +24,14 @@ export function rows(): Promise<BenchRow[]> {
         made += size
       }
       const times = { ours: [] as number[], bare: [] as number[] }
-      for (let round = 0; round < ROUNDS; round += 1) {
+      for (let round = 0; round < rounds; round += 1) {
         const sides = ['ours', 'bare'] as const
         for (const side of round % 2 ? sides : [...sides].reverse()) {
           times[side].push(await firstNote(browser, server.url, user.token, side === 'ours'))
         }
       }
       result.push({
-        name: `First list on a phone, ${notes.toLocaleString('en')} notes, ${DELAY} ms of delay`,
+        name: `First list on a phone, ${notes.toLocaleString('en')} notes, ${delay} ms of delay`,
         ours: middle(times.ours),
         bare: middle(times.bare),
         goal: 1.1,
@@ -47,7 +47,7 @@ async function firstNote(browser: Browser, address: string, token: string, hasRe
   const page = await context.newPage()
   const line = await context.newCDPSession(page)
   await line.send('Network.emulateNetworkConditions', {
-    ...{ offline: false, latency: DELAY, downloadThroughput: -1, uploadThroughput: -1 },
+    ...{ offline: false, latency: delay, downloadThroughput: -1, uploadThroughput: -1 },
   })
   const remembered = { 'sorna-token': token, 'sorna-seen-version': packageInfo.version }
   await page.addInitScript(

@@ -3,7 +3,7 @@ import type { BenchRow } from './run'
 import { measureTyping, middle } from './typing'
 
 const page = 'richText.html'
-const ROUNDS = 5
+const rounds = 5
 
 export const rows = async () => [
   await measureTyping({ name: 'A key in a note of 5,000 blocks', page, line: 'Line 2500 of', goal: 1.1 }),
@@ -35,7 +35,7 @@ function measureOpening(): Promise<BenchRow> {
     }
     const ours: number[] = []
     const bare: number[] = []
-    for (let round = 0; round < ROUNDS; round += 1) {
+    for (let round = 0; round < rounds; round += 1) {
       ours.push(await open(address))
       bare.push(await open(`${address}?bare`))
     }

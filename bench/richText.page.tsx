@@ -13,11 +13,11 @@ import '@/ui/styles.css'
 
 /** The page that `richText.bench.ts` types into: the whole editor, or the framework's own with the same document. */
 
-const BLOCKS = 5000
+const blocks = 5000
 
 const content = JSON.stringify({
   type: 'doc',
-  content: Array.from({ length: BLOCKS }, (_, index) => ({
+  content: Array.from({ length: blocks }, (_, index) => ({
     type: index % 50 ? 'paragraph' : 'heading',
     attrs: { ...(index % 50 ? {} : { level: 2 }), blockId: `blk_${String(index).padStart(36, '0')}` },
     content: [{ type: 'text', text: `Line ${index} of a long, long note` }],
@@ -35,7 +35,7 @@ const begin = performance.now()
 const nextFrame = () => new Promise(requestAnimationFrame)
 window.opened = (async () => {
   do await nextFrame()
-  while ((document.querySelector('.ProseMirror')?.childElementCount ?? 0) < BLOCKS)
+  while ((document.querySelector('.ProseMirror')?.childElementCount ?? 0) < blocks)
   await nextFrame()
   return performance.now() - begin
 })()

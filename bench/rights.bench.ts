@@ -15,10 +15,10 @@ import { startTestServer, type Visitor } from '../server/testServer'
 import { createTurns } from '../server/turns'
 import type { BenchRow } from './run'
 
-const NOTES = 10_000
-const GRANTS = 200
-const PAGES = 200
-const ROUNDS = 15
+const noteCount = 10_000
+const grants = 200
+const pages = 200
+const rounds = 15
 
 /** What asking for rights costs: lists for a member with many grants, and telling many open pages of a save. */
 export async function rows(): Promise<BenchRow[]> {
@@ -32,17 +32,17 @@ export async function rows(): Promise<BenchRow[]> {
     const join = db.prepare("INSERT INTO workspace_members VALUES (?, ?, ?, '')")
     join.run(workspaceId, idOf(owner), 'owner')
     join.run(workspaceId, idOf(member), 'viewer')
-    const notes = Array.from({ length: NOTES }, (_, index) => ({
+    const notes = Array.from({ length: noteCount }, (_, index) => ({
       title: `Note ${index}`,
       contentText: 'A line about the weather. '.repeat(12),
-      notebookName: `Folder ${index % (GRANTS * 2)}`,
+      notebookName: `Folder ${index % (grants * 2)}`,
     }))
     await owner.ask(`/export/import?workspaceId=${workspaceId}`, { method: 'POST', body: { notes } })
     const { body: folders } = await owner.ask<Notebook[]>(`/notebooks?workspaceId=${workspaceId}`)
     const grant = db.prepare(
       "INSERT INTO node_grants (node, userId, kind, right, createdAt) VALUES (?, ?, 'override', ?, '')",
     )
-    folders.slice(0, GRANTS).forEach(({ id }, index) => {
+    folders.slice(0, grants).forEach(({ id }, index) => {
       grant.run(`notebook:${id}`, idOf(member), index % 2 ? 'none' : 'write')
     })
 
@@ -51,13 +51,13 @@ export async function rows(): Promise<BenchRow[]> {
       (await visitor.ask<NoteListItem[]>(`/notes?workspaceId=${workspaceId}`)).body.length
     const share = (await count(member)) / (await count(owner))
     const list = { ours: [] as number[], bare: [] as number[] }
-    for (let round = 0; round < ROUNDS; round += 1) {
+    for (let round = 0; round < rounds; round += 1) {
       list.ours.push(await timeOf(() => member.ask(`/notes?workspaceId=${workspaceId}`)))
       list.bare.push(await timeOf(() => owner.ask(`/notes?workspaceId=${workspaceId}`)))
     }
     return [
       {
-        name: `Listing ${NOTES.toLocaleString('en')} notes with ${GRANTS} grants, beside their owner`,
+        name: `Listing ${noteCount.toLocaleString('en')} notes with ${grants} grants, beside their owner`,
         ours: middle(list.ours),
         bare: middle(list.bare) * share,
         goal: 1.3,
@@ -84,7 +84,7 @@ async function tellingPages(db: Database, dataFolder: string, workspaceId: strin
   await app.listen({ port: 0, host: '127.0.0.1' })
   const { port } = app.server.address() as AddressInfo
   const [someone] = db.prepare('SELECT * FROM users').all() as UserRow[]
-  for (let page = 0; page < PAGES; page += 1) {
+  for (let page = 0; page < pages; page += 1) {
     const user = { ...someone, id: `reader-${page}`, username: `reader-${page}` } as UserRow
     db.prepare("INSERT INTO users (id, username, passwordHash, createdAt) VALUES (?, ?, '', '')").run(user.id, user.id)
     db.prepare("INSERT INTO workspace_members VALUES (?, ?, 'viewer', '')").run(workspaceId, user.id)
@@ -97,7 +97,7 @@ async function tellingPages(db: Database, dataFolder: string, workspaceId: strin
   const { id: noteId, title, contentText, version, updatedAt } = saved
   const ours: number[] = []
   const bare: number[] = []
-  for (let round = 0; round < ROUNDS * 10; round += 1) {
+  for (let round = 0; round < rounds * 10; round += 1) {
     ours.push(await timeOf(() => realtime.publishNoteUpdated(saved, { id: '', connectionId: null })))
     await new Promise((resolve) => setTimeout(resolve, 5))
     bare.push(
@@ -111,7 +111,7 @@ async function tellingPages(db: Database, dataFolder: string, workspaceId: strin
   }
   await app.close()
   return {
-    name: `Telling ${PAGES} open pages of a save`,
+    name: `Telling ${pages} open pages of a save`,
     ours: middle(ours),
     bare: middle(bare),
     goal: 1.5,

@@ -9,9 +9,9 @@ import { createSecrets } from '../server/secrets'
 import { startTestServer } from '../server/testServer'
 import type { BenchRow } from './run'
 
-const SIZE = 2 ** 20
-const LINKS = 200
-const ROUNDS = 40
+const size = 2 ** 20
+const links = 200
+const rounds = 40
 
 /** A word typed into a long note, from the version check to the disk, beside the same without history and links. */
 export async function rows(): Promise<BenchRow[]> {
@@ -25,7 +25,7 @@ export async function rows(): Promise<BenchRow[]> {
     const user = { id: db.prepare('SELECT id FROM users').pluck().get() as string }
     const create = () =>
       insertNote(notes, user, { userId: user.id, workspaceId: null, parent: null, contentFormat: 'markdown' }).id
-    const targets = transaction(() => Array.from({ length: LINKS }, create))
+    const targets = transaction(() => Array.from({ length: links }, create))
     const [noteId, twinId] = transaction(() => [create(), create()] as const)
 
     const store = db.prepare(
@@ -48,8 +48,8 @@ export async function rows(): Promise<BenchRow[]> {
     let text = longText(targets)
     const ours: number[] = []
     const bare: number[] = []
-    for (let round = 0; round < ROUNDS; round += 1) {
-      text = `${text.slice(0, SIZE / 2)}word ${text.slice(SIZE / 2)}`
+    for (let round = 0; round < rounds; round += 1) {
+      text = `${text.slice(0, size / 2)}word ${text.slice(size / 2)}`
       const steps = [
         () => ours.push(timeOf(() => transaction(() => save(text)))),
         () => bare.push(timeOf(() => transaction(() => saveBare(text)))),
@@ -67,9 +67,9 @@ export async function rows(): Promise<BenchRow[]> {
 
 function longText(targets: readonly string[]): string {
   const paragraphs: string[] = []
-  for (let length = 0; length < SIZE; length += paragraphs.at(-1)?.length ?? 0) {
+  for (let length = 0; length < size; length += paragraphs.at(-1)?.length ?? 0) {
     const index = paragraphs.length
-    const topic = index % 25 ? 'the weather' : `[another note](note:${targets[(index / 25) % LINKS]})`
+    const topic = index % 25 ? 'the weather' : `[another note](note:${targets[(index / 25) % links]})`
     paragraphs.push(`Paragraph ${index} has some words about ${topic}, and a few more.\n\n`)
   }
   return paragraphs.join('')

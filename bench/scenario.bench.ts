@@ -5,11 +5,11 @@ import type { BenchRow } from './run'
 import { middle } from './typing'
 
 /** Of ten nodes each, which makes nearly 20,000: the longest note that may still be edited. */
-const PARAGRAPHS = 1990
+const paragraphs = 1990
 
 const content = JSON.stringify({
   type: 'doc',
-  content: Array.from({ length: PARAGRAPHS }, (_, index) => ({
+  content: Array.from({ length: paragraphs }, (_, index) => ({
     type: 'paragraph',
     attrs: { blockId: `blk_${String(index).padStart(36, '0')}` },
     content: Array.from({ length: 9 }, (_, part) =>

@@ -4,8 +4,8 @@ import { matchExpression, queryTerms } from '../server/notes/searchText'
 import { startTestServer } from '../server/testServer'
 import type { BenchRow } from './run'
 
-const NOTES = 20_000
-const ROUNDS = 30
+const noteCount = 20_000
+const rounds = 30
 
 const words = 'river stone garden winter letter window music harbour lantern meadow copper silver'.split(' ')
 const chinese = ['会议', '议程', '路线', '设计', '旅行', '家庭', '笔记', '服务器']
@@ -15,7 +15,7 @@ export async function rows(): Promise<BenchRow[]> {
   const server = await startTestServer()
   try {
     const user = await server.signIn()
-    for (let start = 0; start < NOTES; start += 1000) {
+    for (let start = 0; start < noteCount; start += 1000) {
       const notes = Array.from({ length: 1000 }, (_, index) => noteAt(start + index))
       await user.ask('/export/import', { method: 'POST', body: { notes } })
     }
@@ -30,11 +30,11 @@ export async function rows(): Promise<BenchRow[]> {
       const expression = matchExpression(queryTerms(query))
       const ours: number[] = []
       const bare: number[] = []
-      for (let round = 0; round < ROUNDS; round += 1) {
+      for (let round = 0; round < rounds; round += 1) {
         ours.push(await timeOf(() => user.ask(`/search?q=${encodeURIComponent(query)}`)))
         bare.push(await timeOf(() => plain.all(expression)))
       }
-      const name = `Searching ${NOTES.toLocaleString('en')} notes for "${query}"`
+      const name = `Searching ${noteCount.toLocaleString('en')} notes for "${query}"`
       result.push({ name, ours: middle(ours), bare: middle(bare), goal: 1.3, unit: 'ms' })
     }
     db.close()

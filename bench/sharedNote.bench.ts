@@ -3,7 +3,7 @@ import { openBenchTab, withBenchPage } from './benchPage'
 import type { BenchRow } from './run'
 import { middle } from './typing'
 
-const ROUNDS = 5
+const rounds = 5
 
 export const rows = () =>
   withBenchPage('sharedNote.html', async (browser, address) => [
@@ -24,7 +24,7 @@ async function measure(browser: Browser, address: string, name: string): Promise
   }
   const ours: number[] = []
   const bare: number[] = []
-  for (let round = 0; round < ROUNDS; round += 1) {
+  for (let round = 0; round < rounds; round += 1) {
     const { time, html } = await open()
     ours.push(time)
     bare.push((await open(html)).time)

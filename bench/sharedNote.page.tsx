@@ -6,7 +6,7 @@ import '@/ui/styles.css'
 
 /** The page that `sharedNote.bench.ts` opens: a guest's text, or the same HTML once it is finished. */
 
-const BLOCKS = 5000
+const blocks = 5000
 
 const line = (index: number) => `Line ${index} of a long, long note`
 
@@ -14,14 +14,14 @@ const texts = {
   rich: () =>
     JSON.stringify({
       type: 'doc',
-      content: Array.from({ length: BLOCKS }, (_, index) => ({
+      content: Array.from({ length: blocks }, (_, index) => ({
         type: index % 50 ? 'paragraph' : 'heading',
         attrs: index % 50 ? {} : { level: 2 },
         content: [{ type: 'text', text: line(index) }],
       })),
     }),
   markdown: () =>
-    Array.from({ length: BLOCKS }, (_, index) => (index % 50 ? line(index) : `## ${line(index)}`)).join('\n\n'),
+    Array.from({ length: blocks }, (_, index) => (index % 50 ? line(index) : `## ${line(index)}`)).join('\n\n'),
 }
 
 declare global {

@@ -2,7 +2,7 @@ import { withBenchPage } from './benchPage'
 import type { BenchRow } from './run'
 import { measureTyping, middle } from './typing'
 
-const ROUNDS = 7
+const rounds = 7
 
 /** Each view of 5,000 tasks opens beside a bare list of their titles. */
 export async function rows(): Promise<BenchRow[]> {
@@ -11,7 +11,7 @@ export async function rows(): Promise<BenchRow[]> {
     await page.goto(address)
     await page.waitForFunction(() => window.open.length === 1)
     const times: Record<string, number[]> = { bare: [], list: [], board: [], month: [], timeline: [] }
-    for (let round = 0; round < ROUNDS; round += 1) {
+    for (let round = 0; round < rounds; round += 1) {
       for (const [view, own] of Object.entries(times)) {
         own.push(
           await page.evaluate((name) => (window.open as unknown as (view: string) => Promise<number>)(name), view),

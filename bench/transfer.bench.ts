@@ -2,14 +2,14 @@ import type { TaskProject } from '@/api/routes/tasks'
 import { withServer } from './benchPage'
 import type { BenchRow } from './run'
 
-const TASKS = 5000
+const tasks = 5000
 
 /** Finding out that a file brings nothing new, beside reading what is there. */
 export function rows(): Promise<BenchRow[]> {
   return withServer('transfer.html', async (browser, server) => {
     const user = await server.signIn()
     const project = await user.ask<TaskProject>('/task-projects', { method: 'POST', body: { name: 'All' } })
-    for (let at = 0; at < TASKS; at += 50) {
+    for (let at = 0; at < tasks; at += 50) {
       const few = Array.from({ length: 50 }, (_, index) => ({
         title: `Task ${at + index}`,
         projectId: project.body.id,

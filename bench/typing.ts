@@ -2,8 +2,8 @@ import type { Browser } from 'playwright-core'
 import { openBenchTab, withBenchPage } from './benchPage'
 import type { BenchRow } from './run'
 
-const KEYS = 40
-const ROUNDS = 5
+const keys = 40
+const rounds = 5
 
 export interface TypingBench {
   name: string
@@ -22,7 +22,7 @@ export function measureTyping({ name, page, search = '', line, goal }: TypingBen
     const ours: number[] = []
     const bare: number[] = []
     // In turns, so that a busy machine slows both.
-    for (let round = 0; round < ROUNDS; round++) {
+    for (let round = 0; round < rounds; round++) {
       ours.push(await timePerKey(browser, `${address}${search && `?${search}`}`, line))
       bare.push(await timePerKey(browser, `${address}?bare${search && `&${search}`}`, line))
     }
@@ -46,8 +46,8 @@ async function timePerKey(browser: Browser, address: string, line: string): Prom
     return (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0) * 1000
   }
   const before = await busyTime()
-  for (let key = 0; key < KEYS; key++) await page.keyboard.press('x')
-  const time = ((await busyTime()) - before) / KEYS
+  for (let key = 0; key < keys; key++) await page.keyboard.press('x')
+  const time = ((await busyTime()) - before) / keys
   await page.close()
   return time
 }

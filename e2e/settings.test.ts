@@ -66,7 +66,7 @@ it('offers the clients of the latest release, and says so when it can’t', asyn
   }
   const host = createServer((_, response) => response.end(JSON.stringify(release))).listen(0, '127.0.0.1')
   await new Promise((done) => host.once('listening', done))
-  const SORNA_RELEASES = `http://127.0.0.1:${(host.address() as AddressInfo).port}/latest`
+  const sornaReleases = `http://127.0.0.1:${(host.address() as AddressInfo).port}/latest`
 
   const page = await world.open()
   await page.getByRole('button', { name: 'Settings', exact: true }).click()
@@ -74,7 +74,7 @@ it('offers the clients of the latest release, and says so when it can’t', asyn
   expect(await page.getByRole('tab', { name: 'Downloads' }).count()).toBe(0)
 
   await world.stopServer()
-  await world.startServer({ SORNA_RELEASES })
+  await world.startServer({ SORNA_RELEASES: sornaReleases })
   await page.reload()
   await openSettings(page, 'Downloads')
   const link = page.getByRole('link', { name: 'Download Sorna-9.1.0.apk' })
@@ -84,7 +84,7 @@ it('offers the clients of the latest release, and says so when it can’t', asyn
   host.closeAllConnections()
   host.close()
   await world.stopServer()
-  await world.startServer({ SORNA_RELEASES })
+  await world.startServer({ SORNA_RELEASES: sornaReleases })
   await page.getByRole('button', { name: 'Refresh' }).click()
   await page.getByText('The release server could not be reached').waitFor()
   await page.context().close()

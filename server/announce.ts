@@ -12,9 +12,9 @@ interface Place {
 }
 
 /** A name in the network's own directory. */
-const longestName = 63
+const maxNameLength = 63
 /** Of what stands beside it. */
-const longestText = 200
+const maxTextLength = 200
 const farewell = 500
 
 /**
@@ -37,7 +37,7 @@ export function announceServer({ host, port, title }: Place): () => Promise<void
       type: 'sorna-note',
       port,
       host: `${hostname().replace(/\.local$/i, '')}.local`,
-      txt: { v: packageInfo.version, name: cutToBytes(title, longestText) },
+      txt: { v: packageInfo.version, name: cutToBytes(title, maxTextLength) },
       disableIPv6: host !== '::',
     })
     if (host !== '0.0.0.0' && host !== '::') announceOnly(host, service)
@@ -65,7 +65,7 @@ function takeBack(network: Bonjour): Promise<void> {
 /** Two servers of one name would get in each other's way. */
 export function instanceName(title: string, port: number, machine = hostname()): string {
   const place = ` (${machine.slice(0, 30)}${port === 3001 ? '' : `:${port}`})`
-  return cutToBytes(title, longestName - Buffer.byteLength(place)) + place
+  return cutToBytes(title, maxNameLength - Buffer.byteLength(place)) + place
 }
 
 function cutToBytes(text: string, bytes: number): string {

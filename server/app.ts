@@ -180,7 +180,7 @@ const silentSocket = 5 * 60_000
 const bodyLimit = 32 * 2 ** 20
 
 /** A change of 1 MiB in a shared note, as base64. */
-const largestFrame = 1.5 * 2 ** 20
+const maxFrameSize = 1.5 * 2 ** 20
 
 export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Settings>): Promise<FastifyInstance> {
   const settings = { adminPassword: defaultAdminPassword, clientFolder: builtClient, ...given }
@@ -246,7 +246,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
   })
   await app.register(cookie)
   await app.register(multipart, { throwFileSizeLimit: false })
-  await app.register(websocket, { options: { maxPayload: largestFrame } })
+  await app.register(websocket, { options: { maxPayload: maxFrameSize } })
   installClientPages(app, settings.clientFolder)
 
   await app.register(async (scope) => services.realtime.install(scope))

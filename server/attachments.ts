@@ -21,7 +21,7 @@ interface Arrived extends Pick<Attachment, 'id' | 'filename' | 'mimeType' | 'siz
   hash: string
 }
 
-const largestFile = 2 ** 30
+const maxFileSize = 2 ** 30
 const day = 86_400
 
 /** For files that come without a type of their own. */
@@ -141,7 +141,7 @@ export function createAttachments(services: Services) {
     const fields: Input = {}
     let arrived: Arrived | undefined
     try {
-      for await (const part of request.parts({ limits: { fileSize: largestFile, files: 1, fields: 10 } })) {
+      for await (const part of request.parts({ limits: { fileSize: maxFileSize, files: 1, fields: 10 } })) {
         if (part.type === 'field') {
           fields[part.fieldname] = part.value
           continue

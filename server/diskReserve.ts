@@ -5,7 +5,7 @@ import { finished } from 'node:stream'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 import { clearLog, type Database, type Transaction } from './db'
 
-const mostKept = 8 * 2 ** 20
+const maxKept = 8 * 2 ** 20
 /** Files take a little more than their content. */
 const margin = 128 * 2 ** 10
 /** Pages that leave the database at once: 8 MB, which nobody notices. */
@@ -20,7 +20,7 @@ const pathOf = (folder: string) => join(folder, 'reserve')
  */
 export function lendDiskReserve(folder: string): { size: number } {
   const size = sizeOf(pathOf(folder))
-  if (size > 0 && freeBytes(folder) < mostKept) rmSync(pathOf(folder))
+  if (size > 0 && freeBytes(folder) < maxKept) rmSync(pathOf(folder))
   return { size }
 }
 
@@ -43,7 +43,7 @@ export function keepDiskReserve(app: FastifyInstance, db: Database, folder: stri
   /** As much as before, and of what is free beyond that never more than half: writing has to go on as well. */
   function fill() {
     const left = freeBytes(folder) + kept - margin
-    const size = Math.min(mostKept, Math.max(Math.floor(left / 2), Math.min(wanted, left)))
+    const size = Math.min(maxKept, Math.max(Math.floor(left / 2), Math.min(wanted, left)))
     if (size <= kept) return
     try {
       // Random, since some disks store blanks nowhere.
@@ -74,8 +74,8 @@ export function keepDiskReserve(app: FastifyInstance, db: Database, folder: stri
       // What everybody else has been waiting to save would use it up in this moment.
       throw Object.assign(new Error('The disk is full.'), { code: 'ENOSPC' })
     }
-    const isFull = freeBytes(folder) < mostKept
-    if (!isFull && kept === mostKept) return
+    const isFull = freeBytes(folder) < maxKept
+    if (!isFull && kept === maxKept) return
     if (isFull) lend()
     borrowed += 1
     // Also when whoever asked has left in the middle.

@@ -32,7 +32,7 @@ export interface ForeignFile {
   url: string
 }
 
-const mostRedirects = 5
+const maxRedirects = 5
 
 /**
  * Fetches what a user names somewhere on the web. Nothing leads into this server's own network: neither the address,
@@ -63,7 +63,7 @@ export async function openForeign(address: string, request: ForeignRequest = {})
   let { mayBePrivate = false } = request
   let url = openAddress(address, mayBePrivate)
   let asked = request
-  for (let hop = 0; hop <= mostRedirects; hop += 1) {
+  for (let hop = 0; hop <= maxRedirects; hop += 1) {
     const body = await ask(url, asked, mayBePrivate).catch(() => {
       // The reason may name an inner address.
       throw failed(request.signal?.aborted ? 'cancelled' : 'unreachable')

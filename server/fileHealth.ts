@@ -141,7 +141,7 @@ export function createFileHealth({ db, files, transaction }: Services, library: 
 }
 
 const fileAddress = /\/api\/(?:task-)?attachments\/([0-9a-f]{8}-[0-9a-f-]{27})/gi
-const longestAddress = 500
+const maxAddressLength = 500
 
 /**
  * The files of this server that a text names. Other servers of this kind have addresses that look the same, and only
@@ -150,7 +150,7 @@ const longestAddress = 500
 function ownFilesIn(text: string, hosts: ReadonlySet<string>): string[] {
   const found = new Set<string>()
   for (const match of text.matchAll(fileAddress)) {
-    const before = text.slice(Math.max(0, match.index - longestAddress), match.index)
+    const before = text.slice(Math.max(0, match.index - maxAddressLength), match.index)
     const start = before.split(/[\s"'<>()[\]\\]/).at(-1) ?? ''
     const host = /^(?:[a-z][\w+.-]*:)?\/\/([^/]*)/i.exec(start)?.[1]
     if (host === undefined || hosts.has(host.toLowerCase())) found.add((match[1] ?? '').toLowerCase())

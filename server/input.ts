@@ -22,10 +22,10 @@ export function textOf(input: Input, name: string): string | undefined {
 }
 
 /** Lists show them by the thousand. */
-export const longestName = 1000
+export const maxNameLength = 1000
 
 /** For a title or a name that comes with more, such as a note's text: that is stored, however long the name is. */
-export const shortName = (name: string) => sliceText(name, 0, longestName)
+export const shortName = (name: string) => sliceText(name, 0, maxNameLength)
 
 export function requiredText(input: Input, name: string, longest: number): string {
   const value = textOf(input, name)?.trim()

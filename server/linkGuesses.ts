@@ -3,7 +3,7 @@ import { isDoorPassword } from './passwords'
 import { createThrottle } from './throttle'
 import { networkOf } from './visitors'
 
-const mostWelcome = 10_000
+const maxWelcome = 10_000
 
 /**
  * What guests type at links that ask for something. Many addresses that guess together are stopped, too; where somebody
@@ -23,7 +23,7 @@ export function createLinkGuesses() {
     if (!(await isDoorPassword(typed, hash, network))) return false
     perVisitor.succeeded(visitor)
     if (isStranger) perLink.succeeded(linkId)
-    if (welcome.size >= mostWelcome) welcome.clear()
+    if (welcome.size >= maxWelcome) welcome.clear()
     welcome.add(visitor)
     return true
   }

@@ -12,13 +12,13 @@ import { Refusal } from './refusal'
 import type { Turns } from './turns'
 
 const heartbeat = 30_000
-const mostRooms = 200
-const longestRoom = 200
+const maxRooms = 200
+const maxRoomLength = 200
 /** Of one account. */
-const mostConnections = 50
+const maxConnections = 50
 /** Bytes that wait for one account. The longest note fits in several times. */
-const mostUnread = 64 * 2 ** 20
-const mostCursorText = 16_384
+const maxUnread = 64 * 2 ** 20
+const maxCursorText = 16_384
 /** Milliseconds between two tellings of who is in a note. */
 const presencePause = 200
 const refusalPause = 1000
@@ -64,7 +64,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     if (socket.bufferedAmount === 0) return false
     let unread = 0
     for (const other of connectionsOf(user.id)) unread += other.socket.bufferedAmount
-    return unread > mostUnread
+    return unread > maxUnread
   }
 
   function sendTo<T extends keyof RealtimeMessages>(chosen: Iterable<Listener>, type: T, message: RealtimeMessages[T]) {
@@ -201,7 +201,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
 
   const received: Record<string, (connection: Connection, message: Record<string, unknown>) => void> = {
     subscribe(connection, { room }) {
-      if (typeof room !== 'string' || room.length > longestRoom || connection.rooms.size >= mostRooms) return
+      if (typeof room !== 'string' || room.length > maxRoomLength || connection.rooms.size >= maxRooms) return
       connection.rooms.add(room)
       const noteId = room.startsWith('note:') ? room.slice(5) : ''
       const note = access.noteThing(noteId)
@@ -214,7 +214,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     },
     presence(connection, { noteId, editing }) {
       const before = connection.presence.noteId
-      const isName = typeof noteId === 'string' && noteId.length <= longestRoom
+      const isName = typeof noteId === 'string' && noteId.length <= maxRoomLength
       connection.presence = { noteId: isName ? noteId : null, editing: editing === true }
       if (before && before !== connection.presence.noteId) sharePresence(before)
       if (connection.presence.noteId) sharePresence(connection.presence.noteId)
@@ -228,7 +228,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     cursor(connection, { noteId, cursor }) {
       const note = typeof noteId === 'string' ? access.noteThing(noteId) : undefined
       if (typeof noteId !== 'string' || !note || !access.may(connection.user, 'read', note)) return
-      if ((JSON.stringify(cursor)?.length ?? 0) > mostCursorText) return
+      if ((JSON.stringify(cursor)?.length ?? 0) > maxCursorText) return
       const { id: connectionId, user } = connection
       const message = { noteId, cursorUpdate: true, connectionId, userId: user.id, username: user.username, cursor }
       const others = inRoom(noteId, note).filter((other) => other !== connection)
@@ -257,7 +257,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
       socket.close(4401, 'session ended')
       return
     }
-    if (connectionsOf(user.id).size >= mostConnections) {
+    if (connectionsOf(user.id).size >= maxConnections) {
       socket.close(1013, 'too many connections')
       return
     }
@@ -306,7 +306,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     /** Refused before it is open, a page waits longer each time. Others ask again at once, and learn it late. */
     const preValidation = async ({ query }: FastifyRequest<WithToken>) => {
       const user = auth.findByToken(query.token ?? '')
-      if (!user || connectionsOf(user.id).size < mostConnections) return
+      if (!user || connectionsOf(user.id).size < maxConnections) return
       await sleep(refusalPause)
       throw tooManyConnections()
     }

@@ -1,7 +1,7 @@
 import type { LatestReleaseInfo, ReleaseAsset } from '@/api/records'
 
 const patience = 5000
-const largestDocument = 2 ** 20
+const maxDocumentSize = 2 ** 20
 const keepsAnswer = 15 * 60_000
 const keepsFailure = 60_000
 
@@ -47,7 +47,7 @@ async function readText({ body }: Response): Promise<string | undefined> {
   let size = 0
   for await (const chunk of body ?? []) {
     size += chunk.length
-    if (size > largestDocument) return undefined // leaving the loop ends the download
+    if (size > maxDocumentSize) return undefined // leaving the loop ends the download
     chunks.push(chunk)
   }
   return Buffer.concat(chunks).toString('utf8')

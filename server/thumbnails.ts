@@ -2,9 +2,9 @@ import type { FileStore } from './fileStore'
 
 /** Vector pictures are small already, and may hold more than a picture. */
 const drawable = /^image\/(?:png|jpeg|webp|gif|avif|tiff)$/
-const longestSide = 480
-const mostPixels = 200_000_000
-const mostAtOnce = 2
+const maxSide = 480
+const maxPixels = 200_000_000
+const maxAtOnce = 2
 
 /** The library comes with a build for most machines; where there is none, the pictures themselves are shown. */
 const loadSharp = () =>
@@ -37,9 +37,9 @@ async function drawThumbnail(files: FileStore, id: string, mimeType: string): Pr
   try {
     return await files.small(id, (from, to) =>
       inTurn(async () => {
-        await sharp?.(from, { limitInputPixels: mostPixels })
+        await sharp?.(from, { limitInputPixels: maxPixels })
           .rotate()
-          .resize(longestSide, longestSide, { fit: 'inside', withoutEnlargement: true })
+          .resize(maxSide, maxSide, { fit: 'inside', withoutEnlargement: true })
           .webp({ quality: 78 })
           .toFile(to)
       }),
@@ -53,7 +53,7 @@ let running = 0
 const waiting: (() => void)[] = []
 
 async function inTurn<T>(work: () => Promise<T>): Promise<T> {
-  if (running < mostAtOnce) running += 1
+  if (running < maxAtOnce) running += 1
   else await new Promise<void>((resolve) => waiting.push(resolve))
   try {
     return await work()

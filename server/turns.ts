@@ -7,15 +7,15 @@ import { Refusal } from './refusal'
 const burst = 100
 /** Each millisecond of rest pays for so many of work: three quarters of the thread, while others want something, too. */
 const paidByRest = 3
-const longestPause = 500
+const maxPause = 500
 /** Milliseconds that any request costs beside its own work: thousands of small ones are much, too. */
 const perRequest = 1
 /** Whoever asked for nothing since then wants nothing. */
 const quiet = 2000
-const mostWaiting = 1000
+const maxWaiting = 1000
 /** Bytes of JSON that come and go at once. Further requests wait for their turn. */
-const mostArriving = 64 * 2 ** 20
-const mostUnread = 64 * 2 ** 20
+const maxArriving = 64 * 2 ** 20
+const maxUnread = 64 * 2 ** 20
 /** Not worth counting. */
 const small = 64 * 2 ** 10
 
@@ -75,7 +75,7 @@ export function createTurns() {
     }
   }
 
-  const isBusy = ({ taken, unread }: Account) => taken > burst || unread > mostUnread
+  const isBusy = ({ taken, unread }: Account) => taken > burst || unread > maxUnread
 
   function othersWant(account: Account): boolean {
     const since = performance.now() - quiet
@@ -97,7 +97,7 @@ export function createTurns() {
   }
 
   function goOn(account: Account) {
-    if (account.timer || account.waiting.length === 0 || account.unread > mostUnread) return
+    if (account.timer || account.waiting.length === 0 || account.unread > maxUnread) return
     const next = () => {
       account.timer = undefined
       settle(account)
@@ -110,13 +110,13 @@ export function createTurns() {
       }
       goOn(account)
     }
-    const pause = othersWant(account) ? Math.min(longestPause, (account.taken - burst) / paidByRest) : 0
+    const pause = othersWant(account) ? Math.min(maxPause, (account.taken - burst) / paidByRest) : 0
     account.timer = pause > 0 ? setTimeout(next, pause) : setImmediate(next)
   }
 
   function letIn(account: Account) {
     const [next] = account.bodies
-    if (!next || (account.arriving > 0 && account.arriving + next.size > mostArriving)) return
+    if (!next || (account.arriving > 0 && account.arriving + next.size > maxArriving)) return
     account.bodies.shift()
     account.arriving += next.size
     next.begin()
@@ -130,7 +130,7 @@ export function createTurns() {
       const size = isJson(request) ? Number(length) || (coding ? request.routeOptions.bodyLimit : 0) : 0
       const account = accountOf(keyOf(request))
       account.taken += perRequest
-      if (Math.max(account.bodies.length, account.waiting.length) >= mostWaiting) return done(tooMuchAtOnce())
+      if (Math.max(account.bodies.length, account.waiting.length) >= maxWaiting) return done(tooMuchAtOnce())
       if (size <= small) return done()
       account.bodies.push({
         size,

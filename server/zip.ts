@@ -91,8 +91,8 @@ export interface Archive {
 }
 
 /** Whoever sends an archive may have wanted to harm: all are opened within these. */
-const mostFiles = 1_000_000
-const largestInMemory = 64 * 2 ** 20
+const maxFiles = 1_000_000
+const maxInMemory = 64 * 2 ** 20
 const alwaysRead = 2 ** 20
 
 /** The archive is damaged, or breaks a limit. */
@@ -109,7 +109,7 @@ export async function openZip(path: string, { room }: { room?: number } = {}): P
     },
   )
   try {
-    if (source.entryCount > mostFiles) throw new ArchiveError('too many files')
+    if (source.entryCount > maxFiles) throw new ArchiveError('too many files')
     const entries = await readEntries(source, room ?? roomBeside(path))
     return { entries, close: () => source.close() }
   } catch (error) {
@@ -207,7 +207,7 @@ class ZippedFile implements ArchiveEntry {
     if (this.whole.unpacked > this.whole.room) throw noRoom()
   }
 
-  async bytes(most = largestInMemory) {
+  async bytes(most = maxInMemory) {
     if (this.size > most) throw new ArchiveError(`too large: ${this.name}`)
     // What an archive says of itself can be read on a full disk, too.
     if (this.size > alwaysRead) this.refuseFlood()

@@ -8,7 +8,7 @@ export interface NamedEvent {
 }
 
 /** Proxies close lines on which nothing comes. */
-const longestSilence = 15_000
+const maxSilence = 15_000
 
 /**
  * Sends an answer as it arrives. Until its first words, a failure is an answer like any other; later, it becomes an
@@ -25,7 +25,7 @@ export async function streamAnswer(
   const pieces = (await answer(gone.signal))[Symbol.asyncIterator]()
   const first = pieces.next()
   try {
-    await Promise.race([first, new Promise((resolve) => setTimeout(resolve, longestSilence).unref())])
+    await Promise.race([first, new Promise((resolve) => setTimeout(resolve, maxSilence).unref())])
   } catch (error) {
     // Nobody is there to be told, and nothing went wrong.
     throw gone.signal.aborted ? invalid('The request was cut off.', '请求已中断') : error
@@ -36,7 +36,7 @@ export async function streamAnswer(
     body.write(`${name ? `event: ${name}\n` : ''}data: ${typeof data === 'string' ? data : JSON.stringify(data)}\n\n`)
 
   async function pass() {
-    const beat = setInterval(() => body.write(': \n\n'), longestSilence)
+    const beat = setInterval(() => body.write(': \n\n'), maxSilence)
     try {
       let isBegun = false
       for (let next = await first; !next.done; next = await pieces.next()) {

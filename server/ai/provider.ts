@@ -14,10 +14,10 @@ export interface ModelMessage {
 }
 
 /** Models at home may first have to be loaded. */
-const longestSilence = 3 * 60_000
-const longestList = 30_000
-const largestAnswer = 64 * 2 ** 20
-const longestReason = 500
+const maxSilence = 3 * 60_000
+const maxListLength = 30_000
+const maxAnswerSize = 64 * 2 ** 20
+const maxReasonLength = 500
 
 export type Provider = ReturnType<typeof createProvider>
 
@@ -52,10 +52,10 @@ export async function* streamChat(
   signal?: AbortSignal,
 ): AsyncGenerator<string, void, undefined> {
   const silence = new AbortController()
-  let timer = setTimeout(() => silence.abort(), longestSilence)
+  let timer = setTimeout(() => silence.abort(), maxSilence)
   const heard = () => {
     clearTimeout(timer)
-    timer = setTimeout(() => silence.abort(), longestSilence)
+    timer = setTimeout(() => silence.abort(), maxSilence)
   }
   const either = signal ? AbortSignal.any([signal, silence.signal]) : silence.signal
   let body: IncomingMessage | undefined
@@ -108,7 +108,7 @@ export async function* streamChat(
 
 /** What the provider offers. Models for search are guessed by their names: no provider says which they are. */
 export async function listModels(endpoint: Endpoint, signal?: AbortSignal): Promise<AiModel[]> {
-  const answer = await send(endpoint, '/models', undefined, within(longestList, signal))
+  const answer = await send(endpoint, '/models', undefined, within(maxListLength, signal))
   const { data } = await readJson(answer, endpoint)
   if (!Array.isArray(data)) return []
   return data.flatMap(({ id, name }: { id?: unknown; name?: unknown }) => {
@@ -128,7 +128,7 @@ export async function embedTexts(
   texts: readonly string[],
   signal?: AbortSignal,
 ): Promise<number[][]> {
-  const answer = await send(endpoint, '/embeddings', { model, input: texts }, within(longestSilence, signal))
+  const answer = await send(endpoint, '/embeddings', { model, input: texts }, within(maxSilence, signal))
   const value = await readJson(answer, endpoint)
   const data = Array.isArray(value.data) ? (value.data as { index?: number; embedding?: unknown }[]) : []
   const vectors: number[][] = []
@@ -179,7 +179,7 @@ async function readJson({ body }: ForeignAnswer, endpoint: Endpoint): Promise<Re
   try {
     for await (const chunk of body as AsyncIterable<Buffer>) {
       size += chunk.length
-      if (size > largestAnswer) throw new Error('too large')
+      if (size > maxAnswerSize) throw new Error('too large')
       chunks.push(chunk)
     }
   } catch {
@@ -217,7 +217,7 @@ function contentOf(value: Record<string, unknown>, name: 'delta' | 'message'): s
 
 /** In a provider's own words, which may repeat the key. */
 function clean(text: string, { key }: Endpoint): string {
-  return (key ? text.replaceAll(key, '•••') : text).replace(/\s+/g, ' ').trim().slice(0, longestReason)
+  return (key ? text.replaceAll(key, '•••') : text).replace(/\s+/g, ' ').trim().slice(0, maxReasonLength)
 }
 
 function failed(endpoint: Endpoint, answer: Record<string, unknown>, status: number | null = null): Refusal {

@@ -10,7 +10,7 @@ const mailSetting = 'mail.server'
 const passwordSetting = 'mail.password.sealed'
 
 /** More than most mail servers take. */
-export const largestAttachment = 25 * 2 ** 20
+export const maxAttachmentSize = 25 * 2 ** 20
 
 const usual: Omit<SmtpSettings, 'hasPassword'> = {
   enabled: false,
@@ -79,7 +79,7 @@ export function createMailer({ db, secrets }: Services) {
   }
 
   function sendBackup(to: string, backup: BackupEntry & { path: string }, note?: string) {
-    if (backup.size > largestAttachment) {
+    if (backup.size > maxAttachmentSize) {
       throw new Refusal(413, 'BACKUP_TOO_LARGE_FOR_MAIL', {
         en: 'This backup is larger than 25 MB. Please download it instead.',
         zh: '备份超过 25MB 邮件附件上限，请改为下载',
@@ -97,7 +97,7 @@ export function createMailer({ db, secrets }: Services) {
   /** Of an automatic backup: itself, or only the news of it when it is too large. */
   async function report(to: string, backup: BackupEntry & { path: string }) {
     if (!read().enabled) return
-    if (backup.size <= largestAttachment) await sendBackup(to, backup)
+    if (backup.size <= maxAttachmentSize) await sendBackup(to, backup)
     else {
       const text = `${backup.filename} (${formatBytes(backup.size)}) was made. It is too large to be sent by mail.`
       await send({ to, subject: `sorna-note: ${backup.filename}`, text })

@@ -301,13 +301,13 @@ function damaged(error: unknown): Error {
   })
 }
 
-const mostNamed = 10
+const maxNamed = 10
 
 function warningsFor(missing: readonly string[], { isForeign, key }: Checked): Said[] {
   const warnings: Said[] = []
   if (missing.length > 0) {
-    const names = missing.slice(0, mostNamed).join('\n')
-    const more = missing.length - mostNamed
+    const names = missing.slice(0, maxNamed).join('\n')
+    const more = missing.length - maxNamed
     warnings.push({
       en: `These files will be missing, since they are neither in this backup nor on this server (${missing.length}):\n${names}${more > 0 ? `\nand ${more} more` : ''}`,
       zh: `恢复后将缺少以下文件（共 ${missing.length} 个），它们既不在该备份中，也不在本服务器上：\n${names}${more > 0 ? `\n以及另外 ${more} 个` : ''}`,

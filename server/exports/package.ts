@@ -45,7 +45,7 @@ export interface MissingFiles {
   failures: { src: string; noteTitle?: string }[]
 }
 
-const mostNamed = 4
+const maxNamed = 4
 /** Other people's requests get their turn after so many notes. */
 const portion = 100
 
@@ -177,7 +177,7 @@ export function createPackages({ settings, db, access, files, documents }: Servi
       )
       .pluck()
     const notes = JSON.stringify(noteIds)
-    const failures = lost.slice(0, mostNamed).map(({ id, noteId, filename }) => {
+    const failures = lost.slice(0, maxNamed).map(({ id, noteId, filename }) => {
       const noteTitle = findTitle.get({ id, noteId, notes }) as string | undefined
       return { src: sliceText(filename, 0, 100), noteTitle: noteTitle && sliceText(noteTitle, 0, 100) }
     })

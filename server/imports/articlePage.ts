@@ -16,7 +16,7 @@ export interface Article {
 type Element = Tree.Element
 type Data = Record<string, Literal>
 
-const longestTitle = 120
+const maxTitleLength = 120
 
 /** Reads the page of a public article; of any other page, what it says instead. */
 export function readArticlePage(page: string): Article | { refusal: string } {
@@ -47,7 +47,7 @@ export function readArticlePage(page: string): Article | { refusal: string } {
     .trim()
     .split('\n')
   return {
-    title: title.trim().slice(0, longestTitle),
+    title: title.trim().slice(0, maxTitleLength),
     html,
     account: textOf(byId('js_name')) || plain(data.nick_name),
     author: textOf(byId('js_author_name')) || meta('author') || plain(data.author),

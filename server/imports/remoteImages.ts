@@ -46,7 +46,7 @@ interface JobRow {
 
 const quietTime = 60_000
 const keptJobs = 50
-const mostFailures = 500
+const maxFailures = 500
 const storedEvery = 2000
 const summaryOfChange = '网络图片本地化'
 
@@ -227,7 +227,7 @@ export function createImageJobs(services: Services, library: Library) {
       started.fetched.set(address, fetching)
       const fetched = await fetching
       if ('fileId' in fetched) places.set(address, `/api/attachments/${fetched.fileId}`)
-      else if (job.failures.length < mostFailures) job.failures.push({ noteId: id, ...fetched, url: address })
+      else if (job.failures.length < maxFailures) job.failures.push({ noteId: id, ...fetched, url: address })
     })
     if (isStopped) return 'failed'
     if (places.size === 0) return shown.length === 0 ? 'completed' : 'failed'
@@ -293,7 +293,7 @@ export function createImageJobs(services: Services, library: Library) {
   }
 
   function report({ job, order }: ActiveJob, noteId: string, error: unknown) {
-    if (job.failures.length < mostFailures) job.failures.push({ noteId, ...reasonOf(error, order.say) })
+    if (job.failures.length < maxFailures) job.failures.push({ noteId, ...reasonOf(error, order.say) })
   }
 
   /** As it stands. A job that a stopped server has left is over; what it didn't get to has failed. */

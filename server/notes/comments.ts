@@ -13,9 +13,9 @@ import { beginVersion } from './versions'
  * the link that a guest came by may go before.
  */
 
-export const longestComment = 1000
+export const maxCommentLength = 1000
 /** The quote with what stands around it, written as JSON. */
-const longestAnchor = 16_000
+const maxAnchorLength = 16_000
 
 /** Who writes: a user, or a guest with the nickname given and the link that let them in. */
 export type Commenter = { userId: string } | { guestName: string; shareId: string }
@@ -51,8 +51,8 @@ export function commentOf(input: Input): CommentText {
   const content = textOf(input, 'content')?.trim()
   if (!content) throw invalid('A comment needs some text.', '请输入评论内容')
   const anchorData = textOf(input, 'anchorData')
-  if (content.length > longestComment || (anchorData?.length ?? 0) > longestAnchor) {
-    throw invalid(`A comment has at most ${longestComment} characters.`, `评论最多 ${longestComment} 个字符`)
+  if (content.length > maxCommentLength || (anchorData?.length ?? 0) > maxAnchorLength) {
+    throw invalid(`A comment has at most ${maxCommentLength} characters.`, `评论最多 ${maxCommentLength} 个字符`)
   }
   return { id: idOf(input, 'id'), content, parentId: idOf(input, 'parentId'), anchorData }
 }

@@ -2,7 +2,7 @@ import type { RealtimeMessages } from '@/api/realtime'
 import type { NoteDocuments, Page } from './documents'
 
 /** Cursors are small, whoever sends them. */
-const mostCursorText = 16_384
+const maxCursorText = 16_384
 
 type Message = Record<string, unknown>
 interface FramePage extends Page {
@@ -37,7 +37,7 @@ export function createDocumentFrames(documents: NoteDocuments) {
       })
     },
     'y:awareness'(page, noteId, { update }) {
-      if (typeof update === 'string' && update.length <= mostCursorText) {
+      if (typeof update === 'string' && update.length <= maxCursorText) {
         documents.shareCursor(noteId, page, bytesOf(update))
       }
     },

@@ -7,8 +7,8 @@ import type { Database } from '../db'
  */
 
 /** So many changes may wait, and so many bytes, before they are packed into one. */
-const mostChanges = 200
-const mostBytes = 4 * 2 ** 20
+const maxChanges = 200
+const maxBytes = 4 * 2 ** 20
 
 /** The name in the document under which the editors find the text. */
 export const textOf = (doc: Y.Doc) => doc.getText('content')
@@ -87,7 +87,7 @@ export function createDocumentStore(db: Database) {
 
   function pack(noteId: string, doc: Y.Doc) {
     const { count, bytes } = measureChanges.get(noteId) as { count: number; bytes: number }
-    if (count < mostChanges && bytes < mostBytes) return
+    if (count < maxChanges && bytes < maxBytes) return
     replace.run(Y.encodeStateAsUpdate(doc), noteId)
     dropChanges.run(noteId)
   }

@@ -32,9 +32,9 @@ const settleEvery = 2_000
 /** Notes that take long are written less often, so that the server has time for others. */
 const shareOfTime = 20
 /** No update may be larger. */
-const mostBytes = 2 ** 20
+const maxBytes = 2 ** 20
 /** Of one page in one note, which has a single one. */
-const mostCursors = 10
+const maxCursors = 10
 
 /** One connection, as far as shared notes are concerned. */
 export interface Page {
@@ -179,7 +179,7 @@ export function createNoteDocuments({
 
   /** Answers once the change is stored, or with the reason why it never will be. */
   function applyUpdate(noteId: string, page: Page, update: Uint8Array, answer: Waiting['answer']) {
-    const refusal = update.length > mostBytes ? 'too_large' : whyNot(noteId, page.user, 'write')
+    const refusal = update.length > maxBytes ? 'too_large' : whyNot(noteId, page.user, 'write')
     if (refusal) return answer(refusal)
     waiting.push({ noteId, page, update, answer })
     storeTimer ??= setTimeout(storeWaiting, storeEvery)
@@ -345,7 +345,7 @@ export function createNoteDocuments({
   function shareCursor(noteId: string, page: Page, update: Uint8Array) {
     const room = rooms.get(noteId)
     const known = room?.pages.get(page)
-    if (!room || !known || known.size >= mostCursors || whyNot(noteId, page.user, 'read')) return
+    if (!room || !known || known.size >= maxCursors || whyNot(noteId, page.user, 'read')) return
     const { id, username: name } = page.user
     // A page may say where its cursor is, never whose it is.
     const user = { id, name, color: awarenessUserColor(id), colorLight: awarenessUserColor(id, 0.25) }

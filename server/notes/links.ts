@@ -66,7 +66,7 @@ export function readerOf({ auth, access }: Pick<Services, 'auth' | 'access'>, re
 }
 
 /** As many as anybody asks for. */
-export const mostBacklinks = 200
+export const maxBacklinks = 200
 
 interface LinkTarget {
   noteId: string
@@ -149,7 +149,7 @@ export function countBlockLinks(
 }
 
 /** More can't be told apart in a drawing. */
-const mostNodes = 300
+const maxNodes = 300
 
 /** The notes around one, or without it those of all readable notes that have most links. */
 export function readGraph(db: Database, access: Access, { user, locked }: Reader, noteId?: string): KnowledgeGraph {
@@ -178,7 +178,7 @@ export function readGraph(db: Database, access: Access, { user, locked }: Reader
   const nodes = readable
     .filter(({ id }) => weight(id) > 0)
     .sort((a, b) => Number(weight(b.id) > weight(a.id)) - Number(weight(a.id) > weight(b.id)))
-    .slice(0, mostNodes)
+    .slice(0, maxNodes)
   const shown = new Set(nodes.map(({ id }) => id))
   return { nodes, edges: edges.filter((edge) => shown.has(edge.sourceNoteId) && shown.has(edge.targetNoteId)) }
 }

@@ -10,7 +10,7 @@ import type { NoteFields } from './notes'
 const formats: readonly ContentFormat[] = ['tiptap-json', 'markdown', 'html']
 
 /** No search needs more words of one note, and everybody would wait for their index. */
-const longestPlainText = 8 * 2 ** 20
+const maxPlainTextLength = 8 * 2 ** 20
 
 export function noteFieldsOf(input: Input): NoteFields & { version?: number } {
   const contentFormat = textOf(input, 'contentFormat') as ContentFormat | undefined
@@ -34,7 +34,7 @@ export function noteFieldsOf(input: Input): NoteFields & { version?: number } {
   }
 }
 
-const shortened = (text: string | undefined) => text && sliceText(text, 0, longestPlainText)
+const shortened = (text: string | undefined) => text && sliceText(text, 0, maxPlainTextLength)
 
 const pictureData = /data:image\/[\w+.-]+;base64,[\w+/=]+/g
 

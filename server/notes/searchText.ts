@@ -13,20 +13,20 @@ export function indexText(text: string): string {
 }
 
 /** Whoever pastes a whole page finds the notes that hold its beginning. */
-const longestQuery = 200
-const mostTerms = 12
+const maxQueryLength = 200
+const maxTerms = 12
 /** Of all terms together. Each is compared with every place where the one before it stands. */
-const mostWords = 24
+const maxWords = 24
 
 /** The words of a query, as the user typed them. */
 export function queryTerms(query: string): string[] {
-  const words = sliceText(query.trim(), 0, longestQuery).normalize('NFC').split(/\s+/u).filter(Boolean)
-  return [...new Set(words)].slice(0, mostTerms)
+  const words = sliceText(query.trim(), 0, maxQueryLength).normalize('NFC').split(/\s+/u).filter(Boolean)
+  return [...new Set(words)].slice(0, maxTerms)
 }
 
 /** Every term must occur; the last word of each may go on ("meet" finds "meeting"). Undefined: nothing to look for. */
 export function matchExpression(terms: readonly string[]): string | undefined {
-  let room = mostWords
+  let room = maxWords
   const phrases = terms.flatMap((term) => {
     const words = indexText(term.replace(/[^\p{L}\p{N}\p{M}]+/gu, ' '))
       .split(' ')

@@ -12,8 +12,8 @@ import { capabilitiesOf } from './treeNodes'
 /** So many at once are read before others get their turn. */
 const slice = 500
 /** Whoever lacks more than this gets all of it. */
-const mostChanges = 2000
-const mostBuilt = 2
+const maxChanges = 2000
+const maxBuilt = 2
 /** Without it, the packer takes every piece for the whole. */
 const largeText = { [constants.BROTLI_PARAM_SIZE_HINT]: 2 ** 23 }
 /** Browsers take the first, which packs half as much again, from this machine and over https alone. */
@@ -22,7 +22,7 @@ const packers = {
   gzip: () => createGzip({ level: 4 }),
 }
 export type Packing = keyof typeof packers
-const mostKept = 48 * 2 ** 20
+const maxKept = 48 * 2 ** 20
 
 /** All of it stands in `notes_listed`. */
 const noteColumns = `notes.id, notes.title, substr(notes.contentText, 1, 100), length(notes.contentText), notes.treeParent,
@@ -133,8 +133,8 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
   function changesIn(user: Asker, space: Space, since: number): ListingPart | null {
     const value = spaceValue(space)
     const forgotten = (findForgotten.get(value) as number | undefined) ?? 0
-    const changed = since < forgotten ? null : (findChanges.all(value, since, mostChanges + 1) as string[])
-    if (!changed || changed.length > mostChanges) return null
+    const changed = since < forgotten ? null : (findChanges.all(value, since, maxChanges + 1) as string[])
+    if (!changed || changed.length > maxChanges) return null
     const { people, rights, refer } = referring(user, space)
     const isFolder = (id: string) => id.startsWith('notebook:')
     const folderIds = changed.filter(isFolder).map((key) => key.slice('notebook:'.length))
@@ -174,7 +174,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
 
   const kept = new Map<string, Kept>()
   const building = new Map<string, Promise<Buffer | null>>()
-  let turns = mostBuilt
+  let turns = maxBuilt
   const waiting: (() => void)[] = []
 
   async function inTurn<T>(work: () => Promise<T>): Promise<T> {
@@ -259,7 +259,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
     let size = 0
     for (const [one, { packed }] of [...kept].toReversed()) {
       size += packed.length
-      if (size > mostKept) kept.delete(one)
+      if (size > maxKept) kept.delete(one)
     }
   }
 

@@ -38,13 +38,13 @@ const listedRows = `SELECT *, (
     WHERE next.noteId = note_versions.noteId AND next.version > note_versions.version ORDER BY next.version LIMIT 1
   ) AS lastNoteVersion FROM note_versions`
 
-const longestStretch = 10 * 60_000
+const maxStretch = 10 * 60_000
 const nameSeparator = ', '
-const mostNames = 5
+const maxNames = 5
 /** Whoever removes more at once may want it back. */
-const mostRemoved = 200
+const maxRemoved = 200
 /** The same in rich text, whose paragraphs alone take a hundred characters each. */
-const mostRemovedMarkup = 1000
+const maxRemovedMarkup = 1000
 /** More than an attachment's address takes. */
 const addressLength = 80
 
@@ -129,7 +129,7 @@ function findNewest(db: Database, noteId: string): Row | undefined {
 /** One that begins in the future was made by a clock that was ahead: it counts as long ago. */
 function isRecent({ createdAt }: Row): boolean {
   const age = Date.now() - Date.parse(`${createdAt.replace(' ', 'T')}Z`)
-  return age >= 0 && age < longestStretch
+  return age >= 0 && age < maxStretch
 }
 
 function begin(
@@ -150,7 +150,7 @@ function begin(
 
 function addName(db: Database, { id, changeSummary }: Row, name: string) {
   const names = changeSummary?.split(nameSeparator) ?? []
-  if (names.includes(name) || names.length >= mostNames) return
+  if (names.includes(name) || names.length >= maxNames) return
   const all = [...names, name].join(nameSeparator)
   db.prepare('UPDATE note_versions SET changeSummary = ? WHERE id = ?').run(all, id)
 }
@@ -217,11 +217,11 @@ function isEmpty({ content, contentText }: VersionedNote): boolean {
 }
 
 function removesMuch(before: VersionedNote, after: VersionedNote): boolean {
-  const most = before.contentFormat === 'markdown' ? mostRemoved : mostRemovedMarkup
+  const most = before.contentFormat === 'markdown' ? maxRemoved : maxRemovedMarkup
   const [from, to] = replacedPart(before.content, after.content)
   if (to - from > most) return true
   const [textFrom, textTo] = replacedPart(before.contentText, after.contentText)
-  if (textTo - textFrom > mostRemoved) return true
+  if (textTo - textFrom > maxRemoved) return true
   const around = before.content.slice(Math.max(0, from - addressLength), to + addressLength)
   return from < to && [...filesNamedIn(around)].some((id) => !after.content.includes(id))
 }

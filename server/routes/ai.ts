@@ -13,7 +13,7 @@ import type { RouteFamily } from '../services'
 type InSpace = { Querystring: { workspaceId?: string } }
 
 const modes: readonly ReliableContextMode[] = ['knowledge', 'current-note', 'selection']
-const longestQuestion = 20_000
+const maxQuestionLength = 20_000
 const readEvery = 30_000
 
 /** Answers of models: to writers about their text, and to questions about the notes. */
@@ -45,7 +45,7 @@ export const aiRoutes: RouteFamily = (app, services) => {
     const user = auth.requireSession(request)
     const question = textOf(input, 'question')?.trim() ?? ''
     if (!question) throw invalid('Please ask a question.', '请输入问题')
-    if (question.length > longestQuestion) throw invalid('This question is too long.', '问题过长')
+    if (question.length > maxQuestionLength) throw invalid('This question is too long.', '问题过长')
     const history = readHistory(input)
     void documents.readMissing()
     return async () => {

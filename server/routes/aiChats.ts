@@ -14,9 +14,9 @@ interface MessageRow extends Omit<StoredChatMessage, 'conversationId' | 'referen
   sources: string | null
 }
 
-const mostMessages = 500
-const longestTitle = 100
-const longestMessage = 2 ** 20
+const maxMessages = 500
+const maxTitleLength = 100
+const maxMessageLength = 2 ** 20
 
 /** What somebody asked, what was answered, and the instructions that they use again. Nobody else sees any of it. */
 export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
@@ -32,7 +32,7 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
   app.get<InConversation>('/ai/chat-history', (request) => {
     const { id } = auth.requireSession(request)
     const conversation = conversationOf(id, request.query.conversationId)
-    const limit = Math.min(Math.max(1, Number(request.query.limit) || 100), mostMessages)
+    const limit = Math.min(Math.max(1, Number(request.query.limit) || 100), maxMessages)
     const rows = db
       .prepare(
         `SELECT id, role, content, sources, createdAt FROM ai_messages
@@ -54,7 +54,7 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
     const input = inputOf(request.body)
     const id = textOf(input, 'id')
     const content = textOf(input, 'content') ?? ''
-    if (!id || id.length > 100 || content.length > longestMessage) {
+    if (!id || id.length > 100 || content.length > maxMessageLength) {
       throw invalid('This message cannot be stored.', '无法保存此消息')
     }
     const conversation = conversationOf(userId, textOf(input, 'conversationId'))
@@ -126,7 +126,7 @@ export const aiChatRoutes: RouteFamily = (app, { auth, db, transaction }) => {
     return { conversations }
   })
 
-  const titleOf = (body: unknown) => sliceText(textOf(inputOf(body), 'title')?.trim() ?? '', 0, longestTitle)
+  const titleOf = (body: unknown) => sliceText(textOf(inputOf(body), 'title')?.trim() ?? '', 0, maxTitleLength)
 
   app.post('/ai/conversations', (request) => {
     const { id: userId } = auth.requireSession(request)

@@ -28,14 +28,14 @@ import { createTaskStore } from '../tasks/tasks'
 
 type InSpace = { Querystring: { workspaceId?: string } }
 
-const mostFormatted = 20
-const longestFormatted = 8000
+const maxFormatted = 20
+const maxFormattedLength = 8000
 const textBudget = 6000
-const mostFolders = 300
-const mostSuggestions = 5
-const mostImported = 50
-const largestDocument = 50 * 2 ** 20
-const largestBatch = 200 * 2 ** 20
+const maxFolders = 300
+const maxSuggestions = 5
+const maxImported = 50
+const maxDocumentSize = 50 * 2 ** 20
+const maxBatchSize = 200 * 2 ** 20
 
 /** Work that models do on whole notes, folders, tasks and documents. */
 export const aiToolRoutes: RouteFamily = (app, services) => {
@@ -69,11 +69,11 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
       const folder = id ? readable.get(id) : undefined
       return folder && below.length < 20 ? pathOf(folder.parentId, [folder.name, ...below]) : below.join(' / ')
     }
-    const folders = [...readable.values()].filter(({ id }) => ids.has(id)).slice(0, mostFolders)
+    const folders = [...readable.values()].filter(({ id }) => ids.has(id)).slice(0, maxFolders)
     if (folders.length === 0) return { suggestions: [] }
     const text = truncateToTokenBudget(textOf(input, 'content') ?? searchedText(note).slice(0, textBudget * 8), 2000)
     const list = folders.map(({ id }, index) => `${index + 1}: ${pathOf(id)}`).join('\n')
-    const instruction = `Choose the folders that this note fits best, at most ${mostSuggestions}, best first, out of this list:\n${list}\n\nAnswer with a JSON list such as [{"folder": 3, "confidence": 0.8, "reason": "…"}]: the folder's number, how sure you are from 0 to 1, and why in a few words in ${languageOf(request)}. When none fits, answer [].`
+    const instruction = `Choose the folders that this note fits best, at most ${maxSuggestions}, best first, out of this list:\n${list}\n\nAnswer with a JSON list such as [{"folder": 3, "confidence": 0.8, "reason": "…"}]: the folder's number, how sure you are from 0 to 1, and why in a few words in ${languageOf(request)}. When none fits, answer [].`
     const answer = await askAbout(reply, user, instruction, `${textOf(input, 'title') ?? note.title}\n\n${text}`)
     const chosen = new Set<string>()
     const suggestions = readList(answer).flatMap((entry): NotebookSuggestion[] => {
@@ -84,7 +84,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
       const reason = typeof entry.reason === 'string' ? entry.reason : undefined
       return [{ notebookId: folder.id, notebookName: folder.name, path: pathOf(folder.id), confidence, reason }]
     })
-    return { suggestions: suggestions.slice(0, mostSuggestions) }
+    return { suggestions: suggestions.slice(0, maxSuggestions) }
   })
 
   /** The notes of a folder, each as far as all of them fit. */
@@ -156,7 +156,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
   app.post<InSpace>('/ai/import-to-knowledge', async (request) => {
     const user = auth.requireSession(request)
     const fields: Input = {}
-    const files = await readDocuments(request, mostImported, fields)
+    const files = await readDocuments(request, maxImported, fields)
     const notebookId = idOf(fields, 'notebookId')
     if (files.length === 0) throw invalid('The file is missing.', '缺少文件')
     // Whoever may write in one folder only has no right on its space.
@@ -193,11 +193,8 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     const { noteIds } = inputOf(request.body)
     const ids = Array.isArray(noteIds) ? [...new Set(noteIds.filter((id) => typeof id === 'string'))] : []
     if (ids.length === 0) throw invalid('Choose the notes to format.', '请选择要格式化的笔记')
-    if (ids.length > mostFormatted) {
-      throw invalid(
-        `At most ${mostFormatted} notes can be formatted at once.`,
-        `一次最多格式化 ${mostFormatted} 篇笔记`,
-      )
+    if (ids.length > maxFormatted) {
+      throw invalid(`At most ${maxFormatted} notes can be formatted at once.`, `一次最多格式化 ${maxFormatted} 篇笔记`)
     }
     configuration.chatModel(user.id)
     const locked = access.lockedFor(request, user)
@@ -238,9 +235,9 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     const markdown = await plainMarkdown(note)
     if (markdown === undefined) return tooRich
     if (!markdown.trim()) return blank
-    if (markdown.length > longestFormatted * 8) return tooLong
+    if (markdown.length > maxFormattedLength * 8) return tooLong
     const text = stripBlockMarkers(markdown)
-    if (estimateTokens(text) > longestFormatted) return tooLong
+    if (estimateTokens(text) > maxFormattedLength) return tooLong
     const messages = writingMessages('format_markdown', text, undefined, undefined)
     const answer = unwrapFence(await wholeAnswer(askModel(user, messages)))
     const linked = db.prepare('SELECT targetBlockId FROM note_links WHERE targetNoteId = ?').pluck().all(id) as string[]
@@ -298,14 +295,14 @@ interface SentDocument {
 async function readDocuments(request: FastifyRequest, most: number, fields: Input = {}): Promise<SentDocument[]> {
   const documents: SentDocument[] = []
   let size = 0
-  for await (const part of request.parts({ limits: { fileSize: largestDocument, files: most, fields: 10 } })) {
+  for await (const part of request.parts({ limits: { fileSize: maxDocumentSize, files: most, fields: 10 } })) {
     if (part.type === 'field') {
       fields[part.fieldname] = part.value
       continue
     }
     const bytes = await part.toBuffer()
     size += bytes.length
-    if (part.file.truncated || size > largestBatch)
+    if (part.file.truncated || size > maxBatchSize)
       throw new Refusal(413, 'TOO_LARGE', { en: 'This file is too large.', zh: '文件过大' })
     documents.push({ filename: part.filename?.replace(/%22/g, '"') || 'file', bytes })
   }

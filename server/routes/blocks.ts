@@ -10,7 +10,7 @@ import type { SignedInUser } from '../auth'
 import { inputOf, listOf, numberOf, textOf } from '../input'
 import { findNotebook } from '../notes/folders'
 import { createLibrary } from '../notes/library'
-import { linkLabel, listBacklinks, mostBacklinks, readerOf, readGraph } from '../notes/links'
+import { linkLabel, listBacklinks, maxBacklinks, readerOf, readGraph } from '../notes/links'
 import { type StoredNote, saveText } from '../notes/notes'
 import { listedFolder } from '../notes/tree'
 import { invalid, notFound, Refusal } from '../refusal'
@@ -73,7 +73,7 @@ export const blockRoutes: RouteFamily = (app, services) => {
       const { id: noteId } = library.note(reader.user, request.params.noteId, 'read')
       const target = { noteId, blockId: request.params.blockId }
       library.documents.settle()
-      return { backlinks: listBacklinks(db, access, reader, target, mostBacklinks) }
+      return { backlinks: listBacklinks(db, access, reader, target, maxBacklinks) }
     },
   )
 

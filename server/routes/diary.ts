@@ -27,7 +27,7 @@ interface StoredMoment extends Space {
 const columns = `moments.id, moments.userId, moments.workspaceId, contentText, mood, media, moments.createdAt,
   (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users
      WHERE users.id = moments.userId AND moments.workspaceId IS NOT NULL) AS creatorName`
-const mostPictures = 9
+const maxPictures = 9
 const largest = { image: 10 * 2 ** 20, video: 100 * 2 ** 20 }
 const pageSize = 20
 const moods = 'happy excited peaceful thinking tired sad angry sick love cool laugh shock'.split(' ')
@@ -126,7 +126,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
       return { id, type: file.mimeType.startsWith('video/') ? 'video' : 'image', mimeType: file.mimeType }
     })
     const videos = media.filter(({ type }) => type === 'video').length
-    if (videos > 1 || (videos === 1 && media.length > 1) || media.length > mostPictures) {
+    if (videos > 1 || (videos === 1 && media.length > 1) || media.length > maxPictures) {
       throw invalid('A moment takes nine pictures or one video.', '一条说说最多包含 9 张图片或 1 个视频')
     }
     return media

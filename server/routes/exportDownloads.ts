@@ -4,7 +4,7 @@ import { notFound, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
 import { findStagedDownload, stageDownload } from '../stagedDownloads'
 
-const largestExport = 2 ** 31
+const maxExportSize = 2 ** 31
 
 /** Files that a client has made itself pass through the server, so that every platform can save them. */
 export const exportDownloadRoutes: RouteFamily = (app, { auth, files }) => {
@@ -12,10 +12,10 @@ export const exportDownloadRoutes: RouteFamily = (app, { auth, files }) => {
     // The file is the whole body, whatever its type.
     scope.removeAllContentTypeParsers()
     scope.addContentTypeParser('*', (_, payload, done) => done(null, payload))
-    scope.post('/export/download-jobs', { bodyLimit: largestExport }, async (request) => {
+    scope.post('/export/download-jobs', { bodyLimit: maxExportSize }, async (request) => {
       auth.requireUser(request)
       const file = await files.receive(request.body as Readable)
-      if (file.size > largestExport) {
+      if (file.size > maxExportSize) {
         await file.drop()
         throw new Refusal(413, 'TOO_LARGE', { en: 'This file is too large.', zh: '文件过大' })
       }

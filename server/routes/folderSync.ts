@@ -59,9 +59,9 @@ interface Imported {
   copy?: StoredNote
 }
 
-const largestFile = 50 * 2 ** 20
+const maxFileSize = 50 * 2 ** 20
 /** Some five hundred pages. */
-const longestText = 1_000_000
+const maxTextLength = 1_000_000
 
 export const folderSyncRoutes: RouteFamily = (app, services) => {
   const { auth, db, files, transaction, realtime } = services
@@ -211,7 +211,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     let isKept = false
     arrivals.expect([id])
     try {
-      for await (const part of request.parts({ limits: { fileSize: largestFile, files: 1, fields: 10 } })) {
+      for await (const part of request.parts({ limits: { fileSize: maxFileSize, files: 1, fields: 10 } })) {
         if (part.type === 'field') {
           fields[part.fieldname] = part.value
           continue
@@ -255,7 +255,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
   async function textOfFile({ id, filename }: { id: string; filename: string }, request: FastifyRequest) {
     try {
       const markdown = await documentMarkdown(await readFile(await files.localPath(id)), filename)
-      return { sourceText: markdown.replace(/!\[[^\]]*\]\(data:[^)]*\)/g, '').slice(0, longestText) }
+      return { sourceText: markdown.replace(/!\[[^\]]*\]\(data:[^)]*\)/g, '').slice(0, maxTextLength) }
     } catch (error) {
       return { sourceText: '', extractionError: errorAnswer(error as Refusal, request).error }
     }

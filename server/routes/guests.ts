@@ -12,9 +12,9 @@ import { createShareLinks, type ShareGuest } from '../shareLinks'
 type OneToken = { Params: { token: string } }
 
 const forVisitors = { config: { open: true } } as const
-const longestName = 32
+const maxNameLength = 32
 /** At once, beyond what the note says already. */
-const mostAdded = 2 * 2 ** 20
+const maxAdded = 2 * 2 ** 20
 
 /** Shared notes, for people without an account. No refusal here is a 401: it would sign out whoever is signed in. */
 export const guestRoutes: RouteFamily = (app, services) => {
@@ -96,7 +96,7 @@ export const guestRoutes: RouteFamily = (app, services) => {
         textOf(input, 'contentText'),
       ]
       const format = textOf(input, 'contentFormat')
-      const grows = (before: string, after = '') => Buffer.byteLength(after) - Buffer.byteLength(before) > mostAdded
+      const grows = (before: string, after = '') => Buffer.byteLength(after) - Buffer.byteLength(before) > maxAdded
       if (grows(note.content, content) || grows(note.contentText, contentText)) {
         const said = { en: 'A guest can add at most 2 MB at a time.', zh: '访客每次最多新增 2 MB 内容' }
         throw new Refusal(413, 'TOO_LARGE', said)
@@ -158,8 +158,8 @@ export const guestRoutes: RouteFamily = (app, services) => {
 function guestNameOf(given: string | undefined): string {
   const name = given?.trim()
   if (!name) throw refusedEdit('GUEST_NAME_REQUIRED', 'Please enter a nickname first.', '请先填写访客昵称')
-  if (name.length > longestName)
-    throw invalid(`A nickname has at most ${longestName} characters.`, `昵称过长，最多 ${longestName} 个字符`)
+  if (name.length > maxNameLength)
+    throw invalid(`A nickname has at most ${maxNameLength} characters.`, `昵称过长，最多 ${maxNameLength} 个字符`)
   return name
 }
 

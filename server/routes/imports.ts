@@ -10,7 +10,7 @@ import type { RouteFamily } from '../services'
 
 type InSpace = { Querystring: { workspaceId?: string } }
 
-const mostNotes = 1_000_000
+const maxNotes = 1_000_000
 
 const textList = (value: unknown) =>
   Array.isArray(value) ? value.filter((name): name is string => typeof name === 'string') : undefined
@@ -36,7 +36,7 @@ export const importRoutes: RouteFamily = (app, services) => {
     })
     return fileNotesOnce(filing, user, space, notes, {
       notebookId: idOf(input, 'notebookId'),
-      room: Math.min(numberOf(input, 'room') ?? 0, mostNotes),
+      room: Math.min(numberOf(input, 'room') ?? 0, maxNotes),
       folder: speaksChinese(request) ? '导入的笔记' : 'Imported notes',
     })
   })

@@ -14,7 +14,7 @@ import type { RouteFamily } from '../services'
 type InSpace = { workspaceId?: string }
 type One = { Params: { id: string } }
 
-const mostAtOnce = 1000
+const maxAtOnce = 1000
 
 /** The library of all uploaded files. */
 export const libraryRoutes: RouteFamily = (app, services) => {
@@ -105,7 +105,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
   app.post('/files/batch-delete', async (request) => {
     const user = auth.requireUser(request)
     const { ids } = inputOf(request.body)
-    if (!Array.isArray(ids) || ids.length > mostAtOnce) throw invalid('Please choose some files.', '请选择文件')
+    if (!Array.isArray(ids) || ids.length > maxAtOnce) throw invalid('Please choose some files.', '请选择文件')
     const chosen = [...new Set(ids.map(String))]
     const failed: { id: string; reason: string }[] = []
     const gone = transaction(() =>

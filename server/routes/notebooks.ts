@@ -1,6 +1,6 @@
 import type { Notebook } from '@/api/records'
 import type { SignedInUser } from '../auth'
-import { idOf, inputOf, listOf, longestName, numberOf, requiredText, textOf } from '../input'
+import { idOf, inputOf, listOf, maxNameLength, numberOf, requiredText, textOf } from '../input'
 import { insertNotebook, listNotebooks, renameNotebook, trashBranch } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { noteKey, placeNode } from '../notes/tree'
@@ -56,7 +56,7 @@ export const notebookRoutes: RouteFamily = (app, services) => {
     const id = transaction(() =>
       insertNotebook(db, space, {
         id: idOf(input, 'id'),
-        name: requiredText(input, 'name', longestName),
+        name: requiredText(input, 'name', maxNameLength),
         icon: textOf(input, 'icon'),
         parent: above,
       }),
@@ -71,7 +71,7 @@ export const notebookRoutes: RouteFamily = (app, services) => {
     const notebook = library.notebook(user, id, 'write')
     const sortOrder = numberOf(input, 'sortOrder')
     transaction(() => {
-      const name = textOf(input, 'name') === undefined ? undefined : requiredText(input, 'name', longestName)
+      const name = textOf(input, 'name') === undefined ? undefined : requiredText(input, 'name', maxNameLength)
       renameNotebook(db, id, { name, icon: textOf(input, 'icon') })
       if ('parentId' in input) move(user, id, idOf(input, 'parentId'), sortOrder)
       else if (sortOrder !== undefined) {

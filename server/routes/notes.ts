@@ -8,7 +8,7 @@ import { flagOf, type Input, idOf, inputOf, listOf, numberOf, textOf } from '../
 import { findNotebook } from '../notes/folders'
 import { splitNote, undoSplit } from '../notes/headingSplit'
 import { createLibrary, type Library, sameSpace } from '../notes/library'
-import { listBacklinks, mostBacklinks, readerOf } from '../notes/links'
+import { listBacklinks, maxBacklinks, readerOf } from '../notes/links'
 import { noteFieldsOf } from '../notes/noteFields'
 import { listNotes, type NoteQuery } from '../notes/noteList'
 import {
@@ -116,7 +116,7 @@ export const noteRoutes: RouteFamily = (app, services) => {
     const reader = readerOf(services, request)
     const { id: noteId } = library.note(reader.user, request.params.id, 'read')
     library.documents.settle()
-    const limit = Math.min(Math.max(Number(request.query.limit) || 50, 1), mostBacklinks)
+    const limit = Math.min(Math.max(Number(request.query.limit) || 50, 1), maxBacklinks)
     return { backlinks: listBacklinks(db, access, reader, { noteId }, limit) }
   })
 

@@ -8,8 +8,8 @@ interface Asked {
   Querystring: Partial<Record<'workspaceId' | 'after' | 'limit' | 'cursor' | 'snapshotSequence', string>>
 }
 
-const mostNotes = 80
-const mostChanges = 500
+const maxNotes = 80
+const maxChanges = 500
 
 /** Copies of whole spaces on devices. A person's own: access tokens and guests have no part in them. */
 export const offlineSyncRoutes: RouteFamily = (app, services) => {
@@ -30,14 +30,14 @@ export const offlineSyncRoutes: RouteFamily = (app, services) => {
     const { workspaceId, cursor = '', limit, snapshotSequence } = request.query
     return copy.snapshot(copyistOf(request, workspaceId), {
       cursor,
-      limit: Math.min(countOf(limit) || mostNotes, mostNotes),
+      limit: Math.min(countOf(limit) || maxNotes, maxNotes),
       snapshotSequence: countOf(snapshotSequence),
     })
   })
 
   app.get<Asked>('/offline-sync/changes', (request) => {
     const { workspaceId, after, limit } = request.query
-    const most = Math.min(countOf(limit) || mostChanges, mostChanges)
+    const most = Math.min(countOf(limit) || maxChanges, maxChanges)
     return copy.changes(copyistOf(request, workspaceId), countOf(after) ?? 0, most)
   })
 

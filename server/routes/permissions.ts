@@ -19,7 +19,7 @@ const rightOfPreset: Record<NodeRole, Right> = {
   admin: 'manage',
 }
 
-const mostFound = 50
+const maxFound = 50
 
 /** Finding people, and giving them a right of their own on one node and all below it. */
 export const permissionRoutes: RouteFamily = (app, services) => {
@@ -37,7 +37,7 @@ export const permissionRoutes: RouteFamily = (app, services) => {
         `SELECT id, username, displayName, avatarUrl FROM users
          WHERE isDisabled = 0 AND (
            instr(lower(username), @sought) OR instr(lower(displayName), @sought) OR lower(email) = @sought)
-         ORDER BY instr(lower(username), @sought) <> 1, username LIMIT ${mostFound}`,
+         ORDER BY instr(lower(username), @sought) <> 1, username LIMIT ${maxFound}`,
       )
       .all({ sought }) as Pick<User, 'id' | 'username' | 'displayName' | 'avatarUrl'>[]
   })

@@ -15,8 +15,8 @@ interface StoredRow {
   revision: number
 }
 
-const mostIcons = 200
-const largestPicture = 2 ** 20
+const maxIcons = 200
+const maxPictureSize = 2 ** 20
 
 type RecordWish = Partial<Record<'workspaceId' | 'notes', string>>
 
@@ -83,7 +83,7 @@ export const preferenceRoutes: RouteFamily = (app, services) => {
   /** Only of notes that the user may still read. */
   app.get<{ Querystring: { ids?: string } }>('/user-preferences/note-icons', (request) => {
     const user = auth.requireUser(request)
-    const ids = [...new Set((request.query.ids ?? '').split(',').filter(Boolean))].slice(0, mostIcons)
+    const ids = [...new Set((request.query.ids ?? '').split(',').filter(Boolean))].slice(0, maxIcons)
     const rows = db
       .prepare('SELECT noteId, icon FROM note_icons WHERE userId = ? AND noteId IN (SELECT value FROM json_each(?))')
       .all(user.id, JSON.stringify(ids)) as { noteId: string; icon: string }[]
@@ -125,5 +125,5 @@ export const preferenceRoutes: RouteFamily = (app, services) => {
 }
 
 function isAcceptable(icon: string): boolean {
-  return isDataImageIcon(icon) ? (icon.length * 3) / 4 <= largestPicture : isShortIcon(icon)
+  return isDataImageIcon(icon) ? (icon.length * 3) / 4 <= maxPictureSize : isShortIcon(icon)
 }

@@ -17,7 +17,7 @@ import type { SignedInUser } from '../auth'
 import { isMedia } from '../fileUses'
 import { flagOf, type Input, inputOf, textOf, typedText } from '../input'
 import { createLinkGuesses } from '../linkGuesses'
-import { longestComment } from '../notes/comments'
+import { maxCommentLength } from '../notes/comments'
 import type { StoredNotebook } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { createNotebookMembers } from '../notes/notebookMembers'
@@ -42,7 +42,7 @@ type OneToken = { Params: { token: string } }
 type OneNote = { Params: { token: string; noteId: string } }
 
 const forVisitors = { config: { open: true } } as const
-const longestName = 32
+const maxNameLength = 32
 const modes: readonly PublicationMode[] = ['public', 'link', 'code', 'password']
 const permissions: readonly PublicationPermission[] = ['read', 'comment', 'write']
 
@@ -280,8 +280,8 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     const input = inputOf(request.body)
     const comment: PublicationComment = {
       id: randomUUID(),
-      nickname: limited(input, 'nickname', longestName),
-      content: limited(input, 'content', longestComment),
+      nickname: limited(input, 'nickname', maxNameLength),
+      content: limited(input, 'content', maxCommentLength),
       createdAt: serverTimestamp(),
     }
     // People never see this field; programs fill it in, and needn't know that nobody reads them.

@@ -11,7 +11,7 @@ interface OneJob {
 }
 
 const base = '/attachments/remote-image-localization'
-const mostListed = 50
+const maxListed = 50
 
 export const remoteImageRoutes: RouteFamily = (app, services) => {
   const { auth, access } = services
@@ -27,7 +27,7 @@ export const remoteImageRoutes: RouteFamily = (app, services) => {
   app.post(`${base}/scan`, (request) => jobs.scan(orderOf(request), scopeOf(request.body)))
   app.post(`${base}/jobs`, (request) => jobs.create(orderOf(request), scopeOf(request.body)))
   app.get<{ Querystring: { limit?: string } }>(`${base}/jobs`, (request) => {
-    const limit = Math.min(Math.max(Math.trunc(Number(request.query.limit)) || 20, 1), mostListed)
+    const limit = Math.min(Math.max(Math.trunc(Number(request.query.limit)) || 20, 1), maxListed)
     return { jobs: jobs.list(auth.requireUser(request), limit) }
   })
   app.get<OneJob>(`${base}/jobs/:id`, (request) => jobs.find(auth.requireUser(request), request.params.id))

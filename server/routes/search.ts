@@ -16,11 +16,11 @@ interface FoundNote extends SearchHit, Space {
   size: number
 }
 
-const mostHits = 200
+const maxHits = 200
 /** Bytes of texts that are looked through for the place to show. Further notes are listed without it. */
-const mostText = 10_000_000
+const maxText = 10_000_000
 /** Bytes of a note that comes with its whole text at once. */
-const shortText = mostText / mostHits
+const shortText = maxText / maxHits
 const size = 'octet_length(notes.content) + octet_length(notes.contentText)'
 const forReading = { config: { scope: 'notes:read' } } as const
 
@@ -67,23 +67,23 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
          CROSS JOIN note_search_ids ON note_search_ids.rowid = number
          CROSS JOIN notes ON notes.id = note_search_ids.noteId
          WHERE notes.isTrashed = 0 AND ${where}
-         ORDER BY rank, notes.updatedAt DESC LIMIT ${mostHits}
+         ORDER BY rank, notes.updatedAt DESC LIMIT ${maxHits}
        ) AS best
        JOIN notes ON notes.id = best.id
        LEFT JOIN notebooks ON notebooks.id = notes.notebookId
        ORDER BY best.rank, notes.updatedAt DESC`,
     )
     const amongBest = (count: number) => best.all(expression, count, ...values) as FoundNote[]
-    let found = amongBest(2 * mostHits)
+    let found = amongBest(2 * maxHits)
     // The best of all spaces may lie in others.
-    if (found.length < mostHits && hasMore.get(expression, 2 * mostHits)) found = amongBest(-1)
+    if (found.length < maxHits && hasMore.get(expression, 2 * maxHits)) found = amongBest(-1)
     const theirs = found.filter((note) => space.workspaceId === null && !sameSpace(space, note))
     for (const note of theirs) Object.assign(note, folderOfShared(user, note.id))
     const sources = sourceFilesOf(
       db,
       found.map(({ id }) => id),
     )
-    let unread = mostText
+    let unread = maxText
     return found.flatMap((note) => {
       const source = sources.get(note.id)
       if (unread <= 0 && !source) return hitOf(note, terms)

@@ -18,7 +18,7 @@ type ShareQuery = Partial<
 
 const permissions: readonly SharePermission[] = ['view', 'comment', 'edit', 'edit_auth']
 export const shortestPassword = 4
-const largestPage = 100
+const maxPage = 100
 
 /**
  * The links of notes, for those who may hand them on. A token is a key, so others' links are only for who manages the
@@ -204,7 +204,7 @@ function managementPage(rows: Managed[], { sort = 'updatedAt', order, ...query }
       direction * (field === 'noteTitle' ? left.localeCompare(right, 'zh-CN') : left < right ? -1 : +(left > right))
     )
   }
-  const pageSize = Math.min(Math.max(Math.trunc(Number(query.pageSize)) || 20, 1), largestPage)
+  const pageSize = Math.min(Math.max(Math.trunc(Number(query.pageSize)) || 20, 1), maxPage)
   const page = Math.max(Math.trunc(Number(query.page)) || 1, 1)
   const stats: ShareStats = { total: rows.length, active: 0, disabled: 0, expired: 0, exhausted: 0 }
   for (const { effectiveStatus = 'active' } of rows) stats[effectiveStatus] += 1

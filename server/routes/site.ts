@@ -15,7 +15,7 @@ const forVisitors = { config: { open: true } } as const
 /** Set by a release that older clients can't speak with any more. */
 const minClientVersion: string | undefined = undefined
 
-const largestFont = 64 * 2 ** 20
+const maxFontSize = 64 * 2 ** 20
 
 /** What a font file begins with, whatever its name says. */
 const fontStarts = ['\0\u0001\0\0', 'true', 'OTTO', 'ttcf', 'wOFF', 'wOF2']
@@ -112,7 +112,7 @@ export const siteRoutes: RouteFamily = (app, { settings, db, auth, transaction, 
     const user = auth.requireUser(request)
     const uploaded: Omit<FontRow, 'userId'>[] = []
     const errors: string[] = []
-    for await (const part of request.files({ limits: { fileSize: largestFont, files: 50 } })) {
+    for await (const part of request.files({ limits: { fileSize: maxFontSize, files: 50 } })) {
       const incoming = await files.receive(part.file)
       const filename = part.filename ?? ''
       const format = extname(filename).slice(1).toLowerCase()

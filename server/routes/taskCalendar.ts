@@ -35,7 +35,7 @@ type StoredTarget = Omit<CalendarExportTarget, 'enabled' | 'usePathStyle' | 'pub
 const alarms = [0, 5, 10, 30, 60, 1440]
 const fileType = 'text/calendar; charset=utf-8'
 const round = 5 * 60_000
-const longestPause = 60 * 60_000
+const maxPause = 60 * 60_000
 
 const hashOf = (text: string) => createHash('sha256').update(text).digest('hex')
 const keyOf = ({ pathPrefix, userId, feedId }: StoredTarget) =>
@@ -285,7 +285,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
       ).run(now.toISOString(), hashOf(file), stored.id)
       return undefined
     } catch (error) {
-      const pause = Math.min(longestPause, round * 2 ** stored.failures)
+      const pause = Math.min(maxPause, round * 2 ** stored.failures)
       db.prepare(
         `UPDATE task_calendar_copies SET lastStatus = 'failed', lastError = ?, lastExportAt = ?, failures = failures + 1,
            nextTryAt = ? WHERE id = ?`,
@@ -313,7 +313,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
            WHERE task_calendar_copies.enabled = 1 AND task_calendars.enabled = 1
              AND (COALESCE(nextTryAt, '') <= ? OR nextTryAt > ?)`,
         )
-        .all(new Date(now).toISOString(), new Date(now + longestPause).toISOString()) as StoredTarget[]
+        .all(new Date(now).toISOString(), new Date(now + maxPause).toISOString()) as StoredTarget[]
       for (const stored of due) {
         const feed = feedOf(stored.userId)
         const file = feed && auth.userRow(stored.userId)?.isDisabled === 0 ? fileOf(feed) : undefined

@@ -8,7 +8,7 @@ import { createTaskStore } from '../tasks/tasks'
 
 type One = { Params: { id: string } }
 
-const largestPicture = 50 * 2 ** 20
+const maxPictureSize = 50 * 2 ** 20
 
 /** Pictures in titles and descriptions of tasks. Until one is bound, only its uploader sees it. */
 export const taskFileRoutes: RouteFamily = (app, services) => {
@@ -30,7 +30,7 @@ export const taskFileRoutes: RouteFamily = (app, services) => {
           : store.access.openSpace(user, request.query.workspaceId, 'write')
         return { workspaceId }
       })
-      if (size > largestPicture || !mimeType.startsWith('image/')) {
+      if (size > maxPictureSize || !mimeType.startsWith('image/')) {
         db.prepare('DELETE FROM attachments WHERE id = ?').run(id)
         await files.remove(id)
         throw invalid('Only pictures of up to 50 MB can be added to a task.', '任务只能添加不超过 50 MB 的图片')

@@ -11,8 +11,8 @@ import { firedReminders, overdueNotices, reminderOverview, type StoredReminder }
 import { createTaskStore, timeOf } from '../tasks/tasks'
 
 /** A page that slept for weeks isn't told of all that it missed. */
-const longestWindow = 7 * 86_400_000
-const mostMinutes = 366 * 24 * 60
+const maxWindow = 7 * 86_400_000
+const maxMinutes = 366 * 24 * 60
 
 export const taskReminderRoutes: RouteFamily = (app, services) => {
   const { db, auth, transaction } = services
@@ -49,7 +49,7 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const now = Date.now()
     const asked = Number(request.query.since)
-    const since = Math.min(now, Math.max(Number.isFinite(asked) ? asked : now, now - longestWindow))
+    const since = Math.min(now, Math.max(Number.isFinite(asked) ? asked : now, now - maxWindow))
     const window = { since, until: now, zone: timeZoneOf(request) }
     const open = stillOpen(
       user,
@@ -151,7 +151,7 @@ export const taskReminderRoutes: RouteFamily = (app, services) => {
 
 function offsetOf(input: Input): number {
   const minutes = numberOf(input, 'offsetMinutes')
-  if (minutes === undefined || minutes < 0 || minutes > mostMinutes) {
+  if (minutes === undefined || minutes < 0 || minutes > maxMinutes) {
     throw invalid('This reminder is no number of minutes.', '提醒时间无效')
   }
   return Math.trunc(minutes)

@@ -17,8 +17,8 @@ type OneToken = { Params: { id: string } }
 type TokenRow = Omit<PersonalAccessToken, 'scopes'> & { scopes: string }
 
 const dayLength = 86_400_000
-const longestLife = 3650
-const longestReport = 90
+const maxLife = 3650
+const maxReportLength = 90
 
 /** The keys that people hand to other programs. They open none of these routes themselves. */
 export const tokenRoutes: RouteFamily = (app, services) => {
@@ -158,7 +158,7 @@ export const tokenRoutes: RouteFamily = (app, services) => {
   app.get<{ Querystring: { days?: string } }>('/tokens/usage', (request): TokenUsageReport => {
     const user = auth.requireSession(request)
     accessTokens.storeCalls()
-    const days = Math.min(Math.max(Math.trunc(Number(request.query.days)) || 7, 1), longestReport)
+    const days = Math.min(Math.max(Math.trunc(Number(request.query.days)) || 7, 1), maxReportLength)
     const now = Date.now()
     const dayKey = (ago: number) => serverTimestamp(new Date(now - ago * dayLength)).slice(0, 10)
     const calls = db
@@ -196,6 +196,6 @@ function modeOf(input: Input): PersonalAccessToken['resourceMode'] {
 /** In days; null: without an end. */
 function lifeOf({ expiresInDays: days }: Input): number | null {
   if (days === null) return null
-  if (typeof days === 'number' && Number.isInteger(days) && days > 0 && days <= longestLife) return days
+  if (typeof days === 'number' && Number.isInteger(days) && days > 0 && days <= maxLife) return days
   throw invalid('Please choose how long the token is good for.', '请选择令牌的有效期')
 }

@@ -1,7 +1,7 @@
 import { Readable } from 'node:stream'
 import { createGunzip } from 'node:zlib'
 import type { SignedInUser } from '../auth'
-import { inputOf, longestName, requiredText, textOf } from '../input'
+import { inputOf, maxNameLength, requiredText, textOf } from '../input'
 import {
   dissolveNotebook,
   findNotebook,
@@ -85,7 +85,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
   app.post<InSpace>('/knowledge-tree/nodes', (request) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
-    const title = requiredText(input, 'title', longestName)
+    const title = requiredText(input, 'title', maxNameLength)
     const parentId = textOf(input, 'parentId')
     const key = transaction(() => {
       const above = parentId ? nodeOf(user, parentId, 'write') : undefined
@@ -102,7 +102,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const node = nodeOf(user, request.params.id, 'write')
-    const title = input.title === undefined ? undefined : requiredText(input, 'title', longestName)
+    const title = input.title === undefined ? undefined : requiredText(input, 'title', maxNameLength)
     transaction(() => {
       if (typeof input.isExpanded === 'boolean') {
         const table = isNote(node) ? 'notes' : 'notebooks'

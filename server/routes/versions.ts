@@ -10,7 +10,7 @@ import type { RouteFamily } from '../services'
 type OneNote = { Params: { id: string } }
 type OneVersion = { Params: { id: string; versionId: string } }
 
-const largestPage = 100
+const maxPage = 100
 
 /** What notes said before. It is for those who write: a note's readers don't see what was taken out of it. */
 export const versionRoutes: RouteFamily = (app, services) => {
@@ -25,7 +25,7 @@ export const versionRoutes: RouteFamily = (app, services) => {
       const note = library.note(user, request.params.id, 'write')
       const { limit, offset } = request.query
       return {
-        ...listVersions(db, note, Math.min(countOf(limit) || 20, largestPage), countOf(offset)),
+        ...listVersions(db, note, Math.min(countOf(limit) || 20, maxPage), countOf(offset)),
         mayClear: library.access.may(user, 'maintain', note),
       }
     },

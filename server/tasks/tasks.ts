@@ -40,8 +40,8 @@ const shown = columns.filter(
 
 const statuses: readonly TaskStatus[] = ['todo', 'doing', 'blocked', 'done']
 const repeatKinds = ['none', 'daily', 'weekly', 'monthly', 'yearly', 'custom'] as const
-const longestTitle = 20_000
-const longestDescription = 1_000_000
+const maxTitleLength = 20_000
+const maxDescriptionLength = 1_000_000
 
 /** The record as clients know it. `more`: further columns of the row. */
 export function taskFields(...more: string[]): string {
@@ -107,11 +107,11 @@ export function createTaskStore(services: Services) {
     const title = textOf(input, 'title')
     if (title !== undefined) {
       // Too long a title never costs the description that comes with it.
-      const shown = 'description' in input ? sliceText(title.trim(), 0, longestTitle) : title.trim()
-      change.title = within(shown, longestTitle)
+      const shown = 'description' in input ? sliceText(title.trim(), 0, maxTitleLength) : title.trim()
+      change.title = within(shown, maxTitleLength)
     }
     if (title !== undefined && !change.title) throw invalid('A task needs a title.', '任务标题不能为空')
-    if ('description' in input) change.description = within(textOf(input, 'description') ?? '', longestDescription)
+    if ('description' in input) change.description = within(textOf(input, 'description') ?? '', maxDescriptionLength)
     if (input.priority !== undefined) change.priority = clampTaskInteger(input.priority, 1, 3, 2) as TaskPriority
     for (const name of ['startDate', 'dueDate', 'dueAt'] as const) if (name in input) change[name] = dateOf(input, name)
     if ('dueDate' in input) change.dueDate = taskDatePart(change.dueDate) || null
@@ -223,7 +223,7 @@ export function createTaskStore(services: Services) {
   function update(request: FastifyRequest, user: Asker, stored: StoredTask, input: Input): TaskUpdateResult {
     const change = readChange(user, stored, input, stored.id)
     if (change.description !== undefined) {
-      change.description = within(descriptionAfter(stored, change.description, input), longestDescription)
+      change.description = within(descriptionAfter(stored, change.description, input), maxDescriptionLength)
     }
     // The day of a task that is due at a time stands in both fields: who moves the one means both.
     if (change.dueDate && !('dueAt' in change)) change.dueAt = composeDueAt(change.dueDate, taskTimePart(stored.dueAt))

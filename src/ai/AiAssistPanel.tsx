@@ -317,7 +317,7 @@ function Frame({ ref, title, position, onClose, children }: FrameProps) {
   )
 }
 
-const HIGHLIGHT = 'sorna-ai-selection'
+const highlight = 'sorna-ai-selection'
 
 /** The selected words stay marked when a field of the panel has taken the selection, so that all see what it is about. */
 function useMarkedSelection() {
@@ -328,13 +328,13 @@ function useMarkedSelection() {
     const stop = new AbortController()
     const mark = () => {
       const isSelected = !selection.isCollapsed && selection.containsNode(range.startContainer, true)
-      if (isSelected) CSS.highlights.delete(HIGHLIGHT)
-      else CSS.highlights.set(HIGHLIGHT, new Highlight(range))
+      if (isSelected) CSS.highlights.delete(highlight)
+      else CSS.highlights.set(highlight, new Highlight(range))
     }
     document.addEventListener('selectionchange', mark, { signal: stop.signal })
     return () => {
       stop.abort()
-      CSS.highlights.delete(HIGHLIGHT)
+      CSS.highlights.delete(highlight)
     }
   }, [])
 }

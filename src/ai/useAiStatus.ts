@@ -1,7 +1,7 @@
 import { useEffect, useSyncExternalStore } from 'react'
 import type { AiReliableStatus } from '@/api/records'
 import { getAiReliableStatus } from '@/api/reliableStream'
-import { WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { workspaceChangedEvent } from '@/api/session'
 import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 
@@ -12,7 +12,7 @@ export interface AiStatusState {
   failure: unknown
 }
 
-const POLL_TIME = 5000
+const pollTime = 5000
 const unknownStatus: AiStatusState = { status: null, isLoading: true, failure: null }
 
 let state = unknownStatus
@@ -54,7 +54,7 @@ export const waitingJobs = (status: AiReliableStatus | null) =>
 function pollWhileIndexing(): void {
   clearTimeout(timer)
   if (users > 0 && waitingJobs(state.status) > 0) {
-    timer = setTimeout(() => void refreshAiStatus({ silent: true }), POLL_TIME)
+    timer = setTimeout(() => void refreshAiStatus({ silent: true }), pollTime)
   }
 }
 
@@ -68,7 +68,7 @@ function start(): () => void {
     const refresh = () => void refreshAiStatus()
     on('sorna:ai-settings-changed', refresh, signal)
     on('sorna:ai-profiles-changed', refresh, signal)
-    on(WORKSPACE_CHANGED_EVENT, refresh, signal)
+    on(workspaceChangedEvent, refresh, signal)
     refresh()
   }
   return () => {

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 
-const PATIENCE = 60_000
+const patience = 60_000
 
 export interface Writing {
   signal: AbortSignal
@@ -34,7 +34,7 @@ export function useWriting() {
       const onPiece = () => {
         clearTimeout(silence.current)
         setSilent(false)
-        silence.current = setTimeout(() => setSilent(true), PATIENCE)
+        silence.current = setTimeout(() => setSilent(true), patience)
       }
       onPiece()
       setRunning(true)

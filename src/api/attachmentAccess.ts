@@ -10,12 +10,12 @@ import { apiServices } from './services'
  * `resolveAttachmentUrl` instead.
  */
 
-const MARKER = 'data-sorna-attachment-id'
-const ID_PATTERN = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i
-const ADDRESS_ATTRIBUTES = ['src', 'href', 'poster', 'data-src'] as const
-const REWRITABLE = 'img[src],video[src],audio[src],source[src],iframe[src],a[href],[poster],[data-src],[srcset]'
-const EDITABLE = '[contenteditable="true"],.ProseMirror'
-const SIGNATURE = ['exp', 'sig', 'scope']
+const markerAttribute = 'data-sorna-attachment-id'
+const idPattern = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i
+const addressAttributes = ['src', 'href', 'poster', 'data-src'] as const
+const rewritable = 'img[src],video[src],audio[src],source[src],iframe[src],a[href],[poster],[data-src],[srcset]'
+const editable = '[contenteditable="true"],.ProseMirror'
+const signature = ['exp', 'sig', 'scope']
 
 const signedAddresses = new Map<string, string>()
 const localCopies = new Map<string, string>()
@@ -52,7 +52,7 @@ function moveToOrigin(url: URL, origin: string): string {
 export function attachmentIdFromUrl(value: string): string | null {
   if (!value.includes('/api/attachments/')) return null
   const id = /\/api\/attachments\/([^/]+)$/.exec(parseAddress(value)?.pathname ?? '')?.[1]
-  return id && ID_PATTERN.test(id) ? id : null
+  return id && idPattern.test(id) ? id : null
 }
 
 /** Learns from an address of the API which origin serves the attachments. A loopback one never replaces a public one. */
@@ -76,7 +76,7 @@ export function registerSignedAttachmentUrls(urls: AccessUrls, requestAddress?: 
   if (requestAddress) learnAttachmentOrigin(requestAddress)
   let stored = 0
   for (const [id, value] of Object.entries(urls)) {
-    if (!ID_PATTERN.test(id) || typeof value !== 'string' || !value.includes('sig=')) continue
+    if (!idPattern.test(id) || typeof value !== 'string' || !value.includes('sig=')) continue
     const url = parseAddress(value, attachmentOrigin || undefined)
     if (!url || attachmentIdFromUrl(url.href) !== id) continue
     signedAddresses.set(id, moveToOrigin(url, attachmentOrigin))
@@ -118,7 +118,7 @@ function sign(url: URL, signed: string): string {
     const result = new URL(signed, `${base || url.origin}/`)
     const moved = base ? new URL(moveToOrigin(result, base)) : result
     for (const [name, value] of url.searchParams) {
-      if (!SIGNATURE.includes(name) && !moved.searchParams.has(name)) moved.searchParams.append(name, value)
+      if (!signature.includes(name) && !moved.searchParams.has(name)) moved.searchParams.append(name, value)
     }
     if (!moved.hash) moved.hash = url.hash
     return moved.href
@@ -138,7 +138,7 @@ export function resolveAttachmentUrl(value: string | null | undefined): string {
 // Local copies
 
 async function offerLocalCopy(id: string, blob: Blob): Promise<string | null> {
-  if (!ID_PATTERN.test(id) || typeof URL.createObjectURL !== 'function') return null
+  if (!idPattern.test(id) || typeof URL.createObjectURL !== 'function') return null
   // People open files by themselves, and a page or an SVG picture would then run as this page. Behind a data address, none does.
   const address = blob.type.startsWith('image/svg')
     ? `data:image/svg+xml,${encodeURIComponent(await blob.text())}`
@@ -188,20 +188,20 @@ export function scheduleAttachmentRewrite(): void {
 
 function rewriteSubtree(root: ParentNode): void {
   if (root instanceof Element) rewriteElement(root)
-  for (const element of root.querySelectorAll(REWRITABLE)) rewriteElement(element)
+  for (const element of root.querySelectorAll(rewritable)) rewriteElement(element)
 }
 
 /** A blob address of ours, or one that came in stored HTML with its marker. A preview of somebody else's stays. */
 function blobOwner(element: Element, value: string): string | null {
   if (!value.startsWith('blob:')) return copyOwners.get(value) ?? null
-  const marker = markedHere.has(element) ? null : element.getAttribute(MARKER)
-  return copyOwners.get(value) ?? (marker && ID_PATTERN.test(marker) ? marker : null)
+  const marker = markedHere.has(element) ? null : element.getAttribute(markerAttribute)
+  return copyOwners.get(value) ?? (marker && idPattern.test(marker) ? marker : null)
 }
 
 function rewriteElement(element: Element): void {
-  const attributes = ADDRESS_ATTRIBUTES.filter((name) => element.getAttribute(name))
+  const attributes = addressAttributes.filter((name) => element.getAttribute(name))
   const srcset = element.getAttribute('srcset')
-  if ((attributes.length === 0 && !srcset) || element.closest(EDITABLE)) return
+  if ((attributes.length === 0 && !srcset) || element.closest(editable)) return
 
   for (const name of attributes) {
     const value = element.getAttribute(name) ?? ''
@@ -209,7 +209,7 @@ function rewriteElement(element: Element): void {
     const id = owner ?? attachmentIdFromUrl(value)
     if (!id) continue
     const address = rewriteAttachmentUrl(owner ? `/api/attachments/${owner}` : value)
-    if (element.getAttribute(MARKER) !== id) element.setAttribute(MARKER, id)
+    if (element.getAttribute(markerAttribute) !== id) element.setAttribute(markerAttribute, id)
     markedHere.add(element)
     if (address !== value) element.setAttribute(name, address)
   }
@@ -236,6 +236,6 @@ export function observeAttachments(): void {
     subtree: true,
     childList: true,
     attributes: true,
-    attributeFilter: [...ADDRESS_ATTRIBUTES, 'srcset'],
+    attributeFilter: [...addressAttributes, 'srcset'],
   })
 }

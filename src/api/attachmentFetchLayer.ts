@@ -13,17 +13,17 @@ import { getBaseUrl } from './serverAddress'
 import { apiServices } from './services'
 import { getShareSessionId } from './shareSession'
 
-const INSTALL_FLAG = '__SORNA_NOTE_ATTACHMENT_ACCESS_BRIDGE_V1__'
-const FORWARDED_HEADERS = ['Authorization', 'X-Requested-With', 'X-Share-Session', 'X-Time-Zone']
-const WARNING_PAUSE = 2000
+const installFlag = '__SORNA_NOTE_ATTACHMENT_ACCESS_BRIDGE_V1__'
+const forwardedHeaders = ['Authorization', 'X-Requested-With', 'X-Share-Session', 'X-Time-Zone']
+const warningPause = 2000
 
 let lastWarning = 0
 
 /** Attachments load everywhere on the page, and a note arrives together with its signed addresses. */
 export function installAttachmentAccessBridge(): void {
-  if (typeof window === 'undefined' || INSTALL_FLAG in window) return
+  if (typeof window === 'undefined' || installFlag in window) return
   observeAttachments()
-  installFetchLayer(INSTALL_FLAG, attachmentAccess)
+  installFetchLayer(installFlag, attachmentAccess)
 }
 
 const attachmentAccess: FetchLayer = (next) => async (input, init) => {
@@ -82,7 +82,7 @@ function forwarded(request: Request | null, init?: RequestInit): Headers {
   const given = new Headers(request?.headers)
   for (const [name, value] of new Headers(init?.headers)) given.set(name, value)
   const headers = new Headers()
-  for (const name of FORWARDED_HEADERS) {
+  for (const name of forwardedHeaders) {
     const value = given.get(name)
     if (value) headers.set(name, value)
   }
@@ -105,7 +105,7 @@ async function refreshSignedAddresses(next: typeof fetch, address: URL, init: Re
 /** One message for a page full of refused pictures. */
 async function warnOfRefusal(response: Response): Promise<void> {
   const now = Date.now()
-  if (![401, 403, 410].includes(response.status) || now - lastWarning < WARNING_PAUSE) return
+  if (![401, 403, 410].includes(response.status) || now - lastWarning < warningPause) return
   lastWarning = now
   const body: { error?: unknown } | null = await response
     .clone()

@@ -15,10 +15,10 @@ export interface ConnectionCheckStep {
   detail: string
 }
 
-const TEST_LIMIT = 5000
-const PROBE_LIMIT = 8000
+const maxTest = 5000
+const maxProbe = 8000
 
-const PROBES = [
+const probes = [
   ['api_health', '/health'],
   ['api_version', '/version'],
   ['api_auth', '/auth/register/config'],
@@ -39,7 +39,7 @@ async function fetchWithin(timeLimit: number, url: string): Promise<Response> {
 export async function testServerConnection(serverAddress: string): Promise<ConnectionTest> {
   const url = `${serverAddress.replace(/\/+$/, '')}/api/health`
   try {
-    const response = await fetchWithin(TEST_LIMIT, url)
+    const response = await fetchWithin(maxTest, url)
     if (!response.ok) return { ok: false, error: `HTTP ${response.status}` }
     const body: { status?: unknown } | null = await response.json()
     return body?.status === 'ok' ? { ok: true } : { ok: false, error: 'Invalid response' }
@@ -58,13 +58,13 @@ export async function diagnoseConnection(text: string): Promise<ConnectionCheckS
   const base = normalizeServerUrl(text)
   if (!base) return [{ step: 'url_format', ok: false, detail: t('api.check.badAddress') }]
   const steps: ConnectionCheckStep[] = [{ step: 'url_format', ok: true, detail: base }]
-  for (const [step, path] of PROBES) steps.push({ step, ...(await probe(`${base}/api${path}`)) })
+  for (const [step, path] of probes) steps.push({ step, ...(await probe(`${base}/api${path}`)) })
   return steps
 }
 
 async function probe(url: string): Promise<Omit<ConnectionCheckStep, 'step'>> {
   try {
-    const response = await fetchWithin(PROBE_LIMIT, url)
+    const response = await fetchWithin(maxProbe, url)
     const status = `HTTP ${response.status}`
     // A page in place of an answer, whatever its status, comes from the proxy.
     if (response.headers.get('content-type')?.includes('text/html')) {
@@ -82,7 +82,7 @@ async function probe(url: string): Promise<Omit<ConnectionCheckStep, 'step'>> {
 }
 
 function describeProbeFailure(error: unknown): string {
-  if (error instanceof HeadTimeout) return t('api.check.timeout', { seconds: PROBE_LIMIT / 1000 })
+  if (error instanceof HeadTimeout) return t('api.check.timeout', { seconds: maxProbe / 1000 })
   const message = error instanceof Error ? error.message : ''
   if (error instanceof TypeError) return t('api.check.network', { message })
   return message || t('api.check.unknown')

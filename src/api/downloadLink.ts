@@ -12,7 +12,7 @@ export function followDownloadLink(address: string, filename: string): void {
   link.remove()
 }
 
-const OBJECT_ADDRESS_LIFETIME = 60_000
+const objectAddressLifetime = 60_000
 
 /** Saves a file that this page holds. An Android phone says what became of it; a browser never does. */
 export async function saveHeldFile(blob: Blob, filename: string): Promise<SavedFile | null> {
@@ -23,6 +23,6 @@ export async function saveHeldFile(blob: Blob, filename: string): Promise<SavedF
   const address = URL.createObjectURL(blob)
   followDownloadLink(address, filename)
   // Some browsers begin to read it only after the click.
-  setTimeout(() => URL.revokeObjectURL(address), OBJECT_ADDRESS_LIFETIME)
+  setTimeout(() => URL.revokeObjectURL(address), objectAddressLifetime)
   return null
 }

@@ -1,7 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import {
-  FOLDERS_LOCKED_EVENT,
   filterUnlockedBranches,
+  foldersLockedEvent,
   folderUnlockHeaders,
   getFolderUnlockState,
   lockAllFolders,
@@ -32,7 +32,7 @@ it('counts only tokens of this user that have not expired, and drops the others'
 it('names every folder it locks, expired ones too', () => {
   setFolderUnlockToken('expired', token('me', now - 1))
   const locked = vi.fn()
-  window.addEventListener(FOLDERS_LOCKED_EVENT, (event) => locked((event as CustomEvent).detail), { once: true })
+  window.addEventListener(foldersLockedEvent, (event) => locked((event as CustomEvent).detail), { once: true })
   lockAllFolders({ reason: 'idle' })
   expect(locked).toHaveBeenCalledWith({ reason: 'idle', folderIds: ['expired'] })
 })

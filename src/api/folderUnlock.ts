@@ -4,22 +4,22 @@ import { decodeTokenPayload, getTokenUserId } from './session'
 
 export { decodeTokenPayload }
 
-export const FOLDER_SESSION_CHANGED_EVENT = 'sorna:knowledge-tree-password-session-changed'
-export const FOLDERS_LOCKED_EVENT = 'sorna:knowledge-tree-password-locked'
+export const folderSessionChangedEvent = 'sorna:knowledge-tree-password-session-changed'
+export const foldersLockedEvent = 'sorna:knowledge-tree-password-locked'
 /** A local storage key: other tabs get a storage event for every value written to it. */
-export const FOLDER_LOCK_BROADCAST_KEY = 'sorna:knowledge-tree-password-lock-broadcast'
+export const folderLockBroadcastKey = 'sorna:knowledge-tree-password-lock-broadcast'
 
-const TOKENS_KEY = 'sorna-knowledge-tree-folder-unlock-tokens'
+const tokensKey = 'sorna-knowledge-tree-folder-unlock-tokens'
 
 /** Folder id to the token that opens it. Kept by the tab, for as long as it lives. */
 export type FolderUnlockTokenMap = Record<string, string>
 
-export type FoldersLocked = SornaEvents[typeof FOLDERS_LOCKED_EVENT]
+export type FoldersLocked = SornaEvents[typeof foldersLockedEvent]
 export type FolderLockReason = FoldersLocked['reason']
 
 function readStoredTokens(): FolderUnlockTokenMap {
   try {
-    const stored: unknown = JSON.parse(sessionStorage.getItem(TOKENS_KEY) ?? '{}')
+    const stored: unknown = JSON.parse(sessionStorage.getItem(tokensKey) ?? '{}')
     if (!stored || typeof stored !== 'object' || Array.isArray(stored)) return {}
     return Object.fromEntries(Object.entries(stored).filter(([, token]) => typeof token === 'string' && token !== ''))
   } catch {
@@ -88,8 +88,8 @@ export function removeFolderUnlockToken(folderId: string): Set<string> {
 }
 
 function storeTokens(tokens: FolderUnlockTokenMap): Set<string> {
-  ignoringStorageFailure(() => sessionStorage.setItem(TOKENS_KEY, JSON.stringify(tokens)))
-  announce(FOLDER_SESSION_CHANGED_EVENT)
+  ignoringStorageFailure(() => sessionStorage.setItem(tokensKey, JSON.stringify(tokens)))
+  announce(folderSessionChangedEvent)
   return new Set(Object.keys(tokens))
 }
 
@@ -97,14 +97,14 @@ function storeTokens(tokens: FolderUnlockTokenMap): Set<string> {
 export function lockAllFolders(options: { reason?: FolderLockReason; broadcast?: boolean } = {}): void {
   const { reason = 'manual', broadcast = false } = options
   const folderIds = Object.keys(readStoredTokens())
-  ignoringStorageFailure(() => sessionStorage.removeItem(TOKENS_KEY))
-  announce(FOLDER_SESSION_CHANGED_EVENT)
-  if (folderIds.length > 0) announce(FOLDERS_LOCKED_EVENT, { reason, folderIds })
+  ignoringStorageFailure(() => sessionStorage.removeItem(tokensKey))
+  announce(folderSessionChangedEvent)
+  if (folderIds.length > 0) announce(foldersLockedEvent, { reason, folderIds })
   if (broadcast) {
     // Every value differs, or the other tabs would not notice a second one.
     const nonce = crypto.randomUUID?.() ?? `${Date.now()}-${Math.random()}`
     const message = JSON.stringify({ reason, at: Date.now(), nonce })
-    ignoringStorageFailure(() => localStorage.setItem(FOLDER_LOCK_BROADCAST_KEY, message))
+    ignoringStorageFailure(() => localStorage.setItem(folderLockBroadcastKey, message))
   }
 }
 

@@ -3,7 +3,7 @@ import { getAuthToken } from './session'
 
 /** The nickname of somebody who has no account: asked for once, then kept in this browser for comments and edits. */
 
-const STORAGE_KEY = 'sorna-guest-name'
+const storageKey = 'sorna-guest-name'
 export const GUEST_NAME_MAX_LENGTH = 32
 export const GUEST_NAME_REQUIRED = 'GUEST_NAME_REQUIRED'
 export const COMMENT_CANCELLED = 'COMMENT_CANCELLED'
@@ -17,7 +17,7 @@ const listeners = new Set<() => void>()
 
 export function getStoredGuestName(): string {
   try {
-    return localStorage.getItem(STORAGE_KEY)?.trim() || unstored
+    return localStorage.getItem(storageKey)?.trim() || unstored
   } catch {
     return unstored
   }
@@ -26,7 +26,7 @@ export function getStoredGuestName(): string {
 export function storeGuestName(name: string): void {
   unstored = name
   try {
-    localStorage.setItem(STORAGE_KEY, name)
+    localStorage.setItem(storageKey, name)
   } catch {
     // It still serves this page.
   }

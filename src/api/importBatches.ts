@@ -35,29 +35,29 @@ export interface ImportBatchResult {
 
 export type ImportBatchAnswer = Partial<ImportBatchResult>
 
-const MOST_NOTES = 20
-const MOST_CHARACTERS = 8 * 1024 * 1024
-const BATCH_FRAME = 512
-const NOTE_FRAME = 256
-const PATH_ENTRY_FRAME = 8
+const maxNotes = 20
+const maxCharacters = 8 * 1024 * 1024
+const batchFrame = 512
+const noteFrame = 256
+const pathEntryFrame = 8
 
 /** In characters. Serialising a large note only to measure it would cost as much as sending it. */
 export function estimateImportNoteSize(note: ImportNote): number {
   const texts = [note.title, note.content, note.contentText, note.createdAt, note.updatedAt, note.notebookName]
-  const path = (note.notebookPath ?? []).reduce((size, name) => size + name.length + PATH_ENTRY_FRAME, 0)
-  return texts.reduce((size, text) => size + (text?.length ?? 0), NOTE_FRAME + path)
+  const path = (note.notebookPath ?? []).reduce((size, name) => size + name.length + pathEntryFrame, 0)
+  return texts.reduce((size, text) => size + (text?.length ?? 0), noteFrame + path)
 }
 
 export function splitImportBatches(notes: readonly ImportNote[]): ImportNote[][] {
   const batches: ImportNote[][] = []
   let batch: ImportNote[] = []
-  let batchSize = BATCH_FRAME
+  let batchSize = batchFrame
   for (const note of notes) {
     const size = estimateImportNoteSize(note)
-    if (batch.length > 0 && (batch.length >= MOST_NOTES || batchSize + size > MOST_CHARACTERS)) {
+    if (batch.length > 0 && (batch.length >= maxNotes || batchSize + size > maxCharacters)) {
       batches.push(batch)
       batch = []
-      batchSize = BATCH_FRAME
+      batchSize = batchFrame
     }
     batch.push(note)
     batchSize += size

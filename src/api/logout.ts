@@ -3,9 +3,9 @@ import { clearDesktopLocalAuth, getDesktopBridge } from '@/platform/desktopBridg
 import { callServer } from './callServer'
 import { getBaseUrl } from './serverAddress'
 import { apiServices } from './services'
-import { getAuthToken, noteSessionEnd, pingOtherTabs, TOKEN_CHANGED_EVENT, TOKEN_KEY } from './session'
+import { getAuthToken, noteSessionEnd, pingOtherTabs, tokenChangedEvent, tokenKey } from './session'
 
-const SAVED_USER_PREFIX = 'sorna-auth-user:'
+const savedUserPrefix = 'sorna-auth-user:'
 
 /** Signs out here and in every other tab. Settles when the shells have forgotten their sign-in, too. */
 export async function broadcastLogout(reason = ''): Promise<void> {
@@ -33,11 +33,11 @@ function tellServer(): void {
 
 function forgetSignIn(reason: string): void {
   try {
-    localStorage.removeItem(TOKEN_KEY)
-    const savedUsers = Object.keys(localStorage).filter((key) => key.startsWith(SAVED_USER_PREFIX))
+    localStorage.removeItem(tokenKey)
+    const savedUsers = Object.keys(localStorage).filter((key) => key.startsWith(savedUserPrefix))
     for (const key of savedUsers) localStorage.removeItem(key)
     pingOtherTabs('sorna-logout-broadcast', reason)
-    announce(TOKEN_CHANGED_EVENT)
+    announce(tokenChangedEvent)
   } catch {
     // Without storage no token is kept.
   }

@@ -7,7 +7,7 @@ import { getJson, route } from './routeHelpers'
 type Look<T> = { job: LongJob } | { result: T } | { failed: { status: number; error: string; code: string } }
 
 const firstPause = 250
-const longestPause = 2000
+const maxPause = 2000
 
 /**
  * Waits for work that the server goes on with after its answer. An answer without a job is the result itself. While the
@@ -19,7 +19,7 @@ export async function finishLongWork<T>(
 ): Promise<T> {
   const job = jobOf(answer)
   if (!job) return answer as T
-  for (let pause = firstPause; ; pause = Math.min(longestPause, pause * 1.5)) {
+  for (let pause = firstPause; ; pause = Math.min(maxPause, pause * 1.5)) {
     await new Promise((resolve) => setTimeout(resolve, pause))
     signal?.throwIfAborted()
     const look = await lookAt<T>(job.id)

@@ -5,7 +5,7 @@ import { type FetchLayer, installFetchLayer, readCall } from './layers'
 import { type RealtimeMessageType, realtimeClient } from './realtime'
 import type { MobileBootstrap } from './records'
 import { getBaseUrl } from './serverAddress'
-import { PERSONAL_WORKSPACE, TOKEN_CHANGED_EVENT } from './session'
+import { personalWorkspace, tokenChangedEvent } from './session'
 
 /*
  * A phone begins with half a dozen short lists, and each has to cross a slow line. The first read asks for all of them at
@@ -74,7 +74,7 @@ const answeringFromRecords =
   ({ marker, tag }: Look): FetchLayer =>
   (next) => {
     for (const message of news) realtimeClient.on(message, forgetRecords)
-    on(TOKEN_CHANGED_EVENT, () => {
+    on(tokenChangedEvent, () => {
       forgetRecords()
       isStart = true
     })
@@ -95,7 +95,7 @@ const answeringFromRecords =
       const isOther = !read || [...query.keys()].some((name) => !read.parameters.includes(name))
       if (isOther || cache === 'no-store') return next(input, init)
 
-      const entry = await findEntry(base.href, query.get('workspaceId') || PERSONAL_WORKSPACE, {
+      const entry = await findEntry(base.href, query.get('workspaceId') || personalWorkspace, {
         send: (address, call) => next(address, { headers, credentials, ...call }),
         tag,
         token: headers.get('Authorization'),

@@ -1,7 +1,7 @@
 import type { Attachment, Note, Notebook, Tag } from './records'
 import { apiRequest } from './request'
 import { always, withQuery } from './routeHelpers'
-import { PERSONAL_WORKSPACE } from './session'
+import { personalWorkspace } from './session'
 
 /*
  * How a device keeps a copy of a whole space: a plan, all its notes page by page, and from then on only what has changed.
@@ -54,14 +54,14 @@ export interface OfflineSyncAck {
   sequence: number
 }
 
-const SNAPSHOT_PAGE = 80
-const CHANGE_PAGE = 500
+const snapshotPage = 80
+const changePage = 500
 
 /** null: the personal space. */
 type WorkspaceId = string | null
 
 function read<T>(step: string, workspaceId: WorkspaceId, query: Record<string, string | number>, signal: AbortSignal) {
-  const sent = Object.entries({ workspaceId: workspaceId ?? PERSONAL_WORKSPACE, ...query })
+  const sent = Object.entries({ workspaceId: workspaceId ?? personalWorkspace, ...query })
   const path = withQuery(
     `/offline-sync/${step}`,
     Object.fromEntries(sent.map(([name, value]) => [name, always(value)])),
@@ -73,9 +73,9 @@ export const offlineSyncRequests = {
   plan: (workspaceId: WorkspaceId, after: number, signal: AbortSignal) =>
     read<OfflineSyncPlan>('plan', workspaceId, { after }, signal),
   snapshot: (workspaceId: WorkspaceId, cursor: string, snapshotSequence: number, signal: AbortSignal) =>
-    read<OfflineSyncSnapshotPage>('snapshot', workspaceId, { limit: SNAPSHOT_PAGE, cursor, snapshotSequence }, signal),
+    read<OfflineSyncSnapshotPage>('snapshot', workspaceId, { limit: snapshotPage, cursor, snapshotSequence }, signal),
   changes: (workspaceId: WorkspaceId, after: number, signal: AbortSignal) =>
-    read<OfflineSyncChangePage>('changes', workspaceId, { after, limit: CHANGE_PAGE }, signal),
+    read<OfflineSyncChangePage>('changes', workspaceId, { after, limit: changePage }, signal),
   acknowledge: (ack: OfflineSyncAck, signal: AbortSignal) =>
     apiRequest<unknown>('/offline-sync/ack', { method: 'POST', body: JSON.stringify(ack), signal }),
 }

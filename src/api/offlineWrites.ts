@@ -2,7 +2,7 @@ import { announce } from '@/lib/events'
 import { randomUuid } from '@/lib/randomUuid'
 import type { Note } from './records'
 import { apiServices } from './services'
-import { getTokenUserId, PERSONAL_WORKSPACE } from './session'
+import { getTokenUserId, personalWorkspace } from './session'
 
 /** Answers that the queue gave in the server's place. They have the form that callers know from the server. */
 const waiting = new WeakSet<object>()
@@ -36,7 +36,7 @@ export function optimisticOfflineWrite(
   if (!type || !enqueueOfflineWrite) return null
   const given: Record<string, unknown> | undefined = bodyText ? JSON.parse(bodyText) : undefined
   // The folder may be gone when the note arrives, and its space isn't.
-  const body = type === 'createNote' ? { ...(workspaceId !== PERSONAL_WORKSPACE && { workspaceId }), ...given } : given
+  const body = type === 'createNote' ? { ...(workspaceId !== personalWorkspace && { workspaceId }), ...given } : given
   const noteId = type === 'createNote' ? String(given?.id || (createClientUuid ?? randomUuid)()) : lastSegment(path)
 
   if (enqueueOfflineWrite({ type, noteId, url: path, method, body }) === false) return null

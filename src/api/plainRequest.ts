@@ -1,9 +1,9 @@
 import { t } from '@/i18n'
 import { callServer, isAbort, type ServerCall, type ServerRequest } from './callServer'
-import { apiErrorFrom, INTERNAL_NOTE_TYPE, inReadableWords } from './request'
+import { apiErrorFrom, inReadableWords, internalNoteType } from './request'
 import { getBaseUrl } from './serverAddress'
 
-const CONFIRMATION_LIMIT = 30_000
+const maxConfirmation = 30_000
 
 /** Nothing for an empty body; text that is not JSON stays text. */
 export function parseBody(text: string): unknown {
@@ -20,7 +20,7 @@ export function parseBody(text: string): unknown {
  * unless one is given. A failing answer throws an `ApiError`, a failed network the platform's own error.
  */
 export function requestJson<T>(path: string, { headers, ...call }: ServerCall = {}): Promise<T> {
-  const ownHeaders = { 'Content-Type': 'application/json', Accept: INTERNAL_NOTE_TYPE, ...headers }
+  const ownHeaders = { 'Content-Type': 'application/json', Accept: internalNoteType, ...headers }
   return callServer(getBaseUrl() + path, { ...call, headers: ownHeaders }, async (response) => {
     const body = parseBody(await response.text())
     if (!response.ok) throw apiErrorFrom(response.status, body, `HTTP ${response.status}`)
@@ -31,7 +31,7 @@ export function requestJson<T>(path: string, { headers, ...call }: ServerCall = 
 /** `requestJson` for writes that must be known to have arrived, within 30 seconds. */
 export async function confirmedRequest<T>(path: string, call: ServerRequest): Promise<T> {
   try {
-    return await requestJson<T>(path, { ...call, timeLimit: CONFIRMATION_LIMIT })
+    return await requestJson<T>(path, { ...call, timeLimit: maxConfirmation })
   } catch (error) {
     throw isAbort(error) ? new Error(t('api.notConfirmed')) : inReadableWords(error)
   }

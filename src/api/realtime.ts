@@ -2,17 +2,17 @@ import { on } from '@/lib/events'
 import type { Note } from './records'
 import { getServerUrl } from './serverAddress'
 import { apiServices } from './services'
-import { getAuthToken, noteSessionEnd, pingOtherTabs, TOKEN_CHANGED_EVENT, TOKEN_KEY } from './session'
+import { getAuthToken, noteSessionEnd, pingOtherTabs, tokenChangedEvent, tokenKey } from './session'
 
-const SELF_ID_KEY = 'sorna-self-userid'
-const SELF_NAME_KEY = 'sorna-self-username'
+const selfIdKey = 'sorna-self-userid'
+const selfNameKey = 'sorna-self-username'
 
-const BASE_RECONNECT_DELAY = 1000
-const LONGEST_RECONNECT_DELAY = 30_000
-const HEARTBEAT_INTERVAL = 25_000
-const RELOAD_DELAY = 300
-const STILL_HERE_DELAY = 1000
-const BASE64_SLICE = 32_768
+const baseReconnectDelay = 1000
+const maxReconnectDelay = 30_000
+const heartbeatInterval = 25_000
+const reloadDelay = 300
+const stillHereDelay = 1000
+const base64Slice = 32_768
 
 /** Somebody who looks at or edits a note right now. */
 export interface PresenceUser {
@@ -175,7 +175,7 @@ export class RealtimeClient {
   }
 
   getSelfUserId(): string | null {
-    return this.selfUserId ?? ignoringFailure(() => localStorage.getItem(SELF_ID_KEY)) ?? null
+    return this.selfUserId ?? ignoringFailure(() => localStorage.getItem(selfIdKey)) ?? null
   }
 
   subscribe(room: string): void {
@@ -310,8 +310,8 @@ export class RealtimeClient {
     if (typeof userId !== 'string' || !userId) return
     this.selfUserId = userId
     ignoringFailure(() => {
-      localStorage.setItem(SELF_ID_KEY, userId)
-      if (typeof username === 'string' && username) localStorage.setItem(SELF_NAME_KEY, username)
+      localStorage.setItem(selfIdKey, userId)
+      if (typeof username === 'string' && username) localStorage.setItem(selfNameKey, username)
     })
   }
 
@@ -325,7 +325,7 @@ export class RealtimeClient {
     this.emit('force-logout', message)
     this.pause()
     ignoringFailure(() => {
-      localStorage.removeItem(TOKEN_KEY)
+      localStorage.removeItem(tokenKey)
       noteSessionEnd(true)
       pingOtherTabs('sorna-logout-broadcast', 'force-logout')
     })
@@ -333,13 +333,13 @@ export class RealtimeClient {
     apiServices()
       .disableQuickLogin?.()
       .catch(() => {})
-    setTimeout(() => window.location.reload(), RELOAD_DELAY)
+    setTimeout(() => window.location.reload(), reloadDelay)
   }
 
   private scheduleReconnect(): void {
     if (this.reconnectTimer !== null || this.manualClosed) return
     this.reconnectAttempts += 1
-    const delay = Math.min(LONGEST_RECONNECT_DELAY, BASE_RECONNECT_DELAY * 2 ** Math.min(this.reconnectAttempts, 5))
+    const delay = Math.min(maxReconnectDelay, baseReconnectDelay * 2 ** Math.min(this.reconnectAttempts, 5))
     this.reconnectTimer = setTimeout(() => {
       this.reconnectTimer = null
       this.connect()
@@ -348,7 +348,7 @@ export class RealtimeClient {
 
   private startHeartbeat(): void {
     this.stopHeartbeat()
-    this.heartbeatTimer = setInterval(() => this.sendRaw({ type: 'ping' }), HEARTBEAT_INTERVAL)
+    this.heartbeatTimer = setInterval(() => this.sendRaw({ type: 'ping' }), heartbeatInterval)
   }
 
   private stopHeartbeat(): void {
@@ -377,8 +377,8 @@ function ignoringFailure<T>(attempt: () => T): T | undefined {
 /** Slice by slice: one call with all bytes of a large update would overflow the argument list. */
 export function bytesToBase64(bytes: Uint8Array): string {
   let text = ''
-  for (let start = 0; start < bytes.length; start += BASE64_SLICE) {
-    text += String.fromCharCode(...bytes.subarray(start, start + BASE64_SLICE))
+  for (let start = 0; start < bytes.length; start += base64Slice) {
+    text += String.fromCharCode(...bytes.subarray(start, start + base64Slice))
   }
   return btoa(text)
 }
@@ -393,10 +393,10 @@ export const realtimeClient = new RealtimeClient()
 export function installRealtimeClient(): void {
   window.addEventListener('beforeunload', () => {
     // People can still decide to stay. Then the timer runs, and the connection comes back.
-    if (realtimeClient.pause()) setTimeout(() => realtimeClient.connect(), STILL_HERE_DELAY)
+    if (realtimeClient.pause()) setTimeout(() => realtimeClient.connect(), stillHereDelay)
   })
   window.addEventListener('offline', () => realtimeClient.giveUpSocket())
   window.addEventListener('online', () => realtimeClient.retryNow())
-  on(TOKEN_CHANGED_EVENT, () => realtimeClient.followToken())
+  on(tokenChangedEvent, () => realtimeClient.followToken())
   window.__sornaGetConnectionId = () => realtimeClient.getConnectionId()
 }

@@ -58,7 +58,7 @@ declare global {
   }
 }
 
-export const INTERNAL_NOTE_TYPE = 'application/vnd.sorna.internal-note+json'
+export const internalNoteType = 'application/vnd.sorna.internal-note+json'
 
 /** Sends one JSON request to the server and gives its answer. Note writes go to the offline queue when it is away. */
 export async function apiRequest<T>(path: string, options: ApiRequestOptions = {}): Promise<T> {
@@ -81,7 +81,7 @@ export async function apiRequest<T>(path: string, options: ApiRequestOptions = {
 
   const headers: Record<string, string> = {
     'Content-Type': 'application/json',
-    Accept: INTERNAL_NOTE_TYPE,
+    Accept: internalNoteType,
     ...(sudoToken && { 'X-Sudo-Token': sudoToken }),
     ...ownHeaders,
   }

@@ -4,7 +4,7 @@ import type { Note } from './records'
 import { apiErrorFrom, apiRequest } from './request'
 import { getBaseUrl } from './serverAddress'
 import { apiServices } from './services'
-import { getCurrentWorkspace, PERSONAL_WORKSPACE } from './session'
+import { getCurrentWorkspace, personalWorkspace } from './session'
 import { shareSessionHeaders } from './shareSession'
 import type { SpaceListing } from './spaceListing'
 
@@ -50,7 +50,7 @@ export const whenGiven = (value: string | number | boolean | null | undefined) =
 
 /** "query" and "argument": the given workspace, else the current one. */
 export function workspaceQuery(workspaceId: string | null = getCurrentWorkspace()): { workspaceId?: string } {
-  return workspaceId && workspaceId !== PERSONAL_WORKSPACE ? { workspaceId } : {}
+  return workspaceId && workspaceId !== personalWorkspace ? { workspaceId } : {}
 }
 
 /** "always": the current workspace, the personal one too. */

@@ -5,7 +5,7 @@ import { getAuthToken } from './session'
 
 export const SERVER_URL_CHANGED_EVENT = 'sorna:server-url-changed'
 
-const SERVER_URL_KEY = 'sorna-server-url'
+const serverUrlKey = 'sorna-server-url'
 
 /** A server address as the sign-in screens edit it. */
 export interface ServerUrlParts {
@@ -132,7 +132,7 @@ const isShellPage = () => isDesktopApp() || isNativeApp() || window.location.pro
 
 /** Whoever wrote a link to this site chose the server, and nobody has agreed to it yet. */
 export function isServerNamedByLink(address: string): boolean {
-  const stored = normalizeServerUrl(localStorage.getItem(SERVER_URL_KEY))
+  const stored = normalizeServerUrl(localStorage.getItem(serverUrlKey))
   const isOwn = parseUrl(address)?.origin === window.location.origin
   return !isShellPage() && !isOwn && address !== stored && address === readQueryServerUrl()
 }
@@ -142,7 +142,7 @@ const queryWins = (query: string, stored: string) => query !== '' && (stored ===
 /** The server's address; the empty text means the page's own origin. */
 export function getServerUrl(): string {
   const query = readQueryServerUrl()
-  const stored = localStorage.getItem(SERVER_URL_KEY) ?? ''
+  const stored = localStorage.getItem(serverUrlKey) ?? ''
   return queryWins(query, stored) ? query : normalizeServerUrl(stored)
 }
 
@@ -159,7 +159,7 @@ export function setServerUrl(value: string): void {
 
 export function clearServerUrl(): void {
   try {
-    localStorage.removeItem(SERVER_URL_KEY)
+    localStorage.removeItem(serverUrlKey)
   } catch {
     // Nothing was stored then.
   }
@@ -169,7 +169,7 @@ export function clearServerUrl(): void {
 /** Repairs a stored address that is no longer in its one spelling, and takes over the one a shell gives. */
 export function initializeServerUrlFromRuntime(): void {
   const query = readQueryServerUrl()
-  const stored = localStorage.getItem(SERVER_URL_KEY) ?? ''
+  const stored = localStorage.getItem(serverUrlKey) ?? ''
   const normal = normalizeServerUrl(stored)
   if (stored && !normal) {
     console.warn('[api] clearing invalid stored serverUrl:', stored)
@@ -181,8 +181,8 @@ export function initializeServerUrlFromRuntime(): void {
 
 function storeServerUrl(serverUrl: string): void {
   try {
-    if (serverUrl) localStorage.setItem(SERVER_URL_KEY, serverUrl)
-    else localStorage.removeItem(SERVER_URL_KEY)
+    if (serverUrl) localStorage.setItem(serverUrlKey, serverUrl)
+    else localStorage.removeItem(serverUrlKey)
   } catch {
     // The address then lives as long as the page's own.
   }

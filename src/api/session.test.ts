@@ -3,12 +3,12 @@ import {
   clearCurrentWorkspace,
   getCurrentWorkspace,
   inWorkspace,
-  PERSONAL_WORKSPACE,
+  personalWorkspace,
   setCurrentWorkspace,
-  TOKEN_KEY,
+  tokenKey,
 } from './session'
 
-const signIn = (userId: string) => localStorage.setItem(TOKEN_KEY, `head.${btoa(JSON.stringify({ userId }))}.sign`)
+const signIn = (userId: string) => localStorage.setItem(tokenKey, `head.${btoa(JSON.stringify({ userId }))}.sign`)
 
 /** Windows of one browser share local storage; each has a session storage of its own. */
 function windows() {
@@ -26,11 +26,11 @@ it('gives each window its own space, and new ones that of the last switch', () =
   signIn('ada')
   const goTo = windows()
   goTo('first')
-  expect(getCurrentWorkspace()).toBe(PERSONAL_WORKSPACE)
+  expect(getCurrentWorkspace()).toBe(personalWorkspace)
   goTo('second')
   setCurrentWorkspace('team')
   goTo('first')
-  expect(getCurrentWorkspace()).toBe(PERSONAL_WORKSPACE)
+  expect(getCurrentWorkspace()).toBe(personalWorkspace)
   goTo('third')
   expect(getCurrentWorkspace()).toBe('team')
   goTo('first')
@@ -42,14 +42,14 @@ it('gives each window its own space, and new ones that of the last switch', () =
 it('keeps a space for the account that chose it', () => {
   signIn('ada')
   setCurrentWorkspace('team')
-  localStorage.removeItem(TOKEN_KEY)
+  localStorage.removeItem(tokenKey)
   expect(getCurrentWorkspace(), 'for words still on their way').toBe('team')
   signIn('ben')
-  expect(getCurrentWorkspace()).toBe(PERSONAL_WORKSPACE)
+  expect(getCurrentWorkspace()).toBe(personalWorkspace)
   signIn('ada')
   expect(getCurrentWorkspace()).toBe('team')
   clearCurrentWorkspace()
-  expect(getCurrentWorkspace()).toBe(PERSONAL_WORKSPACE)
+  expect(getCurrentWorkspace()).toBe(personalWorkspace)
 })
 
 it('begins where an older page of the same browser was', () => {

@@ -1,28 +1,28 @@
 import { announce, on } from '@/lib/events'
-export const TOKEN_KEY = 'sorna-token'
-export const TOKEN_CHANGED_EVENT = 'sorna:token-changed'
-export const WORKSPACE_CHANGED_EVENT = 'sorna:workspace-changed'
-export const PERSONAL_WORKSPACE = 'personal'
+export const tokenKey = 'sorna-token'
+export const tokenChangedEvent = 'sorna:token-changed'
+export const workspaceChangedEvent = 'sorna:workspace-changed'
+export const personalWorkspace = 'personal'
 
 /** The space that any window chose last: new windows begin there. */
-const WORKSPACE_KEY = 'sorna-current-workspace'
+const workspaceKey = 'sorna-current-workspace'
 /** That space once more, with whoever chose it. Older pages write the space alone. */
-const CHOICE_KEY = 'sorna-current-workspace-choice'
+const choiceKey = 'sorna-current-workspace-choice'
 /** The space of this window alone, with whoever chose it. */
-const WINDOW_KEY = 'sorna-window-workspace'
-const TRANSFER_BRIDGE_FLAG = '__SORNA_NOTE_TRANSFER_REFRESH_BRIDGE__'
+const windowKey = 'sorna-window-workspace'
+const transferBridgeFlag = '__SORNA_NOTE_TRANSFER_REFRESH_BRIDGE__'
 
 export function getAuthToken(): string | null {
-  return localStorage.getItem(TOKEN_KEY) || null
+  return localStorage.getItem(tokenKey) || null
 }
 
 export function storeAuthToken(token: string): void {
-  localStorage.setItem(TOKEN_KEY, token)
+  localStorage.setItem(tokenKey, token)
   noteSessionEnd(false)
-  announce(TOKEN_CHANGED_EVENT)
+  announce(tokenChangedEvent)
 }
 
-const SESSION_OVER_CODES = [
+const sessionOverCodes = [
   'ACCOUNT_DISABLED',
   'TOKEN_REVOKED',
   'USER_NOT_FOUND',
@@ -33,16 +33,16 @@ const SESSION_OVER_CODES = [
 
 /** Whether a refusal means that the server no longer knows this session, rather than that it forbids one thing. */
 export function isSessionOver({ status, code }: { status?: number; code?: unknown }): boolean {
-  return status === 401 || SESSION_OVER_CODES.includes(String(code))
+  return status === 401 || sessionOverCodes.includes(String(code))
 }
 
-const ENDED_KEY = 'sorna-session-ended'
+const endedKey = 'sorna-session-ended'
 
 /** The server has ended the session: the login page says so until somebody signs in, also after reloads. */
 export function noteSessionEnd(isEnded: boolean): void {
   try {
-    if (isEnded) sessionStorage.setItem(ENDED_KEY, '1')
-    else sessionStorage.removeItem(ENDED_KEY)
+    if (isEnded) sessionStorage.setItem(endedKey, '1')
+    else sessionStorage.removeItem(endedKey)
   } catch {
     // The login page then comes without a word.
   }
@@ -50,7 +50,7 @@ export function noteSessionEnd(isEnded: boolean): void {
 
 export function wasSessionEnded(): boolean {
   try {
-    return sessionStorage.getItem(ENDED_KEY) !== null
+    return sessionStorage.getItem(endedKey) !== null
   } catch {
     return false
   }
@@ -90,10 +90,10 @@ export function getTokenUserId(): string | null {
 export function getCurrentWorkspace(): string {
   if (spaceOfCall) return spaceOfCall
   const userId = getTokenUserId()
-  const own = readChoice(sessionStorage, WINDOW_KEY)
+  const own = readChoice(sessionStorage, windowKey)
   // Last words may still be on their way while nobody is signed in any more.
   if (own && (!userId || !own.userId || own.userId === userId)) return own.workspaceId
-  if (!userId) return PERSONAL_WORKSPACE
+  if (!userId) return personalWorkspace
   const workspaceId = findSpaceOfNewWindow(userId)
   keepForWindow({ userId, workspaceId })
   return workspaceId
@@ -116,17 +116,17 @@ export function setCurrentWorkspace(workspaceId: string): void {
   const choice = { userId: getTokenUserId() ?? '', workspaceId }
   keepForWindow(choice)
   try {
-    localStorage.setItem(WORKSPACE_KEY, workspaceId)
-    localStorage.setItem(CHOICE_KEY, JSON.stringify(choice))
+    localStorage.setItem(workspaceKey, workspaceId)
+    localStorage.setItem(choiceKey, JSON.stringify(choice))
   } catch {
     // On a full device new windows begin elsewhere.
   }
 }
 
 export function clearCurrentWorkspace(): void {
-  sessionStorage.removeItem(WINDOW_KEY)
-  localStorage.removeItem(WORKSPACE_KEY)
-  localStorage.removeItem(CHOICE_KEY)
+  sessionStorage.removeItem(windowKey)
+  localStorage.removeItem(workspaceKey)
+  localStorage.removeItem(choiceKey)
 }
 
 interface SpaceChoice {
@@ -135,14 +135,14 @@ interface SpaceChoice {
 }
 
 function findSpaceOfNewWindow(userId: string): string {
-  const last = localStorage.getItem(WORKSPACE_KEY) || PERSONAL_WORKSPACE
-  const choice = readChoice(localStorage, CHOICE_KEY)
+  const last = localStorage.getItem(workspaceKey) || personalWorkspace
+  const choice = readChoice(localStorage, choiceKey)
   const isOfAnother = choice?.workspaceId === last && choice.userId !== '' && choice.userId !== userId
-  return isOfAnother ? PERSONAL_WORKSPACE : last
+  return isOfAnother ? personalWorkspace : last
 }
 
 function keepForWindow(choice: SpaceChoice): void {
-  sessionStorage.setItem(WINDOW_KEY, JSON.stringify(choice))
+  sessionStorage.setItem(windowKey, JSON.stringify(choice))
 }
 
 function readChoice(storage: Storage, key: string): SpaceChoice | null {
@@ -171,14 +171,14 @@ export function broadcastAuthChanged(reason?: string): void {
 /** Turns a finished note transfer into a refresh of the current workspace. */
 export function installNoteTransferRefreshBridge(): void {
   const page = window as unknown as Record<string, unknown>
-  if (page[TRANSFER_BRIDGE_FLAG]) return
+  if (page[transferBridgeFlag]) return
   const refresh = () => {
     const detail = { workspaceId: getCurrentWorkspace(), reason: 'note-transfer' }
-    requestAnimationFrame(() => announce(WORKSPACE_CHANGED_EVENT, detail))
+    requestAnimationFrame(() => announce(workspaceChangedEvent, detail))
   }
   const stop = on('sorna:note-transfer-complete', refresh)
-  page[TRANSFER_BRIDGE_FLAG] = () => {
+  page[transferBridgeFlag] = () => {
     stop()
-    delete page[TRANSFER_BRIDGE_FLAG]
+    delete page[transferBridgeFlag]
   }
 }

@@ -1,4 +1,4 @@
-const SESSION_KEY = 'sorna-share-session-v1'
+const sessionKey = 'sorna-share-session-v1'
 
 let unstoredId: string | undefined
 
@@ -11,10 +11,10 @@ function newSessionId(): string {
 /** Tells the guests of a share link apart: one random id per tab. */
 export function getShareSessionId(): string {
   try {
-    const stored = sessionStorage.getItem(SESSION_KEY)
+    const stored = sessionStorage.getItem(sessionKey)
     if (stored) return stored
     const id = newSessionId()
-    sessionStorage.setItem(SESSION_KEY, id)
+    sessionStorage.setItem(sessionKey, id)
     return id
   } catch {
     unstoredId ??= newSessionId()

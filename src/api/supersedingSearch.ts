@@ -9,13 +9,13 @@ export interface SearchOptions {
   signal?: AbortSignal
 }
 
-const SHORT_QUERY_DELAY = 420
+const shortQueryDelay = 420
 
 /** One or two letters match half of the notes, so they wait for the next keystroke. A single ideograph is a word. */
 export function searchDelayFor(query: string): number {
   const text = query.normalize('NFKC').trim().toLocaleLowerCase()
   const isShort = text.length <= 2 && /^[\p{L}\p{Nd}_]+$/u.test(text)
-  return isShort && !/[\u3400-\u4dbf\u4e00-\u9fff\uf900-\ufaff]/.test(text) ? SHORT_QUERY_DELAY : 0
+  return isShort && !/[\u3400-\u4dbf\u4e00-\u9fff\uf900-\ufaff]/.test(text) ? shortQueryDelay : 0
 }
 
 const superseded = () => new DOMException('Search superseded', 'AbortError')

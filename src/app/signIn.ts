@@ -1,7 +1,7 @@
 import { broadcastLogout, clearServerUrl, getBaseUrl, getServerUrl, setServerUrl } from '@/api'
 import { callServer, isAbort } from '@/api/callServer'
 import type { User } from '@/api/records'
-import { getAuthToken, isSessionOver, TOKEN_CHANGED_EVENT, TOKEN_KEY } from '@/api/session'
+import { getAuthToken, isSessionOver, tokenChangedEvent, tokenKey } from '@/api/session'
 import { announce } from '@/lib/events'
 import { getDesktopBridge, getDesktopLocalAuth } from '@/platform/desktopBridge'
 import { getNativePlatform, isNativeApp } from '@/platform/nativeApp'
@@ -27,7 +27,7 @@ interface Page {
   replace(address: string): void
 }
 
-const verifyLimit = 8000
+const verifyTimeout = 8000
 
 /** Whose data this page has held. Nobody else gets to see it: for another user the page starts over. */
 let servedUserId: string | null = null
@@ -80,7 +80,7 @@ export function followSignIn(show: (state: SignInState) => void, page: Page = lo
       const auth = await getDesktopLocalAuth().then(asLocalAuth, () => null)
       if (!active) return
       if (auth) {
-        localStorage.setItem(TOKEN_KEY, auth.token)
+        localStorage.setItem(tokenKey, auth.token)
         if (!getServerUrl() && location.origin.startsWith('http')) setServerUrl(location.origin)
         accept(auth.token, auth.user)
         return
@@ -93,17 +93,17 @@ export function followSignIn(show: (state: SignInState) => void, page: Page = lo
   function accept(token: string, user: User): void {
     cacheAuthUser(authCacheServerKey(getServerUrl()), token, user)
     enter(token, user)
-    announce(TOKEN_CHANGED_EVENT)
+    announce(tokenChangedEvent)
   }
 
   function followOtherTabs({ key, oldValue, newValue }: StorageEvent): void {
-    if (key === TOKEN_KEY) {
+    if (key === tokenKey) {
       if (oldValue && newValue) page.reload()
       else if (newValue) void verify()
       else if (oldValue) leaveWithOthers()
     } else if (key === 'sorna-logout-broadcast' && newValue) {
       // Somebody may have signed in anew since; that token is not ours to remove.
-      if (getAuthToken() === usedToken) localStorage.removeItem(TOKEN_KEY)
+      if (getAuthToken() === usedToken) localStorage.removeItem(tokenKey)
       if (!getAuthToken()) leaveWithOthers()
     } else if (key === 'sorna-auth-changed' && newValue) {
       // A changed password has ended some sessions, a changed name none. The server knows about ours.
@@ -113,7 +113,7 @@ export function followSignIn(show: (state: SignInState) => void, page: Page = lo
 
   function leaveWithOthers(): void {
     leave()
-    announce(TOKEN_CHANGED_EVENT)
+    announce(tokenChangedEvent)
   }
 
   window.addEventListener('storage', followOtherTabs)
@@ -161,7 +161,7 @@ function asLocalAuth(answer: unknown): { token: string; user: User } | null {
 
 async function askServer(token: string): Promise<User | 'refused' | 'away' | 'failed'> {
   try {
-    return await callServer(`${getBaseUrl()}/me`, { token, timeLimit: verifyLimit }, async (response) => {
+    return await callServer(`${getBaseUrl()}/me`, { token, timeLimit: verifyTimeout }, async (response) => {
       const body: (Partial<User> & { code?: string }) | null = await response.json().catch((error: unknown) => {
         if (isAbort(error)) throw error
         return null

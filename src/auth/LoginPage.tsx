@@ -7,7 +7,7 @@ import { clearServerUrl, getServerUrl, setServerUrl } from '@/api'
 import type { User } from '@/api/records'
 import { fetchRegisterConfig, registerAccount } from '@/api/registration'
 import { buildServerUrl, parseServerUrl } from '@/api/serverAddress'
-import { storeAuthToken, TOKEN_KEY, wasSessionEnded } from '@/api/session'
+import { storeAuthToken, tokenKey, wasSessionEnded } from '@/api/session'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import { isNativeApp } from '@/platform/nativeApp'
 import { useNativeKeyboardInsets } from '@/platform/useNativeKeyboardInsets'
@@ -228,7 +228,7 @@ export function LoginPage({
     // A sign-in that still waits for this server ends there first.
     onDisconnect?.()
     clearServerUrl()
-    localStorage.removeItem(TOKEN_KEY)
+    localStorage.removeItem(tokenKey)
     setServer({ parts: emptyServer, status: 'idle' })
     setForm(emptyForm)
     setError('')

@@ -1,15 +1,15 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo, useState, useSyncExternalStore } from 'react'
 import type { UserPreferences } from '@/api/records'
-import { TOKEN_CHANGED_EVENT } from '@/api/session'
+import { tokenChangedEvent } from '@/api/session'
 import { on } from '@/lib/events'
 import { startFolderAutoLock } from './folderAutoLock'
 import {
-  CODE_THEME_EVENT,
+  codeThemeEvent,
   DEFAULT_USER_PREFERENCES,
-  EDITOR_MODE_EVENT,
+  editorModeEvent,
   mirrorLegacyPreferences,
   sanitizePreferencePatch,
-  TITLE_ONLY_EVENT,
+  titleOnlyEvent,
 } from './preferences'
 import { createPreferencesStore, type PreferencesStore } from './preferencesStore'
 
@@ -54,16 +54,16 @@ export function UserPreferencesProvider({ children }: { children: ReactNode }) {
 
 /** Three settings can also be changed where they are used; the change arrives as an event. */
 const changedElsewhere = {
-  [EDITOR_MODE_EVENT]: 'defaultEditorMode',
-  [CODE_THEME_EVENT]: 'codeBlockTheme',
-  [TITLE_ONLY_EVENT]: 'noteListTitleOnly',
+  [editorModeEvent]: 'defaultEditorMode',
+  [codeThemeEvent]: 'codeBlockTheme',
+  [titleOnlyEvent]: 'noteListTitleOnly',
 } as const
 
 function followAccount(store: PreferencesStore): () => void {
   const listening = new AbortController()
   const { signal } = listening
   const refresh = () => void store.refresh()
-  on(TOKEN_CHANGED_EVENT, refresh, signal)
+  on(tokenChangedEvent, refresh, signal)
   window.addEventListener('focus', refresh, { signal })
   window.addEventListener('storage', (event) => store.adopt(event.key), { signal })
   for (const event of Object.keys(changedElsewhere) as (keyof typeof changedElsewhere)[]) {

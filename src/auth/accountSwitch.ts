@@ -6,8 +6,8 @@ import {
   getAuthToken,
   isSessionOver,
   storeAuthToken,
-  TOKEN_CHANGED_EVENT,
-  TOKEN_KEY,
+  tokenChangedEvent,
+  tokenKey,
 } from '@/api/session'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
@@ -108,10 +108,10 @@ export async function leaveForAnotherAccount(): Promise<boolean> {
 function showLoginPage(): void {
   wantLoginPage()
   clearCurrentWorkspace()
-  localStorage.removeItem(TOKEN_KEY)
+  localStorage.removeItem(tokenKey)
   // Or the shell would sign in its own account again.
   if (isDesktopApp()) localStorage.setItem('sorna-prefer-cloud', '1')
-  announce(TOKEN_CHANGED_EVENT)
+  announce(tokenChangedEvent)
 }
 
 /** The account that was sent to the login page, told once. */

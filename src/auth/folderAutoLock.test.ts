@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
-import { FOLDERS_LOCKED_EVENT, getUnlockedFolderIds, setFolderUnlockToken } from '@/api/folderUnlock'
+import { foldersLockedEvent, getUnlockedFolderIds, setFolderUnlockToken } from '@/api/folderUnlock'
 import { startFolderAutoLock } from './folderAutoLock'
 
 const minute = 60_000
@@ -12,11 +12,11 @@ beforeEach(() => {
   vi.useFakeTimers()
   localStorage.setItem('sorna-token', tokenOf({}))
   reasons.length = 0
-  window.addEventListener(FOLDERS_LOCKED_EVENT, noteReason)
+  window.addEventListener(foldersLockedEvent, noteReason)
 })
 afterEach(() => {
   stop()
-  window.removeEventListener(FOLDERS_LOCKED_EVENT, noteReason)
+  window.removeEventListener(foldersLockedEvent, noteReason)
   vi.useRealTimers()
 })
 

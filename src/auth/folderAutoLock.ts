@@ -1,11 +1,11 @@
 import {
-  FOLDER_LOCK_BROADCAST_KEY,
-  FOLDER_SESSION_CHANGED_EVENT,
   type FolderLockReason,
+  folderLockBroadcastKey,
+  folderSessionChangedEvent,
   getFolderUnlockState,
   lockAllFolders,
 } from '@/api/folderUnlock'
-import { TOKEN_CHANGED_EVENT } from '@/api/session'
+import { tokenChangedEvent } from '@/api/session'
 import { on } from '@/lib/events'
 import { onAppStateChange } from '@/platform/nativeApp'
 
@@ -23,7 +23,7 @@ export function isBackgroundLockDue(backgroundSince: number, now: number): boole
 }
 
 /** Timers beyond this fire at once. */
-const longestTimer = 2 ** 31 - 1
+const maxTimer = 2 ** 31 - 1
 const activityEvents = ['pointerdown', 'keydown', 'touchstart', 'wheel', 'scroll'] as const
 
 /** Takes the keys of password folders away again: after idle time, at their expiry, in the background, on a new account. */
@@ -63,7 +63,7 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
     const reason = expiresAt <= idleAt ? 'expired' : 'idle'
     const wait = deadline - Date.now()
     if (wait <= 0) lock(reason)
-    else if (wait > longestTimer) idleTimer = window.setTimeout(scheduleIdleLock, longestTimer)
+    else if (wait > maxTimer) idleTimer = window.setTimeout(scheduleIdleLock, maxTimer)
     else idleTimer = window.setTimeout(() => lock(reason), wait)
   }
 
@@ -114,11 +114,11 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
   window.addEventListener('blur', goToBackground, { signal })
   window.addEventListener('focus', comeBack, { signal })
   document.addEventListener('visibilitychange', () => (document.hidden ? goToBackground() : comeBack()), { signal })
-  on(FOLDER_SESSION_CHANGED_EVENT, followUnlocks, signal)
+  on(folderSessionChangedEvent, followUnlocks, signal)
   window.addEventListener(
     'storage',
     ({ key, newValue }) => {
-      if (key === FOLDER_LOCK_BROADCAST_KEY && newValue) lockAllFolders({ reason: 'remote', broadcast: false })
+      if (key === folderLockBroadcastKey && newValue) lockAllFolders({ reason: 'remote', broadcast: false })
     },
     { signal },
   )
@@ -126,7 +126,7 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
     forgetTimers()
     lockAllFolders({ reason: 'account-changed', broadcast: false })
   }
-  on(TOKEN_CHANGED_EVENT, changeAccount, signal)
+  on(tokenChangedEvent, changeAccount, signal)
   const stopFollowingApp = onAppStateChange((isActive) => (isActive ? comeBack() : goToBackground()))
   scheduleIdleLock()
   scheduleBackgroundLock()

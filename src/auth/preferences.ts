@@ -170,9 +170,9 @@ function parsed(text: string | null): unknown {
   }
 }
 
-export const EDITOR_MODE_EVENT = 'sorna:editor-mode-change'
-export const CODE_THEME_EVENT = 'sorna:codeblock-theme-change'
-export const TITLE_ONLY_EVENT = 'sorna:note-list-title-only-change'
+export const editorModeEvent = 'sorna:editor-mode-change'
+export const codeThemeEvent = 'sorna:codeblock-theme-change'
+export const titleOnlyEvent = 'sorna:note-list-title-only-change'
 
 /** The editors read these three from keys of their own, and listen to their events. */
 export function mirrorLegacyPreferences(prefs: UserPreferences, isNews = true): void {
@@ -185,7 +185,7 @@ export function mirrorLegacyPreferences(prefs: UserPreferences, isNews = true): 
   }
   document.documentElement.dataset.codeTheme = prefs.codeBlockTheme
   if (!isNews) return
-  announce(EDITOR_MODE_EVENT, prefs.defaultEditorMode)
-  announce(CODE_THEME_EVENT, prefs.codeBlockTheme)
-  announce(TITLE_ONLY_EVENT, prefs.noteListTitleOnly)
+  announce(editorModeEvent, prefs.defaultEditorMode)
+  announce(codeThemeEvent, prefs.codeBlockTheme)
+  announce(titleOnlyEvent, prefs.noteListTitleOnly)
 }

@@ -23,7 +23,7 @@ interface ChallengeInput {
 }
 
 const storageKey = 'sorna.twoFactorLoginChallenge'
-const longestLife = 300
+const maxLife = 300
 const shortestLife = 30
 
 let pending: TwoFactorLoginChallenge | null = null
@@ -100,14 +100,14 @@ function isValid(value: unknown, now: number): value is TwoFactorLoginChallenge 
     Number.isFinite(createdAt) &&
     Number.isFinite(expiresAt) &&
     Number(expiresAt) > now &&
-    Number(expiresAt) - Number(createdAt) <= longestLife * 1000
+    Number(expiresAt) - Number(createdAt) <= maxLife * 1000
   )
 }
 
 export function clampChallengeLifetime(value: unknown): number {
   const seconds = Number(value)
-  if (!Number.isFinite(seconds) || seconds <= 0) return longestLife
-  return Math.min(longestLife, Math.max(shortestLife, Math.floor(seconds)))
+  if (!Number.isFinite(seconds) || seconds <= 0) return maxLife
+  return Math.min(maxLife, Math.max(shortestLife, Math.floor(seconds)))
 }
 
 export function isValidVerifyUrl(text: string): boolean {

@@ -14,16 +14,16 @@ export interface BlockMarker {
   blockId: string
 }
 
-const HEX = '[0-9a-fA-F]'
-const ID = `blk_${HEX}{8}-${HEX}{4}-${HEX}{4}-${HEX}{4}-${HEX}{8,12}`
-const TRAILING_MARKER = new RegExp(`(?<![ \\t])[ \\t]*\\^(${ID})[ \\t]*$`)
-const MARKER_TOKENS = new RegExp(`(?:^|(?<![ \\t])[ \\t]+)\\^${ID}(?:[ \\t]+\\^${ID})*(?=$|[ \\t])[ \\t]*`, 'g')
+const hex = '[0-9a-fA-F]'
+const id = `blk_${hex}{8}-${hex}{4}-${hex}{4}-${hex}{4}-${hex}{8,12}`
+const trailingMarker = new RegExp(`(?<![ \\t])[ \\t]*\\^(${id})[ \\t]*$`)
+const markerTokens = new RegExp(`(?:^|(?<![ \\t])[ \\t]+)\\^${id}(?:[ \\t]+\\^${id})*(?=$|[ \\t])[ \\t]*`, 'g')
 
 export function findBlockMarkers(text: string): BlockMarker[] {
   const markers: BlockMarker[] = []
   if (!text.includes('^blk_')) return markers
   walkProseLines(text, (line, from, next) => {
-    const match = line.includes('^') ? TRAILING_MARKER.exec(line) : null
+    const match = line.includes('^') ? trailingMarker.exec(line) : null
     if (!match?.[1]) return
     if (line.slice(0, match.index).trim() === '') markers.push({ from, to: next, kind: 'line', blockId: match[1] })
     else markers.push({ from: from + match.index, to: from + line.length, kind: 'inline', blockId: match[1] })
@@ -48,7 +48,7 @@ export function stripBlockMarkerTokens(text: string): string {
   let result = ''
   let position = 0
   walkProseLines(text, (line, from) => {
-    const stripped = line.replace(MARKER_TOKENS, (tokens: string, index: number) =>
+    const stripped = line.replace(markerTokens, (tokens: string, index: number) =>
       index > 0 && index + tokens.length < line.length ? ' ' : '',
     )
     if (stripped === line) return

@@ -38,8 +38,8 @@ class BlockPatchError extends Error {
   }
 }
 
-const TIME_LIMIT = 30_000
-const TIMEOUT_CODE = 'BLOCK_PATCH_TIMEOUT'
+const timeLimit = 30_000
+const timeoutCode = 'BLOCK_PATCH_TIMEOUT'
 
 /** With these answers the patch can't be applied, but the whole note can still be saved. */
 const fallbackCodes = new Set([
@@ -74,7 +74,7 @@ export function isRetryableBlockPatchError(error: unknown): boolean {
 }
 
 export function isBlockPatchTimeout(error: unknown): boolean {
-  return error instanceof BlockPatchError && error.code === TIMEOUT_CODE
+  return error instanceof BlockPatchError && error.code === timeoutCode
 }
 
 /** Nobody answered, or only a proxy before the server did. */
@@ -92,7 +92,7 @@ export async function postBlockPatch(noteId: string, request: BlockPatchRequest)
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify(request),
-    timeLimit: TIME_LIMIT,
+    timeLimit: timeLimit,
   }
   try {
     return await callServer(getBaseUrl() + route`/blocks/${noteId}/patch`, call, async (response) => {
@@ -105,7 +105,7 @@ export async function postBlockPatch(noteId: string, request: BlockPatchRequest)
       return body as unknown as BlockPatchResult
     })
   } catch (error) {
-    throw isAbort(error) ? new BlockPatchError(t('markdown.blockSaveTimeout'), TIMEOUT_CODE) : error
+    throw isAbort(error) ? new BlockPatchError(t('markdown.blockSaveTimeout'), timeoutCode) : error
   }
 }
 

@@ -31,11 +31,14 @@ export interface CalloutHeader {
   markerLength: number
 }
 
-const MARKER = new RegExp(`^(\\s*\\[!(${kinds.join('|')})\\]([+-]?)(?:[ \\t]+(?=[^\\r\\n]))?)([^\\r\\n]*)\\s*$`, 'i')
+const calloutPattern = new RegExp(
+  `^(\\s*\\[!(${kinds.join('|')})\\]([+-]?)(?:[ \\t]+(?=[^\\r\\n]))?)([^\\r\\n]*)\\s*$`,
+  'i',
+)
 
 /** The first paragraph of a quote in rich text. null: the quote is no callout. */
 export function parseCalloutHeader(text: string): CalloutHeader | null {
-  const [, marker = '', kind = '', fold = '', written = ''] = MARKER.exec(text) ?? []
+  const [, marker = '', kind = '', fold = '', written = ''] = calloutPattern.exec(text) ?? []
   if (!marker || (written.trim() && !/[ \t]$/.test(marker))) return null
   const type = kind.toLowerCase() as CalloutKind
   const { icon } = callouts[type]

@@ -23,7 +23,7 @@ export function closesFence(line: string, fence: Fence): boolean {
   return run !== undefined && run.charAt(0) === fence.character && run.length >= fence.length
 }
 
-const CONTAINER_MARKS = /^(?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t])))*/
+const containerMarks = /^(?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t])))*/
 
 /** Every fenced block (inside lists and quotes too) and every code span, in text order. */
 export function findCodeRanges(text: string): CodeRange[] {
@@ -48,7 +48,7 @@ export function findCodeRanges(text: string): CodeRange[] {
         fence = null
       }
     } else {
-      const marks = CONTAINER_MARKS.exec(line)?.[0] ?? ''
+      const marks = containerMarks.exec(line)?.[0] ?? ''
       const rest = line.slice(marks.length).trimStart()
       const opened = openingFence(rest)
       if (opened && !(opened.character === '`' && rest.slice(opened.length).includes('`'))) {

@@ -4,7 +4,7 @@ import { addressOf, parseNoteMarkdown } from './markdownParser'
 import { findNoteLinkMarkup } from './noteLink'
 import { foreignTagsAsText } from './noteTags'
 import { parseInertHtml } from './richTextHtml'
-import { VIDEO_LINK_LABEL } from './schema/video'
+import { videoLinkLabel } from './schema/video'
 
 /**
  * The net under every conversion: what one side says and the other doesn't. It reads both by itself, without the code
@@ -30,21 +30,21 @@ function findLostWords(before: string, after: string): string[] {
   const kept = countWords(after)
   const fewer = [...words.keys()].filter((word) => (kept.get(word) ?? 0) < (words.get(word) ?? 0))
   if (fewer.length === 0) return []
-  const [lettersBefore, lettersAfter] = [before, after].map((text) => (text.match(WORD) ?? []).join('')) as [
+  const [lettersBefore, lettersAfter] = [before, after].map((text) => (text.match(wordPattern) ?? []).join('')) as [
     string,
     string,
   ]
   return fewer
-    .slice(0, MOST_CHECKED)
+    .slice(0, maxChecked)
     .filter((word) => countOccurrences(lettersAfter, word) < countOccurrences(lettersBefore, word))
 }
 
-const WORD = /[\p{L}\p{N}\p{M}]+/gu
-const MOST_CHECKED = 200
+const wordPattern = /[\p{L}\p{N}\p{M}]+/gu
+const maxChecked = 200
 
 function countWords(text: string): Map<string, number> {
   const counts = new Map<string, number>()
-  for (const [word] of text.matchAll(WORD)) counts.set(word, (counts.get(word) ?? 0) + 1)
+  for (const [word] of text.matchAll(wordPattern)) counts.set(word, (counts.get(word) ?? 0) + 1)
   return counts
 }
 
@@ -90,16 +90,16 @@ function readRichText({ type, text, marks, attrs, content }: RichTextNode, conte
   contents.text += ' '
 }
 
-const INLINE = /^(?:A|ABBR|B|CODE|DEL|EM|I|INS|KBD|MARK|S|SAMP|SMALL|SPAN|STRONG|SUB|SUP|U|VAR)$/
-const NO_TEXT = /^(?:SCRIPT|STYLE|TEMPLATE|TITLE)$/
+const inline = /^(?:A|ABBR|B|CODE|DEL|EM|I|INS|KBD|MARK|S|SAMP|SMALL|SPAN|STRONG|SUB|SUP|U|VAR)$/
+const noText = /^(?:SCRIPT|STYLE|TEMPLATE|TITLE)$/
 
 function readHtml(parent: Node, contents: Contents): void {
   for (const node of parent.childNodes) {
     if (node.nodeType === 3) contents.text += node.nodeValue
-    if (node.nodeType !== 1 || NO_TEXT.test(node.nodeName)) continue
+    if (node.nodeType !== 1 || noText.test(node.nodeName)) continue
     const element = node as Element
     for (const name of ['href', 'src', 'data-src', 'data-original-url']) addLink(contents, element.getAttribute(name))
-    const edge = INLINE.test(node.nodeName) ? '' : ' '
+    const edge = inline.test(node.nodeName) ? '' : ' '
     contents.text += edge
     if (node.nodeName === 'IMG') contents.text += words(element.getAttribute('alt'), element.getAttribute('title'))
     readHtml(node, contents)
@@ -128,7 +128,7 @@ function readMarkdown(markdown: string, contents: Contents): void {
       } else if (name === 'LinkReference' && usedDefinitions.has(from)) {
         addLink(contents, addressOf(source.slice(node.getChild('URL')?.from, node.getChild('URL')?.to)))
         shown = ' '
-      } else if (name === 'Link' && written.startsWith(`[${VIDEO_LINK_LABEL}]`)) {
+      } else if (name === 'Link' && written.startsWith(`[${videoLinkLabel}]`)) {
         // Stands under every video, for readers that show none.
         shown = ' '
       } else if (name === 'Link' && source[from - 1] === '@' && written.startsWith('[video](')) {

@@ -8,9 +8,9 @@ import { namesOfKinds } from './nodeKinds'
  */
 
 /** The blocks that links can point to and that are saved one by one. */
-export const BLOCK_ID_TYPES: string[] = namesOfKinds(({ hasId }) => hasId === true)
+export const blockIdTypes: string[] = namesOfKinds(({ hasId }) => hasId === true)
 
-const carriesId = new Set(BLOCK_ID_TYPES)
+const carriesId = new Set(blockIdTypes)
 
 /** `count` tells apart blocks of one note that say the same. */
 export function deriveBlockId(noteId: string, source: string, count: number): string {

@@ -24,11 +24,11 @@ export interface RichTextDocument extends RichTextNode {
 
 export const EMPTY_RICH_TEXT_DOC: RichTextDocument = { type: 'doc', content: [{ type: 'paragraph' }] }
 
-const INVISIBLE = '[\\s\\uFEFF\\u200B\\u200C\\u200D]'
-const INVISIBLE_ENDS = new RegExp(`^${INVISIBLE}+|(?<!${INVISIBLE})${INVISIBLE}+$`, 'g')
+const invisible = '[\\s\\uFEFF\\u200B\\u200C\\u200D]'
+const invisibleEnds = new RegExp(`^${invisible}+|(?<!${invisible})${invisible}+$`, 'g')
 
 export function detectFormat(content: string | null | undefined): DetectedContentFormat {
-  const text = (content ?? '').replace(INVISIBLE_ENDS, '')
+  const text = (content ?? '').replace(invisibleEnds, '')
   if (!text || text === '{}' || text === '[]') return 'empty'
   if (text.startsWith('{') && isRichTextJson(text)) return 'tiptap-json'
   const head = text

@@ -1,6 +1,6 @@
-const FRONT_MATTER = /^---([ \t]*\r?\n[\w-]+[ \t]*:(?:[^\r\n]*\r?\n)+?)---(?=[ \t]*(?:\r?\n|$))/
+const frontMatter = /^---([ \t]*\r?\n[\w-]+[ \t]*:(?:[^\r\n]*\r?\n)+?)---(?=[ \t]*(?:\r?\n|$))/
 
 /** What other programs write above a text shows as code: Markdown alone takes it for a heading. The length stays. */
 export function frontMatterAsCode(markdown: string): string {
-  return markdown.replace(FRONT_MATTER, '```$1```')
+  return markdown.replace(frontMatter, '```$1```')
 }

@@ -3,7 +3,7 @@ import type { NoteHeading } from '@/api/routes/notes'
 import { sliceText } from '@/lib/sliceText'
 import { findCodeRanges } from './codeRanges'
 import type { RichTextDocument, RichTextNode } from './formats'
-import { LABEL, TARGET } from './markdownToPlainText'
+import { label, target } from './markdownToPlainText'
 
 /** Where a note can be cut at its headings. The dialog that offers it and the server that does it cut at the same places. */
 
@@ -35,12 +35,12 @@ interface SectionHeading {
   bodyFrom: number
 }
 
-const longestTitle = 200
+const maxTitleLength = 200
 /** Begins before all blanks: from each of them anew, a long row would take minutes. */
 const blockMarker = /(?<!\s)\s+\^blk_[\w-]{6,}\s*$/
 const closingMarks = /(?<!\s)\s+#+\s*$/
-const pictures = new RegExp(`!${LABEL}${TARGET}`, 'g')
-const links = new RegExp(LABEL + TARGET, 'g')
+const pictures = new RegExp(`!${label}${target}`, 'g')
+const links = new RegExp(label + target, 'g')
 
 const numbered = (number: number) => `第 ${number} 节`
 
@@ -169,7 +169,7 @@ function richTextSectionTitle(heading: RichTextNode | undefined): string {
 }
 
 function onOneLine(words: string): string {
-  return sliceText(words.replace(/\s+/g, ' ').trim(), 0, longestTitle)
+  return sliceText(words.replace(/\s+/g, ' ').trim(), 0, maxTitleLength)
 }
 
 function collectRichTextText({ type, text, content }: RichTextNode): string {

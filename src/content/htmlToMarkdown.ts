@@ -36,7 +36,7 @@ interface Block {
   kind: 'text' | 'list' | 'other'
 }
 
-const MARKER = / \^blk_[\w-]+$/
+const markerPattern = / \^blk_[\w-]+$/
 
 function joinBlocks(blocks: readonly Block[], inItem = false): string {
   return blocks.reduce((text, block, index) => {
@@ -199,7 +199,7 @@ function writeQuote(element: HTMLElement, marker: string): string {
   const last = blocks.at(-1)
   if (!last) return ''
   if (marker) {
-    if (last.kind === 'text') last.text = last.text.replace(MARKER, '') + marker
+    if (last.kind === 'text') last.text = last.text.replace(markerPattern, '') + marker
     else blocks.push({ text: marker.trim(), kind: 'other' })
   }
   return joinBlocks(blocks).replace(/^/gm, '> ').replace(/^> $/gm, '>')
@@ -240,7 +240,8 @@ function writeItem(item: HTMLElement, bullet: string): string {
   const [first, ...others] = blocks
   const [firstLine = '', ...lines] = (first?.text ?? '').split('\n')
   const [, text = '', hardBreak = ''] = /^(.*?)( {2})?$/.exec(firstLine) ?? []
-  const marked = [box, text.replace(MARKER, ''), blockId ? `^${blockId}` : ''].filter(Boolean).join(' ') + hardBreak
+  const marked =
+    [box, text.replace(markerPattern, ''), blockId ? `^${blockId}` : ''].filter(Boolean).join(' ') + hardBreak
   const own: Block = { text: [marked, ...lines].join('\n'), kind: first?.kind ?? 'text' }
   const indent = ' '.repeat(bullet.length + 1)
   return `${bullet} ${joinBlocks([own, ...others], true).replace(/\n(?=.)/g, `\n${indent}`)}`

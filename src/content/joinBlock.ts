@@ -48,7 +48,7 @@ function joinValue(base: unknown, own: unknown, other: unknown): unknown {
 export function wordsOf(node: RichTextNode): string[] {
   const { latex, content: note } = node.attrs ?? {}
   const own = [node.text, latex, note].filter((text) => typeof text === 'string').join(' ')
-  return [...(own.match(WORDS) ?? []), ...(node.content ?? []).flatMap(wordsOf)]
+  return [...(own.match(words) ?? []), ...(node.content ?? []).flatMap(wordsOf)]
 }
 
 /** Whether it says or shows anything. */
@@ -57,4 +57,4 @@ export function isBlank({ type, text, content }: RichTextNode): boolean {
   return content ? content.every(isBlank) : type === 'paragraph' || type === 'heading'
 }
 
-const WORDS = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{N}]+/gu
+const words = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{N}]+/gu

@@ -95,13 +95,13 @@ function write({ type, attrs, content = [], text }: RichTextNode): string {
   }
 }
 
-const CLASH = 'clash'
+const clash = 'clash'
 
 function join(base: RichTextDocument, own: RichTextDocument, other: RichTextDocument, ...sent: RichTextDocument[]) {
   const { doc, clashes } = joinRichText(base, own, other, sent)
   if (clashes) {
     expect(doc).toBe(own)
-    return CLASH
+    return clash
   }
   getInlineImageSchema().nodeFromJSON(doc).check()
   return write(doc)
@@ -111,7 +111,7 @@ const table = '{a:1 | b:2; c:3 | d:4}'
 
 test.each([
   ['two paragraphs changed', 'a:1 / b:2 / c:3', 'a:one / b:2 / c:3', 'a:1 / b:2 / c:three', 'one / 2 / three'],
-  ['the same paragraph changed', 'a:1 / b:2', 'a:one / b:2', 'a:uno / b:2', CLASH],
+  ['the same paragraph changed', 'a:1 / b:2', 'a:one / b:2', 'a:uno / b:2', clash],
   ['the same change', 'a:1 / b:2', 'a:one / b:2', 'a:one / b:two', 'one / two'],
   ['one removed it, the other left it alone', 'a:1 / b:2', 'b:2', 'a:1 / b:two', 'two'],
   ['one removed it, the other changed it', 'a:1 / b:2 / c:3', 'a:1 / c:3', 'a:1 / b:two / c:3', '1 / two / 3'],
@@ -149,7 +149,7 @@ test.each([
   ['a ticked task that is gone', '[o a:1, o b:2]', '[x a:1, o b:2]', '[o b:2]', '[x 1, o 2]'],
   ['bullets become tasks, one more arrives', '[a:1]', '[o a:1]', '[a:1, b:2]', '[o 1, o 2]'],
   ['cells of a table', table, '{a:one | b:2; c:3 | d:4}', '{a:1 | b:2; c:3 | d:four}', '{one | 2; 3 | four}'],
-  ['the same cell', table, '{a:one | b:2; c:3 | d:4}', '{a:uno | b:2; c:3 | d:4}', CLASH],
+  ['the same cell', table, '{a:one | b:2; c:3 | d:4}', '{a:uno | b:2; c:3 | d:4}', clash],
   [
     'a new row and a new column',
     table,
@@ -167,8 +167,8 @@ test.each([
     '{a:1 | b:2; c:3 | d:four} / e:5',
     '{1 | 2; 3 | four} / 5',
   ],
-  ['paragraphs that were joined', 'a:1 / b:two words', 'a:1 two words', 'a:1 / b:two long words', CLASH],
-  ['cut and pasted, with another id', 'a:1 / b:two words', 'n:two words / a:1', 'a:1 / b:two long words', CLASH],
+  ['paragraphs that were joined', 'a:1 / b:two words', 'a:1 two words', 'a:1 / b:two long words', clash],
+  ['cut and pasted, with another id', 'a:1 / b:two words', 'n:two words / a:1', 'a:1 / b:two long words', clash],
 ])('%s', (_, base, own, other, expected) => {
   const [before, mine, theirs] = [base, own, other].map(read) as [RichTextDocument, RichTextDocument, RichTextDocument]
   const joined = join(before, mine, theirs)
@@ -185,7 +185,7 @@ test('what the server holds as this writer sent it was changed by nobody else', 
     'a:one / n:new / b:two',
     'a:one / n:new / b:2',
   ].map(read) as [RichTextDocument, RichTextDocument, RichTextDocument, RichTextDocument]
-  expect(join(base, own, other)).toBe(CLASH)
+  expect(join(base, own, other)).toBe(clash)
   expect(join(base, own, other, sent)).toBe('one more / two')
 })
 
@@ -281,8 +281,8 @@ test('whatever two writers do, no word is missing, none is there twice, and none
     const joined = join(base, own, other)
     const turned = join(base, other, own)
     const story = [seed, write(own), write(other), joined, turned].join('\n')
-    expect(joined === CLASH, story).toBe(turned === CLASH)
-    if (joined === CLASH) continue
+    expect(joined === clash, story).toBe(turned === clash)
+    if (joined === clash) continue
     joins++
 
     const words = wordsIn(joined)

@@ -1,7 +1,17 @@
 import type { RichTextDocument, RichTextNode } from './formats'
 import { isBlank, joinLeaf, joinShell, wordsOf } from './joinBlock'
 import { joinOrder } from './joinOrder'
-import { type Block, type Blocks, cellName, EVEN, type Grid, holdsBlocks, idOf, ROOT, readBlocks } from './joinReading'
+import {
+  type Block,
+  type Blocks,
+  cellName,
+  evenTable,
+  type Grid,
+  holdsBlocks,
+  idOf,
+  readBlocks,
+  root,
+} from './joinReading'
 import { foldRuns, runLength, unfoldRuns } from './joinRuns'
 import { inEditorForm } from './richTextPatch/editorForm'
 import { isList, itemTypeOf } from './richTextPatch/operations'
@@ -67,7 +77,7 @@ class Join {
   run(): RichTextDocument | null {
     this.findStrays(this.own, this.other)
     this.findStrays(this.other, this.own)
-    const content = this.children(ROOT)
+    const content = this.children(root)
     if (this.clashes || !this.isWhole(this.own) || !this.isWhole(this.other)) return null
     if (this.removals.some(({ words, by }) => by.every((writer) => this.hasTakenAlong(writer, words)))) return null
     return { type: 'doc', content: content.length > 0 ? unfoldRuns(content) : [blankParagraph()] }
@@ -89,7 +99,7 @@ class Join {
   private findStrays(writer: Blocks, opposite: Blocks): void {
     for (const [container, { node, children = [] }] of writer) {
       const isGone = this.base.has(container) && !opposite.has(container)
-      if (container === ROOT || !(isGone || isList(node))) continue
+      if (container === root || !(isGone || isList(node))) continue
       let before: string | undefined
       for (const child of children) {
         if (this.base.has(child) || opposite.has(child)) {
@@ -188,7 +198,7 @@ class Join {
       this.keep(left === own ? this.own : this.other, name)
     }
     const shapes = new Set([base, own, other].flatMap((version) => version?.grid?.shape ?? []))
-    const isEven = shapes.size === 1 && shapes.has(EVEN)
+    const isEven = shapes.size === 1 && shapes.has(evenTable)
     const changed = [own, other].filter((version) => version && !sameJson(version.node, base?.node))
     if (shapes.size > 1 && changed.length > 1) this.clashes = true
 

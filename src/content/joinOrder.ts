@@ -73,7 +73,7 @@ function findMoved(
   return moved
 }
 
-const START = ''
+const start = ''
 
 function arrange(
   base: readonly string[],
@@ -85,7 +85,7 @@ function arrange(
   const [own, other] = writers
   const isPlacedBy = (writer: Writer, name: string) =>
     writer.at.has(name) && (places.has(name) ? writer.moved.has(name) && !pinned.has(name) : true)
-  const behind = ({ names, at }: Writer, name: string) => names[(at.get(name) as number) - 1] ?? START
+  const behind = ({ names, at }: Writer, name: string) => names[(at.get(name) as number) - 1] ?? start
   const placerOf = (name: string): Writer | null => {
     const [byOwn, byOther] = [isPlacedBy(own, name), isPlacedBy(other, name)]
     if (byOwn && byOther) return behind(own, name) <= behind(other, name) ? own : other
@@ -98,8 +98,8 @@ function arrange(
   for (const writer of writers) {
     const inBase = writer.moved.size > 0 ? base.filter((name) => writer.at.has(name)) : []
     const nextInBase = new Map(inBase.map((name, at) => [name, inBase[at + 1]]))
-    let previous = START
-    let previousInBase = START
+    let previous = start
+    let previousInBase = start
     for (const name of writer.names) {
       const isKnown = places.has(name)
       if (!isKnown && !belongs(name)) continue
@@ -118,12 +118,12 @@ function arrange(
   const place = (first: string) => {
     const waiting = [first]
     for (let name = waiting.pop(); name !== undefined; name = waiting.pop()) {
-      if (name !== START && belongs(name)) order.push(name)
+      if (name !== start && belongs(name)) order.push(name)
       const after = [...(followers.get(name) ?? []), ...(along.has(name) ? [along.get(name) as string] : [])]
       while (after.length > 0) waiting.push(after.pop() as string)
     }
   }
-  place(START)
+  place(start)
   for (const name of base) if (!placerOf(name)) place(name)
   return order
 }

@@ -7,7 +7,7 @@ import { sameJson } from './richTextPatch/sameJson'
  * that follows from what stands in it or beside it.
  */
 
-export const ROOT = '/'
+export const root = '/'
 
 export interface Block {
   node: RichTextNode
@@ -28,12 +28,12 @@ export interface Grid {
   shape: string
 }
 
-export const EVEN = ''
+export const evenTable = ''
 
 function shapeOf(rows: readonly (readonly RichTextNode[])[], width: number): string {
   const spans = rows.map((row) => row.map(({ attrs }) => `${attrs?.colspan ?? 1}x${attrs?.rowspan ?? 1}`).join())
   const even = Array(width).fill('1x1').join()
-  return spans.every((row) => row === even) ? EVEN : spans.join(';')
+  return spans.every((row) => row === even) ? evenTable : spans.join(';')
 }
 
 export type Blocks = Map<string, Block>
@@ -130,7 +130,7 @@ export function readBlocks(document: RichTextDocument, base?: Reading): Reading 
     const old = base?.blocks.get(table)?.grid
     const shape = shapeOf(cells, width)
     const isKnown = old !== undefined && old.shape === shape
-    const isCounted = isKnown && shape !== EVEN
+    const isCounted = isKnown && shape !== evenTable
     const nameLines = (lines: readonly (RichTextNode | undefined)[][], kind: 'row' | 'column', before: string[]) => {
       if (isCounted) return before
       const names = isKnown ? findLines(lines, kind, before) : []
@@ -172,7 +172,7 @@ export function readBlocks(document: RichTextDocument, base?: Reading): Reading 
     }
   }
 
-  readBlock(ROOT, document, '')
+  readBlock(root, document, '')
   return { blocks, nameless }
 }
 

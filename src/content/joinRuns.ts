@@ -7,8 +7,8 @@ import { sameJson } from './richTextPatch/sameJson'
  * grows with the changes and not with the note.
  */
 
-const RUN = 'run'
-const SEARCHED = 50
+const runKind = 'run'
+const searched = 50
 
 type Versions<Item> = [base: Item, own: Item, other: Item]
 
@@ -23,7 +23,7 @@ export function foldRuns(documents: Versions<RichTextDocument>): Versions<RichTe
       run.push(own[at[1]] as RichTextNode)
       for (const version of [0, 1, 2] as const) at[version]++
     }
-    const node = { type: RUN, attrs: { blockId: `${RUN} ${count}` }, content: run }
+    const node = { type: runKind, attrs: { blockId: `${runKind} ${count}` }, content: run }
     const next = findNext(blocks, at) ?? (blocks.map(({ length }) => length) as Versions<number>)
     for (const version of [0, 1, 2] as const) {
       if (run.length > 0) folded[version].push(node)
@@ -37,15 +37,15 @@ export function foldRuns(documents: Versions<RichTextDocument>): Versions<RichTe
 }
 
 export function unfoldRuns(blocks: readonly RichTextNode[]): RichTextNode[] {
-  return blocks.flatMap((node) => (node.type === RUN ? (node.content as RichTextNode[]) : [node]))
+  return blocks.flatMap((node) => (node.type === runKind ? (node.content as RichTextNode[]) : [node]))
 }
 
 /** How many blocks it stands for. */
-export const runLength = (node: RichTextNode | undefined) => (node?.type === RUN ? (node.content?.length ?? 0) : 1)
+export const runLength = (node: RichTextNode | undefined) => (node?.type === runKind ? (node.content?.length ?? 0) : 1)
 
 /** Where the three go on alike, not far from here. */
 function findNext(blocks: Versions<RichTextNode[]>, at: Versions<number>): Versions<number> | null {
-  const [base, ...others] = blocks.map((nodes, version) => nodes.slice(at[version], (at[version] as number) + SEARCHED))
+  const [base, ...others] = blocks.map((nodes, version) => nodes.slice(at[version], (at[version] as number) + searched))
   const places = others.map((nodes) => new Map(nodes.map((node, place) => [nameOf(node), place])))
   for (const [place, node] of (base as RichTextNode[]).entries()) {
     const name = nameOf(node)

@@ -50,12 +50,12 @@ export class MarkdownBlockError extends Error {
   }
 }
 
-const MAX_MARKDOWN_CHARACTERS = 20_000_000
-const MAX_BLOCK_CHARACTERS = 1_000_000
-const MAX_PATCH_OPERATIONS = 100
+const maxMarkdownCharacters = 20_000_000
+const maxBlockCharacters = 1_000_000
+const maxPatchOperations = 100
 
-const ANCHOR = /(?<![ \t])[ \t]+\^(blk_[A-Za-z0-9_-]{6,})[ \t]*$|^\^(blk_[A-Za-z0-9_-]{6,})[ \t]*$/gm
-const OWN_ANCHOR = /(?:(?<![ \t])[ \t]+|(?:^|\n))\^blk_[A-Za-z0-9_-]{6,}[ \t]*$/
+const anchorPattern = /(?<![ \t])[ \t]+\^(blk_[A-Za-z0-9_-]{6,})[ \t]*$|^\^(blk_[A-Za-z0-9_-]{6,})[ \t]*$/gm
+const ownAnchor = /(?:(?<![ \t])[ \t]+|(?:^|\n))\^blk_[A-Za-z0-9_-]{6,}[ \t]*$/
 const encoder = new TextEncoder()
 
 /** FNV-1a, 64 bits wide, kept in two 32-bit halves. */
@@ -73,11 +73,11 @@ export function hashMarkdownBlock(text: string): string {
 }
 
 export function parseMarkdownBlocks(text: string): MarkdownBlockDocument | null {
-  if (typeof text !== 'string' || text.length > MAX_MARKDOWN_CHARACTERS || text.includes('\r')) return null
+  if (typeof text !== 'string' || text.length > maxMarkdownCharacters || text.includes('\r')) return null
   const blocks: MarkdownBlock[] = []
   const seen = new Set<string>()
   let cursor = 0
-  for (const anchor of text.matchAll(ANCHOR)) {
+  for (const anchor of text.matchAll(anchorPattern)) {
     const blockId = (anchor[1] ?? anchor[2]) as string
     if (seen.has(blockId)) return null
     seen.add(blockId)
@@ -90,7 +90,7 @@ export function parseMarkdownBlocks(text: string): MarkdownBlockDocument | null 
     const end = anchor.index + anchor[0].length
     const raw = text.slice(cursor, end)
     const content = raw
-      .replace(OWN_ANCHOR, '')
+      .replace(ownAnchor, '')
       .replace(/(?<![ \t])[ \t]+$/gm, '')
       .trimEnd()
     if (!isWholeBlock(content)) return null
@@ -103,7 +103,7 @@ export function parseMarkdownBlocks(text: string): MarkdownBlockDocument | null 
 }
 
 function isWholeBlock(content: string): boolean {
-  if (!content.trim() || content.length > MAX_BLOCK_CHARACTERS || content.includes('\0')) return false
+  if (!content.trim() || content.length > maxBlockCharacters || content.includes('\0')) return false
   if (/\^blk_[A-Za-z0-9_-]{6,}/.test(content)) return false
   const lines = content.split('\n')
   const fence = openingFence(lines[0] as string)
@@ -186,7 +186,7 @@ function planOperations(
   const operations: MarkdownBlockPatchOperation[] = []
   const oldIds = new Set(before.map((block) => block.blockId))
   const newBlocks = new Map(after.map((block) => [block.blockId, block]))
-  const tooMany = () => operations.length > MAX_PATCH_OPERATIONS
+  const tooMany = () => operations.length > maxPatchOperations
 
   for (const { blockId, raw, contentHash } of before) {
     const content = newBlocks.get(blockId)?.raw

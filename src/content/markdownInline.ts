@@ -11,32 +11,32 @@ interface Surroundings {
   dollars: boolean
 }
 
-const BLOCK_TAGS = new Set(
+const blockTags = new Set(
   [
     'ADDRESS ARTICLE ASIDE BLOCKQUOTE BODY CENTER DD DETAILS DIV DL DT FIELDSET FIGCAPTION FIGURE FOOTER FORM',
     'H1 H2 H3 H4 H5 H6 HEADER HR LI MAIN NAV OL P PRE SECTION SUMMARY TABLE TBODY TD TFOOT TH THEAD TR UL',
   ].flatMap((tags) => tags.split(' ')),
 )
-const SILENT_TAGS = new Set(['SCRIPT', 'STYLE', 'TEMPLATE', 'TITLE'])
-const PUNCTUATION = /[\p{P}\p{S}]/u
+const silentTags = new Set(['SCRIPT', 'STYLE', 'TEMPLATE', 'TITLE'])
+const punctuation = /[\p{P}\p{S}]/u
 
 export function isElement(node: Node): node is HTMLElement {
   return node.nodeType === 1
 }
 
 export function isBlockElement(node: Node): node is HTMLElement {
-  return BLOCK_TAGS.has(node.nodeName)
+  return blockTags.has(node.nodeName)
 }
 
-const NO_CODE = 'br, img, [data-math-inline], [data-footnote-ref]'
+const noCode = 'br, img, [data-math-inline], [data-footnote-ref]'
 
 /** Code is text alone: pictures, formulas and line breaks within it part it. */
 export function partCode(body: HTMLElement): void {
   for (const lineBreak of body.querySelectorAll('pre br')) lineBreak.replaceWith('\n')
   for (const code of body.querySelectorAll(':not(pre) > code')) {
-    if (!code.querySelector(NO_CODE)) continue
+    if (!code.querySelector(noCode)) continue
     const parts = [...code.childNodes].map((node) => {
-      if (isElement(node) && (node.matches(NO_CODE) || node.querySelector(NO_CODE))) return node
+      if (isElement(node) && (node.matches(noCode) || node.querySelector(noCode))) return node
       const part = code.cloneNode() as Element
       part.append(node)
       return part
@@ -113,7 +113,7 @@ function trimLastText(node: Node): boolean {
     node.nodeValue = (node.nodeValue ?? '').replace(/(?<![ \t\n])[ \t\n]+$/, '')
     return !node.nodeValue
   }
-  if (!node.firstChild || (isElement(node) && node.matches(NO_CODE))) return false
+  if (!node.firstChild || (isElement(node) && node.matches(noCode))) return false
   for (let child = node.lastChild; child; child = child.previousSibling) if (!trimLastText(child)) return false
   return true
 }
@@ -128,7 +128,7 @@ function writeNodes(nodes: Iterable<Node>, around: Surroundings): string {
   let text = ''
   for (const node of nodes) {
     if (node.nodeType === 3) text += escapeText(node, around)
-    else if (isElement(node) && !SILENT_TAGS.has(node.nodeName)) text += writeElement(node, around)
+    else if (isElement(node) && !silentTags.has(node.nodeName)) text += writeElement(node, around)
   }
   return text
 }
@@ -167,10 +167,10 @@ function writeElement(element: HTMLElement, around: Surroundings): string {
   }
 }
 
-const IN_ADDRESS = '(?!&#?\\w+;)[^\\s<>[\\]`\\\\()]'
-const WEB = `(?<!\\w)(?:https?://|www\\.)(?:${IN_ADDRESS}|\\((?:${IN_ADDRESS})*\\))+(?<![?!.,:*_~'"])`
-const MAIL = '(?<![\\w.+-])[\\w.+-]+@[a-z\\d-]+(?:\\.[a-z\\d-]+)*\\.[a-z\\d-]*[a-z\\d]'
-const ADDRESS = new RegExp(`(${WEB}|${MAIL})`, 'i')
+const inAddress = '(?!&#?\\w+;)[^\\s<>[\\]`\\\\()]'
+const web = `(?<!\\w)(?:https?://|www\\.)(?:${inAddress}|\\((?:${inAddress})*\\))+(?<![?!.,:*_~'"])`
+const mail = '(?<![\\w.+-])[\\w.+-]+@[a-z\\d-]+(?:\\.[a-z\\d-]+)*\\.[a-z\\d-]*[a-z\\d]'
+const addressPattern = new RegExp(`(${web}|${mail})`, 'i')
 
 /**
  * Bare addresses stay as they are: readers make them links, and a backslash in them would belong to the address.
@@ -178,7 +178,7 @@ const ADDRESS = new RegExp(`(${WEB}|${MAIL})`, 'i')
  */
 function escapeText(node: Node, around: Surroundings): string {
   if (hasFewEscapes && !node.parentElement?.closest('a')) return escapeFew(node.nodeValue ?? '')
-  const parts = (node.nodeValue ?? '').split(ADDRESS)
+  const parts = (node.nodeValue ?? '').split(addressPattern)
   if (parts.length === 1) return escapeProse(parts[0] as string, around)
   const link = node.parentElement?.closest('a')
   const isLabel = !!link && !isOwnAddress(link)
@@ -204,7 +204,7 @@ function isOwnAddress(link: Element): boolean {
   if (link.nodeName !== 'A' || link.querySelector('code')) return false
   const text = link.textContent ?? ''
   const href = link.getAttribute('href') ?? ''
-  if (link.hasAttribute('title') || ADDRESS.exec(text)?.[0] !== text) return false
+  if (link.hasAttribute('title') || addressPattern.exec(text)?.[0] !== text) return false
   return href === text || href === `mailto:${text}` || (href === `https://${text}` && endsAddress('', link))
 }
 
@@ -216,7 +216,7 @@ function escapeProse(text: string, { dollars }: Surroundings): string {
   // Here it is the label of a link or picture, which a bracket could end.
   if (hasFewEscapes) return escapeFew(text).replace(/[[\]]/g, '\\$&')
   const isLetter = (character: string | undefined) =>
-    !!character && !/\s/.test(character) && !PUNCTUATION.test(character)
+    !!character && !/\s/.test(character) && !punctuation.test(character)
   const isBlank = (character: string | undefined) => !!character && /\s/.test(character)
   const escaped = text
     .replace(/_/g, (mark, index: number) => (isLetter(text[index - 1]) && isLetter(text[index + 1]) ? mark : '\0_'))
@@ -248,10 +248,10 @@ function characterBeside(node: Node, side: 'previousSibling' | 'nextSibling'): s
   return textBeside(node, side).at(side === 'nextSibling' ? 0 : -1) ?? ''
 }
 
-const isEdge = (character: string) => character === '' || /\s/.test(character) || PUNCTUATION.test(character)
+const isEdge = (character: string) => character === '' || /\s/.test(character) || punctuation.test(character)
 
 /** Readers take the marks behind a bare address for its end. */
-const ENDS_WITH_ADDRESS = /(?<!\]\()(?:https?:\/\/|www\.)[^\s<>]*$/i
+const endsWithAddress = /(?<!\]\()(?:https?:\/\/|www\.)[^\s<>]*$/i
 
 /**
  * Emphasis by marks where readers will see it as such, else by its tag. `**「a」**b`, for one, is no emphasis:
@@ -260,12 +260,12 @@ const ENDS_WITH_ADDRESS = /(?<!\]\()(?:https?:\/\/|www\.)[^\s<>]*$/i
 function delimited(element: HTMLElement, content: string, mark: string, tag: string): string {
   const [, before = '', inner = '', after = ''] = /^(\s*)([\s\S]*?)(\s*)$/.exec(content) ?? []
   if (!inner) return content
-  const opens = !PUNCTUATION.test(inner.charAt(0)) || isEdge(before || characterBeside(element, 'previousSibling'))
-  const closes = !PUNCTUATION.test(inner.at(-1) ?? '') || isEdge(after || characterBeside(element, 'nextSibling'))
+  const opens = !punctuation.test(inner.charAt(0)) || isEdge(before || characterBeside(element, 'previousSibling'))
+  const closes = !punctuation.test(inner.at(-1) ?? '') || isEdge(after || characterBeside(element, 'nextSibling'))
   const touches =
     (!before && followsMark(element)) ||
     (mark.charAt(0) !== '*' && lengthensMark(element, inner, mark.charAt(0))) ||
-    (mark === '==' && ENDS_WITH_ADDRESS.test(inner))
+    (mark === '==' && endsWithAddress.test(inner))
   const written = opens && closes && !touches ? `${mark}${inner}${mark}` : `<${tag}>${inner}</${tag}>`
   return before + written + after
 }

@@ -13,16 +13,16 @@ import { noteTags } from './noteTags'
 
 /** The dialect of notes: GitHub-flavoured Markdown with formulas, footnotes, highlights and block markers. */
 
-const LINE_FEED = 10
-const BLANK = 32
-const DOLLAR = 36
-const LESS_THAN = 60
-const BRACKET = 91
-const CLOSING_BRACKET = 93
-const CARET = 94
-const EQUALS = 61
+const lineFeed = 10
+const blankCode = 32
+const dollar = 36
+const lessThan = 60
+const bracket = 91
+const closingBracket = 93
+const caret = 94
+const equals = 61
 
-const PUNCTUATION = /[\p{P}\p{S}]/u
+const punctuation = /[\p{P}\p{S}]/u
 
 function textAt(cx: InlineContext, position: number): string {
   return cx.text.slice(position - cx.offset)
@@ -34,7 +34,7 @@ function splitsCode(source: string): boolean {
 }
 
 function parseInlineMath(cx: InlineContext, next: number, position: number): number {
-  if (next !== DOLLAR) return -1
+  if (next !== dollar) return -1
   const rest = textAt(cx, position)
   const display = /^\$\$([\s\S]+?)\$\$/.exec(rest)
   if (display?.[1] && !splitsCode(display[1])) {
@@ -85,18 +85,18 @@ function parseMathBlock(cx: BlockContext, line: Line): boolean {
   return true
 }
 
-const DEFINITION = /^\[\^[^\]\s]+\]:/
-const DEFINED_FOOTNOTES = /^[ \t>]*\[\^([^\]\s]+)\]:/gm
+const definitionPattern = /^\[\^[^\]\s]+\]:/
+const definedFootnotes = /^[ \t>]*\[\^([^\]\s]+)\]:/gm
 
 function opensFootnote(line: Line): boolean {
-  return line.pos === line.basePos && DEFINITION.test(line.text.slice(line.pos))
+  return line.pos === line.basePos && definitionPattern.test(line.text.slice(line.pos))
 }
 
 function parseFootnoteDefinition(cx: BlockContext, line: Line): boolean {
   if (!opensFootnote(line)) return false
   const from = cx.lineStart + line.pos
   const base = line.basePos
-  const label = DEFINITION.exec(line.text.slice(line.pos))?.[0].length ?? 0
+  const label = definitionPattern.exec(line.text.slice(line.pos))?.[0].length ?? 0
   const parts = [cx.elt('FootnoteText', from + label, cx.lineStart + line.text.length)]
   while (cx.nextLine() && (line as Line & { depth: number }).depth >= cx.depth) {
     const blank = !line.text.slice(line.basePos).trim()
@@ -109,7 +109,7 @@ function parseFootnoteDefinition(cx: BlockContext, line: Line): boolean {
   return true
 }
 
-const HTML_BLOCK = new RegExp(
+const htmlBlock = new RegExp(
   `^</?(?:${[
     'address|article|aside|blockquote|body|caption|center|col|colgroup|dd|details|dialog|dir|div|dl|dt|fieldset',
     'figcaption|figure|footer|form|h[1-6]|header|hr|iframe|legend|li|main|menu|nav|ol|optgroup|option|p|param|search',
@@ -119,7 +119,7 @@ const HTML_BLOCK = new RegExp(
 )
 
 /** What no blank line ends, and where it ends. */
-const LONG_HTML: readonly [start: RegExp, end: RegExp][] = [
+const longHtml: readonly [start: RegExp, end: RegExp][] = [
   [/^<!--/, /-->/],
   [/^<\?/, /\?>/],
   [/^<(?:script|style|textarea)(?:\s|>|$)/i, /<\/(?:script|style|textarea)>/i],
@@ -131,11 +131,11 @@ const LONG_HTML: readonly [start: RegExp, end: RegExp][] = [
  * script is text as a whole.
  */
 function parseHtml(cx: BlockContext, line: Line): boolean {
-  const start = line.next === LESS_THAN ? line.text.slice(line.pos) : ''
-  const end = LONG_HTML.find(([opening]) => opening.test(start))?.[1]
+  const start = line.next === lessThan ? line.text.slice(line.pos) : ''
+  const end = longHtml.find(([opening]) => opening.test(start))?.[1]
   const tag = /^<\/?([a-z][a-z0-9]*)/i.exec(start)?.[1]?.toLowerCase() ?? ''
   const isNoteTag = noteTags.has(tag) || tag === 'iframe'
-  if (!end && !(isNoteTag && HTML_BLOCK.test(start))) return false
+  if (!end && !(isNoteTag && htmlBlock.test(start))) return false
   const from = cx.lineStart + line.pos
   const marks = []
   let ended = end?.test(start)
@@ -151,9 +151,9 @@ function parseHtml(cx: BlockContext, line: Line): boolean {
 }
 
 /** Beyond this many marks in one paragraph the rest are text: each may look for its partner among all others. */
-const MOST_MARKS = 20_000
-const MARKS = new Set([...'*_~=[]'].map((mark) => mark.charCodeAt(0)))
-const HTML_ENDS: readonly [start: string, end: string][] = [
+const maxMarks = 20_000
+const marksSet = new Set([...'*_~=[]'].map((mark) => mark.charCodeAt(0)))
+const htmlEnds: readonly [start: string, end: string][] = [
   ['<!--', '-->'],
   ['<?', '?>'],
   ['<![', ']]>'],
@@ -164,13 +164,13 @@ const progress = new WeakMap<InlineContext, ReturnType<typeof progressOf>>()
 
 /** Steps over what the rules below would search the rest of the paragraph for, again and again. */
 function skipSlowText(cx: InlineContext, next: number, position: number): number {
-  if (next === BLANK) {
+  if (next === blankCode) {
     let end = position + 1
-    while (cx.char(end) === BLANK) end += 1
-    return cx.char(end) === LINE_FEED ? -1 : end
+    while (cx.char(end) === blankCode) end += 1
+    return cx.char(end) === lineFeed ? -1 : end
   }
-  if (MARKS.has(next)) return isBeyondLimit(cx) ? position + 1 : -1
-  const end = next === LESS_THAN && HTML_ENDS.find(([start]) => textAt(cx, position).startsWith(start))?.[1]
+  if (marksSet.has(next)) return isBeyondLimit(cx) ? position + 1 : -1
+  const end = next === lessThan && htmlEnds.find(([start]) => textAt(cx, position).startsWith(start))?.[1]
   return !end || comesLater(cx, end, position) ? -1 : position + 1
 }
 
@@ -185,7 +185,7 @@ function progressOf(cx: InlineContext): { marks: number; lastPlaces: Map<string,
 function isBeyondLimit(cx: InlineContext): boolean {
   const own = progressOf(cx)
   own.marks += 1
-  return own.marks > MOST_MARKS
+  return own.marks > maxMarks
 }
 
 function comesLater(cx: InlineContext, text: string, position: number): boolean {
@@ -235,7 +235,7 @@ const dialect: MarkdownConfig = {
       name: 'BlockMarker',
       before: 'Emphasis',
       parse(cx, next, position) {
-        if (next !== CARET || !/^$|\s/.test(cx.slice(position - 1, position))) return -1
+        if (next !== caret || !/^$|\s/.test(cx.slice(position - 1, position))) return -1
         const match = /^\^blk_[\w-]{6,}(?=[ \t]*(?:\n|$))/.exec(textAt(cx, position))
         return match ? cx.addElement(cx.elt('BlockMarker', position, position + match[0].length)) : -1
       },
@@ -244,12 +244,12 @@ const dialect: MarkdownConfig = {
       name: 'Highlight',
       after: 'Emphasis',
       parse(cx, next, position) {
-        if (next !== EQUALS || cx.char(position + 1) !== EQUALS || cx.char(position + 2) === EQUALS) return -1
+        if (next !== equals || cx.char(position + 1) !== equals || cx.char(position + 2) === equals) return -1
         const before = cx.slice(position - 1, position)
         const after = cx.slice(position + 2, position + 3)
         if (before === '=') return -1
         const [spaceBefore, spaceAfter] = [/^\s?$/.test(before), /^\s?$/.test(after)]
-        const [markBefore, markAfter] = [PUNCTUATION.test(before), PUNCTUATION.test(after)]
+        const [markBefore, markAfter] = [punctuation.test(before), punctuation.test(after)]
         const opens = !spaceAfter && (!markAfter || spaceBefore || markBefore)
         const closes = !spaceBefore && (!markBefore || spaceAfter || markAfter)
         return cx.addDelimiter(highlightDelimiter, position, position + 2, opens, closes)
@@ -313,7 +313,7 @@ function parserWith(isDefined: (label: string) => boolean, footnotes: ReadonlySe
       {
         name: 'FootnoteReference',
         parse(cx, next, position) {
-          const [text, id = ''] = (next === BRACKET && /^\[\^([^\]\s]+)\]/.exec(textAt(cx, position))) || []
+          const [text, id = ''] = (next === bracket && /^\[\^([^\]\s]+)\]/.exec(textAt(cx, position))) || []
           if (!text || !footnotes.has(id.toLowerCase())) return -1
           return cx.addElement(cx.elt('FootnoteReference', position, position + text.length))
         },
@@ -321,7 +321,7 @@ function parserWith(isDefined: (label: string) => boolean, footnotes: ReadonlySe
       {
         name: 'LinkEnd',
         parse(cx, next, position) {
-          if (next !== CLOSING_BRACKET) return -1
+          if (next !== closingBracket) return -1
           const { linkStart, imageStart } = InlineContext
           const opening = Math.max(cx.findOpeningDelimiter(linkStart) ?? -1, cx.findOpeningDelimiter(imageStart) ?? -1)
           const delimiter = cx.getDelimiterAt(opening)
@@ -368,14 +368,14 @@ export interface ParsedMarkdown {
 }
 
 /** Lists and quotes within each other on one line; a backslash makes text of the next. */
-const DEEPEST = /^(?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t]))){50}(?=[ \t]*(?:>|[-*+]|\d))/gm
+const maxDeepest = /^(?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t]))){50}(?=[ \t]*(?:>|[-*+]|\d))/gm
 
-const FORMULA = /(?<![\\$\w])\$[^\s$][^$\n]*[^\s$]\$(?![\w$])/g
+const formulaPattern = /(?<![\\$\w])\$[^\s$][^$\n]*[^\s$]\$(?![\w$])/g
 
 /** The bar of a formula ends no cell of a table. For the parser alone another character stands in its place. */
 function withoutBarsInFormulas(text: string): string {
   if (!text.includes('$') || !text.includes('|')) return text
-  const formulas = [...text.matchAll(FORMULA)].filter(([formula]) => formula.includes('|'))
+  const formulas = [...text.matchAll(formulaPattern)].filter(([formula]) => formula.includes('|'))
   if (formulas.length === 0) return text
   const code = findCodeRanges(text)
   let result = ''
@@ -395,10 +395,10 @@ function withoutBarsInFormulas(text: string): string {
 export function parseNoteMarkdown(text: string): ParsedMarkdown {
   const definitions = new Map<string, Definition>()
   const isDefined = (label: string) => definitions.has(referenceLabel(label))
-  const footnotes = new Set([...text.matchAll(DEFINED_FOOTNOTES)].map(([, id = '']) => id.toLowerCase()))
+  const footnotes = new Set([...text.matchAll(definedFootnotes)].map(([, id = '']) => id.toLowerCase()))
   const parser = parserWith(isDefined, footnotes)
   const read = (text: string) => parser.parse(withoutBarsInFormulas(text))
-  let source = text.replace(DEEPEST, '$&\\')
+  let source = text.replace(maxDeepest, '$&\\')
   let tree = read(source)
   const unclosed = findNodes(tree, 'UnclosedMath')
   if (unclosed.length > 0) {

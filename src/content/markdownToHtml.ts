@@ -6,7 +6,7 @@ import { frontMatterAsCode } from './frontMatter'
 import { addressOf, type ParsedMarkdown, parseNoteMarkdown, unescapeMarkdown } from './markdownParser'
 import { findNoteLinkMarkup, noteLinkHtml } from './noteLink'
 import { foreignTagsAsText } from './noteTags'
-import { VIDEO_LINK_LABEL, videoElementHtml } from './schema/video'
+import { videoElementHtml, videoLinkLabel } from './schema/video'
 import { findVideoLines, type VideoLine } from './videoLines'
 
 /**
@@ -51,16 +51,16 @@ const markupTokens = new Set([
 ])
 
 /** Beyond this, short rows stay short. */
-const MOST_CELLS = 1_000_000
+const maxCells = 1_000_000
 
 const inlineTags: Record<string, string> = { Emphasis: 'em', StrongEmphasis: 'strong', Strikethrough: 's' }
 
-const VIDEO_LINK = new RegExp(`^\\[${VIDEO_LINK_LABEL}\\]\\(.*(?:\\n|$)`)
+const videoLink = new RegExp(`^\\[${videoLinkLabel}\\]\\(.*(?:\\n|$)`)
 
 /** A block id and the white space before it, at the end of a text. */
-const ENDING_MARKER = /(?:^|(?<!\s)\s+)\^(blk_[\w-]{6,})\s*$/
+const endingMarker = /(?:^|(?<!\s)\s+)\^(blk_[\w-]{6,})\s*$/
 
-const CALLOUT = /^<p([^>]*)>\s*(\[!([\w-]+)\][+-]?)[ \t]*/
+const calloutPattern = /^<p([^>]*)>\s*(\[!([\w-]+)\][+-]?)[ \t]*/
 
 interface Rendered {
   html: string
@@ -164,7 +164,7 @@ class MarkdownRenderer {
   private isVideoLink(node: SyntaxNode, previous: string | undefined): boolean {
     return (
       node.name === 'Paragraph' &&
-      VIDEO_LINK.test(this.textOf(node)) &&
+      videoLink.test(this.textOf(node)) &&
       /^<div [^>]*data-video-platform=/.test(previous ?? '')
     )
   }
@@ -192,10 +192,10 @@ class MarkdownRenderer {
         return bare('<hr>')
       case 'HTMLBlock': {
         const source = foreignTagsAsText(this.withLinks(this.withoutQuoteMarks(node)))
-        const html = source.replace(ENDING_MARKER, '')
+        const html = source.replace(endingMarker, '')
         // A picture with a line of its own has a paragraph of its own, however it is written.
         const isPicture = this.use === 'document' && /^\s*(?:<img\b[^>]*>\s*)+$/i.test(html)
-        return { html: isPicture ? `<p>${html.trim()}</p>` : html, blockId: ENDING_MARKER.exec(source)?.[1] ?? null }
+        return { html: isPicture ? `<p>${html.trim()}</p>` : html, blockId: endingMarker.exec(source)?.[1] ?? null }
       }
       case 'Table':
         return this.table(node)
@@ -216,12 +216,12 @@ class MarkdownRenderer {
       default: {
         const text = this.withoutComment(this.withoutQuoteMarks(node))
         if (!text.trim()) return bare('')
-        const blockId = ENDING_MARKER.exec(text)?.[1] ?? null
+        const blockId = endingMarker.exec(text)?.[1] ?? null
         const marker = node.getChild('TaskMarker')
         if (marker && this.use === 'document') {
           return { html: `<p>${this.prose(this.textOf(marker))}${this.inline(node).html}</p>`, blockId }
         }
-        return { html: `<p>${this.prose(text.replace(ENDING_MARKER, ''))}</p>`, blockId }
+        return { html: `<p>${this.prose(text.replace(endingMarker, ''))}</p>`, blockId }
       }
     }
   }
@@ -231,7 +231,7 @@ class MarkdownRenderer {
    * null: it is an ordinary quote.
    */
   private callout(html: string): string | null {
-    const [start, attributes = '', marker = '', word = ''] = CALLOUT.exec(html) ?? []
+    const [start, attributes = '', marker = '', word = ''] = calloutPattern.exec(html) ?? []
     const kind = start && calloutKindOf(word)
     if (!kind) return null
     const end = html.indexOf('</p>')
@@ -348,7 +348,7 @@ class MarkdownRenderer {
       .filter((row) => row.length > 0)
     // A row may be longer than the titles: its last cells have text, too.
     const longest = rows.reduce((most, row) => Math.max(most, row.length), titles.length)
-    const added = longest * rows.length < MOST_CELLS ? longest : 0
+    const added = longest * rows.length < maxCells ? longest : 0
     const whole = (row: string[]) => Array.from({ length: Math.max(added, row.length) }, (_, at) => row[at] ?? '')
     const write = (cells: string[], tag: string) =>
       `<tr>${cells.map((cell, column) => `<${tag}${aligns[column] ?? ''}>${cell}</${tag}>`).join('')}</tr>`
@@ -391,7 +391,7 @@ class MarkdownRenderer {
 
   private footnoteDefinition(node: SyntaxNode): string {
     const id = escapeHtmlText(/^\[\^([^\]]+)\]/.exec(this.textOf(node))?.[1] ?? '')
-    const text = this.linesOf(node, 'FootnoteText').replace(ENDING_MARKER, '').trim()
+    const text = this.linesOf(node, 'FootnoteText').replace(endingMarker, '').trim()
     const attributes = `data-footnote-def="${id}" data-footnote-identifier="${id}"`
     const written = this.asWritten(text)
     const shown = this.use === 'page' ? footnoteToHtml(written) : escapeHtmlText(written)

@@ -1,14 +1,14 @@
 import { stripBlockMarkers } from './blockMarkers'
 import { findCodeRanges } from './codeRanges'
-import { findNoteLinkMarkup, NOTE_LINK_LABEL } from './noteLink'
+import { findNoteLinkMarkup, noteLinkLabel } from './noteLink'
 import { noteTags } from './noteTags'
 
 /*
  * Each of these patterns gives up at the next mark of its own kind, so that none runs over the whole text from each. Long
  * stretches go by a single class: a choice for each character would run out of stack within a picture's data.
  */
-export const LABEL = String.raw`\[([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]`
-export const TARGET = String.raw`\([^()\n]*(?:\([^()\n]*\)[^()\n]*)*\)`
+export const label = String.raw`\[([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]`
+export const target = String.raw`\([^()\n]*(?:\([^()\n]*\)[^()\n]*)*\)`
 /** Text between two marks that touch it, within one paragraph. */
 const marked = (mark: string, inner: string) =>
   `${mark}(?=[^\\s${inner}])([^${inner}\\n]*(?:\\n(?![ \\t]*\\n)[^${inner}\\n]*)*[^\\s${inner}])${mark}`
@@ -19,8 +19,8 @@ const between = '(?:</?(?:p|div|h[1-6]|ul|ol|li|table|thead|tbody|tr|t[dh]|block
 /** In this order, over the whole text. */
 const replacements: readonly [RegExp, string | ((...match: string[]) => string)][] = [
   [/^[ \t]*@\[video\]\(\s*\S+?(?:\s+"([^"\n]*)")?\s*\)/gm, '$1'],
-  [new RegExp(`!${LABEL}${TARGET}`, 'g'), '$1'],
-  [new RegExp(`${LABEL}${TARGET}`, 'g'), '$1'],
+  [new RegExp(`!${label}${target}`, 'g'), '$1'],
+  [new RegExp(`${label}${target}`, 'g'), '$1'],
   [/<([a-z][a-z0-9+.-]*:[^\s<>]*|[^\s<>@]+@[^\s<>]+)>/gi, '$1'],
   [new RegExp(`^${between}`, 'gim'), ''],
   [new RegExp(between, 'gi'), ' '],
@@ -46,7 +46,7 @@ const replacements: readonly [RegExp, string | ((...match: string[]) => string)]
  * The bare text of a Markdown body: for previews, counts and search. Fenced code is left out.
  * `linkLabel` stands for note links without a text of their own.
  */
-export function markdownToPlainText(markdown: string, linkLabel = NOTE_LINK_LABEL): string {
+export function markdownToPlainText(markdown: string, linkLabel = noteLinkLabel): string {
   if (!markdown) return ''
   // Text that is no markup any more waits behind NUL characters until all patterns have run.
   const kept: string[] = []

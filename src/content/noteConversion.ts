@@ -5,7 +5,7 @@ import { closesFence, type Fence, openingFence } from './codeRanges'
 import { markdownToPlainText, markdownToTiptapJSON, normalizeToMarkdown } from './contentFormat'
 import { detectFormat, EMPTY_RICH_TEXT_DOC, type RichTextDocument, type RichTextNode } from './formats'
 import { getInlineImageSchema } from './headlessExtensions'
-import { NOTE_LINK_LABEL, noteLinkRel, noteLinkTitle } from './noteLink'
+import { noteLinkLabel, noteLinkRel, noteLinkTitle } from './noteLink'
 
 export interface ConvertedNoteContent {
   content: string
@@ -32,7 +32,7 @@ async function withLinkTitles(document: RichTextDocument): Promise<RichTextDocum
   const collect = (node: RichTextNode) => {
     for (const { type, attrs } of node.marks ?? []) {
       const isAuto = type === 'link' && String(attrs?.rel).includes(noteLinkRel('auto'))
-      if (isAuto && node.text === NOTE_LINK_LABEL) links.push({ node, href: String(attrs?.href) })
+      if (isAuto && node.text === noteLinkLabel) links.push({ node, href: String(attrs?.href) })
     }
     node.content?.forEach(collect)
   }
@@ -86,17 +86,17 @@ function isMarkdown(content: string | null | undefined, stored: ContentFormat | 
   return stored === 'markdown' && detectFormat(content) === 'html' && !/^\s*<(?:!doctype|html)\b/i.test(content ?? '')
 }
 
-const HEX = '[0-9a-f]'
-const MARKER = `\\^blk_${HEX}{8}-${HEX}{4}-${HEX}{4}-${HEX}{4}-${HEX}{8,12}`
-const MARKERS_AT_LINE_END = new RegExp(`(?<![ \\t])[ \\t]*${MARKER}(?:[ \\t]*${MARKER})*[ \\t]*$`, 'gim')
+const hex = '[0-9a-f]'
+const marker = `\\^blk_${hex}{8}-${hex}{4}-${hex}{4}-${hex}{4}-${hex}{8,12}`
+const markersAtLineEnd = new RegExp(`(?<![ \\t])[ \\t]*${marker}(?:[ \\t]*${marker})*[ \\t]*$`, 'gim')
 /** Blanks at the end of a line; two of them between lines of text are a line break. */
-const BLANKS_AT_LINE_END = /(?<![ \t])[ \t]+$/gm
+const blanksAtLineEnd = /(?<![ \t])[ \t]+$/gm
 
 /** Takes out what only the other format, or an export, had put into the text. */
 export function cleanConvertedMarkdown(markdown: string | null | undefined): string {
   const text = (markdown ?? '').replace(/\r\n?/g, '\n')
-  const unmarked = text.replace(MARKERS_AT_LINE_END, (markers) => (markers.endsWith('  ') ? '  ' : ''))
-  const tidy = unmarked.replace(BLANKS_AT_LINE_END, (blanks, at: number) => {
+  const unmarked = text.replace(markersAtLineEnd, (markers) => (markers.endsWith('  ') ? '  ' : ''))
+  const tidy = unmarked.replace(blanksAtLineEnd, (blanks, at: number) => {
     const isBreak =
       blanks.endsWith('  ') && at > 0 && unmarked[at - 1] !== '\n' && isTextBelow(unmarked, at + blanks.length)
     return isBreak ? '  ' : ''

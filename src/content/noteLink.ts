@@ -32,13 +32,13 @@ export interface NoteLinkMarkup extends NoteLinkTarget {
 }
 
 /** What a link without an alias reads until its target's title is known. */
-export const NOTE_LINK_LABEL = '关联笔记'
+export const noteLinkLabel = '关联笔记'
 
-const TARGET = /^note:([0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12})(?:#blk:([a-z0-9_-]+))?$/i
-const MARKUP = /(!?)\[\[(note:([0-9a-f-]{36})(?:#blk:([a-z0-9_-]+))?)(?:\|((?:\\\]|[^\][]|\[(?!\[note:))*))?\]\]/gi
+const targetPattern = /^note:([0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12})(?:#blk:([a-z0-9_-]+))?$/i
+const markup = /(!?)\[\[(note:([0-9a-f-]{36})(?:#blk:([a-z0-9_-]+))?)(?:\|((?:\\\]|[^\][]|\[(?!\[note:))*))?\]\]/gi
 
 export function parseNoteLink(href: string): NoteLinkTarget | null {
-  const match = TARGET.exec(href)
+  const match = targetPattern.exec(href)
   return match?.[1] ? { noteId: match[1].toLowerCase(), blockId: match[2] ?? null } : null
 }
 
@@ -56,14 +56,14 @@ export function titleModeFor(alias: string): NoteLinkTitleMode {
   return alias.trim() ? 'alias' : 'auto'
 }
 
-const SHOWN_BLOCK_TEXT = 80
+const shownBlockText = 80
 
 /** The text of a link in rich text that follows its target's title. */
 export function noteLinkTitle(
   note: { title: string },
   block?: { blockType: string; plainText?: string | null } | null,
 ): string {
-  return block ? `${note.title} > ${block.plainText?.slice(0, SHOWN_BLOCK_TEXT) || block.blockType}` : note.title
+  return block ? `${note.title} > ${block.plainText?.slice(0, shownBlockText) || block.blockType}` : note.title
 }
 
 /** The `rel` of a note link: the only place where rich text keeps the title mode. */
@@ -92,7 +92,7 @@ export function findNoteLinkMarkup(markdown: string): NoteLinkMarkup[] {
   const code = findCodeRanges(markdown)
   const found: NoteLinkMarkup[] = []
   let codeIndex = 0
-  for (const match of markdown.matchAll(MARKUP)) {
+  for (const match of markdown.matchAll(markup)) {
     const from = match.index
     const to = from + match[0].length
     while ((code[codeIndex]?.to ?? Number.POSITIVE_INFINITY) <= from) codeIndex += 1
@@ -116,6 +116,6 @@ export function noteLinkHtml({ href, alias, embed }: Pick<NoteLinkMarkup, 'href'
   const target = escapeHtmlText(href)
   if (embed) return `<div data-sorna-block-embed="${target}"></div>`
   const mode = titleModeFor(alias)
-  const label = escapeHtmlText(alias || NOTE_LINK_LABEL)
+  const label = escapeHtmlText(alias || noteLinkLabel)
   return `<a href="${target}" data-sorna-title-mode="${mode}" rel="${noteLinkRel(mode)}">${label}</a>`
 }

@@ -13,11 +13,11 @@ export const noteTags: ReadonlySet<string> = new Set(
     .split(/\s+/),
 )
 
-const ATTRIBUTES = `[^"'<>]*(?:(?:"[^"]*"|'[^']*')[^"'<>]*)*`
-const MARKUP = new RegExp(`<iframe\\s[^<>]*></iframe>|<(?:/?([a-z][a-z0-9]*)(?=[\\s/>])${ATTRIBUTES}>)?`, 'gi')
+const attributes = `[^"'<>]*(?:(?:"[^"]*"|'[^']*')[^"'<>]*)*`
+const markupPattern = new RegExp(`<iframe\\s[^<>]*></iframe>|<(?:/?([a-z][a-z0-9]*)(?=[\\s/>])${attributes}>)?`, 'gi')
 
 export function foreignTagsAsText(html: string): string {
-  return html.replace(MARKUP, (markup: string, name = '') =>
+  return html.replace(markupPattern, (markup: string, name = '') =>
     noteTags.has(name.toLowerCase()) || isPlayer(markup) ? markup : escapeHtmlText(markup),
   )
 }

@@ -95,7 +95,7 @@ function keepLinksOfCode(body: HTMLElement): void {
   }
 }
 
-const NOT_FIRST_IN_ITEM = [
+const notFirstInItem = [
   'h1,h2,h3,h4,h5,h6,ul,ol,pre,blockquote,table,hr,img,video,iframe',
   '[data-math-block],[data-sorna-block-embed],[data-video-platform],[data-footnote-def]',
 ].join()
@@ -105,7 +105,7 @@ function openListItems(body: HTMLElement): void {
   for (const item of body.querySelectorAll('li')) {
     const content = item.querySelector(':scope > label + div') ?? item
     const first = [...content.childNodes].find((node) => node.nodeType === 1 || node.textContent?.trim())
-    if (first && 'matches' in first && (first as Element).matches(NOT_FIRST_IN_ITEM)) {
+    if (first && 'matches' in first && (first as Element).matches(notFirstInItem)) {
       first.before(body.ownerDocument.createElement('p'))
     }
   }

@@ -6,19 +6,19 @@ import { noteTags } from './noteTags'
 
 const words = (text: string) => text.trim().split(/\s+/)
 
-const ADDRESS_ATTRIBUTES = ['href', 'src', 'poster', 'cite']
-const OTHER_ATTRIBUTES = words(`
+const addressAttributes = ['href', 'src', 'poster', 'cite']
+const otherAttributes = words(`
   class id dir lang title target rel name alt width height style loading referrerpolicy controls preload colspan
   rowspan scope type datetime start
 `)
 
 const editorProfile: Config = {
   ALLOWED_TAGS: [...noteTags],
-  ALLOWED_ATTR: [...ADDRESS_ATTRIBUTES, ...OTHER_ATTRIBUTES],
+  ALLOWED_ATTR: [...addressAttributes, ...otherAttributes],
   ALLOWED_URI_REGEXP:
     /^(?:https?:|mailto:|note:|\/api\/attachments\/|data:image\/(?:png|jpeg|jpg|gif|webp|bmp|avif)(?:;|$))/i,
   // The sanitiser would look for an address in every attribute.
-  ADD_URI_SAFE_ATTR: OTHER_ATTRIBUTES,
+  ADD_URI_SAFE_ATTR: otherAttributes,
 }
 
 function createPurifier(): typeof DOMPurify {
@@ -41,7 +41,7 @@ export function sanitize(html: string, settings: Config = {}): string {
  * The class names that notes have themselves. Any other would reach the application's own styles: a card of a web page
  * would lie over the note, and a link could cover the window.
  */
-const NOTE_CLASS =
+const noteClass =
   /^(?:language-\S+|(?:contains-)?task-list(?:-item)?|task-item|highlight-mark|video-embed|callout(?:-title)?)$/
 
 /** The sanitiser lets pictures hold any data, and a drawing among them could hold more than a picture. */
@@ -62,7 +62,7 @@ function createNotePurifier(dropData = dropForeignData): typeof DOMPurify {
   purifier.addHook('uponSanitizeAttribute', (_, attribute) => {
     if (attribute.attrName !== 'class') return
     attribute.attrValue = words(attribute.attrValue)
-      .filter((name) => NOTE_CLASS.test(name))
+      .filter((name) => noteClass.test(name))
       .join(' ')
     attribute.keepAttr = attribute.attrValue !== ''
   })
@@ -115,7 +115,7 @@ export function sanitizeSharedHtml(html: string): DocumentFragment {
     guestPurifier.addHook('uponSanitizeAttribute', (_, attribute) => {
       if (attribute.attrName !== 'class') return
       attribute.attrValue = words(attribute.attrValue)
-        .filter((name) => NOTE_CLASS.test(name) || /^(?:shared-|hljs)/.test(name) || /^[a-z]+_$/.test(name))
+        .filter((name) => noteClass.test(name) || /^(?:shared-|hljs)/.test(name) || /^[a-z]+_$/.test(name))
         .join(' ')
       attribute.keepAttr = attribute.attrValue !== ''
     })
@@ -127,8 +127,8 @@ export function sanitizeSharedHtml(html: string): DocumentFragment {
   return guestPurifier.sanitize(html, {
     ...editorProfile,
     ALLOWED_TAGS: [...noteTags, 'input', 'button'],
-    ALLOWED_ATTR: [...ADDRESS_ATTRIBUTES, ...OTHER_ATTRIBUTES, 'disabled', 'checked'],
-    ADD_URI_SAFE_ATTR: [...OTHER_ATTRIBUTES, 'disabled', 'checked'],
+    ALLOWED_ATTR: [...addressAttributes, ...otherAttributes, 'disabled', 'checked'],
+    ADD_URI_SAFE_ATTR: [...otherAttributes, 'disabled', 'checked'],
     ALLOWED_URI_REGEXP:
       /^(?:https?:|\/\/|mailto:|tel:|sms:|note:|blob:|#|\/api\/attachments\/|data:image\/(?:png|jpeg|jpg|gif|webp|bmp|avif)(?:;|$))/i,
     RETURN_DOM_FRAGMENT: true,

@@ -57,12 +57,12 @@ function readBlocks(content: string): RichTextNode[] | null {
 
 export const isSectionContent = (content: string) => readBlocks(content) !== null
 
-const OPENING = '{"type":"doc","content":['
-const END = ']}'
+const opening = '{"type":"doc","content":['
+const end = ']}'
 
 /** The whole note from the texts of its sections; null when one of them is no document. */
 export function assembleWindowedDocument(contents: readonly string[]): string | null {
-  const isWhole = contents.every((text) => text.startsWith(OPENING) && text.endsWith(END) && isSectionContent(text))
-  const blocks = contents.map((text) => text.slice(OPENING.length, -END.length)).filter(Boolean)
-  return isWhole ? OPENING + blocks.join() + END : null
+  const isWhole = contents.every((text) => text.startsWith(opening) && text.endsWith(end) && isSectionContent(text))
+  const blocks = contents.map((text) => text.slice(opening.length, -end.length)).filter(Boolean)
+  return isWhole ? opening + blocks.join() + end : null
 }

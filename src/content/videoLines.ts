@@ -9,13 +9,13 @@ export interface VideoLine {
   name: string
 }
 
-const VIDEO_LINE = /^([ \t]*)@\[video\]\(\s*(\S+?)(?:\s+"((?:\\.|[^"\\])*)")?\s*\)[ \t]*\r?$/gm
-const VIDEO_EXTENSIONS = new Set(['mp4', 'webm', 'ogg', 'ogv', 'm4v', 'mov'])
+const videoLine = /^([ \t]*)@\[video\]\(\s*(\S+?)(?:\s+"((?:\\.|[^"\\])*)")?\s*\)[ \t]*\r?$/gm
+const videoExtensions = new Set(['mp4', 'webm', 'ogg', 'ogv', 'm4v', 'mov'])
 
 /** Those in code, too. */
 export function findVideoLines(text: string): VideoLine[] {
   if (!text.includes('@[video](')) return []
-  return [...text.matchAll(VIDEO_LINE)].flatMap((match) => {
+  return [...text.matchAll(videoLine)].flatMap((match) => {
     const [line, indent = '', address = '', name] = match
     const src = playableAddress(address)
     const from = match.index + indent.length
@@ -38,7 +38,7 @@ function playableAddress(address: string): string | null {
   if (address.startsWith('/api/attachments/')) return toInlineAttachmentUrl(address)
   if (!/^https?:/i.test(address) || !URL.canParse(address)) return null
   const extension = /\.([^./]*)$/.exec(new URL(address).pathname)?.[1]?.toLowerCase()
-  return extension && VIDEO_EXTENSIONS.has(extension) ? address : null
+  return extension && videoExtensions.has(extension) ? address : null
 }
 
 function videoName(address: string, quoted: string | undefined): string {

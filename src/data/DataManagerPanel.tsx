@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { User } from '@/api/records'
 import type { Workspace } from '@/api/routes/accounts'
-import { PERSONAL_WORKSPACE } from '@/api/session'
+import { personalWorkspace } from '@/api/session'
 import { RemoteImageLocalizationCard } from '@/import/remoteImages/RemoteImageLocalizationCard'
 import { TaskDataCard } from '@/tasks/transfer/TaskDataCard'
 import { Select } from '@/ui/Select'
@@ -28,7 +28,7 @@ export function DataManagerPanel() {
   const [user, setUser] = useState<Partial<User> | null>()
   /** What is open here: nobody's notes land where they didn't look. */
   const current = useCurrentWorkspace()
-  const isInTeam = current !== PERSONAL_WORKSPACE
+  const isInTeam = current !== personalWorkspace
   const [scope, setScope] = useState<DataScope>(isInTeam ? 'workspace' : 'personal')
   const [tab, setTab] = useState<DataManagerTab>('export')
   const [workspaces, setWorkspaces] = useState<Workspace[]>([])
@@ -70,7 +70,7 @@ export function DataManagerPanel() {
   const isAdmin = user?.role === 'admin'
   const chosen = workspaces.find(({ id }) => id === workspaceId)
   const target: ScopeTarget = {
-    workspaceId: scope === 'personal' ? PERSONAL_WORKSPACE : scope === 'workspace' ? workspaceId : '',
+    workspaceId: scope === 'personal' ? personalWorkspace : scope === 'workspace' ? workspaceId : '',
     name: scope === 'personal' ? t('dataManager.scope.personal') : (chosen?.name ?? t('dataManager.scope.workspace')),
     isExportOff: !isAdmin && user?.personalExportEnabled === false,
     isImportOff: !isAdmin && user?.personalImportEnabled === false,

@@ -2,7 +2,7 @@ import './texts'
 import { Package, PackageOpen } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { PERSONAL_WORKSPACE } from '@/api/session'
+import { personalWorkspace } from '@/api/session'
 import { exportAllNotes } from '@/export/exportService'
 import { downloadSpacePackage } from '@/export/package/downloadSpacePackage'
 import type { TransferProgress } from '@/lib/transferProgress'
@@ -31,7 +31,7 @@ export function ScopeExport({ target }: { target: ScopeTarget }) {
   const exportPackage = async () => {
     setRunning('package')
     try {
-      await downloadSpacePackage(target.workspaceId || PERSONAL_WORKSPACE)
+      await downloadSpacePackage(target.workspaceId || personalWorkspace)
       toast.success(t('scopeExport.success'))
     } catch (error) {
       console.error('[SornaPackageExport] Failed:', error)

@@ -1,11 +1,11 @@
 import { api } from '@/api'
 
 const pause = 1000
-const mostTries = 60
+const maxTries = 60
 
 /** Waits while the server begins again on other data; whatever is asked before that fails. */
 export async function serverBack(): Promise<void> {
-  for (let tries = 0; tries < mostTries; tries++) {
+  for (let tries = 0; tries < maxTries; tries++) {
     const isBack = await api.getVersion().then(
       () => true,
       () => false,

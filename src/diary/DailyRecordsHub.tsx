@@ -3,7 +3,7 @@ import './journal/texts'
 import { CalendarDays, Clock, NotebookPen, Zap } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { getCurrentWorkspace, PERSONAL_WORKSPACE, WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { getCurrentWorkspace, personalWorkspace, workspaceChangedEvent } from '@/api/session'
 import { dateKeyFromToday } from '@/lib/dateKeys'
 import { on } from '@/lib/events'
 import { resolveJournalScope } from '@/notes/journals/journals'
@@ -18,7 +18,7 @@ import { MomentsCalendar } from './moments/calendar/MomentsCalendar'
 import { unsentFor } from './moments/newMoment'
 import { DiaryTimeline, type LocatedMoment } from './moments/timeline/DiaryTimeline'
 
-const VIEW_KEY = 'sorna.dailyRecords.view'
+const viewKey = 'sorna.dailyRecords.view'
 const tabs = [
   { key: 'moments', icon: Zap },
   { key: 'calendar', icon: CalendarDays },
@@ -35,7 +35,7 @@ const days = [
 
 function loadDailyRecordsView(): DailyRecordsView {
   try {
-    const stored = localStorage.getItem(VIEW_KEY)
+    const stored = localStorage.getItem(viewKey)
     return tabs.find(({ key }) => key === stored)?.key ?? 'moments'
   } catch {
     return 'moments'
@@ -44,7 +44,7 @@ function loadDailyRecordsView(): DailyRecordsView {
 
 function saveDailyRecordsView(view: DailyRecordsView): void {
   try {
-    localStorage.setItem(VIEW_KEY, view)
+    localStorage.setItem(viewKey, view)
   } catch {
     // The choice then lasts as long as the page.
   }
@@ -64,7 +64,7 @@ export function DailyRecordsHub() {
   const dateField = useRef<HTMLInputElement>(null)
   useEffect(
     () =>
-      on(WORKSPACE_CHANGED_EVENT, () => {
+      on(workspaceChangedEvent, () => {
         setWorkspaceId(getCurrentWorkspace())
         setScope(resolveJournalScope())
       }),
@@ -168,7 +168,7 @@ export function DailyRecordsHub() {
             onWriteMoment={writeMomentOn}
             journalScope={scope}
             onJournalScopeChange={setScope}
-            activeWorkspaceId={workspaceId === PERSONAL_WORKSPACE ? null : workspaceId}
+            activeWorkspaceId={workspaceId === personalWorkspace ? null : workspaceId}
           />
         )}
       </div>

@@ -3,8 +3,8 @@ import { type RefObject, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useRichTextEditor } from './editorContext'
 
-const WANTED_FROM = 240
-const SHADOW_FROM = 4
+const wantedFrom = 240
+const shadowFrom = 4
 
 interface Scrolled {
   sheet: RefObject<HTMLElement | null>
@@ -13,14 +13,14 @@ interface Scrolled {
 /** Follows the sheet's scrolling, and offers the way back once it is long. */
 export function BackToTop({ sheet }: Scrolled) {
   const { session, isCompact } = useRichTextEditor()
-  const isBelow = useScrolledBeyond(sheet, SHADOW_FROM)
+  const isBelow = useScrolledBeyond(sheet, shadowFrom)
   useEffect(() => session.isScrolled.set(isBelow), [session, isBelow])
   return !isCompact && <ToTopButton sheet={sheet} />
 }
 
 export function ToTopButton({ sheet, ...marks }: Scrolled & { 'data-windowed-back-to-top'?: 'true' }) {
   const { t } = useTranslation()
-  if (!useScrolledBeyond(sheet, WANTED_FROM)) return null
+  if (!useScrolledBeyond(sheet, wantedFrom)) return null
   const label = t('tiptap.backToTop')
   return (
     <button

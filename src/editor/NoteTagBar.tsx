@@ -10,7 +10,7 @@ import { useFieldLayer } from '@/ui/layers'
 import { NoteTagColorPicker } from './NoteTagColorPicker'
 
 const TAG_NAME_MAX_LENGTH = 30
-const HIDE_DELAY = 200
+const hideDelay = 200
 
 interface NoteTagBarProps {
   noteId: string
@@ -124,7 +124,7 @@ export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) 
           }}
           onBlur={() => {
             typing.onBlur()
-            hiding.current = setTimeout(() => setOpen(false), HIDE_DELAY)
+            hiding.current = setTimeout(() => setOpen(false), hideDelay)
           }}
           className="h-[22px] w-24 bg-transparent text-primary text-sm outline-none placeholder:text-tertiary max-md:text-[16px]"
         />

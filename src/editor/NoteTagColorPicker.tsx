@@ -2,15 +2,15 @@ import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { TagColorPicker } from '@/ui/TagColorPicker'
 
-const WIDTH = 180
-const HEIGHT = 80
-const GAP = 4
+const width = 180
+const height = 80
+const gap = 4
 
 /** Below the dot, or above it where there is more room. */
 function placeColorPicker(dot: Pick<DOMRect, 'top' | 'bottom' | 'left' | 'width'>) {
   const roomBelow = window.innerHeight - dot.bottom
-  const isAbove = roomBelow < HEIGHT + 8 && dot.top > roomBelow
-  return { x: dot.left + dot.width / 2 - WIDTH / 2, y: isAbove ? dot.top - HEIGHT - GAP : dot.bottom + GAP }
+  const isAbove = roomBelow < height + 8 && dot.top > roomBelow
+  return { x: dot.left + dot.width / 2 - width / 2, y: isAbove ? dot.top - height - gap : dot.bottom + gap }
 }
 
 interface NoteTagColorPickerProps {

@@ -95,13 +95,13 @@ function SavingEditor({ ref, ...inputs }: RichTextEditorInputs) {
   )
 }
 
-const BLOCK_SWITCH = 'sorna.tiptap_block_patch_v1'
+const blockSwitch = 'sorna.tiptap_block_patch_v1'
 
 /** Long notes only, unless this device says otherwise: short ones travel whole just as quickly. */
 function savesByBlocks({ note, editable }: RichTextEditorInputs): boolean {
   const { noteId, decision } = getEditorRuntimeState()
   if (!editable || noteId !== note.id || (note.contentFormat || 'tiptap-json') !== 'tiptap-json') return false
-  const chosen = (readChoice(BLOCK_SWITCH) ?? '').trim().toLowerCase()
+  const chosen = (readChoice(blockSwitch) ?? '').trim().toLowerCase()
   if (['0', 'off', 'false', 'disabled'].includes(chosen)) return false
   if (['1', 'on', 'true', 'enabled'].includes(chosen)) return true
   return decision.mode === 'viewport-optimized' || decision.mode === 'lightweight-edit'

@@ -9,10 +9,10 @@ import {
   StepMap,
   StepResult,
 } from '@tiptap/pm/transform'
-import { BLOCK_ID_TYPES, deriveMissingIds } from '@/content/derivedIds'
+import { blockIdTypes, deriveMissingIds } from '@/content/derivedIds'
 import { blockId, generateBlockId } from '@/content/schema/blockId'
 
-const carriesId = new Set(BLOCK_ID_TYPES)
+const carriesId = new Set(blockIdTypes)
 
 /** Gives every block an id of its own, in the same step as the change that made the block. */
 export const blockIds = blockId.extend({

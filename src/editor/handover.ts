@@ -19,7 +19,7 @@ interface Left {
   earlier: Node[]
 }
 
-const STEPS_TAKEN = 50
+const stepsTaken = 50
 
 /** Carries caret, focus and what can be undone from the editors of a note to the one that takes their place. */
 export class Handover {
@@ -61,7 +61,7 @@ function findEarlier(start: EditorState): Node[] {
   const earlier: Node[] = []
   let state = start
   const step = () => undo(state, (transaction) => (state = state.apply(transaction)))
-  while (earlier.length < STEPS_TAKEN && step()) earlier.push(state.doc)
+  while (earlier.length < stepsTaken && step()) earlier.push(state.doc)
   return earlier
 }
 

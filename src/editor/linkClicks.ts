@@ -6,7 +6,7 @@ import type { EditorSession } from './editorSession'
 import { isEditorWritable } from './isEditorWritable'
 import { keepBlockNavigation } from './nodes/links/blockNavigation'
 
-const ATTACHMENT = /^\/api\/attachments\/([0-9a-fA-F-]{36})/
+const attachment = /^\/api\/attachments\/([0-9a-fA-F-]{36})/
 
 const contactLabels = {
   mailto: 'editor.linkTargets.mail',
@@ -20,7 +20,7 @@ export function handleLinkClick(session: EditorSession, event: MouseEvent): bool
   const href = link?.getAttribute('href') ?? ''
   if (!href) return false
 
-  if (ATTACHMENT.test(href)) {
+  if (attachment.test(href)) {
     event.preventDefault()
     openAttachmentLink(session, href)
     return true
@@ -43,7 +43,7 @@ export function handleLinkClick(session: EditorSession, event: MouseEvent): bool
 
 /** Looks into a file, where that is possible, or opens it in a window of its own. */
 export function openAttachmentLink(session: EditorSession, href: string): void {
-  const [, id] = ATTACHMENT.exec(href) ?? []
+  const [, id] = attachment.exec(href) ?? []
   const replaceWordFile = async (file: File) => {
     const command = await loadCode(() => import('./commands/replaceWordFile'))
     // The file stays on screen, for another try.

@@ -54,7 +54,7 @@ export function parseLinkAnswer(answer: string): LinkAnswer {
   return { address, href: isWhole ? address : `https://${address}`, title: title || null }
 }
 
-const NEW_LINK = 'https://'
+const newLink = 'https://'
 
 /** Asks for the link of the selection, or of the given range: sets it, changes it, or removes it for an empty answer. */
 export async function editLink(session: EditorSession, range?: { from: number; to: number }): Promise<void> {
@@ -67,13 +67,13 @@ export async function editLink(session: EditorSession, range?: { from: number; t
     const answer = await showPromptDialog({
       title: t('tiptap.link'),
       placeholder: t('editor.linkPlaceholder'),
-      defaultValue: href ? `${href}${title ? ` "${title}"` : ''}` : NEW_LINK,
+      defaultValue: href ? `${href}${title ? ` "${title}"` : ''}` : newLink,
       confirmText: t('common.confirm'),
       cancelText: t('common.cancel'),
       allowEmpty: true,
     })
     // Left as it was offered, the field holds no address yet.
-    if (answer === null || answer.trim() === NEW_LINK) return
+    if (answer === null || answer.trim() === newLink) return
     if (!place?.active || !session.editor) {
       toast.error(t('tiptap.attachmentInsertPositionLost'))
       return

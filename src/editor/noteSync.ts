@@ -18,7 +18,7 @@ import {
 import { SavePace } from './savePace'
 import { getPendingSaveKind, hasUnsavedTitle, shouldSyncTitleInput } from './titleRules'
 
-export const SAVE_DELAY = 500
+export const saveDelay = 500
 
 /** The title field, as far as it is on screen. */
 export interface TitleField {
@@ -65,7 +65,7 @@ export class NoteSync {
     const { view, state } = options.editor
     this.common = { document: state.doc, version: options.note.version }
     this.pace = new SavePace({
-      pause: SAVE_DELAY,
+      pause: saveDelay,
       dom: view.dom,
       isComposing: () => view.composing,
       keep: () => this.options.keep?.(this.read()),

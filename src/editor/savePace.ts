@@ -1,10 +1,10 @@
 /** However long somebody writes without a rest, a crash takes no more than this. */
-const KEEP_WITHIN = 800
+const keepWithin = 800
 /** And so soon others see it. */
-const SAVE_WITHIN = 2000
-const IDLE_PATIENCE = 250
+const saveWithin = 2000
+const idleTimeout = 250
 /** An input method that ends without a word. */
-const WORD_PATIENCE = 500
+const wordTimeout = 500
 
 export interface PaceHost<Answer> {
   /** A rest in typing so long lets the text leave. */
@@ -22,7 +22,7 @@ export interface PaceHost<Answer> {
 
 /** Between two keys: writing down a long text takes a moment. */
 function whenIdle(work: () => void): void {
-  if (typeof requestIdleCallback === 'function') requestIdleCallback(work, { timeout: IDLE_PATIENCE })
+  if (typeof requestIdleCallback === 'function') requestIdleCallback(work, { timeout: idleTimeout })
   else work()
 }
 
@@ -50,9 +50,9 @@ export class SavePace<Answer> {
     this.keepTimer ??= setTimeout(() => {
       this.keepTimer = undefined
       whenIdle(() => this.since !== undefined && this.host.keep())
-    }, KEEP_WITHIN)
+    }, keepWithin)
     if (this.isDue) return
-    const rest = Math.min(this.host.pause, Math.max(0, this.since + (this.host.saveWithin ?? SAVE_WITHIN) - now))
+    const rest = Math.min(this.host.pause, Math.max(0, this.since + (this.host.saveWithin ?? saveWithin) - now))
     this.saveAfter(Math.max(rest, notBefore))
   }
 
@@ -64,7 +64,7 @@ export class SavePace<Answer> {
   /** Not in the middle of a word, and one save after the other: the next one then knows what others wrote. */
   private saveWhenPossible(): void {
     this.isDue = true
-    if (this.host.isComposing()) this.saveAfter(WORD_PATIENCE)
+    if (this.host.isComposing()) this.saveAfter(wordTimeout)
     else if (this.onTheirWay === 0) void this.saveNow()
   }
 

@@ -12,7 +12,7 @@ export function sanitizeFileName(name: string | null | undefined, whenEmpty: str
 }
 
 /** With room for a number and the folder before it, below the 255 bytes that file systems allow. */
-const mostBytes = 200
+const maxBytes = 200
 const deviceName = /^(?:con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i
 const bytesOf = (text: string) => new TextEncoder().encode(text).length
 
@@ -26,7 +26,7 @@ function unpackableName(name: string): string {
   if (/^\.+$/.test(name)) return name.replaceAll('.', '_')
   const [stem, ending] = partName(name)
   let short = ''
-  let room = mostBytes - ending.length
+  let room = maxBytes - ending.length
   for (const character of stem) {
     room -= bytesOf(character)
     if (room < 0) break

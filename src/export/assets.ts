@@ -33,13 +33,13 @@ function sha1Hex(text: string): string {
   return bytesToHex(sha1(utf8ToBytes(text)))
 }
 
-const DATA_PICTURE = /(<img\b[^>]*?\bsrc\s*=\s*)(["'])data:image\/([\w.+-]+);base64,([^"']*)\2/gi
+const dataPicture = /(<img\b[^>]*?\bsrc\s*=\s*)(["'])data:image\/([\w.+-]+);base64,([^"']*)\2/gi
 
 /** Takes pasted pictures out of the text, which then names their files. Those that the folder lacks come with it. */
 export function extractDataUriImages(html: string, folder: ArchiveFolder): { html: string; images: ExportAsset[] } {
   if (!/\bsrc\s*=\s*["']data:image\//i.test(html)) return { html, images: [] }
   const images: ExportAsset[] = []
-  const rewritten = html.replace(DATA_PICTURE, (_, start: string, quote: string, subtype: string, base64: string) => {
+  const rewritten = html.replace(dataPicture, (_, start: string, quote: string, subtype: string, base64: string) => {
     const key = `${subtype} ${sha1Hex(base64)}`
     let relPath = folder.pathOf(key)
     if (!relPath) {
@@ -141,8 +141,8 @@ export async function collectMarkdownAttachments(
   return rewriteAttachments(markdown, (mention) => (ownAddress(mention) && places.get(mention.id)) || mention.address)
 }
 
-const HTML_PICTURE = /(<img\b[^>]*?\bsrc\s*=\s*["'])([^"']*)/gi
-const MARKDOWN_PICTURE = /(<img\b[^>]*?\bsrc\s*=\s*["']|!\[[^\]\n]*\]\(<?)([^"'\s)>]+)/gi
+const htmlPicture = /(<img\b[^>]*?\bsrc\s*=\s*["'])([^"']*)/gi
+const markdownPicture = /(<img\b[^>]*?\bsrc\s*=\s*["']|!\[[^\]\n]*\]\(<?)([^"'\s)>]+)/gi
 
 /** Puts the pictures of our own server into the text itself. */
 export async function inlineRemoteImages(
@@ -152,7 +152,7 @@ export async function inlineRemoteImages(
   { isMarkdown = false } = {},
 ): Promise<string> {
   if (!/api\/attachments\//i.test(text)) return text
-  const pattern = isMarkdown ? MARKDOWN_PICTURE : HTML_PICTURE
+  const pattern = isMarkdown ? markdownPicture : htmlPicture
   const code = isMarkdown ? findCodeRanges(text) : []
   const pictures = [...text.matchAll(pattern)].flatMap((match) => {
     const [, start = '', address = ''] = match

@@ -6,10 +6,13 @@ export interface AttachmentMention {
   address: string
 }
 
-const ID = '[\\da-f]{8}(?:-[\\da-f]{4}){3}-[\\da-f]{12}'
-const HOST = 'https?:\\/\\/[^\\s/"\'<>()?#]+\\/'
-const REST = '(?:[/?#][^\\s"\'<>()[\\]\\\\]*)?'
-const ADDRESS = new RegExp(`(?:${HOST}|(?<![\\w./:~%-])\\/?)api\\/attachments\\/(${ID})(?![\\w-])${REST}`, 'gi')
+const fileIdPattern = '[\\da-f]{8}(?:-[\\da-f]{4}){3}-[\\da-f]{12}'
+const host = 'https?:\\/\\/[^\\s/"\'<>()?#]+\\/'
+const rest = '(?:[/?#][^\\s"\'<>()[\\]\\\\]*)?'
+const fileAddressPattern = new RegExp(
+  `(?:${host}|(?<![\\w./:~%-])\\/?)api\\/attachments\\/(${fileIdPattern})(?![\\w-])${rest}`,
+  'gi',
+)
 
 /**
  * Rewrites every address of an uploaded file outside code: in links, pictures, their definitions, and HTML of any kind.
@@ -19,7 +22,7 @@ export function rewriteAttachments(markdown: string, replace: (mention: Attachme
   if (!/api\/attachments\//i.test(markdown)) return markdown
   const code = findCodeRanges(markdown)
   let next = 0
-  return markdown.replace(ADDRESS, (address: string, id: string, at: number) => {
+  return markdown.replace(fileAddressPattern, (address: string, id: string, at: number) => {
     while ((code[next]?.to ?? Number.POSITIVE_INFINITY) <= at) next += 1
     const range = code[next]
     return range && range.from <= at ? address : replace({ id: id.toLowerCase(), address })

@@ -10,13 +10,13 @@ export interface Line {
   bottom: number
 }
 
-export const PAGE_SLICE_HEIGHT = 1400
+export const pageSliceHeight = 1400
 /** A slice ends with a block, unless that would leave more than this part of it empty. */
 const earliestBreak = 0.58
 
 export function cutPageSlices(
   height: number,
-  sliceHeight = PAGE_SLICE_HEIGHT,
+  sliceHeight = pageSliceHeight,
   blockBottoms: readonly number[] = [],
   lines: readonly Line[] = [],
 ): PageSlice[] {

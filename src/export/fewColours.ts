@@ -7,9 +7,9 @@ export interface IndexedPicture {
   pixels: Blob
 }
 
-const mostColours = 256
+const maxColours = 256
 /** Colours that fill areas stay exactly as they are; where letters end, the nearest of a few shades does. */
-const mostFlatColours = 64
+const maxFlatColours = 64
 const smallestArea = 200
 
 /** Text is smaller and sharper like that than as a photo. null: there are photos in it. */
@@ -32,7 +32,7 @@ export function indexColours(pixels: Uint32Array): { numbers: Uint8Array; palett
     else if (run > 8) areas.set(colour, (areas.get(colour) ?? 0) + 1)
   }
   const flat = [...areas].filter(([, size]) => size >= smallestArea).sort((a, b) => b[1] - a[1])
-  const colours = flat.slice(0, mostFlatColours).map(([colour]) => colour)
+  const colours = flat.slice(0, maxFlatColours).map(([colour]) => colour)
   const known = new Map(colours.map((colour, index) => [colour, index]))
   const shades = new Map<number, number>()
 
@@ -54,7 +54,7 @@ export function indexColours(pixels: Uint32Array): { numbers: Uint8Array; palett
     const colour = pixels[at] as number
     if (colour !== last) {
       number = known.get(colour) ?? numberOf(colour)
-      if (colours.length > mostColours) return null
+      if (colours.length > maxColours) return null
       last = colour
     }
     numbers[at] = number

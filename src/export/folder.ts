@@ -18,7 +18,7 @@ import { type ArchiveFolder, ArchiveFolders, sanitizeFileName } from './archiveN
 import { collectMarkdownAttachments, inlineRemoteImages } from './assets'
 import { foldersFromTop } from './foldersFromTop'
 import { htmlToExportMarkdown, type NoteText, noteToExportMarkdown, richTextContentToHtml } from './noteText'
-import { LARGEST_ARCHIVE, PageArchive } from './pageArchive'
+import { maxArchive, PageArchive } from './pageArchive'
 import { tellFailure, toldImages, toldNotes } from './progress'
 
 export interface NotebookExport {
@@ -61,7 +61,7 @@ export async function exportNotebook(
       onProgress({ phase: 'error', current: 0, total: 0, message: t('export.noNotesToExport') })
       return false
     }
-    if (sizeOf(notes) > LARGEST_ARCHIVE) throw new Error(t('export.tooLarge'))
+    if (sizeOf(notes) > maxArchive) throw new Error(t('export.tooLarge'))
 
     const { notebookId, notebookName } = notebook
     const total = notes.length

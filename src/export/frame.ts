@@ -9,11 +9,11 @@ export async function openHiddenFrame(html: string, size: { width: number; heigh
   frame.srcdoc = html
   document.body.append(frame)
   // A picture that never comes holds the frame's load up.
-  await Promise.race([loaded, pause(PICTURE_PATIENCE)])
+  await Promise.race([loaded, pause(pictureTimeout)])
   return frame
 }
 
-export const PICTURE_PATIENCE = 5000
+export const pictureTimeout = 5000
 
 export const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time))
 
@@ -32,5 +32,5 @@ export async function waitForPictures(root: ParentNode): Promise<void> {
         picture.addEventListener('error', resolve, { once: true })
       }),
   )
-  await Promise.race([Promise.all(all), pause(PICTURE_PATIENCE)])
+  await Promise.race([Promise.all(all), pause(pictureTimeout)])
 }

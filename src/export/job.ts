@@ -2,9 +2,9 @@ import { api } from '@/api'
 import type { MarkdownExportJob } from '@/api/routes/transfer'
 import { type TextIn, t } from '@/i18n'
 
-const longestWait = 30 * 60_000
+const maxWait = 30 * 60_000
 /** A server that is away for a moment goes on packing. */
-const longestSilence = 20_000
+const maxSilence = 20_000
 
 interface Waiting {
   pause: number
@@ -23,7 +23,7 @@ export async function waitForMarkdownExportJob(
   let seen = job
   let heard = start
   while (seen.state === 'queued' || seen.state === 'building') {
-    if (Date.now() - start > longestWait) throw new Error(t(`export.${timeout}`))
+    if (Date.now() - start > maxWait) throw new Error(t(`export.${timeout}`))
     await new Promise((resolve) => setTimeout(resolve, pause))
     try {
       seen = (await api.getMarkdownExportJob(job.id)).job
@@ -32,7 +32,7 @@ export async function waitForMarkdownExportJob(
     } catch (error) {
       const { status } = error as { status?: number }
       if (status === 404) throw new Error(t('export.jobLost'))
-      if ((status && status < 500) || Date.now() - heard > longestSilence) throw error
+      if ((status && status < 500) || Date.now() - heard > maxSilence) throw error
     }
   }
   if (seen.state === 'error') throw new Error(seen.message || t('export.jobFailed'))

@@ -6,7 +6,7 @@ export interface PrintResult {
 }
 
 /** Browsers don't all say when their dialog has closed. */
-const longestDialog = 10 * 60_000
+const maxDialog = 10 * 60_000
 
 /** Hands a page to the system's print dialog. */
 export async function requestNotePrint(html: string, title: string): Promise<PrintResult> {
@@ -18,7 +18,7 @@ export async function requestNotePrint(html: string, title: string): Promise<Pri
     await waitForPictures(contentDocument)
     await contentDocument.fonts.ready
     contentWindow.addEventListener('afterprint', () => setTimeout(remove, 1000), { once: true })
-    void pause(longestDialog).then(remove)
+    void pause(maxDialog).then(remove)
     // Browsers name a saved file after the page around the frame.
     const ownTitle = document.title
     document.title = title

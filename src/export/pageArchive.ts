@@ -3,7 +3,7 @@ import { t } from '@/i18n'
 import { createPauses } from '@/lib/pauses'
 
 /** Archives made here have no entries for more. */
-export const LARGEST_ARCHIVE = 2 ** 32 - 2 ** 24
+export const maxArchive = 2 ** 32 - 2 ** 24
 
 const packed = /\.(?:png|jpe?g|gif|webp|avif|heic|mp4|mov|webm|m4[av]|mp3|ogg|zip|docx|xlsx|pptx|pdf|gz|7z|rar)$/i
 const slice = 2 ** 18
@@ -45,7 +45,7 @@ export class PageArchive {
 
   private async pack(path: string, content: string | Uint8Array): Promise<void> {
     const bytes = typeof content === 'string' ? new TextEncoder().encode(content) : content
-    if (this.size + bytes.length > LARGEST_ARCHIVE) throw new Error(t('export.tooLarge'))
+    if (this.size + bytes.length > maxArchive) throw new Error(t('export.tooLarge'))
     const file = packed.test(path) ? new ZipPassThrough(path) : new ZipDeflate(path, { level: 6 })
     this.zip.add(file)
     for (let at = 0; at === 0 || at < bytes.length; at += slice) {

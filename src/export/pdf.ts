@@ -8,7 +8,7 @@ import { packFewColours } from './fewColours'
 import { openHiddenFrame, waitForPictures } from './frame'
 import { buildExportHtmlDocument } from './page'
 import { encodeExportCanvas, paintPreviewSlice } from './paint'
-import { buildPdf, PDF_AREA, type PdfPicture } from './pdfFile'
+import { buildPdf, type PdfPicture, pdfArea } from './pdfFile'
 import { inlinePreviewPictures } from './pictures'
 import type { ReadingNote } from './reading'
 
@@ -71,7 +71,7 @@ export async function renderHtmlToPdf(html: string): Promise<Blob> {
 
     const width = article.offsetWidth
     const styleText = [...page.querySelectorAll('style')].map((style) => style.textContent).join('\n')
-    const sliceHeight = Math.floor((PDF_AREA.height * width) / PDF_AREA.width)
+    const sliceHeight = Math.floor((pdfArea.height * width) / pdfArea.width)
     const pages = []
     for (const slice of cutPageSlices(height, sliceHeight, [], collectLines(article))) {
       const times = hasPictures(article, slice) ? scale.pictures : scale.text

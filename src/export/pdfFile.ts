@@ -9,10 +9,10 @@ export interface PdfPicture {
 
 const millimetre = 72 / 25.4
 const page = { width: 210 * millimetre, height: 297 * millimetre }
-export const PDF_MARGIN = 10
-const margin = PDF_MARGIN * millimetre
+export const pdfMargin = 10
+const margin = pdfMargin * millimetre
 /** Of the picture on a page, in millimetres. */
-export const PDF_AREA = { width: 210 - 2 * PDF_MARGIN, height: 297 - 2 * PDF_MARGIN }
+export const pdfArea = { width: 210 - 2 * pdfMargin, height: 297 - 2 * pdfMargin }
 
 /** A PDF of A4 pages, each with one picture at the top of its margins. */
 export function buildPdf(pictures: readonly PdfPicture[], title: string): Blob {

@@ -1,6 +1,6 @@
 import { api } from '@/api'
 import type { ExportNoteRecord } from '@/api/routes/transfer'
-import { PERSONAL_WORKSPACE } from '@/api/session'
+import { personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
@@ -98,5 +98,5 @@ export async function exportAllNotes(
 
 function nameOfScope(workspaceId: string | undefined) {
   if (!workspaceId) return 'currentSpace'
-  return workspaceId === PERSONAL_WORKSPACE ? 'personalSpace' : 'chosenWorkspace'
+  return workspaceId === personalWorkspace ? 'personalSpace' : 'chosenWorkspace'
 }

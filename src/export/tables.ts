@@ -66,7 +66,7 @@ export function estimateColumnWidths(table: HTMLTableElement): number[] {
 /** About as many bold letters as a line of the page has, and those that a cell's padding takes. */
 const lineLength = 72
 const padding = 4
-const longestWord = 24
+const maxWordLength = 24
 
 /** A column that nobody has set is as wide as its words ask: none is broken while others have room to spare. */
 function widthsByText(table: HTMLTableElement, count: number): number[] {
@@ -79,7 +79,7 @@ function widthsByText(table: HTMLTableElement, count: number): number[] {
       if (span === 1 && at < count) {
         const text = (cell.textContent ?? '').trim()
         // Signs that take the room of two break anywhere.
-        const words = text.split(/[\s\u2E80-\uFFEF]+/).map((word) => Math.min(word.length, longestWord))
+        const words = text.split(/[\s\u2E80-\uFFEF]+/).map((word) => Math.min(word.length, maxWordLength))
         const length = text.replace(/[\u2E80-\uFFEF]/g, '$&$&').length
         least[at] = Math.max(least[at] ?? 0, padding + Math.max(...words))
         wanted[at] = Math.max(wanted[at] ?? 0, padding + Math.min(length, lineLength))

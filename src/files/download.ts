@@ -1,7 +1,7 @@
 import { api, resolveAttachmentUrl } from '@/api'
 import { followDownloadLink, saveHeldFile } from '@/api/downloadLink'
 import { t } from '@/i18n'
-import { hasMediaStore, isNativeApp, LARGEST_PHONE_FILE } from '@/platform/nativeApp'
+import { hasMediaStore, isNativeApp, maxPhoneFile } from '@/platform/nativeApp'
 import { toast } from '@/shell/feedback'
 
 /** Files that travel over the server: some platforms save from an address only. */
@@ -14,7 +14,7 @@ const isStageableExportName = (name: string) => /\.(?:md|markdown|zip|pdf|docx)$
 export async function saveBlob(blob: Blob, filename: string): Promise<boolean> {
   const name = filename || 'export.bin'
   const isPhoneShell = isNativeApp()
-  const isPageEnough = isPhoneShell ? hasMediaStore() && blob.size < LARGEST_PHONE_FILE : !isStageableExportName(name)
+  const isPageEnough = isPhoneShell ? hasMediaStore() && blob.size < maxPhoneFile : !isStageableExportName(name)
   if (isPageEnough) return saveBlobLocally(blob, name)
   try {
     // Older servers take texts and archives under this type only; the name keeps its ending.
@@ -59,7 +59,7 @@ export async function downloadAttachment(url: string, filename: string): Promise
   // Sites that share their pictures with everybody refuse requests that carry cookies.
   const response = await fetch(address, { credentials: isOwn ? 'include' : 'same-origin' })
   if (!response.ok) throw new Error(`HTTP ${response.status}`)
-  if (hasMediaStore() && Number(response.headers.get('content-length')) >= LARGEST_PHONE_FILE) {
+  if (hasMediaStore() && Number(response.headers.get('content-length')) >= maxPhoneFile) {
     // The phone's browser saves it from its signed address.
     void response.body?.cancel()
     window.open(address, '_blank', 'noopener,noreferrer')

@@ -135,7 +135,7 @@ export function createNoteStore(total: number, { notebookId, workspaceId = getCu
 }
 
 /** Notes without files travel together. */
-const mostTogether = 20
+const maxTogether = 20
 const atOnce = 3
 
 /**
@@ -176,7 +176,7 @@ export function createNoteSender<T extends PlacedNote>(
     begin,
     async add(note: T) {
       waiting.push(note)
-      if (waiting.length >= mostTogether) await sendWaiting()
+      if (waiting.length >= maxTogether) await sendWaiting()
     },
     async end() {
       await sendWaiting()

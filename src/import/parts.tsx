@@ -190,7 +190,7 @@ export function ImportProgressLine({ progress }: { progress: TransferProgress })
 }
 
 /** More lines say nothing more, and would hold the page up. */
-const mostLines = 500
+const maxLines = 500
 
 /** How every import tells what it left out, or brought only in part. */
 export function ImportReport({ title, lines }: { title?: string; lines: readonly string[] }) {
@@ -203,13 +203,13 @@ export function ImportReport({ title, lines }: { title?: string; lines: readonly
         {title ?? `${t('importReport.title')} (${lines.length})`}
       </summary>
       <ul className="max-h-60 overflow-y-auto border-line border-t px-3 py-2 text-secondary text-sm">
-        {lines.slice(0, mostLines).map((line, index) => (
+        {lines.slice(0, maxLines).map((line, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the lines never move, and may be the same
           <li key={index} className="py-0.5 [overflow-wrap:anywhere]">
             {line}
           </li>
         ))}
-        {lines.length > mostLines && <li className="py-0.5">… +{lines.length - mostLines}</li>}
+        {lines.length > maxLines && <li className="py-0.5">… +{lines.length - maxLines}</li>}
       </ul>
     </details>
   )

@@ -2,7 +2,7 @@ import { t } from '@/i18n'
 import './texts'
 import { api } from '@/api'
 import type { ImportNote } from '@/api/importBatches'
-import { PERSONAL_WORKSPACE } from '@/api/session'
+import { personalWorkspace } from '@/api/session'
 import { listLinkTargets } from '@/content/outgoingLinks'
 import { createPauses } from '@/lib/pauses'
 import { replaceIds } from '@/lib/replaceIds'
@@ -263,7 +263,7 @@ async function importWholePackage(
   stored: ImportFileRecord[],
   notebookId: string | undefined,
   onProgress: OnProgress,
-  { workspaceId = PERSONAL_WORKSPACE }: ImportOptions,
+  { workspaceId = personalWorkspace }: ImportOptions,
 ): Promise<ImportRunResult> {
   const report = (phase: string, message: string, count = 0) =>
     onProgress({ phase, current: count, total: count || 1, message })

@@ -2,7 +2,7 @@ import { replacedStretch } from './replacedStretch'
 import { type TextChange, wordChanges } from './textChanges'
 
 /** Beyond either, looking at each word would hold up everybody else. */
-const longestByWord = 60_000
+const maxByWordLength = 60_000
 const patience = 50
 
 /**
@@ -40,7 +40,7 @@ export function joinTexts(base: string, own: string, other: string): string {
 }
 
 function changesOf(base: string, text: string): TextChange[] {
-  if (base.length + text.length > longestByWord) return [replacedStretch(base, text)]
+  if (base.length + text.length > maxByWordLength) return [replacedStretch(base, text)]
   return wordChanges(base, text, patience).map((change) => {
     const { from, to, insert } = replacedStretch(base.slice(change.from, change.to), change.insert)
     // Letters put into a word leave the word's others alone.

@@ -4,14 +4,14 @@ const picture =
   /data:image\/(?:svg\+xml|png|jpeg|gif|webp|bmp|x-icon|vnd\.microsoft\.icon|avif);base64,[A-Za-z0-9+/]+={0,2}/i
 const wholePicture = new RegExp(`^${picture.source}$`, 'i')
 
-export const longestIcon = 32
+export const maxIconLength = 32
 
 export function isDataImageIcon(icon: string): boolean {
   return wholePicture.test(icon)
 }
 
 export function isShortIcon(icon: string): boolean {
-  return icon.length <= 2 * longestIcon && [...icon].length <= longestIcon && !/[\r\n\t]/.test(icon)
+  return icon.length <= 2 * maxIconLength && [...icon].length <= maxIconLength && !/[\r\n\t]/.test(icon)
 }
 
 export interface TextPart {

@@ -5,7 +5,7 @@ import { FileText, Image, Network, Plus, Shapes, Star, X } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
-import { getCurrentWorkspace, WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { getCurrentWorkspace, workspaceChangedEvent } from '@/api/session'
 import { announce, on } from '@/lib/events'
 import { formatNumber } from '@/lib/formatDate'
 import { toast } from '@/shell/feedback'
@@ -57,7 +57,7 @@ export function MindMapPage() {
   useLayer(isNarrow && isListOpen && open !== null, () => setIsListOpen(false))
   useLayer(isFullscreen, () => setIsFullscreen(false), 'page')
   useRequestedMap(openMindMap, list.load)
-  useEffect(() => on(WORKSPACE_CHANGED_EVENT, close), [close])
+  useEffect(() => on(workspaceChangedEvent, close), [close])
 
   const show = async (id: string) => {
     if (isNarrow) setIsListOpen(false)

@@ -1,6 +1,6 @@
 import { api } from '@/api'
 import type { MindMap } from '@/api/records'
-import { PERSONAL_WORKSPACE } from '@/api/session'
+import { personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { crc32 } from '@/lib/crc32'
 import { conflictCopyTitle, getOfflineScope } from '@/offline'
@@ -176,11 +176,11 @@ function createMindMapSaving() {
   async function moveOut(entry: Entry, isGone: boolean, isForbidden: boolean) {
     const { map, document, title } = entry
     const body = { title: conflictCopyTitle(title ?? map.title, new Date()), data: JSON.stringify(document) }
-    const personal = { ...body, workspaceId: PERSONAL_WORKSPACE }
+    const personal = { ...body, workspaceId: personalWorkspace }
     const copy = isForbidden
       ? await api.createMindMap(personal)
       : await api
-          .createMindMap({ ...body, workspaceId: map.workspaceId ?? PERSONAL_WORKSPACE })
+          .createMindMap({ ...body, workspaceId: map.workspaceId ?? personalWorkspace })
           .catch((error: { status?: number }) => {
             if (error.status !== 403) throw error
             return api.createMindMap(personal)

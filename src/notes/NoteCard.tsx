@@ -3,7 +3,7 @@ import type { TFunction } from 'i18next'
 import { BookText, GripVertical, Lock, Pin, Share2, Star, User } from 'lucide-react'
 import { memo } from 'react'
 import type { NoteListItem } from '@/api/records'
-import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
+import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { sliceText } from '@/lib/sliceText'
 import { Badge } from '@/ui/Badge'
 import { IconText } from '@/ui/IconText'
@@ -147,7 +147,7 @@ function Preview({ note, searchQuery, t }: Pick<NoteCardProps, 'note' | 'searchQ
 
 function AuthorOrLength({ note, t }: Pick<NoteCardProps, 'note' | 't'>) {
   const { creatorName, contentText, textLength } = note
-  if (creatorName && getCurrentWorkspace() !== PERSONAL_WORKSPACE) {
+  if (creatorName && getCurrentWorkspace() !== personalWorkspace) {
     return (
       <span title={t('common.createdBy', { name: creatorName })} className="flex max-w-[50%] items-center gap-1">
         <User aria-hidden className="size-3 shrink-0 text-faint" />

@@ -4,7 +4,7 @@ import { type ReactNode, type RefObject, type TouchEvent, useRef, useState } fro
 import { useTranslation } from 'react-i18next'
 
 const threshold = 70
-const longestPull = 120
+const maxPull = 120
 const factor = 0.45
 const refreshingHeight = 42
 
@@ -16,7 +16,7 @@ export interface PullToRefreshProps {
 }
 
 export function pullOf(distance: number): number {
-  return distance > 0 ? Math.min(longestPull, distance * factor) : 0
+  return distance > 0 ? Math.min(maxPull, distance * factor) : 0
 }
 
 /** On touch screens, a list pulled down loads again. */

@@ -17,10 +17,10 @@ export async function convertNoteText(
   return (await agreesToLose({ words, links })) ? converted : null
 }
 
-const MOST_NAMED = 12
+const maxNamed = 12
 
 function agreesToLose({ words, links }: ConversionLoss): Promise<boolean> {
-  const named = (items: string[]) => items.slice(0, MOST_NAMED).join(' · ') + (items.length > MOST_NAMED ? ' …' : '')
+  const named = (items: string[]) => items.slice(0, maxNamed).join(' · ') + (items.length > maxNamed ? ' …' : '')
   return showConfirmDialog({
     title: t('pane.lossTitle'),
     description: [

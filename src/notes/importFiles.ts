@@ -27,11 +27,11 @@ const importOf = ({ name }: File) => {
 }
 
 const untilRead = 0
-const mostNamed = 6
+const maxNamed = 6
 
 /** What a message speaks of stands below it, one in a line. */
 function withNames(message: string, names: readonly string[]): string {
-  return [message, ...names.slice(0, mostNamed), ...(names.length > mostNamed ? ['…'] : [])].join('\n')
+  return [message, ...names.slice(0, maxNamed), ...(names.length > maxNamed ? ['…'] : [])].join('\n')
 }
 
 /** Opens the note that a Word document becomes. null: there is none, and the user knows why. */

@@ -1,5 +1,5 @@
 import { useMemo, useSyncExternalStore } from 'react'
-import { FOLDER_SESSION_CHANGED_EVENT, findLockedNotebookIds, getUnlockedFolderIds } from '@/api/folderUnlock'
+import { findLockedNotebookIds, folderSessionChangedEvent, getUnlockedFolderIds } from '@/api/folderUnlock'
 import { isWritableNote, type Notebook } from '@/api/records'
 import { t } from '@/i18n'
 import { on } from '@/lib/events'
@@ -48,4 +48,4 @@ export function useLockedNotebookIds(): ReadonlySet<string> {
 
 const readUnlocked = () => [...getUnlockedFolderIds()].sort().join('\n')
 
-const subscribe = (listener: () => void) => on(FOLDER_SESSION_CHANGED_EVENT, listener)
+const subscribe = (listener: () => void) => on(folderSessionChangedEvent, listener)

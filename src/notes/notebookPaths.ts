@@ -1,5 +1,5 @@
 import type { Note, Notebook } from '@/api/records'
-import { getCurrentWorkspace, getTokenUserId, PERSONAL_WORKSPACE } from '@/api/session'
+import { getCurrentWorkspace, getTokenUserId, personalWorkspace } from '@/api/session'
 
 export type NotebookNode = Notebook & { children: NotebookNode[] }
 
@@ -16,7 +16,7 @@ export function buildNotebookTree(notebooks: readonly Notebook[]): NotebookNode[
 
 /** What a note outside all folders names in place of its folder. */
 export function idOfSpace(workspace = getCurrentWorkspace()): string {
-  return workspace === PERSONAL_WORKSPACE ? (getTokenUserId() ?? '') : workspace
+  return workspace === personalWorkspace ? (getTokenUserId() ?? '') : workspace
 }
 
 export function isOutsideFolders(note: Pick<Note, 'notebookId'> & Partial<Pick<Note, 'userId' | 'workspaceId'>>) {

@@ -15,7 +15,7 @@ import { toast } from '@/shell/feedback'
 export type RefreshReason = 'manual' | 'window-focus' | 'visibility' | 'online' | 'pageshow' | 'poll'
 
 /** By it listeners know what this page has told itself. */
-export const REFRESH_SOURCE = 'workspace-refresh-bridge'
+export const refreshSource = 'workspace-refresh-bridge'
 
 /** Between two refreshes that nobody asked for. */
 const shortestGap = 4000
@@ -84,7 +84,7 @@ export async function refreshCurrentSpace(
 }
 
 function announceRefresh(reason: RefreshReason | 'sync-snapshot'): void {
-  realtimeClient.emit('notes:imported', { reason, source: REFRESH_SOURCE })
+  realtimeClient.emit('notes:imported', { reason, source: refreshSource })
   announce('sorna:workspace-refresh-applied', { reason, at: Date.now() })
 }
 

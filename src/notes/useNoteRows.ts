@@ -9,7 +9,7 @@ import { type AppActions, useAppActions, useAppSnapshot, useAppValue } from '@/s
 import { countNotesByDay, mayBelongToView, type NoteListView, noteListQuery, requestNotes } from './listQuery'
 import { useLockedNotebookIds } from './lockedNotebooks'
 import { orderNoteListRows } from './noteSort'
-import { REFRESH_SOURCE } from './refreshSpace'
+import { refreshSource } from './refreshSpace'
 
 /** Other people's saves arrive one by one; the list loads once for all of them. */
 const reloadPause = 300
@@ -130,7 +130,7 @@ function useServerNews(shown: { readonly current: { view: NoteListView } }, acti
     const unsubscribe = [
       realtimeClient.on('notes:imported', ({ source }) => {
         // A refresh of this page has brought its lists already.
-        if (source === REFRESH_SOURCE) return
+        if (source === refreshSource) return
         reloadSoon()
         void actions.refreshNotebooks()
       }),

@@ -32,14 +32,14 @@ export interface Ancestry {
   passed: TextMark[]
 }
 
-const TEXT_FIELDS = ['title', 'content', 'contentText', 'contentFormat'] as const
+const textFields = ['title', 'content', 'contentText', 'contentFormat'] as const
 
 export function hasContentFields(payload: object | null | undefined): boolean {
-  return TEXT_FIELDS.some((field) => (payload as NotePayload | null | undefined)?.[field] != null)
+  return textFields.some((field) => (payload as NotePayload | null | undefined)?.[field] != null)
 }
 
 export function isTextField(name: string): boolean {
-  return (TEXT_FIELDS as readonly string[]).includes(name)
+  return (textFields as readonly string[]).includes(name)
 }
 
 export function markOf(text: { title?: unknown; content?: unknown }): TextMark {
@@ -53,14 +53,12 @@ export const baseOf = (note: Pick<Note, 'title' | 'content'>): BaseMark => ({ ..
 const sameMark = (a: TextMark, b: TextMark) => a.title === b.title && a.content === b.content
 
 // Answers get lost when a connection breaks or just before it returns: keep both ends of a long row of attempts.
-const KEPT_AT_EACH_END = 12
+const keptAtEachEnd = 12
 
 function addMark(passed: TextMark[], mark: TextMark): TextMark[] {
   if (!mark.title && !mark.content) return passed
   const marks = [...passed.filter((known) => !sameMark(known, mark)), mark]
-  return marks.length <= 2 * KEPT_AT_EACH_END
-    ? marks
-    : [...marks.slice(0, KEPT_AT_EACH_END), ...marks.slice(-KEPT_AT_EACH_END)]
+  return marks.length <= 2 * keptAtEachEnd ? marks : [...marks.slice(0, keptAtEachEnd), ...marks.slice(-keptAtEachEnd)]
 }
 
 export function withPassed(
@@ -91,7 +89,7 @@ export function descendsFrom(ancestry: Ancestry | undefined, field: 'title' | 'c
 // ---- what this page knows, by note and server version ----
 
 /** The last ones used: an editor may stay on an old version for long while others write on. */
-const VERSIONS_KEPT = 12
+const versionsKept = 12
 const known = new Map<string, Map<number, Ancestry>>()
 
 function versionsOf(noteId: string): Map<number, Ancestry> {
@@ -104,7 +102,7 @@ function setAncestry(noteId: string, version: number, ancestry: Ancestry): void 
   const versions = versionsOf(noteId)
   versions.delete(version)
   versions.set(version, ancestry)
-  for (const old of [...versions.keys()].slice(0, -VERSIONS_KEPT)) versions.delete(old)
+  for (const old of [...versions.keys()].slice(0, -versionsKept)) versions.delete(old)
 }
 
 /** The server's own text of a note. */

@@ -1,5 +1,5 @@
 import { dropCellarFiles, keepCellarFile, readCellarFile } from './cellarFiles'
-import { CELLAR_PREFIX, removeKey, storeText } from './localSpace'
+import { cellarPrefix, removeKey, storeText } from './localSpace'
 import { isOtherPageOpen, pageId } from './page'
 import { getOfflineScope } from './scope'
 
@@ -41,7 +41,7 @@ const read = new Map<string, { raw: string; record: unknown }>()
 
 /** `name`: one for each kind of thing. `scope`: for work that may outlive the session in which it began. */
 export function openShelf<Words>(name: string, scope: () => string = getOfflineScope): Shelf<Words> {
-  const prefix = () => `${CELLAR_PREFIX}${name}:${scope()}:`
+  const prefix = () => `${cellarPrefix}${name}:${scope()}:`
   const thing = (id: string) => `${prefix()}${encodeURIComponent(id)}:`
 
   function readKey(key: string): KeptWords<Words> | null {

@@ -1,5 +1,5 @@
 import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
-import { CELLAR_PREFIX } from './localSpace'
+import { cellarPrefix } from './localSpace'
 
 /*
  * Files beside the words of the cellar: a photo that waits for the server with its moment. Their keys begin with that of
@@ -11,9 +11,9 @@ interface FilesSchema extends DBSchema {
 }
 
 /** Stands in local storage while there may be files, so that words without any needn't ask. */
-const FILES_KEY = 'sorna-kept-files'
+const filesKey = 'sorna-kept-files'
 /** A file is kept before the words that name it. One that still has none by then never gets any. */
-const ORPHAN_MS = 24 * 60 * 60 * 1000
+const orphanMs = 24 * 60 * 60 * 1000
 
 let opening: Promise<IDBPDatabase<FilesSchema>> | null = null
 
@@ -35,13 +35,13 @@ function openFiles(): Promise<IDBPDatabase<FilesSchema>> {
 async function removeOrphans(db: IDBPDatabase<FilesSchema>): Promise<void> {
   const things = new Set(
     Object.keys(localStorage)
-      .filter((key) => key.startsWith(CELLAR_PREFIX))
+      .filter((key) => key.startsWith(cellarPrefix))
       .map(thingOf),
   )
   for (const key of await db.getAllKeys('files')) {
     if (things.has(thingOf(key))) continue
     const kept = await db.get('files', key)
-    if (kept && Date.now() - kept.keptAt > ORPHAN_MS) await db.delete('files', key)
+    if (kept && Date.now() - kept.keptAt > orphanMs) await db.delete('files', key)
   }
 }
 
@@ -50,7 +50,7 @@ const thingOf = (key: string) => key.slice(0, key.lastIndexOf(':') + 1)
 /** `false`: the device has no room. */
 export async function keepCellarFile(key: string, file: Blob): Promise<boolean> {
   try {
-    localStorage.setItem(FILES_KEY, '1')
+    localStorage.setItem(filesKey, '1')
     const db = await openFiles()
     const transaction = db.transaction('files', 'readwrite', { durability: 'strict' })
     await Promise.all([transaction.store.put({ file, keptAt: Date.now() }, key), transaction.done])
@@ -68,10 +68,10 @@ export async function readCellarFile(key: string): Promise<Blob | null> {
 
 export async function dropCellarFiles(thing: string): Promise<void> {
   try {
-    if (localStorage.getItem(FILES_KEY) === null) return
+    if (localStorage.getItem(filesKey) === null) return
     const db = await openFiles()
     await db.delete('files', IDBKeyRange.bound(thing, `${thing}\uffff`))
-    if ((await db.count('files')) === 0) localStorage.removeItem(FILES_KEY)
+    if ((await db.count('files')) === 0) localStorage.removeItem(filesKey)
   } catch {
     // Without their words, they go at a later start.
   }

@@ -1,9 +1,9 @@
 import { areOthersOpen, createClientUuid, isOtherPageOpen, pageId } from './page'
 
 /** A window that has crashed without a word gives way after this long. */
-const LEASE_MS = 90_000
+const leaseMs = 90_000
 /** By then, a claim of another window has come over. */
-const CLAIM_MS = 50
+const claimMs = 50
 
 const wait = (milliseconds: number) => new Promise<void>((resolve) => setTimeout(resolve, milliseconds))
 
@@ -23,7 +23,7 @@ async function withLease<T>(key: string, work: () => Promise<T>): Promise<T> {
   }
   const renew = () => {
     try {
-      localStorage.setItem(key, `${claim} ${pageId} ${Date.now() + LEASE_MS}`)
+      localStorage.setItem(key, `${claim} ${pageId} ${Date.now() + leaseMs}`)
       return true
     } catch {
       return false
@@ -31,14 +31,14 @@ async function withLease<T>(key: string, work: () => Promise<T>): Promise<T> {
   }
   while (holder() !== claim) {
     if (holder() !== undefined) {
-      await wait(4 * CLAIM_MS)
+      await wait(4 * claimMs)
       continue
     }
     // On a full device the work matters more.
     if (!renew() || !areOthersOpen()) break
-    await wait(CLAIM_MS)
+    await wait(claimMs)
   }
-  const renewing = setInterval(renew, LEASE_MS / 3)
+  const renewing = setInterval(renew, leaseMs / 3)
   try {
     return await work()
   } finally {

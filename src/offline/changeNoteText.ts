@@ -7,8 +7,8 @@ import { readNoteFromServer } from './serverNote'
 import { sendWaitingNotes } from './syncEngine'
 import { isTextQueued } from './unsent'
 
-const WRITES = 4
-const TYPING_PAUSE = 700
+const writes = 4
+const typingPause = 700
 
 type Change = Partial<Pick<Note, 'title' | 'content' | 'contentText' | 'contentFormat'>>
 
@@ -20,10 +20,10 @@ export async function changeNoteText(noteId: string, change: (note: Note) => Cha
   for (let attempt = 1; ; attempt++) {
     const shown = await openNotes.settle(noteId)
     if ((shown && !shown.isSaved) || isTextQueued(noteId)) {
-      if (attempt < WRITES) {
+      if (attempt < writes) {
         // It would wait for its own turn, which may be far.
         if (isTextQueued(noteId)) await sendWaitingNotes()
-        await new Promise((resolve) => setTimeout(resolve, TYPING_PAUSE))
+        await new Promise((resolve) => setTimeout(resolve, typingPause))
         continue
       }
       throw new Error(t('changedNote.thisNoteHasWords'))
@@ -36,7 +36,7 @@ export async function changeNoteText(noteId: string, change: (note: Note) => Cha
       openNotes.takeAddition(await api.updateNoteConfirmed(noteId, { ...text, version: note.version }), askedAt)
       return
     } catch (error) {
-      if (!isVersionConflict(error) || attempt === WRITES) throw error
+      if (!isVersionConflict(error) || attempt === writes) throw error
     }
   }
 }

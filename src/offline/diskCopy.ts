@@ -14,11 +14,11 @@ interface DiskSchema extends DBSchema {
 }
 
 /** The time of the newest write that this local storage knows of. Every write moves it on, whatever the clock does. */
-const TIME_KEY = 'sorna-disk-copy-at'
-const STORES = ['texts', 'times'] as const
-const REMOVALS_KEPT_MS = 24 * 60 * 60 * 1000
+const timeKey = 'sorna-disk-copy-at'
+const stores = ['texts', 'times'] as const
+const removalsKeptMs = 24 * 60 * 60 * 1000
 /** A database that doesn't open keeps nobody from writing. */
-const START_PATIENCE_MS = 3000
+const startTimeout = 3000
 
 const waiting = new Map<string, { text: string | null; time: number }>()
 let opening: Promise<IDBPDatabase<DiskSchema>> | null = null
@@ -30,7 +30,7 @@ function openDisk(): Promise<IDBPDatabase<DiskSchema>> {
   }
   opening ??= openDB<DiskSchema>('sorna-disk-copy', 1, {
     upgrade(db) {
-      for (const name of STORES) db.createObjectStore(name)
+      for (const name of stores) db.createObjectStore(name)
     },
     terminated: forget,
   })
@@ -38,13 +38,13 @@ function openDisk(): Promise<IDBPDatabase<DiskSchema>> {
   return opening
 }
 
-const newestTime = () => Number(localStorage.getItem(TIME_KEY)) || 0
+const newestTime = () => Number(localStorage.getItem(timeKey)) || 0
 
 /** To be called after the same change of local storage. `null`: the key was removed. */
 export function copyToDisk(key: string, text: string | null): void {
   const time = Math.max(Date.now(), newestTime() + 1)
   try {
-    localStorage.setItem(TIME_KEY, String(time))
+    localStorage.setItem(timeKey, String(time))
   } catch {
     // Full: the start then takes over what is there already.
   }
@@ -59,7 +59,7 @@ async function writeWaiting(): Promise<void> {
       const db = await openDisk()
       const changes = [...waiting]
       waiting.clear()
-      const transaction = db.transaction(STORES, 'readwrite', { durability: 'strict' })
+      const transaction = db.transaction(stores, 'readwrite', { durability: 'strict' })
       const [texts, times] = [transaction.objectStore('texts'), transaction.objectStore('times')]
       const writes = changes.map(async ([key, { text, time }]) => {
         // Another window may have written the key since.
@@ -87,7 +87,7 @@ export const recovered = new Promise<void>((resolve) => {
 export async function forgetDisk(): Promise<void> {
   waiting.clear()
   const db = await openDisk()
-  await Promise.all(STORES.map((name) => db.clear(name)))
+  await Promise.all(stores.map((name) => db.clear(name)))
 }
 
 /** Before anybody reads local storage: brings back what it had lost when the browser died. */
@@ -97,7 +97,7 @@ export async function recoverFromDisk(): Promise<void> {
     setTimeout(() => {
       isLate = true
       resolve()
-    }, START_PATIENCE_MS)
+    }, startTimeout)
   })
   const recovery = readNewer().then((newer) => {
     if (!isLate) takeOver(newer)
@@ -132,14 +132,14 @@ type Copy = [key: string, text: string | undefined, time: number]
 
 async function readNewer(): Promise<Copy[]> {
   const db = await openDisk()
-  const transaction = db.transaction(STORES, 'readwrite')
+  const transaction = db.transaction(stores, 'readwrite')
   const [texts, times] = [transaction.objectStore('texts'), transaction.objectStore('times')]
   const [keys, values, kept] = await Promise.all([times.getAllKeys(), times.getAll(), texts.getAllKeys()])
   const known = newestTime()
   const copies = keys.map((key, index): [string, number] => [key, values[index]!])
   const withText = new Set(kept)
   const isForgotten = ([key, time]: [string, number]) =>
-    !withText.has(key) && time <= known && time < Date.now() - REMOVALS_KEPT_MS
+    !withText.has(key) && time <= known && time < Date.now() - removalsKeptMs
   for (const [key] of copies.filter(isForgotten)) void times.delete(key)
   const newer = copies.filter(([, time]) => time > known)
   const read = await Promise.all(newer.map(async ([key, time]): Promise<Copy> => [key, await texts.get(key), time]))
@@ -152,5 +152,5 @@ function takeOver(newer: Copy[]): void {
   // What was removed makes room for the rest.
   for (const [key, text] of newer) if (text === undefined) localStorage.removeItem(key)
   for (const [key, text] of newer) if (text !== undefined) localStorage.setItem(key, text)
-  localStorage.setItem(TIME_KEY, String(Math.max(...newer.map(([, , time]) => time))))
+  localStorage.setItem(timeKey, String(Math.max(...newer.map(([, , time]) => time))))
 }

@@ -13,10 +13,10 @@ import {
 } from './ancestry'
 import { keepBaseSoon } from './grownFrom'
 import {
-  CONFIRMED_PREFIX,
   type ConfirmedMark,
-  DRAFT_INDEX_KEY,
-  DRAFT_PREFIX,
+  confirmedPrefix,
+  draftIndexKey,
+  draftPrefix,
   isConfirmedSlot,
   readConfirmed,
   readDraftIndex,
@@ -55,7 +55,7 @@ export interface NoteDraft extends DraftText {
   ancestry?: Ancestry
 }
 
-const MAX_AGE_MS = 30 * 24 * 60 * 60 * 1000
+const maxAgeMs = 30 * 24 * 60 * 60 * 1000
 export const ACKNOWLEDGED_DRAFT_CLEAR_GRACE_MS = 10_000
 
 interface Stored {
@@ -68,7 +68,7 @@ let lastRead: { raw: string; draft: NoteDraft } | null = null
 
 function readSlot(slot: string): NoteDraft | null {
   try {
-    const raw = localStorage.getItem(DRAFT_PREFIX + slot)
+    const raw = localStorage.getItem(draftPrefix + slot)
     if (!raw) return null
     if (lastRead?.raw !== raw) lastRead = { raw, draft: JSON.parse(raw) }
     return lastRead.draft
@@ -92,7 +92,7 @@ const ownDraft = (noteId: string) =>
 
 /** Two windows may write their first draft of a note in the same moment: beside others, a page takes a slot of its own. */
 function freeSlot(noteId: string): string {
-  const isFree = (slot: string) => localStorage.getItem(DRAFT_PREFIX + slot) === null
+  const isFree = (slot: string) => localStorage.getItem(draftPrefix + slot) === null
   if (!areOthersOpen() && isFree(noteId)) return noteId
   let slot = `${noteId}~${pageId}`
   for (let n = 2; !isFree(slot); n++) slot = `${noteId}~${pageId}~${n}`
@@ -103,11 +103,11 @@ function writeSlot(slot: string, draft: NoteDraft): boolean {
   try {
     const index = readDraftIndex()
     // The index first: an entry without a draft is harmless, a draft without an entry would be forgotten.
-    if (!index.includes(slot)) storeText(DRAFT_INDEX_KEY, JSON.stringify([...index, slot]))
+    if (!index.includes(slot)) storeText(draftIndexKey, JSON.stringify([...index, slot]))
     const raw = JSON.stringify(draft)
-    storeText(DRAFT_PREFIX + slot, raw)
+    storeText(draftPrefix + slot, raw)
     // Going back to a text that was confirmed once does not make it the server's again.
-    removeKey(CONFIRMED_PREFIX + slot)
+    removeKey(confirmedPrefix + slot)
     lastRead = { raw, draft }
     return true
   } catch (error) {
@@ -117,12 +117,12 @@ function writeSlot(slot: string, draft: NoteDraft): boolean {
 }
 
 function removeSlot(slot: string): void {
-  removeKey(DRAFT_PREFIX + slot)
-  removeKey(CONFIRMED_PREFIX + slot)
+  removeKey(draftPrefix + slot)
+  removeKey(confirmedPrefix + slot)
   const index = readDraftIndex()
   if (!index.includes(slot)) return
   try {
-    writeKey(DRAFT_INDEX_KEY, JSON.stringify(index.filter((other) => other !== slot)))
+    writeKey(draftIndexKey, JSON.stringify(index.filter((other) => other !== slot)))
   } catch {
     // An entry without a draft is harmless.
   }
@@ -232,7 +232,7 @@ export function loadDraft(noteId: string): NoteDraft | null {
       .map((item) => item.page),
   )
   const candidates = storedDrafts(noteId).filter(({ slot, draft }) => {
-    if (Date.now() - draft.savedAt > MAX_AGE_MS) {
+    if (Date.now() - draft.savedAt > maxAgeMs) {
       removeSlot(slot)
       return false
     }
@@ -254,7 +254,7 @@ export function listLeftDrafts(scope = getOfflineScope()): NoteDraft[] {
     const draft = readSlot(slot)
     if (!draft?.ancestry || draft.isTitleAlone || draft.conflicted || (draft.scope ?? scope) !== scope) return []
     const isLeft = draft.page !== pageId && !isOtherPageOpen(draft.page) && !isConfirmedSlot(slot, draft)
-    return isLeft && Date.now() - draft.savedAt <= MAX_AGE_MS ? [draft] : []
+    return isLeft && Date.now() - draft.savedAt <= maxAgeMs ? [draft] : []
   })
 }
 
@@ -306,7 +306,7 @@ function confirmSlot({ slot, draft }: Stored, server?: ServerText): void {
   const isAll = server?.content === draft.content && server.title === draft.title
   const mark: ConfirmedMark = { ...markOf(draft), ...(isAll && { version: server.version }) }
   try {
-    writeKey(CONFIRMED_PREFIX + slot, JSON.stringify(mark))
+    writeKey(confirmedPrefix + slot, JSON.stringify(mark))
   } catch {
     // Full storage: the draft is gone sooner than its confirmation.
     removeSlot(slot)

@@ -42,11 +42,11 @@ interface TextsSchema extends DBSchema {
   texts: { key: string; value: Kept; indexes: { 'by-note': string } }
 }
 
-const TEXTS_HELD = 12
-const NOTES_HELD = 10
+const textsHeld = 12
+const notesHeld = 10
 /** Of one note by one page, of each kind. */
-const TEXTS_KEPT = 4
-const KEPT_MS = 24 * 60 * 60 * 1000
+const textsKept = 4
+const keptMs = 24 * 60 * 60 * 1000
 
 let opening: Promise<IDBPDatabase<TextsSchema>> | null = null
 
@@ -70,8 +70,8 @@ export function holdText(noteId: string, content: unknown): void {
   if (typeof content !== 'string') return
   const texts = held.get(noteId) ?? new Map<string, string>()
   const fingerprint = contentFingerprint(content)
-  moveToEnd(texts, fingerprint, content, TEXTS_HELD)
-  moveToEnd(held, noteId, texts, NOTES_HELD)
+  moveToEnd(texts, fingerprint, content, textsHeld)
+  moveToEnd(held, noteId, texts, notesHeld)
 }
 
 /**
@@ -98,7 +98,7 @@ export function keepBase(noteId: string, ancestry: Ancestry | undefined): void {
   if (content) keepText('base', noteId, content)
 }
 
-const BASE_PATIENCE = 3000
+const baseTimeout = 3000
 /** By note. */
 const dueBases = new Map<string, { fingerprint: string; content: string; timer: ReturnType<typeof setTimeout> }>()
 
@@ -117,7 +117,7 @@ export function keepBaseSoon(noteId: string, ancestry: Ancestry | undefined): vo
   const timer = setTimeout(() => {
     dueBases.delete(noteId)
     keepText('base', noteId, content)
-  }, BASE_PATIENCE)
+  }, baseTimeout)
   dueBases.set(noteId, { fingerprint, content, timer })
 }
 
@@ -135,10 +135,10 @@ function keepText(kind: 'base' | 'sent', noteId: string, content: string): void 
   const place = `${noteId}:${pageId}:${kind}`
   const fingerprint = contentFingerprint(content)
   const known = kept.get(place) ?? []
-  if (known.slice(-TEXTS_KEPT).includes(fingerprint)) return
+  if (known.slice(-textsKept).includes(fingerprint)) return
   kept.set(place, [...known, fingerprint])
   const text: Kept = { noteId, fingerprint, content, keptAt: Date.now() }
-  const key = `${place}:${known.length % TEXTS_KEPT}`
+  const key = `${place}:${known.length % textsKept}`
   const write = async () => {
     const transaction = (await openTexts()).transaction('texts', 'readwrite', { durability: 'strict' })
     await Promise.all([transaction.store.put(text, key), transaction.done])
@@ -183,7 +183,7 @@ async function readKept(noteId: string): Promise<Kept[]> {
 }
 
 /** `isUnsent`: something of the note still waits on this device. What was kept of others goes after a day, if not at once. */
-export async function dropGrownFrom(isUnsent: (noteId: string) => boolean, keptFor = KEPT_MS): Promise<void> {
+export async function dropGrownFrom(isUnsent: (noteId: string) => boolean, keptFor = keptMs): Promise<void> {
   try {
     const { store, done } = (await openTexts()).transaction('texts', 'readwrite')
     for (let cursor = await store.openCursor(); cursor; cursor = await cursor.continue()) {

@@ -93,8 +93,8 @@ export {
   recordVersionConflict,
 } from './conflicts/records'
 export {
-  CONFLICT_AUTO_RESOLVED_EVENT,
   type ConflictResolvedDetail,
+  conflictAutoResolvedEvent,
   conflictCopyTitle,
   hasUnresolvedLocalEdits,
 } from './conflicts/resolve'

@@ -1,7 +1,7 @@
 import { deleteDB } from 'idb'
 import { getAuthToken } from '@/api/session'
 import { dropGrownFrom } from './grownFrom'
-import { CONFIRMED_PREFIX, DRAFT_PREFIX, isConfirmedSlot, readDraftIndex, readJson, removeKey } from './localSpace'
+import { confirmedPrefix, draftPrefix, isConfirmedSlot, readDraftIndex, readJson, removeKey } from './localSpace'
 import {
   type Account,
   dropMirrors,
@@ -65,9 +65,9 @@ async function forgetAccount(account: LeftAccount): Promise<void> {
 /** The server has said that it holds these very texts. */
 function dropConfirmedDrafts(scope: string): void {
   for (const slot of readDraftIndex()) {
-    const draft = readJson<{ scope?: string; title?: string; content?: string }>(DRAFT_PREFIX + slot)
+    const draft = readJson<{ scope?: string; title?: string; content?: string }>(draftPrefix + slot)
     if (draft?.scope !== scope || !isConfirmedSlot(slot, draft)) continue
-    removeKey(DRAFT_PREFIX + slot)
-    removeKey(CONFIRMED_PREFIX + slot)
+    removeKey(draftPrefix + slot)
+    removeKey(confirmedPrefix + slot)
   }
 }

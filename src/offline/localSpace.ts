@@ -6,13 +6,13 @@ import { copyToDisk } from './diskCopy'
  * what exists elsewhere, and never with the only copy of a text.
  */
 
-export const DRAFT_PREFIX = 'sorna-draft-'
-export const DRAFT_INDEX_KEY = 'sorna-draft-index'
+export const draftPrefix = 'sorna-draft-'
+export const draftIndexKey = 'sorna-draft-index'
 /** Beside a draft's slot: the fingerprints that the server has confirmed. Spares writing the text again. */
-export const CONFIRMED_PREFIX = 'sorna-confirmed-draft-'
-export const CONFLICTS_KEY = 'sorna-note-sync-conflicts:v1'
+export const confirmedPrefix = 'sorna-confirmed-draft-'
+export const conflictsKey = 'sorna-note-sync-conflicts:v1'
 /** Words of all other rooms (`cellar.ts`). */
-export const CELLAR_PREFIX = 'sorna-kept:v1:'
+export const cellarPrefix = 'sorna-kept:v1:'
 
 export function readJson<T>(key: string): T | null {
   try {
@@ -41,11 +41,11 @@ export function removeKey(key: string): void {
 
 /** Windows that write the index in the same moment replace each other's entries: the drafts themselves tell the rest. */
 export function readDraftIndex(): string[] {
-  const listed = readJson<unknown>(DRAFT_INDEX_KEY)
+  const listed = readJson<unknown>(draftIndexKey)
   const slots = new Set(Array.isArray(listed) ? listed.filter((slot): slot is string => typeof slot === 'string') : [])
   try {
     for (const key of Object.keys(localStorage)) {
-      if (key.startsWith(DRAFT_PREFIX) && key !== DRAFT_INDEX_KEY) slots.add(key.slice(DRAFT_PREFIX.length))
+      if (key.startsWith(draftPrefix) && key !== draftIndexKey) slots.add(key.slice(draftPrefix.length))
     }
   } catch {
     // Unavailable storage holds none.
@@ -60,7 +60,7 @@ export interface ConfirmedMark extends TextMark {
 }
 
 export function readConfirmed(slot: string, draft: { title?: string; content?: string }): ConfirmedMark | null {
-  const confirmed = readJson<ConfirmedMark>(CONFIRMED_PREFIX + slot)
+  const confirmed = readJson<ConfirmedMark>(confirmedPrefix + slot)
   if (!confirmed) return null
   const mark = markOf(draft)
   return confirmed.content === mark.content && confirmed.title === mark.title ? confirmed : null
@@ -73,12 +73,12 @@ export function isConfirmedSlot(slot: string, draft: { title?: string; content?:
 
 /** Conflicted text is also in the queue, and the server's side on the server. */
 function dropConflictTexts(): void {
-  const records = readJson<Record<string, unknown>[]>(CONFLICTS_KEY)
+  const records = readJson<Record<string, unknown>[]>(conflictsKey)
   if (!Array.isArray(records)) return
   const slim = records.map((record) =>
     Object.fromEntries(Object.entries(record).filter(([name]) => !/^(local|server)Content/.test(name))),
   )
-  writeKey(CONFLICTS_KEY, JSON.stringify(slim))
+  writeKey(conflictsKey, JSON.stringify(slim))
 }
 
 const lenders = new Set<() => void>()
@@ -117,8 +117,8 @@ export function storeText(
   }
 
   const drafts = readDraftIndex()
-    .map((slot) => ({ slot, raw: localStorage.getItem(DRAFT_PREFIX + slot) }))
-    .filter((draft): draft is { slot: string; raw: string } => draft.raw !== null && DRAFT_PREFIX + draft.slot !== key)
+    .map((slot) => ({ slot, raw: localStorage.getItem(draftPrefix + slot) }))
+    .filter((draft): draft is { slot: string; raw: string } => draft.raw !== null && draftPrefix + draft.slot !== key)
     .map(({ slot, raw }) => ({
       slot,
       raw,
@@ -127,8 +127,8 @@ export function storeText(
     .sort((a, b) => a.draft.savedAt - b.draft.savedAt)
   for (const { slot, draft } of drafts) {
     if (!isConfirmedSlot(slot, draft)) continue
-    removeKey(DRAFT_PREFIX + slot)
-    removeKey(CONFIRMED_PREFIX + slot)
+    removeKey(draftPrefix + slot)
+    removeKey(confirmedPrefix + slot)
     if (attempt()) return
   }
   // A draft of the very text that is being stored goes only if that succeeds.
@@ -137,8 +137,8 @@ export function storeText(
       ({ noteId, body }) => noteId === draft.noteId && body?.content === draft.content && body?.title === draft.title,
     ),
   )
-  for (const { slot } of doubled) removeKey(DRAFT_PREFIX + slot)
+  for (const { slot } of doubled) removeKey(draftPrefix + slot)
   if (doubled.length > 0 && attempt()) return
-  for (const { slot, raw } of doubled) writeKey(DRAFT_PREFIX + slot, raw)
+  for (const { slot, raw } of doubled) writeKey(draftPrefix + slot, raw)
   throw refusal
 }

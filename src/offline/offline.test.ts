@@ -227,7 +227,7 @@ describe('another device', () => {
     note = await page.api.getNote('n1')
     const events: unknown[] = []
     const listen = (event: Event) => events.push((event as CustomEvent).detail.resolvedLocal.content)
-    window.addEventListener(page.CONFLICT_AUTO_RESOLVED_EVENT, listen)
+    window.addEventListener(page.conflictAutoResolvedEvent, listen)
 
     server.change('n1', { content: 'X' })
     expect(await page.type(note, 'T1')).toBe('VERSION_CONFLICT')
@@ -235,7 +235,7 @@ describe('another device', () => {
     expect(await page.type(note, 'T1 and more')).toBe('OFFLINE_WRITE_QUEUED')
     expect(page.loadDraft('n1')).toBeNull()
     await page.syncNow()
-    window.removeEventListener(page.CONFLICT_AUTO_RESOLVED_EVENT, listen)
+    window.removeEventListener(page.conflictAutoResolvedEvent, listen)
 
     expect(server.texts()).toEqual(['T1 and more', 'X'])
     expect(copies()[0]!.title).toMatch(/^Title.*\d{4}-\d\d-\d\d \d\d:\d\d.$/)
@@ -259,7 +259,7 @@ describe('another device', () => {
       const { note: remote, copy } = (event as CustomEvent).detail
       page.recordVersionConflict('n1', { title: 'Title', content: 'T1 2 3' }, 1, remote, copy)
     }
-    window.addEventListener(page.CONFLICT_AUTO_RESOLVED_EVENT, keepShowing, { once: true })
+    window.addEventListener(page.conflictAutoResolvedEvent, keepShowing, { once: true })
     server.before = async ({ method }) => {
       if (method !== 'POST') return undefined
       server.before = () => undefined
@@ -408,9 +408,7 @@ describe('two windows', () => {
     note = await a.api.getNote('n1')
     server.change('n1', { content: 'X' })
     await a.type(note, 'T1')
-    const told = new Promise((resolve) =>
-      window.addEventListener(a.CONFLICT_AUTO_RESOLVED_EVENT, resolve, { once: true }),
-    )
+    const told = new Promise((resolve) => window.addEventListener(a.conflictAutoResolvedEvent, resolve, { once: true }))
     await b.syncNow()
     await told
     expect(server.texts()).toEqual(['T1', 'X'])

@@ -45,7 +45,7 @@ export function dispatchToPage(page: string | undefined, name: SornaEvent, detai
   else channel?.postMessage({ kind: 'event', page: pageId, to: page, name, detail } satisfies PageMessage)
 }
 
-const LOCK_PREFIX = 'sorna-page:'
+const lockPrefix = 'sorna-page:'
 /** Browsers lend locks to safe pages alone. */
 const locks = typeof navigator === 'undefined' ? undefined : (navigator as { locks?: LockManager }).locks
 let release: (() => void) | undefined
@@ -88,8 +88,8 @@ async function join(): Promise<void> {
   // Where the browser doesn't say, they answer for themselves.
   const known = await locks?.query().catch(() => undefined)
   for (const { name = '' } of known?.held ?? []) {
-    const page = name.slice(LOCK_PREFIX.length)
-    if (name.startsWith(LOCK_PREFIX) && page !== pageId) meet(page, true)
+    const page = name.slice(lockPrefix.length)
+    if (name.startsWith(lockPrefix) && page !== pageId) meet(page, true)
   }
 }
 
@@ -100,7 +100,7 @@ function meet(page: string, hasLock: boolean): void {
   if (!hasLock || watched.has(page)) return
   watched.add(page)
   // A page that crashes can't say goodbye, but its lock falls.
-  void locks?.request(LOCK_PREFIX + page, () => {
+  void locks?.request(lockPrefix + page, () => {
     watched.delete(page)
     part(page)
   })
@@ -127,6 +127,6 @@ function holdOwnLock(): Promise<void> {
         release = end
         resolve()
       })
-    locks.request(LOCK_PREFIX + pageId, hold).catch(() => resolve())
+    locks.request(lockPrefix + pageId, hold).catch(() => resolve())
   })
 }

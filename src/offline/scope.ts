@@ -4,11 +4,11 @@ import { decodeTokenPayload, getAuthToken } from '@/api/session'
  * Whose data: everything kept on this device belongs to one server and one user, and is read for those two only.
  */
 
-const LOOPBACK_HOSTS = ['127.0.0.1', 'localhost', '[::1]']
+const loopbackHosts = ['127.0.0.1', 'localhost', '[::1]']
 
 function isLoopback(address: string): boolean {
   try {
-    return LOOPBACK_HOSTS.includes(new URL(address).hostname)
+    return loopbackHosts.includes(new URL(address).hostname)
   } catch {
     return false
   }
@@ -89,7 +89,7 @@ export async function asCurrentWriter<T>(noteId: string, save: () => Promise<T>)
 
 // ---- accounts that have left this device ----
 
-const LEFT_KEY = 'sorna-left-accounts'
+const leftKey = 'sorna-left-accounts'
 
 export interface LeftAccount extends Account {
   /** Notes for which something waits for the server. */
@@ -98,7 +98,7 @@ export interface LeftAccount extends Account {
 
 export function listLeftAccounts(): LeftAccount[] {
   try {
-    return JSON.parse(readStorage(LEFT_KEY) || '[]')
+    return JSON.parse(readStorage(leftKey) || '[]')
   } catch {
     return []
   }
@@ -108,22 +108,22 @@ const isOther = (account: Account) => (other: Account) => scopeOf(other) !== sco
 
 /** Their copies go as soon as that is possible, at the next start at the latest. */
 export function markLeftAccount(account: LeftAccount): void {
-  localStorage.setItem(LEFT_KEY, JSON.stringify([...listLeftAccounts().filter(isOther(account)), account]))
+  localStorage.setItem(leftKey, JSON.stringify([...listLeftAccounts().filter(isOther(account)), account]))
 }
 
 export function unmarkLeftAccount(account: Account): void {
   const others = listLeftAccounts().filter(isOther(account))
-  if (others.length > 0) localStorage.setItem(LEFT_KEY, JSON.stringify(others))
-  else localStorage.removeItem(LEFT_KEY)
+  if (others.length > 0) localStorage.setItem(leftKey, JSON.stringify(others))
+  else localStorage.removeItem(leftKey)
 }
 
 /** Copies of what the server has, in local storage: server, user and workspace follow. */
-const MIRRORS = /^sorna-task-(?:offline|plans):v\d+:[^:]*:([^:]*):([^:]*)$/
+const mirrors = /^sorna-task-(?:offline|plans):v\d+:[^:]*:([^:]*):([^:]*)$/
 
 export function dropMirrors(userId: string, isLeft: (workspaceId: string) => boolean): void {
   const owner = encodeURIComponent(userId.toLowerCase())
   for (const key of Object.keys(localStorage)) {
-    const [, user, workspaceId = ''] = MIRRORS.exec(key) ?? []
+    const [, user, workspaceId = ''] = mirrors.exec(key) ?? []
     if (user === owner && isLeft(decodeURIComponent(workspaceId))) localStorage.removeItem(key)
   }
 }

@@ -122,13 +122,13 @@ function setStoredListing(workspaceId: string, listing: SpaceListing): void {
   if (known?.space === spaceKey(workspaceId)) known.stored = listing
 }
 
-const CLIENT_KEY = 'sorna-lists-client'
+const clientKey = 'sorna-lists-client'
 
 /** By it the server knows how long deletions have to be remembered for this device. */
 function getClientId(): string {
   try {
-    const id = localStorage.getItem(CLIENT_KEY) ?? createClientUuid()
-    localStorage.setItem(CLIENT_KEY, id)
+    const id = localStorage.getItem(clientKey) ?? createClientUuid()
+    localStorage.setItem(clientKey, id)
     return id
   } catch {
     return ''

@@ -31,7 +31,7 @@ class Editor {
 
   constructor(readonly page: Page) {
     this.listen = (event) => this.settled((event as CustomEvent<ConflictResolvedDetail>).detail)
-    window.addEventListener(page.CONFLICT_AUTO_RESOLVED_EVENT, this.listen)
+    window.addEventListener(page.conflictAutoResolvedEvent, this.listen)
   }
 
   async open(): Promise<void> {
@@ -79,7 +79,7 @@ class Editor {
   }
 
   close(): Promise<unknown> {
-    window.removeEventListener(this.page.CONFLICT_AUTO_RESOLVED_EVENT, this.listen)
+    window.removeEventListener(this.page.conflictAutoResolvedEvent, this.listen)
     return this.saving
   }
 

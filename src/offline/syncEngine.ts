@@ -3,7 +3,7 @@ import type { Note, Notebook, NoteListItem, Tag } from '@/api/records'
 import { apiRequest } from '@/api/request'
 import { withQuery, workspaceQuery } from '@/api/routeHelpers'
 import type { LocalNote } from '@/api/services'
-import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
+import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
 import { openNotes } from '@/shell/openNotes'
@@ -189,7 +189,7 @@ interface Listed {
 /** What others shared is in no list of one's own: it stays here for as long as it is shared. */
 async function findUnshared(notes: readonly LocalNote[]): Promise<string[]> {
   if (notes.length === 0) return []
-  const path = withQuery('/knowledge-tree/shared-with-me', { workspaceId: PERSONAL_WORKSPACE })
+  const path = withQuery('/knowledge-tree/shared-with-me', { workspaceId: personalWorkspace })
   // Without an answer, all of it may still be shared.
   const answer = await apiRequest<{ nodes: { resourceId: string }[] }>(path).catch(() => null)
   if (!Array.isArray(answer?.nodes)) return []
@@ -214,7 +214,7 @@ export function setMemberships(workspaceIds: readonly string[], before: readonly
 
 const isLeft = ({ workspaceId }: Listed) =>
   Boolean(workspaceId) &&
-  workspaceId !== PERSONAL_WORKSPACE &&
+  workspaceId !== personalWorkspace &&
   memberships !== null &&
   !memberships.includes(workspaceId!)
 
@@ -293,7 +293,7 @@ function pullInTurn(): Promise<void> {
 async function pullServerLists(): Promise<void> {
   const userId = getCurrentUserId()
   const workspace = getCurrentWorkspace()
-  const isHere = (record: Listed) => (record.workspaceId || PERSONAL_WORKSPACE) === workspace
+  const isHere = (record: Listed) => (record.workspaceId || personalWorkspace) === workspace
   // Never from what a phone remembers of its start.
   const list = <T>(path: string) => apiRequest<T[]>(withQuery(path, workspaceQuery(workspace)), { cache: 'no-store' })
   const [listing, tags] = await Promise.allSettled([readSpaceListing(workspace), list<Tag>('/tags')])
@@ -432,7 +432,7 @@ export async function sendWaitingNotes(): Promise<ReadonlySet<string>> {
   return new Set([...queued, ...listWaitingSharedNotes()])
 }
 
-const LEFT_AGAIN_MS = 10_000
+const leftAgainMs = 10_000
 let leftTimer: ReturnType<typeof setTimeout> | undefined
 
 /** What windows that are gone had only in the copies of shared notes, and in drafts. */
@@ -449,7 +449,7 @@ export async function sendLeftWords(): Promise<void> {
     console.warn('[syncEngine] drafts of closed windows still wait:', error)
   }
   clearTimeout(leftTimer)
-  leftTimer = setTimeout(() => void sendLeftWords(), LEFT_AGAIN_MS)
+  leftTimer = setTimeout(() => void sendLeftWords(), leftAgainMs)
 }
 
 const forgettingPatience = 3000

@@ -13,7 +13,7 @@ import {
 } from './drafts'
 import { keepSent } from './grownFrom'
 import { pageId } from './page'
-import { DISOWNED, disown, enqueueOfflineWrite, withoutText } from './queue/coalesce'
+import { disown, disowned, enqueueOfflineWrite, withoutText } from './queue/coalesce'
 import {
   changeQueue,
   isVersionConflictItem,
@@ -102,7 +102,7 @@ function leaveConflicts(noteId: string): void {
   removeConflictRecord(noteId)
   if (own.length === 0) return
   const ids = own.map(({ id }) => id)
-  const left = changeQueue((items) => items.map((item) => (ids.includes(item.id) ? { ...item, page: DISOWNED } : item)))
+  const left = changeQueue((items) => items.map((item) => (ids.includes(item.id) ? { ...item, page: disowned } : item)))
   const draft = readDraft(noteId)
   if (left && own.some((item) => item.body?.content === draft?.content)) forceClearDraft(noteId, pageId)
 }

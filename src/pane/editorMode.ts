@@ -1,5 +1,5 @@
 import type { Note } from '@/api/records'
-import { EDITOR_MODE_EVENT } from '@/auth/preferences'
+import { editorModeEvent } from '@/auth/preferences'
 import { detectFormat } from '@/content/formats'
 import { readChoice, writeChoice } from '@/lib/choices'
 import { announce } from '@/lib/events'
@@ -26,14 +26,14 @@ export function getEditorModeForKind(kind: EditorKind): EditorMode {
   return kind === 'markdown' ? 'md' : 'tiptap'
 }
 
-const BEGINS_WITH_TAG = /^[\s\uFEFF\u200B\u200C\u200D]*</
+const beginsWithTag = /^[\s\uFEFF\u200B\u200C\u200D]*</
 
 /** Its formatting would not survive the rich-text editor. */
 export function isHtmlNote(note: Note): boolean {
   const kind = getEditorKind(note)
   if (kind !== 'html-preview' && kind !== 'tiptap') return false
   // Looking closer means reading the whole text, with every edit.
-  return BEGINS_WITH_TAG.test(note.content) && detectFormat(note.content) === 'html'
+  return beginsWithTag.test(note.content) && detectFormat(note.content) === 'html'
 }
 
 /** Another key, another pane. The first edit turns an HTML note into rich text, under the same caret. */
@@ -63,7 +63,7 @@ export function writeEditorMode(mode: EditorMode): void {
     return
   }
   writeChoice(storageKey, mode)
-  announce(EDITOR_MODE_EVENT, mode)
+  announce(editorModeEvent, mode)
 }
 
 /** A mode that the page's address asks for holds until somebody chooses another one. */

@@ -1,4 +1,4 @@
-import { LARGEST_PHONE_FILE, withPlugin } from './nativeApp'
+import { maxPhoneFile, withPlugin } from './nativeApp'
 
 /** Pictures and files on their way into an Android phone, where a download link of the page saves nothing. */
 
@@ -47,7 +47,7 @@ export function blobToBase64(blob: Blob): Promise<string> {
 }
 
 async function encode({ blob, fileName, mimeType }: PhoneFile): Promise<EncodedFile> {
-  if (blob.size >= LARGEST_PHONE_FILE) {
+  if (blob.size >= maxPhoneFile) {
     throw failure(
       '文件过大，无法保存到手机，请在电脑上下载',
       'This file is too large for the phone app. Use a computer',

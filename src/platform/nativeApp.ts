@@ -34,7 +34,7 @@ export function hasNativePlugin(name: string): boolean {
 export const isAndroidApp = (): boolean => isNativeApp() && getNativePlatform() === 'android'
 
 /** Files cross to the phone as text, which a long video would break. */
-export const LARGEST_PHONE_FILE = 50 * 2 ** 20
+export const maxPhoneFile = 50 * 2 ** 20
 
 /** It takes files of the page. False in an older app, which has to save as before. */
 export const hasMediaStore = (): boolean => isAndroidApp() && hasNativePlugin('MediaStoreSave')

@@ -6,8 +6,8 @@ import { Button } from '@/ui/Button'
 import { Input } from '@/ui/Input'
 import { SettingsSection } from './SettingsRow'
 
-const mostIconBytes = 1_048_576
-const mostNameLetters = 20
+const maxIconBytes = 1_048_576
+const maxNameLetters = 20
 
 export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
   const { t } = useTranslation()
@@ -29,7 +29,7 @@ export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
     const file = event.target.files?.[0]
     event.target.value = ''
     if (!file) return
-    if (file.size > mostIconBytes) {
+    if (file.size > maxIconBytes) {
       setMessage({ text: t('settings.iconTooLarge'), isGood: false })
       return
     }
@@ -102,7 +102,7 @@ export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
             <Input
               id={id}
               value={name}
-              maxLength={mostNameLetters}
+              maxLength={maxNameLetters}
               disabled={!isAdmin}
               placeholder={t('settings.siteNamePlaceholder')}
               onChange={(event) => {
@@ -112,7 +112,7 @@ export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
             />
             <div className="flex min-h-8 items-center gap-3 text-sm">
               <span className="text-tertiary tabular-nums">
-                {name.length} / {mostNameLetters}
+                {name.length} / {maxNameLetters}
               </span>
               {message && (
                 <span role="status" className={message.isGood ? 'text-success' : 'text-danger'}>

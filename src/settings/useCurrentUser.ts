@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { api } from '@/api'
 import type { User } from '@/api/records'
-import { TOKEN_CHANGED_EVENT, TOKEN_KEY } from '@/api/session'
+import { tokenChangedEvent, tokenKey } from '@/api/session'
 import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 
@@ -19,11 +19,11 @@ export function useCurrentUser(): User | null {
     }
     load()
     const followOtherTabs = ({ key, newValue }: StorageEvent) => {
-      if (key !== TOKEN_KEY) return
+      if (key !== tokenKey) return
       if (!newValue) setUser(null)
       load()
     }
-    const stop = on(TOKEN_CHANGED_EVENT, load)
+    const stop = on(tokenChangedEvent, load)
     window.addEventListener('storage', followOtherTabs)
     return () => {
       ask()

@@ -3,20 +3,20 @@ import { announce, type SornaEvents } from '@/lib/events'
 /** Where a captured task comes from. */
 export type CaptureSource = Required<SornaEvents['sorna:open-task-capture']>
 
-export const OPEN_TASK_CAPTURE_EVENT = 'sorna:open-task-capture'
-export const TASK_INBOX_CHANGED_EVENT = 'sorna:task-inbox-changed'
+export const openTaskCaptureEvent = 'sorna:open-task-capture'
+export const taskInboxChangedEvent = 'sorna:task-inbox-changed'
 
 /** A longer selection is cut. */
-export const longestCapture = 8000
+export const maxCaptureLength = 8000
 
 /** The quick-capture dialog opens with it, wherever somebody is. */
 export function openTaskCapture(source: Partial<CaptureSource>): void {
-  announce(OPEN_TASK_CAPTURE_EVENT, source)
+  announce(openTaskCaptureEvent, source)
 }
 
 /** From an editor: the selected text becomes a task that names its note. */
 export function captureFromNote(note: { id: string; title: string }, selectedText: string): void {
-  const text = selectedText.trim().slice(0, longestCapture)
+  const text = selectedText.trim().slice(0, maxCaptureLength)
   openTaskCapture({
     text,
     sourceType: text ? 'selection' : 'note',
@@ -28,7 +28,7 @@ export function captureFromNote(note: { id: string; title: string }, selectedTex
 
 /** Tells the inbox that something came or went. */
 export function notifyTaskInboxChanged(detail: { taskId: string; count?: number }): void {
-  announce(TASK_INBOX_CHANGED_EVENT, detail)
+  announce(taskInboxChangedEvent, detail)
 }
 
 /** For the editors' content elements: selected text knows where it stands. */

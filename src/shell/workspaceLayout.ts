@@ -7,7 +7,7 @@ export const workspaceLayouts = ['standard', 'three-column', 'focus'] as const
 export type WorkspaceLayoutMode = (typeof workspaceLayouts)[number]
 export type StoredWorkspaceLayout = Exclude<WorkspaceLayoutMode, 'focus'>
 
-export const WORKSPACE_LAYOUT_CHANGED_EVENT = 'sorna-note-workspace-layout-changed'
+export const workspaceLayoutChangedEvent = 'sorna-note-workspace-layout-changed'
 
 const storageKey = 'sorna-note-workspace-layout'
 
@@ -24,7 +24,7 @@ export function getWorkspaceLayout(noteListCollapsed: boolean): StoredWorkspaceL
 /** The store does so whenever the note list is folded or opened, by whichever control. */
 export function setWorkspaceLayout(mode: StoredWorkspaceLayout): void {
   writeChoice(storageKey, mode)
-  announce(WORKSPACE_LAYOUT_CHANGED_EVENT, mode)
+  announce(workspaceLayoutChangedEvent, mode)
 }
 
 /** The phone app has columns of its own, also on a tablet, and nothing there folds them. */

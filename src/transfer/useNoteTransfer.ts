@@ -4,7 +4,7 @@ import './texts'
 import { useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
 import type { NoteTransferPreview, NoteTransferRequest, NoteTransferResult } from '@/api/routes/noteTransfers'
-import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
+import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { announce, on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 import { sendWaitingNotes } from '@/offline'
@@ -22,7 +22,7 @@ const messageOf = (error: unknown, otherwise: TextIn<'noteTransfer'>) =>
 /** Everything about one transfer: where from, where to, and the check that it needs before it runs. */
 export function useNoteTransfer() {
   const teams = useWorkspaces()
-  const spaces = [{ id: PERSONAL_WORKSPACE, name: say('personal'), icon: '👤' }, ...teams]
+  const spaces = [{ id: personalWorkspace, name: say('personal'), icon: '👤' }, ...teams]
   const [source, setSource] = useState(getCurrentWorkspace)
   const [wantedTarget, setWantedTarget] = useState('')
   const others = spaces.filter(({ id }) => id !== source)
@@ -102,7 +102,7 @@ export function useNoteTransfer() {
 
   const request = (): NoteTransferRequest => ({
     sourceNoteIds: [...chosen],
-    targetWorkspaceId: target === PERSONAL_WORKSPACE ? null : target,
+    targetWorkspaceId: target === personalWorkspace ? null : target,
     targetNotebookId: notebookId,
     mode,
     includeAttachments,

@@ -2,7 +2,7 @@ import { PanelLeftDashed } from 'lucide-react'
 import { Activity, type ReactNode, type RefObject, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
-import { WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { workspaceChangedEvent } from '@/api/session'
 import { announce, on } from '@/lib/events'
 import { nextRailMode, useRailMode } from '@/shell/railMode'
 import { useSiteConfig } from '@/shell/site'
@@ -14,7 +14,7 @@ import { WorkspaceSwitcher } from '@/workspace/WorkspaceSwitcher'
 import { DesktopKnowledgeTreeHost } from './DesktopKnowledgeTreeHost'
 import { joinLoads } from './joinLoads'
 import { TagList } from './TagList'
-import { FOCUS_TREE_EVENT, TREE_CHANGED_EVENT } from './treeEvents'
+import { focusTreeEvent, treeChangedEvent } from './treeEvents'
 import { useDesktopTreeViewMode, useMobileTreeViewMode } from './treePrefs'
 import type { TreeVariant } from './useTreeNodes'
 
@@ -114,8 +114,8 @@ function useNotebooksAndTags(): void {
     const restart = () => void loads.restart()
     restart()
     const stops = [
-      on(WORKSPACE_CHANGED_EVENT, restart),
-      on(TREE_CHANGED_EVENT, (change) => {
+      on(workspaceChangedEvent, restart),
+      on(treeChangedEvent, (change) => {
         // While a title is typed, every save says so; neither list shows it.
         if (change?.reason !== 'note-title-updated') void loads.load()
       }),
@@ -131,7 +131,7 @@ function useTreeKey(root: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const focusTree = () => {
       if (root.current?.getClientRects().length) {
-        requestAnimationFrame(() => announce(FOCUS_TREE_EVENT))
+        requestAnimationFrame(() => announce(focusTreeEvent))
       }
     }
     const focusByKey = (event: KeyboardEvent) => {

@@ -24,7 +24,7 @@ import { type RefObject, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
-import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
+import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { announce } from '@/lib/events'
 import { runNoteCommand, useNoteContext } from '@/notes/commands'
 import { loadExports } from '@/notes/commands/exports'
@@ -140,7 +140,7 @@ export function TreeNodeMenuHost({ menu, menuRef, node, onClose, actions }: Tree
 
 function folderOf({ resourceId: id, title: name, icon, sharedRootId }: KnowledgeTreeNode) {
   const space = getCurrentWorkspace()
-  return { id, name, icon, workspaceId: sharedRootId || space === PERSONAL_WORKSPACE ? null : space }
+  return { id, name, icon, workspaceId: sharedRootId || space === personalWorkspace ? null : space }
 }
 
 async function exportFolder(node: KnowledgeTreeNode): Promise<void> {

@@ -4,7 +4,7 @@ import { getDesktopBridge } from '@/platform/desktopBridge'
 import { isNativeApp } from '@/platform/nativeApp'
 import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import type { SearchScope } from '@/ui/SearchScopeSwitch'
-import { FOCUS_TREE_EVENT } from './treeEvents'
+import { focusTreeEvent } from './treeEvents'
 import type { TreeVariant } from './useTreeNodes'
 
 /** What the toolbars of both trees have in common. */
@@ -68,6 +68,6 @@ export function useFocusRequests(
   )
   useEffect(() => {
     if (!isActive) return
-    return on(FOCUS_TREE_EVENT, take)
+    return on(focusTreeEvent, take)
   }, [isActive, take])
 }

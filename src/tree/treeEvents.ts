@@ -1,2 +1,2 @@
-export const TREE_CHANGED_EVENT = 'sorna:knowledge-tree-changed'
-export const FOCUS_TREE_EVENT = 'sorna:focus-knowledge-tree'
+export const treeChangedEvent = 'sorna:knowledge-tree-changed'
+export const focusTreeEvent = 'sorna:focus-knowledge-tree'

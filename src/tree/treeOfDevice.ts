@@ -1,6 +1,6 @@
 import type { Notebook } from '@/api/records'
 import { apiServices, type LocalNote } from '@/api/services'
-import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
+import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { parseServerDate } from '@/lib/serverTime'
 import { idOfSpace } from '@/notes/notebookPaths'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem } from '@/offline'
@@ -19,7 +19,7 @@ const isoTime = (time: unknown) => parseServerDate(time)?.toISOString() ?? ''
 export async function readTreeOfDevice(): Promise<KnowledgeTreeNode[]> {
   const { getAllNotebooks, getAllNotes } = apiServices()
   const workspace = getCurrentWorkspace()
-  const isHere = ({ workspaceId }: { workspaceId?: string | null }) => (workspaceId || PERSONAL_WORKSPACE) === workspace
+  const isHere = ({ workspaceId }: { workspaceId?: string | null }) => (workspaceId || personalWorkspace) === workspace
   const folders = ((await getAllNotebooks?.()) ?? []).filter(isHere)
   const notes = ((await getAllNotes?.()) ?? []).filter((note) => isHere(note) && !note.isTrashed)
   const known = new Set(folders.map(({ id }) => id))

@@ -1,13 +1,13 @@
 import { useEffect, useState, useSyncExternalStore } from 'react'
-import { FOLDER_SESSION_CHANGED_EVENT, getUnlockedFolderIds } from '@/api/folderUnlock'
+import { folderSessionChangedEvent, getUnlockedFolderIds } from '@/api/folderUnlock'
 import { type ListedNote, realtimeClient } from '@/api/realtime'
-import { getCurrentWorkspace, PERSONAL_WORKSPACE, WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { getCurrentWorkspace, personalWorkspace, workspaceChangedEvent } from '@/api/session'
 import { on, type SornaEvents } from '@/lib/events'
-import { REFRESH_SOURCE } from '@/notes/refreshSpace'
+import { refreshSource } from '@/notes/refreshSpace'
 import { SYNC_SNAPSHOT_APPLIED_EVENT } from '@/offline'
 import { useMediaQuery } from '@/ui/useMediaQuery'
 import { getNodeAncestors, type KnowledgeTreeNode } from './model'
-import { TREE_CHANGED_EVENT } from './treeEvents'
+import { treeChangedEvent } from './treeEvents'
 import { type TreeState, treeStore } from './treeStore'
 
 export type TreeVariant = 'desktop' | 'mobile'
@@ -29,7 +29,7 @@ export function useTreeNodes(isActive: boolean): TreeState {
 
 export function useUnlockedFolderIds(): ReadonlySet<string> {
   const [ids, setIds] = useState(getUnlockedFolderIds)
-  useEffect(() => on(FOLDER_SESSION_CHANGED_EVENT, () => setIds(getUnlockedFolderIds())), [])
+  useEffect(() => on(folderSessionChangedEvent, () => setIds(getUnlockedFolderIds())), [])
   return ids
 }
 
@@ -46,7 +46,7 @@ function followTree(): () => void {
       if (treeStore.lastLoadStartedAt() <= heardAt) reload()
     }, messageDelay)
   }
-  const followChange = (change?: SornaEvents[typeof TREE_CHANGED_EVENT]) => {
+  const followChange = (change?: SornaEvents[typeof treeChangedEvent]) => {
     const node = change?.reason === 'note-title-updated' ? findNote(change.resourceId) : undefined
     if (node && typeof change?.title === 'string') treeStore.patchNode(node.id, { title: change.title })
     else reload()
@@ -62,8 +62,8 @@ function followTree(): () => void {
 
   reload()
   const stops = [
-    on(WORKSPACE_CHANGED_EVENT, reload),
-    on(TREE_CHANGED_EVENT, followChange),
+    on(workspaceChangedEvent, reload),
+    on(treeChangedEvent, followChange),
     on('sorna:note-changed', followNote),
     on('sorna:offline-queued', treeStore.takeWaitingWrites),
     on(SYNC_SNAPSHOT_APPLIED_EVENT, reloadSoon),
@@ -73,7 +73,7 @@ function followTree(): () => void {
     }),
     realtimeClient.on('notes:deleted', reloadSoon),
     realtimeClient.on('notes:imported', ({ reason, source }) => {
-      if (source !== REFRESH_SOURCE || reason !== 'poll') reloadSoon()
+      if (source !== refreshSource || reason !== 'poll') reloadSoon()
     }),
     realtimeClient.on('note:list-updated', ({ note }) => {
       if (note?.id && note.icon === undefined && !takeListedNote(note)) reloadSoon()
@@ -96,7 +96,7 @@ function findNote(noteId: unknown): KnowledgeTreeNode | undefined {
 function takeListedNote(note: ListedNote): boolean {
   const node = findNote(note.id)
   if (!node) {
-    const isElsewhere = (note.workspaceId || PERSONAL_WORKSPACE) !== getCurrentWorkspace()
+    const isElsewhere = (note.workspaceId || personalWorkspace) !== getCurrentWorkspace()
     return isElsewhere || note.isTrashed === 1
   }
   if (note.isTrashed === 1) {

@@ -1,5 +1,5 @@
 import { api } from '@/api'
-import { PERSONAL_WORKSPACE } from '@/api/session'
+import { personalWorkspace } from '@/api/session'
 import type { NoteListActions } from '@/notes/noteActions'
 import { idOfSpace } from '@/notes/notebookPaths'
 import type { KnowledgeTreeNode } from './model'
@@ -50,7 +50,7 @@ export async function createWithoutServer(
     notebookId: parent?.resourceId ?? idOfSpace(workspace),
     title,
     ...(kind === 'markdown' && { contentFormat: 'markdown' }),
-    ...(!parent && workspace !== PERSONAL_WORKSPACE && { workspaceId: workspace }),
+    ...(!parent && workspace !== personalWorkspace && { workspaceId: workspace }),
   })
   const note = await made.catch((error) => {
     if (error.code !== 'NOTE_ID_CONFLICT') throw error

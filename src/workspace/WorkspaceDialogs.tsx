@@ -1,7 +1,7 @@
 import './texts'
 import { Pencil, Trash2, Users } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
-import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
+import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import type { ContextMenuControl } from '@/shell/store'
 import { ContextMenu, type ContextMenuItem } from '@/ui/ContextMenu'
 import { CreateWorkspaceDialog } from './CreateWorkspaceDialog'
@@ -90,7 +90,7 @@ export function WorkspaceDialogs(props: WorkspaceDialogsProps) {
           workspace={dialog.workspace}
           onClose={close}
           onDeleted={() => {
-            if (getCurrentWorkspace() === dialog.workspace.id) switchWorkspace(PERSONAL_WORKSPACE)
+            if (getCurrentWorkspace() === dialog.workspace.id) switchWorkspace(personalWorkspace)
             closeAndReload()
           }}
         />

@@ -4,7 +4,7 @@ import { KeyRound, Plus, UserCog } from 'lucide-react'
 import type { MouseEvent } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Workspace } from '@/api/routes/accounts'
-import { PERSONAL_WORKSPACE } from '@/api/session'
+import { personalWorkspace } from '@/api/session'
 import { IconButton } from '@/ui/IconButton'
 import { IconText } from '@/ui/IconText'
 import type { WorkspaceDialog } from './WorkspaceSwitcher'
@@ -29,7 +29,7 @@ export function WorkspaceList({ mayManage, openMenu, onChoose, onDialog }: Works
           icon="🏠"
           name={t('workspaceSwitcher.personal')}
           subtitle={t('workspaceList.personal')}
-          id={PERSONAL_WORKSPACE}
+          id={personalWorkspace}
           onChoose={onChoose}
         />
         {workspaces.length > 0 && <li aria-hidden className="ui-separator" />}

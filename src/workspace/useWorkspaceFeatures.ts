@@ -2,7 +2,7 @@ import { useSyncExternalStore } from 'react'
 import { api, getCurrentWorkspace } from '@/api'
 import { realtimeClient } from '@/api/realtime'
 import type { WorkspaceFeatures } from '@/api/routes/accounts'
-import { PERSONAL_WORKSPACE, WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { personalWorkspace, workspaceChangedEvent } from '@/api/session'
 import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 
@@ -32,7 +32,7 @@ export function followWorkspaceFeatures(): () => void {
   const load = async () => {
     const isLatest = ask()
     const workspace = getCurrentWorkspace()
-    const isPersonal = workspace === PERSONAL_WORKSPACE
+    const isPersonal = workspace === personalWorkspace
     const answer = isPersonal ? null : await api.getWorkspaceFeatures(workspace).catch(() => features)
     if (isLatest()) setFeatures(answer)
   }
@@ -42,7 +42,7 @@ export function followWorkspaceFeatures(): () => void {
   }
   startOver()
   const stops = [
-    on(WORKSPACE_CHANGED_EVENT, startOver),
+    on(workspaceChangedEvent, startOver),
     on('sorna:workspace-features-changed', load),
     realtimeClient.on('workspace:updated', load),
     realtimeClient.on('open', load),

@@ -3,7 +3,7 @@ import { api } from '@/api'
 import { realtimeClient } from '@/api/realtime'
 import { ApiError } from '@/api/request'
 import type { Workspace } from '@/api/routes/accounts'
-import { getCurrentWorkspace, PERSONAL_WORKSPACE, setCurrentWorkspace, WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { getCurrentWorkspace, personalWorkspace, setCurrentWorkspace, workspaceChangedEvent } from '@/api/session'
 import { t } from '@/i18n'
 import { announce, on } from '@/lib/events'
 import { latest } from '@/lib/latest'
@@ -18,12 +18,12 @@ export function switchWorkspace(workspaceId: string): void {
   // What was typed last belongs to the space that is left.
   announce('sorna:before-note-switch')
   setCurrentWorkspace(workspaceId)
-  announce(WORKSPACE_CHANGED_EVENT, { workspaceId })
+  announce(workspaceChangedEvent, { workspaceId })
 }
 
 export function useCurrentWorkspace(): string {
   const [workspace, setWorkspace] = useState(getCurrentWorkspace)
-  useEffect(() => on(WORKSPACE_CHANGED_EVENT, () => setWorkspace(getCurrentWorkspace())), [])
+  useEffect(() => on(workspaceChangedEvent, () => setWorkspace(getCurrentWorkspace())), [])
   return workspace
 }
 
@@ -52,7 +52,7 @@ export function useShownSpace() {
   const current = useCurrentWorkspace()
   const workspaces = useWorkspaces()
   const workspace = workspaces.find(({ id }) => id === current)
-  const isPersonal = current === PERSONAL_WORKSPACE
+  const isPersonal = current === personalWorkspace
   return {
     workspace,
     icon: isPersonal ? '🏠' : workspace?.icon || DEFAULT_WORKSPACE_ICON,
@@ -83,7 +83,7 @@ export function refusalText(error: unknown, otherwise: string): string {
 }
 
 /** In the device's store: what is kept of workspaces can be read there at a start without the server, too. */
-const LAST_LIST = 'workspaces'
+const lastList = 'workspaces'
 
 /** Whoever was removed from the current workspace goes back to their own space. Only the newest answer says so. */
 export async function reloadWorkspaces(): Promise<void> {
@@ -91,22 +91,22 @@ export async function reloadWorkspaces(): Promise<void> {
   try {
     const answer = await api.getWorkspaces()
     // By this account: who never was there is told nothing.
-    const known = list.length > 0 ? list : await getMeta(LAST_LIST)
+    const known = list.length > 0 ? list : await getMeta(lastList)
     const before: readonly Workspace[] = Array.isArray(known) ? known : []
     if (!isLatest()) return
     setList(answer)
     const current = getCurrentWorkspace()
     const isCurrent = ({ id }: Pick<Workspace, 'id'>) => id === current
-    if (current !== PERSONAL_WORKSPACE && !answer.some(isCurrent)) {
-      switchWorkspace(PERSONAL_WORKSPACE)
+    if (current !== personalWorkspace && !answer.some(isCurrent)) {
+      switchWorkspace(personalWorkspace)
       if (before.some(isCurrent)) toast.info(t('workspaceSwitcher.removed'))
     }
     const idsOf = (workspaces: readonly Workspace[]) => workspaces.map(({ id }) => id)
     setMemberships(idsOf(answer), idsOf(before))
-    void setMeta({ [LAST_LIST]: answer })
+    void setMeta({ [lastList]: answer })
   } catch (error) {
     console.error('[WorkspaceSwitcher] load failed', error)
-    const last = list.length === 0 ? await getMeta(LAST_LIST) : undefined
+    const last = list.length === 0 ? await getMeta(lastList) : undefined
     if (isLatest() && Array.isArray(last)) setList(last)
   }
 }

@@ -21,13 +21,13 @@ interface Notes {
   values: readonly string[]
 }
 
-const largestDocument = 50 * 2 ** 20
+const maxDocumentSize = 50 * 2 ** 20
 /** Later pages of a book are not looked through. */
-const longestText = 300_000
+const maxTextLength = 300_000
 const pause = 50
 
 const isDocument = `(${documentExtensions.map((extension) => `attachments.filename LIKE '%${extension}'`).join(' OR ')})
-  AND attachments.size <= ${largestDocument}`
+  AND attachments.size <= ${maxDocumentSize}`
 
 export type Documents = ReturnType<typeof createDocuments>
 
@@ -65,7 +65,7 @@ export function createDocuments({ db, files, access, transaction }: Services) {
   async function textOf({ id, filename }: Waiting): Promise<string> {
     try {
       const markdown = await documentMarkdown(await readFile(await files.localPath(id)), filename)
-      return markdown.replace(/!\[[^\]]*\]\(data:[^)]*\)/g, '').slice(0, longestText)
+      return markdown.replace(/!\[[^\]]*\]\(data:[^)]*\)/g, '').slice(0, maxTextLength)
     } catch {
       // Damaged or protected: its name still finds it.
       return ''

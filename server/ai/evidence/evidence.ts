@@ -52,10 +52,10 @@ interface NoteText extends IndexedText {
   contentFormat: ContentFormat
 }
 
-const mostNotes = 8
-const mostFound = 24
-const mostPassages = 3
-const mostDocuments = 6
+const maxNotes = 8
+const maxFound = 24
+const maxPassages = 3
+const maxDocuments = 6
 /** A note this short is quoted whole. */
 const shortNote = 600
 
@@ -120,7 +120,7 @@ export function createEvidence(services: Services) {
     const asked = words.rarestWords(question)
     const expression = asked.map(({ phrase }) => phrase).join(' OR ')
     const byWords = expression ? findByWords(expression, notes) : []
-    const files = expression ? documents.findByWords(user, expression, notes, mostDocuments) : []
+    const files = expression ? documents.findByWords(user, expression, notes, maxDocuments) : []
     const found = new Map(files.map((file) => [file.attachmentId, file]))
     const { near, isStale, isSearched } = (await nearest) ?? { near: [], isStale: false, isSearched: false }
     const scores = new Map<string, number>()
@@ -131,7 +131,7 @@ export function createEvidence(services: Services) {
     add(byWords)
     add([...found.keys()])
     add(near.map(({ noteId }) => noteId))
-    const best = [...scores].sort((a, b) => b[1] - a[1]).slice(0, mostNotes)
+    const best = [...scores].sort((a, b) => b[1] - a[1]).slice(0, maxNotes)
     const retrieval = [
       ...(byWords.length + found.size > 0 ? [say('full text', '全文检索')] : []),
       ...(near.length > 0 ? [say('vectors', '向量检索')] : []),
@@ -164,7 +164,7 @@ export function createEvidence(services: Services) {
            JOIN note_search_ids ON note_search_ids.rowid = note_search.rowid
            JOIN notes ON notes.id = note_search_ids.noteId
          WHERE note_search MATCH ? AND ${where}
-         ORDER BY bm25(note_search, 4, 1) LIMIT ${mostFound}`,
+         ORDER BY bm25(note_search, 4, 1) LIMIT ${maxFound}`,
       )
       .pluck()
       .all(expression, ...values) as string[]
@@ -172,7 +172,7 @@ export function createEvidence(services: Services) {
 
   function findNewest({ where, values }: { where: string; values: string[] }): string[] {
     return db
-      .prepare(`SELECT notes.id FROM notes WHERE ${where} ORDER BY notes.updatedAt DESC LIMIT ${mostNotes}`)
+      .prepare(`SELECT notes.id FROM notes WHERE ${where} ORDER BY notes.updatedAt DESC LIMIT ${maxNotes}`)
       .pluck()
       .all(...values) as string[]
   }
@@ -229,7 +229,7 @@ function bestPassages(pieces: readonly Piece[], asked: readonly Word[], near: re
       .reduce((sum, { notes }) => sum + 1 / Math.log2(notes + 2), 0)
     return { place, text, value: held + (nearness === -1 ? 0 : 1 / (nearness + 1)) }
   })
-  return valued.sort((a, b) => b.value - a.value || a.place - b.place).slice(0, mostPassages)
+  return valued.sort((a, b) => b.value - a.value || a.place - b.place).slice(0, maxPassages)
 }
 
 export interface FittedSource extends Source {

@@ -10,7 +10,7 @@ export interface Word {
 }
 
 /** More make the search slower, and the answer no better. */
-const mostWords = 6
+const maxWords = 6
 const ideographs = /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]+$/u
 const segmenter = new Intl.Segmenter('zh', { granularity: 'word' })
 
@@ -52,7 +52,7 @@ export function createWords(db: Database) {
       const phrases = stem === text ? phrase : `"${indexText(stem).trim()}" OR ${phrase}`
       return notes > 0 || isOpen ? { text: stem, phrase: phrases, notes } : []
     })
-    return words.sort((a, b) => a.notes - b.notes).slice(0, mostWords)
+    return words.sort((a, b) => a.notes - b.notes).slice(0, maxWords)
   }
 
   return { rarestWords, hasSubject, asksForAll }

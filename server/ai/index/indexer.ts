@@ -28,12 +28,12 @@ const lookEvery = 2_000
 const quietFor = 60_000
 const dueEvery = 15_000
 /** Some providers take no more texts in one request. */
-const mostTexts = 10
-const mostRefusals = 3
+const maxTexts = 10
+const maxRefusals = 3
 const shortestWait = 30_000
-const longestWait = 10 * 60_000
-const longestQuestion = 10_000
-const mostNear = 24
+const maxWait = 10 * 60_000
+const maxQuestionLength = 10_000
+const maxNear = 24
 
 interface DueNote extends IndexedText {
   id: string
@@ -98,7 +98,7 @@ function notesFor({ userId, workspaceId }: Space) {
 /** With its time: after the return of a backup, another text may come to the same number. */
 const version = "notes.version || ' ' || notes.updatedAt"
 
-const isDue = `known.version IS NOT ${version} AND COALESCE(known.refusals, 0) < ${mostRefusals}
+const isDue = `known.version IS NOT ${version} AND COALESCE(known.refusals, 0) < ${maxRefusals}
   AND (notes.updatedAt <= @quiet OR notes.updatedAt > @now)`
 
 function times() {
@@ -161,7 +161,7 @@ async function work(follower: Follower) {
       // Settings, rights and passwords may have changed since the last piece.
       const current = currentModel(follower.userId)
       if (current?.model?.id !== follower.modelId) return
-      const due = dueNotes(follower, mostTexts)
+      const due = dueNotes(follower, maxTexts)
       state.isBehind = due.length > 0
       if (!state.isBehind) return
       state.processing = due.length
@@ -172,7 +172,7 @@ async function work(follower: Follower) {
     if (ended.signal.aborted) return
     if (!(error instanceof Refusal)) console.error('The search index:', error)
     state.failures += 1
-    state.waitsUntil = Date.now() + Math.min(longestWait, shortestWait * 2 ** (state.failures - 1))
+    state.waitsUntil = Date.now() + Math.min(maxWait, shortestWait * 2 ** (state.failures - 1))
     state.trouble = error instanceof Refusal ? error.said : null
   } finally {
     state.isBusy = false
@@ -201,7 +201,7 @@ async function embedNotes(current: Current, notes: readonly DueNote[]) {
   let together: typeof planned = []
   let texts = 0
   for (const plan of planned) {
-    if (texts > 0 && texts + plan.missing.length > mostTexts) {
+    if (texts > 0 && texts + plan.missing.length > maxTexts) {
       await send(current, together)
       together = []
       texts = 0
@@ -223,8 +223,8 @@ async function send(current: Current, plans: readonly Plan[]) {
   const missing = plans.flatMap((plan) => plan.missing.map((piece) => ({ title: plan.note.title, ...piece })))
   const vectors = new Map<string, number[]>()
   try {
-    for (let from = 0; from < missing.length; from += mostTexts) {
-      const part = missing.slice(from, from + mostTexts)
+    for (let from = 0; from < missing.length; from += maxTexts) {
+      const part = missing.slice(from, from + maxTexts)
       const texts = part.map(({ title, text }) => `${title}\n${text}`.trim() || ' ')
       const found = await embedTexts(endpoint, name, texts, ended.signal)
       for (const [index, { hash }] of part.entries()) vectors.set(hash, found[index] ?? [])
@@ -299,7 +299,7 @@ const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['ask
     const current = currentModel(userId)
     if (!current?.model?.dimension) return { near: [], isStale: false, isSearched: false }
     const { endpoint, name, model } = current
-    const text = question.slice(0, longestQuestion)
+    const text = question.slice(0, maxQuestionLength)
     const { vector, apart } = await measure(endpoint, name, text)
     const found = store.nearest(model, vector, notes)
     const limit = found[0] ? nearEnough(found[0].distance, apart) : 0
@@ -310,7 +310,7 @@ const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['ask
       note.hashes.push(hash)
       near.set(noteId, note)
     }
-    return { near: [...near.values()].slice(0, mostNear), isStale: stateOf(model.id).isBehind, isSearched: true }
+    return { near: [...near.values()].slice(0, maxNear), isStale: stateOf(model.id).isBehind, isSearched: true }
   },
 
   status({ userId, workspaceId }): IndexStatus {
@@ -323,7 +323,7 @@ const handlers: { [Name in keyof IndexRequests]: (asks: IndexRequests[Name]['ask
     const counts = db
       .prepare(
         `SELECT COUNT(*) AS total, COALESCE(SUM(known.version IS ${version}), 0) AS indexed,
-           COALESCE(SUM(COALESCE(known.refusals, 0) >= ${mostRefusals}), 0) AS failed,
+           COALESCE(SUM(COALESCE(known.refusals, 0) >= ${maxRefusals}), 0) AS failed,
            COALESCE(SUM(${isDue}), 0) AS due
          FROM notes LEFT JOIN known ON known.modelId = @modelId AND known.noteId = notes.id WHERE ${where}`,
       )

@@ -50,8 +50,8 @@ const tables = `
 `
 
 /** Only the best by their signs are compared number by number. */
-const mostCompared = 400
-const mostFound = 60
+const maxCompared = 400
+const maxFound = 60
 
 const bySigns = 'vec_distance_hamming(vec_bit(signs.signs), vec_quantize_binary(@vector))'
 
@@ -164,17 +164,17 @@ export function openVectorStore(folder: string) {
       db
         .prepare(
           `SELECT best.noteId, best.hash, vec_distance_cosine(vectors.vector, @vector) AS distance
-           FROM (${best} LIMIT ${mostCompared}) AS best CROSS JOIN vectors
+           FROM (${best} LIMIT ${maxCompared}) AS best CROSS JOIN vectors
              ON vectors.modelId = @modelId AND vectors.noteId = best.noteId AND vectors.hash = best.hash
-           ORDER BY distance LIMIT ${mostFound}`,
+           ORDER BY distance LIMIT ${maxFound}`,
         )
         .all(given, ...notes.values) as FoundPiece[]
     const found = compare(
       `SELECT best.noteId, best.hash FROM (
-         SELECT noteId, hash FROM signs WHERE modelId = @modelId ORDER BY ${bySigns} LIMIT ${mostCompared * 4}
+         SELECT noteId, hash FROM signs WHERE modelId = @modelId ORDER BY ${bySigns} LIMIT ${maxCompared * 4}
        ) AS best CROSS JOIN notes ON notes.id = best.noteId AND ${notes.where}`,
     )
-    if (found.length === mostFound) return found
+    if (found.length === maxFound) return found
     // Nearly all of the best belong to others.
     return compare(
       `SELECT signs.noteId, signs.hash FROM signs CROSS JOIN notes ON notes.id = signs.noteId

@@ -12,7 +12,7 @@ import type { IndexAnswer, IndexRequests, IndexStatus } from './messages'
 import { indexFile } from './store'
 
 /** A question isn't held up for longer by a slow provider: words find something, too. */
-const longestSearch = 8_000
+const maxSearch = 8_000
 
 export type VectorIndex = ReturnType<typeof createVectorIndex>
 
@@ -71,7 +71,7 @@ export function createVectorIndex(services: { db: Database; access: Access; secr
     if (!isMade() || !configuration.embeddingModel(userId)) return nothing
     const found = ask('search', { userId, question, notes }).catch(() => nothing)
     const tooLate = new Promise<typeof nothing>((resolve) => {
-      setTimeout(resolve, longestSearch, nothing).unref()
+      setTimeout(resolve, maxSearch, nothing).unref()
     })
     return Promise.race([found, tooLate])
   }

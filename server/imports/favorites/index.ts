@@ -49,7 +49,7 @@ interface Origin {
 
 /** So many are stored in one transaction, and told to the others at once. */
 const together = 25
-const largestGuess = 50 * 2 ** 20
+const maxGuessSize = 50 * 2 ** 20
 
 const stateOfNote = ({ title, contentFormat, content }: StoredNote) => stateOf(title, contentFormat, content)
 
@@ -332,7 +332,7 @@ function bringMedia(filing: Filing, archive: Archive, wanted: readonly { favorit
     if (!entry) throw new ArchiveError(`missing: ${path}`)
     const filename = titles.get(path) || path.split('/').at(-1) || 'file'
     const named = trueType('', filename)
-    if (entry.size > largestGuess) return { bytes: await entry.open(), filename, mimeType: named }
+    if (entry.size > maxGuessSize) return { bytes: await entry.open(), filename, mimeType: named }
     const bytes = await entry.bytes()
     const found = mediaTypeOf(bytes.toString('latin1', 0, 512))
     if (!found) return { bytes, filename, mimeType: named }

@@ -36,15 +36,15 @@ export interface Favorite {
 
 type Json = Record<string, unknown>
 
-const largestText = 128 * 2 ** 20
+const maxTextSize = 128 * 2 ** 20
 
 /** Throws a refusal that names what else the archive is. */
 export async function readFavorites(archive: Archive): Promise<Favorite[]> {
   const names = [...archive.entries.keys()]
   for (const name of names.filter((one) => /(?:^|\/)messages\.json$/.test(one))) {
     const entry = archive.entries.get(name)
-    if (!entry || entry.size > largestText) continue
-    const text = await entry.bytes(largestText)
+    if (!entry || entry.size > maxTextSize) continue
+    const text = await entry.bytes(maxTextSize)
     if (!text.includes('__favorites__')) continue
     const data = parseJson(text) as Json | null | undefined
     if (!data) {
@@ -182,13 +182,13 @@ function typeOf(parts: readonly FavoritePart[]): string {
   return /^(?:image|video|voice|file|emoji)$/.test(only.renderType) ? only.renderType : 'other'
 }
 
-const longestTitle = 80
+const maxTitleLength = 80
 
 function titleOf(parts: readonly FavoritePart[]): string {
   const text = parts.find(({ kind }) => kind.startsWith('text'))
   const written = text?.content || parts.map(({ title, content }) => title || content).find(Boolean) || ''
   const line = written.split(/\r?\n/).find((one) => one.trim()) ?? ''
-  return line.trim().slice(0, longestTitle)
+  return line.trim().slice(0, maxTitleLength)
 }
 
 function timeOf(messages: readonly Json[]): Date | undefined {

@@ -58,13 +58,13 @@ export interface OpenedPackage {
 }
 
 /** So many complaints say enough: the rest isn't read. */
-const mostErrors = 20
+const maxErrors = 20
 /** No request can bring a longer note. */
-const longestLine = 2 ** 27 + 2 ** 22
+const maxLineLength = 2 ** 27 + 2 ** 22
 /** What is kept of all records until the end, and what each takes beside its own letters. */
-const mostKept = 2 ** 28
+const maxKept = 2 ** 28
 const recordSize = 2 ** 10
-const deepestTree = 500
+const maxTree = 500
 
 /** Opens a package that has arrived, and looks through all of it but its files. */
 export async function openPackage(
@@ -79,7 +79,7 @@ export async function openPackage(
   const errors: string[] = []
   const warnings: PackageWarning[] = []
   const complain = (en: string, zh: string) => {
-    if (errors.length < mostErrors) errors.push(say({ en, zh }))
+    if (errors.length < maxErrors) errors.push(say({ en, zh }))
   }
   const close = async () => {
     archive.close()
@@ -91,7 +91,7 @@ export async function openPackage(
     const manifest = await readManifest(archive)
     for (const name of Object.values(lists)) await unpack(archive, name, join(folder, name))
 
-    const read = readerOf(complain, () => errors.length >= mostErrors)
+    const read = readerOf(complain, () => errors.length >= maxErrors)
     const notebooks = await read(join(folder, lists.notebooks), notebookOf)
     const tags = await read(join(folder, lists.tags), tagOf)
     const files = await read(join(folder, lists.files), fileOf)
@@ -154,7 +154,7 @@ export async function checkFiles(opened: OpenedPackage, say: (said: Said) => str
   for (const { id, filename, sha256, isMissing } of opened.files.values()) {
     onProgress({ phase: 'check', current, total: opened.files.size, message: filename })
     current += 1
-    if (isMissing || opened.errors.length >= mostErrors) continue
+    if (isMissing || opened.errors.length >= maxErrors) continue
     const hash = createHash('sha256')
     const isWhole = await opened
       .openFile(id)
@@ -231,7 +231,7 @@ function* readLines(path: string): Generator<Buffer> {
       }
       if (from < length) rest.push(Buffer.from(bytes.subarray(from)))
       restLength += length - from
-      if (restLength > longestLine) throw new ArchiveError('a record without an end')
+      if (restLength > maxLineLength) throw new ArchiveError('a record without an end')
     }
     if (rest.length > 0) yield Buffer.concat(rest)
   } finally {
@@ -256,7 +256,7 @@ function readerOf(complain: (en: string, zh: string) => void, isHopeless: () => 
       else {
         records.set(record.id, record)
         kept += recordSize + sizeOf(record)
-        if (kept > mostKept) throw tooMuch()
+        if (kept > maxKept) throw tooMuch()
       }
       onNext(records.size)
       await pause()
@@ -382,7 +382,7 @@ function inOrder(
       depth += 1
       one.depth = depth
     }
-    if (depth > deepestTree) complain('Folders of the package lie too deep in each other.', '数据包中的目录层级过深')
+    if (depth > maxTree) complain('Folders of the package lie too deep in each other.', '数据包中的目录层级过深')
   }
   return [...nodes.values()].sort((a, b) => a.depth - b.depth || a.record.sortOrder - b.record.sortOrder)
 }

@@ -49,8 +49,8 @@ interface Document extends SiyuanFile {
 }
 
 const newestForm = 2
-const largestIcon = 2 ** 18
-const mostNames = 100
+const maxIconSize = 2 ** 18
+const maxNames = 100
 
 /** An archive that has arrived: its documents become notes, each where it was, and what they show becomes files. */
 export async function importSiyuanArchive(
@@ -300,7 +300,7 @@ function createIcons(archive: Archive, layout: SiyuanArchive) {
     if (!icon || icon.startsWith('api/')) return undefined
     if (!known.has(icon)) {
       const entry = archive.entries.get(layout.find(`emojis/${icon}`, document) ?? '')
-      const bytes = entry && entry.size <= largestIcon ? await entry.bytes().catch(() => undefined) : undefined
+      const bytes = entry && entry.size <= maxIconSize ? await entry.bytes().catch(() => undefined) : undefined
       const address = bytes && `data:${trueType('', icon)};base64,${bytes.toString('base64')}`
       known.set(icon, address && isDataImageIcon(address) ? address : undefined)
     }
@@ -311,8 +311,8 @@ function createIcons(archive: Archive, layout: SiyuanArchive) {
 function createReport(say: (said: Said) => string) {
   const counts = new Map<string, number>()
   const list = (names: ReadonlySet<string>) => {
-    const first = [...names].slice(0, mostNames).join(say({ en: ', ', zh: '、' }))
-    return names.size > mostNames ? `${first} …` : first
+    const first = [...names].slice(0, maxNames).join(say({ en: ', ', zh: '、' }))
+    return names.size > maxNames ? `${first} …` : first
   }
   return {
     encrypted: new Set<string>(),

@@ -47,7 +47,7 @@ export interface CloudTarget {
 }
 
 const pause = 300
-const mostErrors = 100
+const maxErrors = 100
 const keptFor = 60 * 60_000
 const ownFolder = { en: 'Mi Cloud Notes', zh: '小米云笔记' }
 
@@ -136,7 +136,7 @@ export function createCloudJobs(filing: Filing) {
         held.failed.push(id)
         job.failed += 1
         const reason = isNoteAlone ? order.say(refusedNote) : reasonOf(error, order)
-        if (job.errors.length < mostErrors) job.errors.push(`${names.get(id) || id}: ${reason}`)
+        if (job.errors.length < maxErrors) job.errors.push(`${names.get(id) || id}: ${reason}`)
       }
       job.processed += 1
     }
@@ -196,7 +196,7 @@ export function createCloudJobs(filing: Filing) {
           alsoStore: () => keep(held, rest, { ...job, processed: job.processed + 1, succeeded: job.succeeded + 1 }),
         },
       )
-      if (brought.failed.length > 0 && job.errors.length < mostErrors) {
+      if (brought.failed.length > 0 && job.errors.length < maxErrors) {
         const count = brought.failed.length
         job.errors.push(
           `${title}: ${say({ en: `files that could not be had: ${count}`, zh: `${count} 个文件未能下载` })}`,

@@ -30,10 +30,10 @@ export interface CloudList {
 type Json = Record<string, unknown>
 
 const site = 'https://i.mi.com'
-const mostPages = 500
+const maxPages = 500
 const perPage = 200
-const timeLimit = 60_000
-const largestFile = 200 * 2 ** 20
+const requestTimeout = 60_000
+const maxFileSize = 200 * 2 ** 20
 const shortly = 3000
 
 export class RefusedCookie extends Refusal {
@@ -63,7 +63,7 @@ export async function listNotes(cookie: string): Promise<CloudList> {
   const folders: Record<string, string> = {}
   const seen = new Set<string>()
   let syncTag = ''
-  for (let page = 0; page < mostPages; page += 1) {
+  for (let page = 0; page < maxPages; page += 1) {
     const tag = syncTag && `&syncTag=${encodeURIComponent(syncTag)}`
     const data = await ask(cookie, `/note/full/page/?ts=${Date.now()}&limit=${perPage}${tag}`)
     if (!Array.isArray(data.entries)) throw unknownAnswer()
@@ -99,7 +99,7 @@ export async function readFile(cookie: string, id: string, declared = '') {
     body.destroy()
     throw status === 401 ? new RefusedCookie() : unknownAnswer()
   }
-  const bytes = await readWithin(body, largestFile)
+  const bytes = await readWithin(body, maxFileSize)
   const start = bytes.toString('latin1', 0, 512)
   const mimeType = soundTypeOf(start, declared) ?? mediaTypeOf(start)
   // An error page, or a sound that only the phone can read.
@@ -160,7 +160,7 @@ function open(cookie: string, path: string) {
     },
     // Files lie on other hosts of the cloud, which want the cookie, too. Nobody else gets it.
     sharesHeadersWith: ({ protocol, hostname }) => protocol === 'https:' && /(?:^|\.)i\.mi\.com$/.test(hostname),
-    signal: AbortSignal.timeout(timeLimit),
+    signal: AbortSignal.timeout(requestTimeout),
   })
 }
 

@@ -23,7 +23,7 @@ import { aiFailureText } from '../failure'
 import { refreshAiStatus, useAiStatus } from '../useAiStatus'
 import { AiProfileSwitcher } from './AiProfileSwitcher'
 
-const COLLAPSED_KEY = 'sorna-ai-reliable-context-collapsed'
+const collapsedKey = 'sorna-ai-reliable-context-collapsed'
 
 /** In the order of the buttons. */
 export const RELIABLE_CONTEXT_MODES: readonly { id: ReliableContextMode; icon: ReactNode }[] = [
@@ -277,14 +277,14 @@ export function formatLastIndexedAt(time: string | null | undefined, never: stri
 function useCollapsed() {
   const [isCollapsed, setCollapsed] = useState(() => {
     try {
-      return localStorage.getItem(COLLAPSED_KEY) === '1'
+      return localStorage.getItem(collapsedKey) === '1'
     } catch {
       return false
     }
   })
   useEffect(() => {
     try {
-      localStorage.setItem(COLLAPSED_KEY, isCollapsed ? '1' : '0')
+      localStorage.setItem(collapsedKey, isCollapsed ? '1' : '0')
     } catch {
       // see above
     }

@@ -19,7 +19,7 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { AiReference } from '@/api/records'
 import type { KnowledgeStats } from '@/api/routes/ai'
-import { WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { workspaceChangedEvent } from '@/api/session'
 import { on } from '@/lib/events'
 import { isComposing } from '@/lib/isComposing'
 import { toast } from '@/shell/feedback'
@@ -188,7 +188,7 @@ function useKnowledgeStats() {
   }, [])
   useEffect(() => {
     loadStats()
-    return on(WORKSPACE_CHANGED_EVENT, loadStats)
+    return on(workspaceChangedEvent, loadStats)
   }, [loadStats])
   return { stats, loadStats }
 }
@@ -198,7 +198,7 @@ function useScope() {
   const notebooks = useAppValue((state) => state.notebooks)
   const [chosenId, setChosenId] = useState('')
   const [includeChildren, setIncludeChildren] = useState(true)
-  useEffect(() => on(WORKSPACE_CHANGED_EVENT, () => setChosenId('')), [])
+  useEffect(() => on(workspaceChangedEvent, () => setChosenId('')), [])
   const notebookId = notebooks.some(({ id }) => id === chosenId) ? chosenId : ''
   const scope: KnowledgeScope | null = notebookId ? { notebookId, includeChildren } : null
   return { notebooks, notebookId, includeChildren, setChosenId, setIncludeChildren, scope }
@@ -386,7 +386,7 @@ interface ComposerProps {
   onStop(): void
 }
 
-const MAX_INPUT_HEIGHT = 96
+const maxInputHeight = 96
 
 function Composer({ isAnswering, onSend, onStop }: ComposerProps) {
   const { t } = useTranslation()
@@ -398,7 +398,7 @@ function Composer({ isAnswering, onSend, onStop }: ComposerProps) {
     const area = field.current
     if (!area) return
     area.style.height = 'auto'
-    area.style.height = `${Math.min(area.scrollHeight, MAX_INPUT_HEIGHT)}px`
+    area.style.height = `${Math.min(area.scrollHeight, maxInputHeight)}px`
   }, [question])
   const send = () => {
     if (isAnswering || !question.trim()) return

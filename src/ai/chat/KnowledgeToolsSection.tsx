@@ -14,10 +14,10 @@ import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { aiFailureText } from '../failure'
 
-const PARSED_TYPES = '.doc,.docx,.csv,.tsv,.txt,.md,.html,.htm'
-const IMPORTED_TYPES = `${PARSED_TYPES},.json`
-const MAX_FORMATTED_NOTES = 20
-const PREVIEW_LENGTH = 1000
+const parsedTypes = '.doc,.docx,.csv,.tsv,.txt,.md,.html,.htm'
+const importedTypes = `${parsedTypes},.json`
+const maxFormattedNotes = 20
+const previewLength = 1000
 
 const failed = (failure: unknown) => `❌ ${aiFailureText(failure)}`
 
@@ -70,7 +70,7 @@ function DocumentParsing() {
       description={t('aiChat.docParseDesc')}
       button={t(isBusy ? 'aiChat.parsing' : 'aiChat.uploadDoc')}
       hint={t('aiChat.uploadDocHint')}
-      types={PARSED_TYPES}
+      types={parsedTypes}
       isBusy={isBusy}
       onFiles={parse}
       className={clsx(preview !== null && 'md:col-span-3')}
@@ -87,8 +87,8 @@ function DocumentParsing() {
             </IconButton>
           </header>
           <p className="max-h-60 overflow-y-auto whitespace-pre-wrap break-words p-2.5 text-sm">
-            {sliceText(preview, 0, PREVIEW_LENGTH)}
-            {preview.length > PREVIEW_LENGTH && '...'}
+            {sliceText(preview, 0, previewLength)}
+            {preview.length > previewLength && '...'}
           </p>
         </section>
       )}
@@ -121,7 +121,7 @@ function KnowledgeImport({ onImported }: { onImported(): void }) {
       description={t('aiChat.importKnowledgeDesc')}
       button={t(isBusy ? 'aiChat.importing' : 'aiChat.importFiles')}
       hint={t('aiChat.importFilesHint')}
-      types={IMPORTED_TYPES}
+      types={importedTypes}
       multiple
       isBusy={isBusy}
       onFiles={add}
@@ -144,7 +144,7 @@ function BatchFormatting({ lockedNotebookIds }: { lockedNotebookIds: ReadonlySet
       const notes = (await api.getNotes())
         .filter((note) => !note.isLocked && !note.isTrashed && isWritableNote(note))
         .filter(({ notebookId }) => !lockedNotebookIds.has(notebookId))
-        .slice(0, MAX_FORMATTED_NOTES)
+        .slice(0, maxFormattedNotes)
       const names = notes.map(({ title }) => title || t('common.untitledNote'))
       if (notes.length === 0) setResult(t('aiTools.nothingToFormat'))
       else if (await confirm(names)) {

@@ -9,9 +9,9 @@ import { ContextBar } from './ContextBar'
 import { KnowledgeChatPanel, type KnowledgeChatProps } from './KnowledgeChatPanel'
 import type { AskKnowledge } from './useKnowledgeChat'
 
-const STATUS_TIME = 30_000
+const statusTime = 30_000
 /** Other windows write to local storage with every few letters. */
-const STORAGE_PAUSE = 5000
+const storagePause = 5000
 
 /** The chat, and above it where its answers come from: all notes, the open one, or some words. */
 export function ReliableContextChat(props: KnowledgeChatProps) {
@@ -77,10 +77,10 @@ function useFreshStatus() {
   useEffect(() => {
     const stop = new AbortController()
     const refresh = () => void refreshAiStatus({ silent: true })
-    const timer = setInterval(refresh, STATUS_TIME)
+    const timer = setInterval(refresh, statusTime)
     on('sorna:ai-manual-enabled-changed', refresh, stop.signal)
     const hearStorage = () => {
-      if (Date.now() - lastTime.current < STORAGE_PAUSE) return
+      if (Date.now() - lastTime.current < storagePause) return
       lastTime.current = Date.now()
       refresh()
     }

@@ -1,4 +1,4 @@
-const PART_LENGTH = 1500
+const partLength = 1500
 
 /**
  * Cuts a long answer where a paragraph or a heading begins, so that a part which is complete is drawn once while the rest
@@ -6,14 +6,14 @@ const PART_LENGTH = 1500
  */
 export function splitAnswer(text: string): string[] {
   // Definitions may stand anywhere, and count for the whole.
-  if (text.length < PART_LENGTH || /^\[[^\]]+\]:/m.test(text)) return [text]
+  if (text.length < partLength || /^\[[^\]]+\]:/m.test(text)) return [text]
   const parts: string[] = []
   let part = ''
   let fence = ''
   let isAfterBlank = false
   for (const line of text.split(/(?<=\n)/)) {
     const mark = /^ {0,3}(`{3,}|~{3,})/.exec(line)?.[1]
-    if (part.length >= PART_LENGTH && isAfterBlank && !fence && /^(?:#{1,6} |[\p{L}*_`[(“"])/u.test(line)) {
+    if (part.length >= partLength && isAfterBlank && !fence && /^(?:#{1,6} |[\p{L}*_`[(“"])/u.test(line)) {
       // "* one" goes on with a list.
       if (!/^[*_]\s/.test(line)) {
         parts.push(part)

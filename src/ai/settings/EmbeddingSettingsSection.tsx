@@ -14,7 +14,7 @@ import {
   mergeEmbeddingModelSuggestions,
 } from './embedding'
 import { Figure, KeyInput, MessageLine } from './Parts'
-import { OPENAI_URL } from './providerPresets'
+import { openaiUrl } from './providerPresets'
 import { useEmbeddingSettings } from './useEmbeddingSettings'
 
 type Settings = ReturnType<typeof useEmbeddingSettings>
@@ -161,7 +161,7 @@ function OwnCredentials({ settings }: { settings: Settings }) {
         onChange={(url) => change({ url })}
         inputMode="url"
         spellCheck={false}
-        placeholder={t('aiEmbedding.urlPlaceholder', { most: OPENAI_URL })}
+        placeholder={t('aiEmbedding.urlPlaceholder', { most: openaiUrl })}
       />
       <Field label={t('aiEmbedding.embeddingKey')}>
         {(id) => (

@@ -87,7 +87,7 @@ export const AI_PROVIDER_PRESETS: readonly AiProviderPreset[] = [
 
 export const findPreset = (provider: string) => AI_PROVIDER_PRESETS.find(({ id }) => id === provider) ?? custom
 
-export const OPENAI_URL = openai.url
+export const openaiUrl = openai.url
 
 export const DEFAULT_AI_PROFILE: AiProfileForm = {
   name: '',

@@ -11,7 +11,7 @@ import type { Message } from './Parts'
 import { notifyAiProfilesChanged } from './profileEvents'
 import { DEFAULT_AI_PROFILE, findPreset, hasSameOrigin } from './providerPresets'
 
-const DISCOVERY_DELAY = 700
+const discoveryDelay = 700
 
 function profileToForm({ name, provider, apiUrl, apiKey, model }: AiProfile): AiProfileForm {
   return { name, provider, apiUrl, apiKey, model }
@@ -207,7 +207,7 @@ function useDiscovery(
   const { provider, apiUrl, apiKey } = form
   // biome-ignore lint/correctness/useExhaustiveDependencies: name and model have no say in what the provider offers
   useEffect(() => {
-    const timer = setTimeout(() => void latestDiscover.current(), DISCOVERY_DELAY)
+    const timer = setTimeout(() => void latestDiscover.current(), discoveryDelay)
     return () => clearTimeout(timer)
   }, [provider, apiUrl, apiKey, selectedId])
 

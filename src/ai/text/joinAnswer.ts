@@ -43,7 +43,7 @@ export function joinAnswer(
   return { ...original, content: joinBlocks(original.content ?? [], shown.content ?? [], answer.content ?? [], left) }
 }
 
-const marksIn = (node: RichTextNode) => new Set(JSON.stringify(node).match(MARK))
+const marksIn = (node: RichTextNode) => new Set(JSON.stringify(node).match(markPattern))
 
 type Nodes = readonly RichTextNode[]
 
@@ -128,7 +128,7 @@ function alike(one: RichTextNode, other: RichTextNode): number {
     (node) =>
       new Set(
         wordsOf(node)
-          .match(WORD)
+          .match(wordPattern)
           ?.filter((word) => word.trim()),
       ),
   ) as [Set<string>, Set<string>]
@@ -174,9 +174,9 @@ function stretches<Item>(
 }
 
 /** Stands for something that the model isn't shown. */
-export const MARK = /⟦\d+⟧/g
+export const markPattern = /⟦\d+⟧/g
 
-const WORD = /⟦\d+⟧|\s+|[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{M}\p{N}_]+|./gsu
+const wordPattern = /⟦\d+⟧|\s+|[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|[\p{L}\p{M}\p{N}_]+|./gsu
 
 /** A word, a blank, or a thing that stands in the line. Parts of a word may look different. */
 interface Word {
@@ -251,7 +251,7 @@ function wordsIn(nodes: Nodes): Word[] {
   const text = nodes.map((node) => (isText(node) ? node.text : '\ufffc')).join('')
   const words: Word[] = []
   let [index, offset] = [0, 0]
-  for (const [word] of text.matchAll(WORD)) {
+  for (const [word] of text.matchAll(wordPattern)) {
     const parts: RichTextNode[] = []
     for (let left = word.length; left > 0; ) {
       const node = nodes[index] as RichTextNode

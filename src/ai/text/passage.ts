@@ -9,7 +9,7 @@ import { markdownToHtml } from '@/content/markdownToHtml'
 import { nodeKindOf } from '@/content/nodeKinds'
 import { htmlToRichText } from '@/content/richTextHtml'
 import { sanitizeEditorHtml } from '@/content/sanitize'
-import { joinAnswer, MARK, withSpokenParts } from './joinAnswer'
+import { joinAnswer, markPattern, withSpokenParts } from './joinAnswer'
 import type { Writing } from './material'
 
 /** An open note as the writing assistant reads it. */
@@ -36,14 +36,14 @@ export function readNoteForAssistant(doc: Node, from: number, to: number): ReadN
     }
   }
   const selected = from < to ? takePassage(doc, from, to) : undefined
-  const hasWords = selected?.text.replace(MARK, '').trim()
+  const hasWords = selected?.text.replace(markPattern, '').trim()
   const passage = selected && hasWords ? selected : takePassage(doc, 0, doc.content.size)
   return {
     selectedText: hasWords ? passage.text : '',
     fullText: passage.text,
     textBefore,
     isReplaceable: passage.isWhole,
-    readable: (text) => text.replace(MARK, (mark) => nameOf(passage.kept.get(mark))),
+    readable: (text) => text.replace(markPattern, (mark) => nameOf(passage.kept.get(mark))),
     contentOf(answer, place) {
       if (isCode) return undefined
       try {
@@ -168,7 +168,7 @@ function putBack(blocks: readonly RichTextNode[], kept: Passage['kept'], withAll
   const line = (node: RichTextNode): RichTextNode[] => {
     const behind: RichTextNode[] = []
     const content = (node.content ?? []).flatMap((child) => {
-      const marks = child.text?.match(MARK)
+      const marks = child.text?.match(markPattern)
       if (!marks) return [child]
       return (child.text ?? '').split(/(⟦\d+⟧)/).flatMap((text): RichTextNode[] => {
         if (!text) return []

@@ -1,7 +1,7 @@
 import type { Done, User } from '../records'
 import { getRegisterConfig, type RegisterConfig } from '../registration'
 import { always, getJson, route, sendJson, withQuery } from '../routeHelpers'
-import { TOKEN_KEY } from '../session'
+import { tokenKey } from '../session'
 
 export type WorkspaceRole = 'owner' | 'admin' | 'editor' | 'commenter' | 'viewer'
 
@@ -149,7 +149,7 @@ async function keepingNewToken<T extends { token?: string }>(request: Promise<T>
   const answer = await request
   if (answer?.token) {
     try {
-      localStorage.setItem(TOKEN_KEY, answer.token)
+      localStorage.setItem(tokenKey, answer.token)
     } catch {
       // The change stands; the next request asks for a new sign-in.
     }

@@ -10,7 +10,7 @@ import {
   workspaceQuery,
 } from '../routeHelpers'
 import { apiServices } from '../services'
-import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '../session'
+import { getCurrentWorkspace, personalWorkspace } from '../session'
 import { listedNotebooks } from '../spaceListing'
 
 export type NewNotebook = Pick<Notebook, 'name'> & Partial<Pick<Notebook, 'icon' | 'parentId' | 'workspaceId'>>
@@ -37,7 +37,7 @@ export const notebookRoutes = {
       },
       async () => {
         const notebooks = (await apiServices().getAllNotebooks?.()) ?? []
-        return notebooks.filter((notebook) => (notebook.workspaceId || PERSONAL_WORKSPACE) === workspaceId)
+        return notebooks.filter((notebook) => (notebook.workspaceId || personalWorkspace) === workspaceId)
       },
     ),
   createNotebook: (notebook: NewNotebook) => sendJson<Notebook>('POST', '/notebooks', withWorkspace(notebook)),

@@ -16,7 +16,7 @@ import {
   workspaceQuery,
 } from '../routeHelpers'
 import { apiServices, type LocalNote } from '../services'
-import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '../session'
+import { getCurrentWorkspace, personalWorkspace } from '../session'
 import type { SortPosition } from './notebooks'
 
 export type NoteQuery = {
@@ -84,7 +84,7 @@ function pickLocalNotes(notes: LocalNote[], query: NoteQuery, workspaceId: strin
   return notes
     .filter(
       (note) =>
-        (note.workspaceId || PERSONAL_WORKSPACE) === workspaceId &&
+        (note.workspaceId || personalWorkspace) === workspaceId &&
         (!query.notebookId || note.notebookId === query.notebookId) &&
         (query.isFavorite !== '1' || Boolean(note.isFavorite)) &&
         Boolean(note.isTrashed) === (query.isTrashed === '1'),

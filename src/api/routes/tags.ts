@@ -1,7 +1,7 @@
 import type { Done, NoteListItem, Tag } from '../records'
 import { getJson, readOfflineFirst, route, sendJson, withQuery, withWorkspace, workspaceQuery } from '../routeHelpers'
 import { apiServices } from '../services'
-import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '../session'
+import { getCurrentWorkspace, personalWorkspace } from '../session'
 import type { NoteQuery } from './notes'
 
 type TaggedNoteQuery = NoteQuery & { tagMode?: 'and' | 'or' }
@@ -12,7 +12,7 @@ export const tagRoutes = {
       () => getJson<Tag[]>(withQuery('/tags', workspaceQuery(workspaceId))),
       async () => {
         const tags = (await apiServices().getAllTags?.()) ?? []
-        return tags.filter((tag) => (tag.workspaceId || PERSONAL_WORKSPACE) === workspaceId)
+        return tags.filter((tag) => (tag.workspaceId || personalWorkspace) === workspaceId)
       },
     ),
   createTag: (tag: Pick<Tag, 'name'> & Partial<Pick<Tag, 'color' | 'workspaceId'>>) =>

@@ -1,8 +1,8 @@
 import { useEffect, useMemo, useRef } from 'react'
 import { flushSync } from 'react-dom'
-import { FOLDERS_LOCKED_EVENT } from '@/api/folderUnlock'
+import { foldersLockedEvent } from '@/api/folderUnlock'
 import { type RealtimeMessages, realtimeClient } from '@/api/realtime'
-import { WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { workspaceChangedEvent } from '@/api/session'
 import { t } from '@/i18n'
 import { announce, on } from '@/lib/events'
 import { closeNote } from '@/notes/commands/openNote'
@@ -29,7 +29,7 @@ export function useAppResponses(): void {
   useEffect(() => {
     const unsubscribe = [
       on('sorna:offline-queued', () => actions.setSyncStatus('queued')),
-      on(WORKSPACE_CHANGED_EVENT, () => startOver(actions, getState)),
+      on(workspaceChangedEvent, () => startOver(actions, getState)),
       on('sorna:notes-changed', () => {
         actions.refreshNotes()
         void actions.refreshNotebooks()
@@ -86,7 +86,7 @@ function useLostNotebook(actions: AppActions, getState: () => AppState): void {
   const hasLockedItself = useRef(false)
   useEffect(
     () =>
-      on(FOLDERS_LOCKED_EVENT, (lock) => {
+      on(foldersLockedEvent, (lock) => {
         hasLockedItself.current = lock?.reason === 'expired' || lock?.reason === 'idle' || lock?.reason === 'background'
       }),
     [],

@@ -9,7 +9,7 @@ import { provideSaveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 import { type AppState, useAppSnapshot } from '@/shell/store'
 import { hasWaited, taskOffline } from '@/tasks/offline/install'
 
-const longestWait = 4000
+const maxWait = 4000
 const step = 50
 
 const pause = (duration: number) => new Promise((resolve) => setTimeout(resolve, duration))
@@ -23,7 +23,7 @@ export function useSaveBeforeLeaving(): void {
 /** The open note is saved first. What can't reach the server waits on this device, and the user knows of it. */
 async function saveAll(getState: () => AppState): Promise<boolean> {
   announce('sorna:before-note-switch')
-  const deadline = Date.now() + longestWait
+  const deadline = Date.now() + maxWait
   do await pause(step)
   while (getState().syncStatus === 'saving' && Date.now() < deadline)
   // The line may be back, and the queue not have noticed yet.

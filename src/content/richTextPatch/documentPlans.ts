@@ -34,10 +34,10 @@ export interface DocumentChange {
   after?: RichTextNode
 }
 
-const MAX_OPERATIONS = 100
+const maxOperations = 100
 
 export function createPlan(kind: BlockPatchPlan['kind'], operations: BlockPatchOperation[]): BlockPatchPlan | null {
-  if (operations.length < 1 || operations.length > MAX_OPERATIONS) return null
+  if (operations.length < 1 || operations.length > maxOperations) return null
   return { operations, kind, affectedBlockIds: [...new Set(operations.flatMap(touchedBlocks))] }
 }
 

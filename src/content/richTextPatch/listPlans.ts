@@ -16,8 +16,8 @@ import { copyForOperations, leadTo } from './tryOperations'
 
 /* Items were added, removed, edited, moved, or taken out of their list. */
 
-const MAX_ITEMS = 5000
-const MAX_MOVED_ITEMS = 16
+const maxItems = 5000
+const maxMovedItems = 16
 
 interface Item {
   id: string
@@ -81,7 +81,7 @@ function belongTo(ids: string[], items: (RichTextNode | null)[]): items is RichT
 function readBoth(old: RichTextDocument, next: RichTextDocument): [ListModel, ListModel] | null {
   const before = readLists(old)
   const after = readLists(next)
-  return before && after && Math.max(before.items.size, after.items.size) <= MAX_ITEMS ? [before, after] : null
+  return before && after && Math.max(before.items.size, after.items.size) <= maxItems ? [before, after] : null
 }
 
 function creation(node: RichTextNode, targetBlockId: string, position: 'before' | 'after'): ListItemCreate {
@@ -255,7 +255,7 @@ export function planListHierarchy(old: RichTextDocument, next: RichTextDocument)
   const moved = pairs.filter(
     ({ item, now }) => item.parent !== now.parent || item.previous !== now.previous || item.next !== now.next,
   )
-  if (moved.length < 1 || moved.length > MAX_MOVED_ITEMS) return null
+  if (moved.length < 1 || moved.length > maxMovedItems) return null
   const found = moved
     .flatMap((pair) => movesOf(pair).map((operation) => ({ operation, rank: rankOf(pair, operation) })))
     .filter(({ operation }) => leadTo(old, [operation], next))

@@ -9,11 +9,11 @@ type Attributes = Record<string, unknown>
 type Rule = (value: unknown) => boolean
 type Rules = Readonly<Record<string, Rule>>
 
-const MAX_BYTES = 256_000
-const MAX_INLINE_NODES = 10_000
-const MAX_MARKS = 16
-const MAX_TEXT = 1_000_000
-const MAX_CELLS = 10_000
+const maxBytes = 256_000
+const maxInlineNodes = 10_000
+const maxMarks = 16
+const maxText = 1_000_000
+const maxCells = 10_000
 
 const isRecord = (value: unknown): value is Attributes =>
   typeof value === 'object' && value !== null && !Array.isArray(value)
@@ -196,12 +196,12 @@ export function sanitizePatchNode(node: unknown, blockId: string): RichTextNode 
 }
 
 const isSmall = (json: string) =>
-  json.length * 3 <= MAX_BYTES || (json.length <= MAX_BYTES && new TextEncoder().encode(json).length <= MAX_BYTES)
+  json.length * 3 <= maxBytes || (json.length <= maxBytes && new TextEncoder().encode(json).length <= maxBytes)
 
 function cleanTextBlock(node: Attributes): RichTextNode | null {
   const rules = rulesOf(textBlocks, node.type)
   if (!rules || !hasOnly(node, 'type', 'attrs', 'content') || !passes(node.attrs, rules)) return null
-  const content = cleanAll(node.content ?? [], MAX_INLINE_NODES, node.type === 'codeBlock' ? cleanCode : cleanInline)
+  const content = cleanAll(node.content ?? [], maxInlineNodes, node.type === 'codeBlock' ? cleanCode : cleanInline)
   if (!content) return null
   return { type: node.type as string, attrs: { ...node.attrs }, ...(content.length > 0 && { content }) }
 }
@@ -247,8 +247,8 @@ function cleanPicture(attrs: Attributes): Attributes {
 function cleanText(node: Attributes): RichTextNode | null {
   const { type, text } = node
   if (type !== 'text' || !hasOnly(node, 'type', 'text', 'marks')) return null
-  if (typeof text !== 'string' || text.length > MAX_TEXT) return null
-  const marks = cleanAll(node.marks ?? [], MAX_MARKS, cleanMark)
+  if (typeof text !== 'string' || text.length > maxText) return null
+  const marks = cleanAll(node.marks ?? [], maxMarks, cleanMark)
   return marks && { type, text, ...(marks.length > 0 && { marks }) }
 }
 
@@ -278,7 +278,7 @@ function cleanTable(node: Attributes): RichTextNode | null {
   let cells = 0
   const content = cleanAll(node.content, 500, (row) => {
     cells += Array.isArray(row.content) ? row.content.length : 0
-    return cells <= MAX_CELLS ? cleanRow(row, ids) : null
+    return cells <= maxCells ? cleanRow(row, ids) : null
   })
   return content?.length ? { type: 'table', attrs: structuredClone(attrs), content } : null
 }

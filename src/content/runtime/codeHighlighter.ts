@@ -7,10 +7,10 @@ import { isEditorCapabilityEnabled } from './runtimeState'
 export type CodeHighlighter = ReturnType<typeof createLowlight>
 type HighlightTree = ReturnType<CodeHighlighter['highlight']>
 
-const GUESSED_NEVER = 'maxscript'
+const guessedNever = 'maxscript'
 
 const guessable = (highlighter: Pick<CodeHighlighter, 'listLanguages'>) =>
-  highlighter.listLanguages().filter((name) => name !== GUESSED_NEVER)
+  highlighter.listLanguages().filter((name) => name !== guessedNever)
 
 /** Common grammars and MAXScript. Guessing leaves MAXScript out. */
 export function createCodeHighlighter(): CodeHighlighter {

@@ -27,7 +27,7 @@ type Counts = Omit<
 >
 type CountName = Exclude<keyof Counts, 'approximateNodes' | 'countsCapped'>
 
-const COUNT_CAP = 100_000
+const maxCount = 100_000
 
 export function profileContent(content: string | null | undefined, contentFormat?: string | null): ContentProfile {
   const text = content ?? ''
@@ -43,13 +43,13 @@ export function profileContent(content: string | null | undefined, contentFormat
 }
 
 /** Below, nothing depends on it. */
-const WORTH_COUNTING = 500_000
+const worthCounting = 500_000
 
-const SILENT = /"(?:blockId":"[^"\\]*"|\w+":(?:null|0|false|""))\s*,?/g
+const silentPattern = /"(?:blockId":"[^"\\]*"|\w+":(?:null|0|false|""))\s*,?/g
 
 function countSilent(text: string): number {
   let count = 0
-  if (text.length >= WORTH_COUNTING) for (const [silent] of text.matchAll(SILENT)) count += silent.length
+  if (text.length >= worthCounting) for (const [silent] of text.matchAll(silentPattern)) count += silent.length
   return count
 }
 
@@ -126,7 +126,7 @@ function countByName(
     counts.approximateNodes++
     for (const count of table.get(name) ?? table.get(name.toLowerCase()) ?? []) counts[count]++
     inspect?.(name, match.index, counts)
-    if (counts.approximateNodes < COUNT_CAP) continue
+    if (counts.approximateNodes < maxCount) continue
     counts.countsCapped = true
     break
   }
@@ -147,7 +147,7 @@ function countMarkdown(text: string): Counts {
   const count = (pattern: RegExp) => {
     let found = 0
     for (const _ of text.matchAll(pattern)) {
-      if (++found < COUNT_CAP) continue
+      if (++found < maxCount) continue
       counts.countsCapped = true
       break
     }

@@ -1,8 +1,8 @@
 import { type ContentProfile, profileContent } from './contentProfile'
 
 /** How much an editor does for a note, from everything to showing it only. */
-const EDITOR_RUNTIME_MODES = ['normal', 'viewport-optimized', 'lightweight-edit', 'emergency-readonly'] as const
-export type EditorRuntimeMode = (typeof EDITOR_RUNTIME_MODES)[number]
+const editorRuntimeModes = ['normal', 'viewport-optimized', 'lightweight-edit', 'emergency-readonly'] as const
+export type EditorRuntimeMode = (typeof editorRuntimeModes)[number]
 
 export type EditorRuntimeReason =
   | 'serialized-size'
@@ -52,7 +52,7 @@ export const EDITOR_RUNTIME_THRESHOLDS = {
   },
 } as const
 
-export const modeRank = (mode: EditorRuntimeMode) => EDITOR_RUNTIME_MODES.indexOf(mode)
+export const modeRank = (mode: EditorRuntimeMode) => editorRuntimeModes.indexOf(mode)
 
 /** Measures a note's stored text and says how to edit it. Changes nothing. */
 export function decideEditorRuntime(note: {

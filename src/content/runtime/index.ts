@@ -9,8 +9,8 @@ export {
   formatDocumentSize,
 } from './decideEditorRuntime'
 export {
-  EDITOR_RUNTIME_CHANGE_EVENT,
   type EditorRuntimeState,
+  editorRuntimeChangeEvent,
   escalateEditorRuntime,
   getEditorRuntimeDecision,
   getEditorRuntimeState,

@@ -4,7 +4,7 @@ import { createCodeHighlighter, gateHighlighterByRuntime } from './codeHighlight
 import { normalizeCodeLanguage } from './codeLanguageLabel'
 import { decideEditorRuntime, formatDocumentSize, isNearlyTooLong } from './decideEditorRuntime'
 import {
-  EDITOR_RUNTIME_CHANGE_EVENT,
+  editorRuntimeChangeEvent,
   escalateEditorRuntime,
   getEditorRuntimeDecision,
   noteLongTasks,
@@ -81,7 +81,7 @@ describe('the decision for a note', () => {
 describe('the current decision', () => {
   it('rises, tells everybody, and never falls by itself', () => {
     const heard = vi.fn()
-    window.addEventListener(EDITOR_RUNTIME_CHANGE_EVENT, heard)
+    window.addEventListener(editorRuntimeChangeEvent, heard)
     escalateEditorRuntime('lightweight-edit', 'runtime-long-task')
     expect(document.documentElement.dataset).toMatchObject({
       sornaEditorRuntimeMode: 'lightweight-edit',
@@ -90,7 +90,7 @@ describe('the current decision', () => {
     })
     escalateEditorRuntime('viewport-optimized', 'initialization-timeout')
     expect(heard).toHaveBeenCalledTimes(1)
-    window.removeEventListener(EDITOR_RUNTIME_CHANGE_EVENT, heard)
+    window.removeEventListener(editorRuntimeChangeEvent, heard)
   })
 
   it('leaves a small note alone, however busy the computer is', () => {

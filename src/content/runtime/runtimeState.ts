@@ -18,10 +18,10 @@ export interface EditorRuntimeState {
   readonly decision: EditorRuntimeDecision
 }
 
-export const EDITOR_RUNTIME_CHANGE_EVENT = 'sorna:editor-runtime-change'
+export const editorRuntimeChangeEvent = 'sorna:editor-runtime-change'
 
-const LONG_TASK = 200
-const LONG_TASK_MEMORY = 5_000
+const longTask = 200
+const longTaskMemory = 5_000
 
 let state: EditorRuntimeState = {
   noteId: null,
@@ -63,12 +63,12 @@ function change(next: EditorRuntimeState): void {
   state = next
   markPage()
   for (const listener of [...listeners]) listener()
-  if (typeof window !== 'undefined') announce(EDITOR_RUNTIME_CHANGE_EVENT, next)
+  if (typeof window !== 'undefined') announce(editorRuntimeChangeEvent, next)
 }
 
 // Page markers
 
-const STYLE_ID = 'sorna-editor-runtime-style'
+const styleId = 'sorna-editor-runtime-style'
 const inMode = (...modes: EditorRuntimeMode[]) =>
   `:root:is(${modes.map((mode) => `[data-sorna-editor-runtime-mode="${mode}"]`).join(',')}) .ProseMirror`
 
@@ -88,9 +88,9 @@ ${inMode('viewport-optimized', 'lightweight-edit')} {
 
 function markPage(): void {
   if (typeof document === 'undefined') return
-  if (!document.getElementById(STYLE_ID)) {
+  if (!document.getElementById(styleId)) {
     const style = document.createElement('style')
-    style.id = STYLE_ID
+    style.id = styleId
     style.textContent = styles
     document.head.append(style)
   }
@@ -103,15 +103,15 @@ function markPage(): void {
 // Long tasks: two within five seconds raise a normal note, three more raise it again. Only those count that come with
 // somebody's typing: the page's start, or a busy computer, says nothing about the note.
 
-const EDIT_MEMORY = 1_000
+const editMemory = 1_000
 let lastEdit = Number.NEGATIVE_INFINITY
 
-export const isFromEditing = ({ startTime }: { startTime: number }) => startTime - lastEdit <= EDIT_MEMORY
+export const isFromEditing = ({ startTime }: { startTime: number }) => startTime - lastEdit <= editMemory
 
 export function noteLongTasks(durations: readonly number[], now: number): void {
   if (isFarBelowLimits(state.decision.profile)) return
-  const long = durations.filter((duration) => duration >= LONG_TASK)
-  longTasks = [...longTasks, ...long.map(() => now)].filter((time) => now - time <= LONG_TASK_MEMORY)
+  const long = durations.filter((duration) => duration >= longTask)
+  longTasks = [...longTasks, ...long.map(() => now)].filter((time) => now - time <= longTaskMemory)
   const { mode } = state.decision
   const next = mode === 'normal' ? 'viewport-optimized' : mode === 'viewport-optimized' ? 'lightweight-edit' : null
   if (!next || longTasks.length < (mode === 'normal' ? 2 : 3)) return

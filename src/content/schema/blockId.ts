@@ -1,6 +1,6 @@
 import { Extension } from '@tiptap/core'
 import { randomUuid } from '@/lib/randomUuid'
-import { BLOCK_ID_TYPES } from '../derivedIds'
+import { blockIdTypes } from '../derivedIds'
 
 export function generateBlockId(): string {
   return `blk_${randomUuid()}`
@@ -13,7 +13,7 @@ export const blockId = Extension.create({
   addGlobalAttributes() {
     return [
       {
-        types: BLOCK_ID_TYPES,
+        types: blockIdTypes,
         attributes: {
           blockId: {
             default: null,

@@ -4,11 +4,11 @@ import { namesOfKinds } from '../nodeKinds'
 type Attributes = Readonly<Record<string, unknown>>
 
 const indentWidth = 32
-const mostIndents = 8
+const maxIndents = 8
 
 /** How a block stands on the page, as its writer has set it: for pages that only show it. */
 export function blockLayoutStyle({ textAlign, indent, lineHeight }: Attributes = {}): string {
-  const level = Math.min(mostIndents, Math.max(0, Math.trunc(Number(indent)) || 0))
+  const level = Math.min(maxIndents, Math.max(0, Math.trunc(Number(indent)) || 0))
   const height = Number(lineHeight)
   return [
     ['left', 'center', 'right', 'justify'].includes(String(textAlign)) && `text-align: ${textAlign}`,

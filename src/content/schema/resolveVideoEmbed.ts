@@ -7,17 +7,17 @@ export interface VideoEmbed {
   platform: 'bilibili' | 'youtube' | 'tencent' | 'vimeo' | 'file'
 }
 
-const VIDEO_FILE = /\.(?:mp4|webm|ogg|ogv|m4v|mov)(?:\?.*)?$/i
+const videoFile = /\.(?:mp4|webm|ogg|ogv|m4v|mov)(?:\?.*)?$/i
 
 /** What an address plays, be it a video's page or its player; null when it is no known video address. */
 export function resolveVideoEmbed(text: string): VideoEmbed | null {
   const address = text.trim()
   if (!address) return null
   const file: VideoEmbed = { kind: 'file', embedUrl: address, platform: 'file' }
-  if (address.startsWith('/api/attachments/') && VIDEO_FILE.test(address)) return file
+  if (address.startsWith('/api/attachments/') && videoFile.test(address)) return file
   const url = parseHttpUrl(address)
   if (!url) return null
-  if (VIDEO_FILE.test(address)) return file
+  if (videoFile.test(address)) return file
   for (const resolvePlatform of [bilibili, youtube, tencent, vimeo]) {
     const embed = resolvePlatform(url, address)
     if (embed) return { kind: 'iframe', ...embed }

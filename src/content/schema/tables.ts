@@ -9,7 +9,7 @@ const CELL_ALIGN_ATTRIBUTE = 'data-sorna-cell-align'
 const FIDELITY_MAX_DEPTH = 4
 const FIDELITY_MAX_ITEMS = 128
 const FIDELITY_MAX_TEXT = 256
-const MAX_KEY_LENGTH = 64
+const maxKeyLength = 64
 
 export type TableAlign = 'left' | 'center' | 'right'
 export type ColgroupValue = boolean | number | string | ColgroupValue[] | { [key: string]: ColgroupValue }
@@ -56,7 +56,7 @@ export function sanitizeColgroupValue(value: unknown, depth = 0): ColgroupValue 
   const entries = Object.entries(value)
     .slice(0, FIDELITY_MAX_ITEMS)
     .filter(([key]) => key && !['__proto__', 'prototype', 'constructor'].includes(key))
-    .map(([key, item]) => [key.slice(0, MAX_KEY_LENGTH), sanitizeColgroupValue(item, depth + 1)] as const)
+    .map(([key, item]) => [key.slice(0, maxKeyLength), sanitizeColgroupValue(item, depth + 1)] as const)
     .filter((entry): entry is [string, ColgroupValue] => entry[1] !== null)
   return entries.length > 0 ? Object.fromEntries(entries) : null
 }

@@ -94,11 +94,11 @@ const fontSize = FontSize.extend({
   },
 })
 
-const INLINE_FORMATS = ['textStyle', 'highlight', 'bold', 'italic', 'underline', 'strike', 'code']
+const inlineFormats = ['textStyle', 'highlight', 'bold', 'italic', 'underline', 'strike', 'code']
 
 /** Links stay. */
 export function clearInlineFormats(editor: Editor): boolean {
-  return INLINE_FORMATS.reduce((chain, mark) => chain.unsetMark(mark), editor.chain().focus()).run()
+  return inlineFormats.reduce((chain, mark) => chain.unsetMark(mark), editor.chain().focus()).run()
 }
 
 const clearInlineFormatHotkey = Extension.create({

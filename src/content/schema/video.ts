@@ -25,16 +25,16 @@ export interface VideoUpload {
   size?: number
 }
 
-const WRAPPER_STYLE = 'margin:12px auto;max-width:720px;border-radius:8px;overflow:hidden;background:#000;'
-const FILE_STYLE = 'width:100%;display:block;aspect-ratio:16/9;background:#000;'
-const FRAME_STYLE = 'width:100%;aspect-ratio:16/9;border:0;display:block;'
-const LINK_STYLE = 'display:block;padding:12px;color:#fff;'
+const wrapperStyle = 'margin:12px auto;max-width:720px;border-radius:8px;overflow:hidden;background:#000;'
+const fileStyle = 'width:100%;display:block;aspect-ratio:16/9;background:#000;'
+const frameStyle = 'width:100%;aspect-ratio:16/9;border:0;display:block;'
+const linkStyle = 'display:block;padding:12px;color:#fff;'
 
-export const VIDEO_FRAME_ALLOW = 'autoplay; fullscreen; encrypted-media; picture-in-picture'
-export const VIDEO_FRAME_SANDBOX = 'allow-scripts allow-same-origin allow-presentation allow-popups'
+export const videoFrameAllow = 'autoplay; fullscreen; encrypted-media; picture-in-picture'
+export const videoFrameSandbox = 'allow-scripts allow-same-origin allow-presentation allow-popups'
 
 /** The text of the link line that follows every video in Markdown. */
-export const VIDEO_LINK_LABEL = '🎬 视频链接'
+export const videoLinkLabel = '🎬 视频链接'
 
 export function videoAttrsFromUpload(upload: VideoUpload): VideoAttributes {
   const src = upload.previewUrl || upload.url || ''
@@ -65,7 +65,7 @@ function playerElement(attrs: Partial<VideoAttributes>): [tag: string, attrs: Re
   if (attrs.kind === 'file') {
     return [
       'video',
-      { src, controls: 'true', playsinline: 'true', preload: 'metadata', ...fileAttributes(attrs), style: FILE_STYLE },
+      { src, controls: 'true', playsinline: 'true', preload: 'metadata', ...fileAttributes(attrs), style: fileStyle },
     ]
   }
   if (isFrameableAddress(src)) {
@@ -73,22 +73,22 @@ function playerElement(attrs: Partial<VideoAttributes>): [tag: string, attrs: Re
       'iframe',
       {
         src,
-        allow: VIDEO_FRAME_ALLOW,
+        allow: videoFrameAllow,
         allowfullscreen: 'true',
         referrerpolicy: 'no-referrer',
-        sandbox: VIDEO_FRAME_SANDBOX,
-        style: FRAME_STYLE,
+        sandbox: videoFrameSandbox,
+        style: frameStyle,
       },
     ]
   }
-  if (!/^https?:\/\//i.test(src.trim())) return ['span', { style: LINK_STYLE }, src]
-  return ['a', { href: src, target: '_blank', rel: 'noopener noreferrer nofollow', style: LINK_STYLE }, src]
+  if (!/^https?:\/\//i.test(src.trim())) return ['span', { style: linkStyle }, src]
+  return ['a', { href: src, target: '_blank', rel: 'noopener noreferrer nofollow', style: linkStyle }, src]
 }
 
 /** A video as it stands in Markdown: its element, then a link line for readers that show no HTML. */
 export function videoToMarkdownHtml(attrs: Partial<VideoAttributes>): string {
   if (!attrs.src) return ''
-  return `\n\n${videoElementHtml(attrs)}\n\n[${VIDEO_LINK_LABEL}](${attrs.originalUrl || attrs.src})\n\n`
+  return `\n\n${videoElementHtml(attrs)}\n\n[${videoLinkLabel}](${attrs.originalUrl || attrs.src})\n\n`
 }
 
 export function videoElementHtml(attrs: Partial<VideoAttributes>): string {
@@ -100,17 +100,17 @@ export function videoElementHtml(attrs: Partial<VideoAttributes>): string {
     'data-original-url': attrs.originalUrl || src,
     ...fileAttributes(attrs),
     class: 'video-embed',
-    style: WRAPPER_STYLE,
+    style: wrapperStyle,
   }
   const [tag, playerAttrs, text = ''] = playerElement(attrs)
   return `${startTag('div', wrapper)}${startTag(tag, playerAttrs)}${escapeHtmlAttribute(text)}</${tag}></div>`
 }
 
-const BARE_ATTRIBUTES = new Set(['controls', 'playsinline', 'allowfullscreen'])
+const bareAttributes = new Set(['controls', 'playsinline', 'allowfullscreen'])
 
 function startTag(tag: string, attrs: Record<string, string>): string {
   const written = Object.entries(attrs).map(([name, value]) =>
-    BARE_ATTRIBUTES.has(name) ? name : `${name}="${escapeHtmlAttribute(value).replace(/\s*\n\s*/g, ' ')}"`,
+    bareAttributes.has(name) ? name : `${name}="${escapeHtmlAttribute(value).replace(/\s*\n\s*/g, ' ')}"`,
   )
   return `<${[tag, ...written].join(' ')}>`
 }
@@ -198,7 +198,7 @@ export const video = Node.create({
       'data-original-url': attrs.originalUrl || attrs.src,
       ...fileAttributes(attrs),
       class: 'video-embed',
-      style: WRAPPER_STYLE,
+      style: wrapperStyle,
     }
     const [tag, playerAttrs, text] = playerElement(attrs)
     return ['div', mergeAttributes(HTMLAttributes, wrapper), text ? [tag, playerAttrs, text] : [tag, playerAttrs]]

@@ -42,8 +42,8 @@ export function numberWithin(typed: string, most: number, before: number): numbe
   return Number.isFinite(value) ? Math.min(most, Math.max(1, Math.round(value))) : before
 }
 
-const mostHours = 720
-const mostKept = 100
+const maxHours = 720
+const maxKept = 100
 
 interface ScheduleFormProps {
   status: BackupStatus | null
@@ -132,10 +132,10 @@ export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
                   id={id}
                   type="number"
                   min={1}
-                  max={mostHours}
+                  max={maxHours}
                   value={form.intervalHours}
                   onChange={(event) =>
-                    change({ intervalHours: numberWithin(event.target.value, mostHours, form.intervalHours) })
+                    change({ intervalHours: numberWithin(event.target.value, maxHours, form.intervalHours) })
                   }
                   className="w-20"
                 />
@@ -165,9 +165,9 @@ export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
               id={id}
               type="number"
               min={1}
-              max={mostKept}
+              max={maxKept}
               value={form.keepCount}
-              onChange={(event) => change({ keepCount: numberWithin(event.target.value, mostKept, form.keepCount) })}
+              onChange={(event) => change({ keepCount: numberWithin(event.target.value, maxKept, form.keepCount) })}
               className="w-20"
             />
           )}

@@ -13,7 +13,7 @@ import type { SudoWrite } from '../useSudoWrites'
 import { EMAIL_ADDRESS_PATTERN } from './mailAddress'
 
 export const BACKUP_EMAIL_ATTACHMENT_LIMIT = 25 * 2 ** 20
-const longestNote = 500
+const maxNoteLength = 500
 
 interface SendBackupEmailDialogProps {
   target: BackupEntry
@@ -126,7 +126,7 @@ export function SendBackupEmailDialog({ target, defaultTo, write, onClose, onSen
               rows={2}
               placeholder={t('dataManager.backup.sendEmailNotePlaceholder')}
               value={note}
-              onChange={(event) => setNote(event.target.value.slice(0, longestNote))}
+              onChange={(event) => setNote(event.target.value.slice(0, maxNoteLength))}
             />
           )}
         </Field>

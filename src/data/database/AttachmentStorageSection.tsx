@@ -13,7 +13,7 @@ import { formatDataSize } from '../formatDataSize'
 import { Block, type Message, Notice } from '../parts'
 import { useSudoWrites } from '../useSudoWrites'
 
-const mostNamed = 5
+const maxNamed = 5
 
 export function AttachmentStorageSection() {
   const { t } = useTranslation()
@@ -230,9 +230,9 @@ function CheckResult({ check }: { check: RemoteStorageCheck }) {
   })
   const lines = [
     figures,
-    ...missing.slice(0, mostNamed).map(({ path }) => t('attachmentStorage.missing') + path),
+    ...missing.slice(0, maxNamed).map(({ path }) => t('attachmentStorage.missing') + path),
     ...errors
-      .slice(0, mostNamed)
+      .slice(0, maxNamed)
       .map(
         ({ path, status, error }) => `${t('attachmentStorage.error')}${path}${status ? ` (${status})` : ''} ${error}`,
       ),

@@ -7,7 +7,7 @@ import { Button } from '@/ui/Button'
 import { formatDataSize } from '../formatDataSize'
 import { Figures } from '../parts'
 
-const mostShown = 8
+const maxShown = 8
 
 interface HealthReportProps {
   report: AttachmentHealthReport
@@ -98,10 +98,10 @@ function Findings<Item>({ title, items, action, children }: FindingsProps<Item>)
         <h6 className="font-medium">{title}</h6>
         {action}
       </header>
-      <ul className="mt-1 max-h-72 divide-y divide-line overflow-y-auto">{items.slice(0, mostShown).map(children)}</ul>
-      {items.length > mostShown && (
+      <ul className="mt-1 max-h-72 divide-y divide-line overflow-y-auto">{items.slice(0, maxShown).map(children)}</ul>
+      {items.length > maxShown && (
         <p className="text-sm text-tertiary">
-          {t('dataManager.dataFile.healthMore', { count: items.length - mostShown })}
+          {t('dataManager.dataFile.healthMore', { count: items.length - maxShown })}
         </p>
       )}
     </div>

@@ -1,14 +1,14 @@
 import type { TextKey } from '@/i18n'
 import { t } from '@/i18n'
 
-const mostNamed = 8
+const maxNamed = 8
 
 /** "Widget Block x3, IFrame Embed x1": the most frequent first. */
 export function summarizeUnsupportedNodes(nodes: Readonly<Record<string, number>> = {}): string {
   const counted = Object.entries(nodes)
     .filter(([, count]) => Number(count) > 0)
     .sort(([, a], [, b]) => Number(b) - Number(a))
-  const named = counted.slice(0, mostNamed).map(([type, count]) => `${unsupportedNodeLabel(type)} x${count}`)
+  const named = counted.slice(0, maxNamed).map(([type, count]) => `${unsupportedNodeLabel(type)} x${count}`)
   const rest = counted.length - named.length
   return named.join(', ') + (rest > 0 ? ` (+${rest})` : '')
 }

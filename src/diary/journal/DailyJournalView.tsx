@@ -21,7 +21,7 @@ import { api } from '@/api'
 import type { Note } from '@/api/records'
 import type { DiaryPost } from '@/api/routes/diary'
 import type { NoteBacklink } from '@/api/routes/notes'
-import { PERSONAL_WORKSPACE } from '@/api/session'
+import { personalWorkspace } from '@/api/session'
 import { addDaysToDateKey, addMonthsToDateKey, dateKeyFromToday, monthCells } from '@/lib/dateKeys'
 import { formatDayAndTime, formatFullDay, formatMonth } from '@/lib/formatDate'
 import { parseServerDate } from '@/lib/serverTime'
@@ -80,7 +80,7 @@ export function DailyJournalView(props: DailyJournalViewProps) {
   const spaceLabel = t(isTeams ? 'dailyRecords.workspace' : 'dailyRecords.personal')
 
   const openJournalNote = (opened: Note) => {
-    switchWorkspace(opened.workspaceId || PERSONAL_WORKSPACE)
+    switchWorkspace(opened.workspaceId || personalWorkspace)
     openNote(opened.id, { note: opened, showsFolder: true })
   }
 
@@ -150,9 +150,7 @@ export function DailyJournalView(props: DailyJournalViewProps) {
                   { value: 'workspace', label: t('dailyRecords.workspace') },
                 ]}
                 onChange={(kind) =>
-                  onJournalScopeChange(
-                    resolveJournalScope(kind === 'personal' ? PERSONAL_WORKSPACE : activeWorkspaceId),
-                  )
+                  onJournalScopeChange(resolveJournalScope(kind === 'personal' ? personalWorkspace : activeWorkspaceId))
                 }
               />
             </section>

@@ -6,12 +6,12 @@ import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { messageOf } from '@/tree/treeStore'
 
-const CLEANUP_KEY = 'sorna.journalArchive.lastCleanupId'
+const cleanupKey = 'sorna.journalArchive.lastCleanupId'
 const shownCandidates = 6
 
 function readCleanupId(): string | null {
   try {
-    return localStorage.getItem(CLEANUP_KEY)
+    return localStorage.getItem(cleanupKey)
   } catch {
     return null
   }
@@ -25,8 +25,8 @@ export function useJournalArchive(onChange: () => void) {
   const remember = (id: string | null) => {
     setCleanupId(id)
     try {
-      if (id) localStorage.setItem(CLEANUP_KEY, id)
-      else localStorage.removeItem(CLEANUP_KEY)
+      if (id) localStorage.setItem(cleanupKey, id)
+      else localStorage.removeItem(cleanupKey)
     } catch {
       // Undoing then works as long as the page stands.
     }

@@ -3,7 +3,7 @@ import { api } from '@/api'
 import type { Note } from '@/api/records'
 import type { DiaryPost } from '@/api/routes/diary'
 import type { NoteBacklink } from '@/api/routes/notes'
-import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
+import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { addDaysToDateKey } from '@/lib/dateKeys'
 import { latest } from '@/lib/latest'
 import { checkJournal, type JournalScope } from '@/notes/journals/journals'
@@ -25,7 +25,7 @@ export interface JournalDay {
   canWrite: boolean
 }
 
-export const spaceOf = (scope: JournalScope) => scope.workspaceId ?? PERSONAL_WORKSPACE
+export const spaceOf = (scope: JournalScope) => scope.workspaceId ?? personalWorkspace
 
 /** What belongs to one day: its journal, and the moments of the space that is open. */
 export function useJournalDay(dateKey: string, scope: JournalScope) {

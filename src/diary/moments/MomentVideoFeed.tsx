@@ -17,7 +17,7 @@ import { momentMoodEmoji } from './moods'
 
 const pageSize = 20
 const wheelPause = 400
-const longestSwipe = 1000
+const maxSwipe = 1000
 
 interface VideoFeedProps {
   workspaceId: string
@@ -131,7 +131,7 @@ function MomentVideoFeed(props: MomentVideoFeedProps) {
           onTouchEnd={(event) => {
             const start = touch.current
             touch.current = null
-            if (!start || event.timeStamp - start.at > longestSwipe) return
+            if (!start || event.timeStamp - start.at > maxSwipe) return
             const distance = start.y - (event.changedTouches[0]?.clientY ?? start.y)
             if (Math.abs(distance) > 50) move(distance > 0 ? 1 : -1)
           }}

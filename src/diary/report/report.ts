@@ -15,9 +15,9 @@ export interface ReportRange {
   to: string
 }
 
-const PAGE = 100
-const MOST_MOMENTS = 500
-const MOST_CHARACTERS = 60_000
+const pageSize = 100
+const maxMoments = 500
+const maxCharacters = 60_000
 
 /** null: there is none yet. */
 export function diaryReportRange(kind: ReportKind, custom: ReportRange, now = new Date()): ReportRange | null {
@@ -37,13 +37,13 @@ export async function readMoments({ from, to }: ReportRange, workspaceId: string
   do {
     const page: Awaited<ReturnType<typeof api.getDiaryTimeline>> = await api.getDiaryTimeline(
       cursor,
-      PAGE,
+      pageSize,
       filters,
       workspaceId,
     )
     moments.push(...page.items)
     cursor = page.hasMore ? page.nextCursor : null
-  } while (cursor && moments.length < MOST_MOMENTS)
+  } while (cursor && moments.length < maxMoments)
   const timeOf = ({ createdAt }: DiaryPost) => parseServerDate(createdAt)?.getTime() ?? 0
   return moments
     .filter(({ contentText, media, images }) => contentText.trim() || media?.length || images?.length)
@@ -57,7 +57,7 @@ export function formatMoments(moments: readonly DiaryPost[]): string {
   for (const moment of moments) {
     const record = formatPostForReport(moment)
     length += record.length
-    if (length > MOST_CHARACTERS) break
+    if (length > maxCharacters) break
     records.push(record)
   }
   return `${t('diary.report.records')}\n\n${records.join('\n\n')}`

@@ -14,12 +14,12 @@ export interface DocumentAnalysis {
   stats: TextStats
 }
 
-const CJK = /[\u3400-\u4dbf\u4e00-\u9fff\uf900-\ufaff]/g
+const cjk = /[\u3400-\u4dbf\u4e00-\u9fff\uf900-\ufaff]/g
 
 /** Every Chinese character is a word, and so is every run of other text. */
 export function countTextStats(text: string): TextStats {
-  const characters = text.match(CJK)?.length ?? 0
-  const rest = text.replace(CJK, ' ').match(/\S+/g)?.length ?? 0
+  const characters = text.match(cjk)?.length ?? 0
+  const rest = text.replace(cjk, ' ').match(/\S+/g)?.length ?? 0
   return { chars: text.length, charsNoSpace: text.replace(/\s/g, '').length, words: characters + rest }
 }
 

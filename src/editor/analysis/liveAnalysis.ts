@@ -7,7 +7,7 @@ import type { AnalysisClient } from './analysisClient'
 import type { DocumentAnalysis } from './documentAnalysis'
 import { createTiptapAnalysisClient } from './tiptapAnalysisClient'
 
-const ANALYSIS_DELAY = 150
+const analysisDelay = 150
 
 export function getEditorPlainText(editor: Editor): string {
   try {
@@ -45,7 +45,7 @@ export class LiveAnalysis {
 
   documentChanged(): void {
     clearTimeout(this.timer)
-    this.timer = setTimeout(() => this.refresh(), ANALYSIS_DELAY)
+    this.timer = setTimeout(() => this.refresh(), analysisDelay)
   }
 
   refresh(): void {

@@ -1,4 +1,4 @@
-const RESERVE = '--outline-scroll-reserve'
+const reserveProperty = '--outline-scroll-reserve'
 
 export interface OutlineScroll {
   container: HTMLElement
@@ -24,10 +24,10 @@ export function scrollToOutlineTarget({
   const covered = topOverlay ? coveredHeight(view, topOverlay.getBoundingClientRect()) : 0
   const desired = container.scrollTop + target.getBoundingClientRect().top - view.top - covered - Math.max(0, gap)
 
-  const reserve = Math.max(0, Number.parseFloat(container.style.getPropertyValue(RESERVE)) || 0)
+  const reserve = Math.max(0, Number.parseFloat(container.style.getPropertyValue(reserveProperty)) || 0)
   const reach = Math.max(0, Math.max(0, container.scrollHeight - reserve) - container.clientHeight)
   const needed = Math.ceil(desired - reach)
-  if (needed > reserve) container.style.setProperty(RESERVE, `${needed}px`)
+  if (needed > reserve) container.style.setProperty(reserveProperty, `${needed}px`)
 
   const top = Math.max(0, Math.min(desired, container.scrollHeight - container.clientHeight))
   container.scrollTo({ top, behavior })
@@ -40,5 +40,5 @@ function coveredHeight(view: DOMRect, overlay: DOMRect): number {
 }
 
 export function clearOutlineScrollReserve(element: HTMLElement | null | undefined): void {
-  element?.style.removeProperty(RESERVE)
+  element?.style.removeProperty(reserveProperty)
 }

@@ -1,7 +1,7 @@
-const ALPHA = String.raw`(?:\s*,\s*(?:0|1|0?\.\d+))?`
-const rgb = new RegExp(String.raw`^rgba?\(\s*(\d{1,3})\s*,\s*(\d{1,3})\s*,\s*(\d{1,3})${ALPHA}\s*\)$`)
+const alpha = String.raw`(?:\s*,\s*(?:0|1|0?\.\d+))?`
+const rgb = new RegExp(String.raw`^rgba?\(\s*(\d{1,3})\s*,\s*(\d{1,3})\s*,\s*(\d{1,3})${alpha}\s*\)$`)
 const hsl = new RegExp(
-  String.raw`^hsla?\(\s*-?\d{1,3}(?:\.\d+)?\s*,\s*(\d{1,3}(?:\.\d+)?)%\s*,\s*(\d{1,3}(?:\.\d+)?)%${ALPHA}\s*\)$`,
+  String.raw`^hsla?\(\s*-?\d{1,3}(?:\.\d+)?\s*,\s*(\d{1,3}(?:\.\d+)?)%\s*,\s*(\d{1,3}(?:\.\d+)?)%${alpha}\s*\)$`,
 )
 
 /** The colour in lower case; null for what is none, and for names other than "transparent". */

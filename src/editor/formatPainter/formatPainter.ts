@@ -4,7 +4,7 @@ import { toast } from '@/shell/feedback'
 import { createValue, type Value } from '../viewState/value'
 import { applyTextFormat, type CapturedTextFormat, captureTextFormat } from './textFormat'
 
-const SELECTION_PAUSE = 140
+const selectionPause = 140
 
 /** Takes the format of one text along to the next that is selected, once. */
 export interface FormatPainter {
@@ -65,7 +65,7 @@ export function createFormatPainter(getEditor: () => Editor | null): FormatPaint
         timer = setTimeout(() => paint(editor), pause)
       }
       const selected = () => {
-        if (!isPressed) paintSoon(SELECTION_PAUSE)
+        if (!isPressed) paintSoon(selectionPause)
       }
       const changed = ({ transaction }: EditorEvents['transaction']) => {
         if (transaction.docChanged && !transaction.getMeta('formatPainter')) cancel('silent')

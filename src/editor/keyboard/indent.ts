@@ -13,15 +13,15 @@ declare module '@tiptap/core' {
   }
 }
 
-const MAX_INDENT = 8
-const INDENTABLE = ['paragraph', 'heading', 'blockquote', 'codeBlock', 'bulletList', 'orderedList', 'taskList']
-const isIndentable = (node: Node | null | undefined) => Boolean(node && INDENTABLE.includes(node.type.name))
+const maxIndent = 8
+const indentable = ['paragraph', 'heading', 'blockquote', 'codeBlock', 'bulletList', 'orderedList', 'taskList']
+const isIndentable = (node: Node | null | undefined) => Boolean(node && indentable.includes(node.type.name))
 const isList = (node: Node | null | undefined) => /^(?:bullet|ordered|task)List$/.test(node?.type.name ?? '')
 const isListItem = (node: Node | null | undefined) => /^(?:list|task)Item$/.test(node?.type.name ?? '')
 
 export function clampIndent(value: unknown): number {
   const level = Math.trunc(Number(value))
-  return Number.isFinite(level) ? Math.min(MAX_INDENT, Math.max(0, level)) : 0
+  return Number.isFinite(level) ? Math.min(maxIndent, Math.max(0, level)) : 0
 }
 
 export const indent = Extension.create({
@@ -30,7 +30,7 @@ export const indent = Extension.create({
   addGlobalAttributes() {
     return [
       {
-        types: INDENTABLE,
+        types: indentable,
         attributes: {
           indent: {
             default: 0,

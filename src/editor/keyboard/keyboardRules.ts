@@ -76,7 +76,7 @@ function indentByKey(editor: Editor, direction: 1 | -1): boolean {
   return editor.chain().focus().changeIndent(direction).run()
 }
 
-const CODE_INDENT = '  '
+const codeIndent = '  '
 
 /** Two blanks at the caret. Selected lines keep their text and move as a whole. */
 function indentCode(editor: Editor, direction: 1 | -1): boolean {
@@ -85,7 +85,7 @@ function indentCode(editor: Editor, direction: 1 | -1): boolean {
   const code = $from.parent
   const [from, to] = [$from.parentOffset, $to.parentOffset]
   const hasLines = $to.parent === code && code.textBetween(from, to).includes('\n')
-  if (direction > 0 && !hasLines) return editor.commands.insertContent(CODE_INDENT)
+  if (direction > 0 && !hasLines) return editor.commands.insertContent(codeIndent)
   if (empty) {
     const blanks = / {0,2}$/.exec(code.textBetween(Math.max(0, from - 2), from))?.[0].length ?? 0
     editor.view.dispatch(tr.delete($from.pos - blanks, $from.pos))
@@ -95,7 +95,7 @@ function indentCode(editor: Editor, direction: 1 | -1): boolean {
   for (const { index, 0: line, 1: blanks = '' } of [...code.textContent.matchAll(/^( {0,2}).*/gm)].reverse()) {
     if (!line || index >= to || index + line.length < from) continue
     const start = $from.start() + index
-    if (direction > 0) tr.insertText(CODE_INDENT, start)
+    if (direction > 0) tr.insertText(codeIndent, start)
     else tr.delete(start, start + blanks.length)
   }
   editor.view.dispatch(tr.scrollIntoView())

@@ -12,7 +12,7 @@ declare module '@tiptap/core' {
 }
 
 /** Each name is that of a text in `editor.style`. */
-export const LINE_HEIGHT_PRESETS = [
+export const lineHeightPresets = [
   { name: 'lineCompact', value: '1' },
   { name: 'lineNormal', value: '1.4' },
   { name: 'lineComfortable', value: '1.6' },
@@ -21,7 +21,7 @@ export const LINE_HEIGHT_PRESETS = [
 ] as const
 
 /** What can have a line height, the innermost first. */
-export const LINE_HEIGHT_TYPES = [
+export const lineHeightTypes = [
   'paragraph',
   'heading',
   'listItem',
@@ -41,7 +41,7 @@ export const lineHeight = Extension.create({
   addGlobalAttributes() {
     return [
       {
-        types: LINE_HEIGHT_TYPES,
+        types: lineHeightTypes,
         attributes: {
           lineHeight: {
             default: null,
@@ -73,11 +73,11 @@ function applyLineHeight({ doc, selection }: EditorState, tr: Transaction, value
   const targets = new Set<number>()
   for (const { $from, $to } of selection.ranges) {
     doc.nodesBetween($from.pos, $to.pos, (node, position) => {
-      if (LINE_HEIGHT_TYPES.includes(node.type.name)) targets.add(position)
+      if (lineHeightTypes.includes(node.type.name)) targets.add(position)
     })
     for (const end of [$from, $to]) {
       for (let depth = end.depth; depth > 0; depth--) {
-        if (LINE_HEIGHT_TYPES.includes(end.node(depth).type.name)) targets.add(end.before(depth))
+        if (lineHeightTypes.includes(end.node(depth).type.name)) targets.add(end.before(depth))
       }
     }
   }

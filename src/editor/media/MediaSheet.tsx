@@ -13,10 +13,10 @@ import { Dialog } from '@/ui/Dialog'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
 import { Spinner } from '@/ui/Spinner'
-import { classifyMediaFiles, type MediaItem, type MediaKind, MOST_FILES_AT_ONCE } from './mediaFiles'
+import { classifyMediaFiles, type MediaItem, type MediaKind, maxFilesAtOnce } from './mediaFiles'
 import type { FollowFile } from './uploads'
 
-const LONG_ENOUGH_TO_SEE = 1400
+const longEnoughToSee = 1400
 const statuses = { waiting: 'ready', uploading: 'uploading', done: 'success', failed: 'error' } as const
 
 export interface MediaSheetRequest {
@@ -48,7 +48,7 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
 
   const choose = (files: readonly File[]) => {
     if (files.length === 0) return
-    if (files.length > MOST_FILES_AT_ONCE) toast.info(t('mediaSheet.tooMany', { most: MOST_FILES_AT_ONCE }))
+    if (files.length > maxFilesAtOnce) toast.info(t('mediaSheet.tooMany', { most: maxFilesAtOnce }))
     clearTimeout(closing.current)
     setItems(classifyMediaFiles(files))
   }
@@ -63,7 +63,7 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
     })
     if (isOpen.current) {
       setSending(false)
-      if (failures.size === 0) closing.current = window.setTimeout(close, LONG_ENOUGH_TO_SEE)
+      if (failures.size === 0) closing.current = window.setTimeout(close, longEnoughToSee)
     } else if (failures.size > 0 && (await askToRetry(failures))) await send([...failures.keys()])
   }
   const sendItems = (chosen: readonly MediaItem[]) => void send(chosen.map(({ file }) => file))
@@ -169,16 +169,16 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
   )
 }
 
-const MOST_NAMES = 5
+const maxNames = 5
 
 /** With the sheet closed, nobody sees what failed, and it would be lost. */
 function askToRetry(failures: ReadonlyMap<File, string>): Promise<boolean> {
   const { size } = failures
-  const names = [...failures.keys()].slice(0, MOST_NAMES).map(({ name }) => name)
+  const names = [...failures.keys()].slice(0, maxNames).map(({ name }) => name)
   const [reason = ''] = failures.values()
   return showConfirmDialog({
     title: t('mediaSheet.notInserted', { count: size }),
-    description: `${names.join(', ')}${size > MOST_NAMES ? ' …' : ''}\n\n${reason}`,
+    description: `${names.join(', ')}${size > maxNames ? ' …' : ''}\n\n${reason}`,
     confirmText: t('mediaSheet.tryAgain'),
     cancelText: t('mediaSheet.leaveOut'),
   })

@@ -15,7 +15,7 @@ import { type FollowFile, isVideoFile, uploadFailureReason, uploadFailureText } 
 
 export type FileSource = 'editor' | 'paste' | 'drag-drop'
 
-const LONG_ENOUGH_TO_READ_NAMES = 6000
+const longEnoughToReadNames = 6000
 
 /** The note for which files were chosen: they reach it even if the writer leaves it. */
 interface FilesHome {
@@ -102,7 +102,7 @@ export async function insertFiles(
     anchors.release(end)
   }
   if (failed.length === 0) notices.show('success', t(`tiptap.${uploaded}`))
-  else notices.show('error', `${t(`tiptap.${refused}`)}: ${failed.join(', ')}`, LONG_ENOUGH_TO_READ_NAMES)
+  else notices.show('error', `${t(`tiptap.${refused}`)}: ${failed.join(', ')}`, longEnoughToReadNames)
 }
 
 /** Of the block around this place, or before it. */

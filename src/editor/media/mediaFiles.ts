@@ -17,9 +17,9 @@ export interface MediaItem {
   isRefused: boolean
 }
 
-export const MOST_FILES_AT_ONCE = 30
-const LARGE = 100 * 2 ** 20
-const LARGEST = 2 ** 30
+export const maxFilesAtOnce = 30
+const large = 100 * 2 ** 20
+const maxLargest = 2 ** 30
 
 export function mediaKindOf(file: File): MediaKind | null {
   if (withPictureType(file).type.toLowerCase().startsWith('image/')) return 'image'
@@ -27,10 +27,10 @@ export function mediaKindOf(file: File): MediaKind | null {
 }
 
 export function classifyMediaFiles(files: readonly File[]): MediaItem[] {
-  return files.slice(0, MOST_FILES_AT_ONCE).map((file, index) => {
+  return files.slice(0, maxFilesAtOnce).map((file, index) => {
     const kind = mediaKindOf(file)
     const error = refusal(file, kind)
-    const isSlow = !error && file.size > LARGE
+    const isSlow = !error && file.size > large
     return {
       id: `${index}-${file.name}`,
       file,
@@ -48,5 +48,5 @@ function refusal({ size }: File, kind: MediaKind | null): string | undefined {
   if (size <= 0) {
     return t('mediaSheet.fileEmptyOrIts')
   }
-  return size > LARGEST ? t('mediaSheet.fileCanHave1') : undefined
+  return size > maxLargest ? t('mediaSheet.fileCanHave1') : undefined
 }

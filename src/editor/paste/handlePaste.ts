@@ -22,9 +22,9 @@ import { looksLikeCode, looksLikeMarkdown } from './textKinds'
 import { wikiLinksToAnchors } from './wikiLinks'
 
 /** What plain text can't say. Where HTML brings it, the text beside is only its shadow, however much it looks like code. */
-const STRUCTURE = 'h1,h2,h3,h4,h5,h6,ul,ol,blockquote,img,a[href]'
+const structure = 'h1,h2,h3,h4,h5,h6,ul,ol,blockquote,img,a[href]'
 
-const LONG_ENOUGH_TO_READ = 6000
+const longEnoughToRead = 6000
 
 /** Decides what the clipboard becomes. The first answer that fits ends it, and nobody else sees the paste. */
 export function handlePaste(session: EditorSession, view: EditorView, event: ClipboardEvent, slice: Slice): true {
@@ -100,7 +100,7 @@ function pasteText(
   const pasted = normalizePastedHtmlForBlocks(rawHtml && fontColorToSpan(rawHtml))
   const html = sanitizeEditorHtml(pasted.html)
   const content = parseInertHtml(html)
-  const isStructured = content.querySelector(STRUCTURE) || (text.includes('\t') && content.querySelector('table'))
+  const isStructured = content.querySelector(structure) || (text.includes('\t') && content.querySelector('table'))
   if (text && !isStructured) {
     if (looksLikeMarkdown(text)) {
       pasteMarkdown(session, view, text)
@@ -150,7 +150,7 @@ function tellFailedImages({ notices }: EditorSession, { imageStats, isWordSource
   const { failed: count } = imageStats
   if (count === 0) return
   const key = isWordSource ? 'tiptap.wordImagesNotPastable' : 'tiptap.imagesNotLoaded'
-  notices.show('error', t(key, { count }), LONG_ENOUGH_TO_READ)
+  notices.show('error', t(key, { count }), longEnoughToRead)
 }
 
 /** The text goes in as it is, and for a while its conversion is on offer, with whatever was changed in it by then. */

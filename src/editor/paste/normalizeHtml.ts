@@ -9,7 +9,7 @@ export interface NormalizedPaste {
   isWordSource: boolean
 }
 
-const BLOCKS = 'address,article,blockquote,details,div,dl,figure,h1,h2,h3,h4,h5,h6,hr,ol,p,pre,section,table,ul'
+const blocks = 'address,article,blockquote,details,div,dl,figure,h1,h2,h3,h4,h5,h6,hr,ol,p,pre,section,table,ul'
 
 /** HTML of other programs in the shape that notes have. Not sanitised: that comes after. */
 export function normalizePastedHtmlForBlocks(html: string): NormalizedPaste {
@@ -21,7 +21,7 @@ export function normalizePastedHtmlForBlocks(html: string): NormalizedPaste {
     storeBareAddresses(root)
     const imageStats = rescueLazyImages(root)
     for (const child of [...root.children]) {
-      if (child.localName !== 'div' || child.querySelector(BLOCKS)) continue
+      if (child.localName !== 'div' || child.querySelector(blocks)) continue
       const paragraph = root.ownerDocument.createElement('p')
       paragraph.append(...child.childNodes)
       child.replaceWith(paragraph)
@@ -54,7 +54,7 @@ function splitAtLineBreaks(element: Element): void {
 }
 
 /** What a page's own look may mean in a note, and the values that mean nothing. */
-const MEANT_STYLES: [name: string, unmarked: RegExp][] = [
+const meantStyles: [name: string, unmarked: RegExp][] = [
   ['font-weight', /^(?:400|normal)$/],
   ['font-style', /^normal$/],
   ['text-align', /^start$/],
@@ -66,9 +66,7 @@ const MEANT_STYLES: [name: string, unmarked: RegExp][] = [
  */
 function dropBrowserAdditions(root: Element): void {
   for (const element of root.querySelectorAll<HTMLElement>('[style*="-webkit-text-stroke-width"]')) {
-    const meant = MEANT_STYLES.map(
-      ([name, unmarked]) => [name, element.style.getPropertyValue(name), unmarked] as const,
-    )
+    const meant = meantStyles.map(([name, unmarked]) => [name, element.style.getPropertyValue(name), unmarked] as const)
     element.removeAttribute('style')
     for (const [name, value, unmarked] of meant) if (!unmarked.test(value)) element.style.setProperty(name, value)
   }

@@ -8,7 +8,7 @@ export interface PastedImageStats {
   failed: number
 }
 
-const LATE_SOURCES = [
+const lateSources = [
   ...['zoomfile', 'file', 'data-src', 'data-original', 'data-lazy-src', 'data-actualsrc', 'data-echo'],
   ...['data-raw-src', 'data-original-src', 'data-src-large', 'data-src-hd', 'data-hires', 'data-full'],
   ...['data-url', 'data-href'],
@@ -51,7 +51,7 @@ function isPlaceholder(address: string): boolean {
 }
 
 function lateSource(image: Element): string | null {
-  for (const name of LATE_SOURCES) {
+  for (const name of lateSources) {
     const address = image.getAttribute(name)?.trim()
     if (address) return address
   }

@@ -3,7 +3,7 @@ import type { EditorView } from '@tiptap/pm/view'
 import { detectPhoneOrUrl } from '../links'
 
 /** `~~struck~~`, `==marked==`, and web addresses: a bracket ends one unless it opened in there. */
-const SIGNS =
+const signs =
   /(?<!\S)(~~|==)(?=\S)([^~=]*[^\s~=])\1|https?:\/\/(?:\([^\s()]*\)|[^\s()<>"'`，。！？；：（）【】])*(?:\([^\s()]*\)|[^\s()<>"'`，。！？；：（）【】.,!?;:])/gi
 
 /** What the paste has put in place of the selection gets the marks that typing it would have given. */
@@ -17,7 +17,7 @@ export function markPastedText(transaction: Transaction, { from, to }: Selection
     if (node.marks.some(({ type }) => type.spec.code || type === link)) return false
     const first = Math.max(start, position)
     const text = (node.text ?? '').slice(first - position, end - position)
-    for (const { index, 0: whole, 1: sign } of text.matchAll(SIGNS)) found.push([first + index, whole, sign])
+    for (const { index, 0: whole, 1: sign } of text.matchAll(signs)) found.push([first + index, whole, sign])
     return false
   })
   for (const [position, whole, sign] of found.reverse()) {

@@ -1,9 +1,9 @@
 /** What a pasted plain text most likely is. */
 
-const CJK = /[\u4e00-\u9fff\u3400-\u4dbf\uf900-\ufaff]/g
+const cjk = /[\u4e00-\u9fff\u3400-\u4dbf\uf900-\ufaff]/g
 
 /** A highlight of the notes' Markdown is no comparison. */
-const HIGHLIGHT = /(?<!\S)==(?=\S)[^=]*[^\s=]==/g
+const highlight = /(?<!\S)==(?=\S)[^=]*[^\s=]==/g
 
 const codeSigns = [
   /^(?:\s\s|\t).*\S/,
@@ -15,13 +15,13 @@ const codeSigns = [
 
 export function looksLikeCode(text: string): boolean {
   const characters = text.replace(/\s/g, '').length
-  if (characters === 0 || (text.match(CJK)?.length ?? 0) / characters > 0.2) return false
-  const lines = text.replace(HIGHLIGHT, '').split('\n')
+  if (characters === 0 || (text.match(cjk)?.length ?? 0) / characters > 0.2) return false
+  const lines = text.replace(highlight, '').split('\n')
   const points = lines.map((line) => codeSigns.filter((sign) => sign.test(line)).length)
   return points.reduce((sum, count) => sum + count, 0) >= 0.3 * lines.length
 }
 
-const LINK_OR_IMAGE = /(?:!\[[^\]]*\]|(?<!!)\[[^\]]+\])\(\S+?(?:\s+"[^"]*")?\)/
+const linkOrImage = /(?:!\[[^\]]*\]|(?<!!)\[[^\]]+\])\(\S+?(?:\s+"[^"]*")?\)/
 
 const markdownSigns: [pattern: RegExp, points: number][] = [
   [/^#{1,6}\s+\S|^(?:`{3,}|~{3,})|^\|.*\|$/, 2],
@@ -34,7 +34,7 @@ const markdownSigns: [pattern: RegExp, points: number][] = [
 ]
 
 export function looksLikeMarkdown(text: string): boolean {
-  if (LINK_OR_IMAGE.test(text)) return true
+  if (linkOrImage.test(text)) return true
   let points = 0
   for (const line of text.split('\n')) {
     const trimmed = line.trim()

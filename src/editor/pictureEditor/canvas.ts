@@ -3,7 +3,7 @@ import { cropWithin, type EditOperation, type MosaicOperation } from './operatio
 
 /** Pictures as pixels. A canvas of the largest size takes 64 MB, so each goes as soon as the next is there. */
 
-const MAX_EDGE = 4096
+const maxCanvasEdge = 4096
 
 export function createSizedCanvas(width: number, height: number): HTMLCanvasElement {
   const canvas = document.createElement('canvas')
@@ -57,7 +57,7 @@ export function renderTransformedImage(input: {
   transform?: Transform
   maxEdge?: number
 }): HTMLCanvasElement {
-  const { image, transform: { rotate = 0, flipX, flipY } = {}, maxEdge = MAX_EDGE } = input
+  const { image, transform: { rotate = 0, flipX, flipY } = {}, maxEdge = maxCanvasEdge } = input
   const natural = getImageNaturalSize(image)
   const { width, height } = fitWithinMaxEdge(natural.width, natural.height, maxEdge)
   const canvas = rotate % 180 ? createSizedCanvas(height, width) : createSizedCanvas(width, height)
@@ -78,7 +78,7 @@ export function composeEditedImage(input: {
   operations: readonly EditOperation[]
   maxEdge?: number
 }): HTMLCanvasElement {
-  const { image, operations, maxEdge = MAX_EDGE } = input
+  const { image, operations, maxEdge = maxCanvasEdge } = input
   return operations.reduce(applyEditOperation, renderTransformedImage({ image, maxEdge }))
 }
 

@@ -48,16 +48,16 @@ export function getSlashSourceId(editor: Editor): string {
   return id
 }
 
-const MENU_WIDTH = 280
-const MENU_HEIGHT = 320
-const MARGIN = 8
+const menuWidth = 280
+const menuHeight = 320
+const margin = 8
 
 /** Below the caret's line and inside the window; above the line when there is too little room below. */
 function computeSlashMenuPosition(view: EditorView): SlashMenuPosition {
   const height = getVisibleHeight()
   const line = caretLine(view)
-  const top = Math.max(MARGIN, Math.min(line.bottom + 4, height - MENU_HEIGHT - 20))
-  const left = Math.max(MARGIN, Math.min(line.left, window.innerWidth - MENU_WIDTH - 20))
+  const top = Math.max(margin, Math.min(line.bottom + 4, height - menuHeight - 20))
+  const left = Math.max(margin, Math.min(line.left, window.innerWidth - menuWidth - 20))
   if (top >= line.bottom) return { top, left }
   // Above a phone's keyboard there is room for a part of it on either side: the menu scrolls, and the line stays in sight.
   if (line.top < height - line.bottom) return { top: line.bottom + 4, left }

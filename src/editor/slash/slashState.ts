@@ -14,7 +14,7 @@ export interface SlashState {
 export const slashKey = new PluginKey<SlashState>('slashCommands')
 
 /** Stands for whatever isn't text, so that offsets in the text are positions in the document. */
-const LEAF = '\ufffc'
+const leaf = '\ufffc'
 
 export const createInactiveSlashState = (): SlashState => ({ active: false, from: 0, query: '' })
 
@@ -35,13 +35,13 @@ export function canTriggerSlashAt(state: EditorState, position: number): boolean
   if (!parent.isTextblock || parent.type.spec.code) return false
   const marks = (position === state.selection.from && state.storedMarks) || place.marks()
   if (marks.some(({ type }) => type.spec.code)) return false
-  const before = parent.textBetween(0, parentOffset, undefined, LEAF)
+  const before = parent.textBetween(0, parentOffset, undefined, leaf)
   return before.trim() === '' || /\s$/.test(before)
 }
 
 function charAtPosition({ doc }: EditorState, position: number): string {
   if (position < 0 || position >= doc.content.size) return ''
-  return doc.textBetween(position, position + 1, undefined, LEAF)
+  return doc.textBetween(position, position + 1, undefined, leaf)
 }
 
 function isNewSlashCharacter(transaction: Transaction, before: EditorState, position: number): boolean {
@@ -55,7 +55,7 @@ function readSlashQuery(state: EditorState, from: number, composing = false): st
   const end = composing ? selection.to : selection.from
   if (from < 0 || end < from + 1 || end > doc.content.size) return null
   if (!doc.resolve(from).sameParent(doc.resolve(end)) || charAtPosition(state, from) !== '/') return null
-  const query = doc.textBetween(from + 1, end, undefined, LEAF)
+  const query = doc.textBetween(from + 1, end, undefined, leaf)
   return /[\s/]/.test(query) ? null : query
 }
 

@@ -4,7 +4,7 @@ import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import type { TableSize } from './tableSize'
 
-const MOST: TableSize = { rows: 50, cols: 20 }
+const maxMost: TableSize = { rows: 50, cols: 20 }
 
 /** A table that is larger already keeps its size: the bound is there for new rows and columns. */
 export function clampTableCount(text: string, most: number, opened: number): number {
@@ -24,7 +24,7 @@ export function TableResizeDialog({ initialRows, initialCols, onCancel, onConfir
   const opened: TableSize = { rows: initialRows, cols: initialCols }
   const [texts, setTexts] = useState({ rows: String(initialRows), cols: String(initialCols) })
   const first = useRef<HTMLInputElement>(null)
-  const read = (name: keyof TableSize) => clampTableCount(texts[name], MOST[name], opened[name])
+  const read = (name: keyof TableSize) => clampTableCount(texts[name], maxMost[name], opened[name])
 
   return (
     <Dialog
@@ -61,7 +61,7 @@ export function TableResizeDialog({ initialRows, initialCols, onCancel, onConfir
               type="number"
               inputMode="numeric"
               min={1}
-              max={Math.max(MOST[name], opened[name])}
+              max={Math.max(maxMost[name], opened[name])}
               value={texts[name]}
               onChange={({ currentTarget: { value } }) => setTexts((before) => ({ ...before, [name]: value }))}
               onBlur={() => setTexts((before) => ({ ...before, [name]: String(read(name)) }))}

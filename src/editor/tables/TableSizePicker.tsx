@@ -6,22 +6,22 @@ import { insertTableOfSize } from '../commands/insertBlocks'
 import { useRichTextEditor } from '../editorContext'
 import { ToolbarPopover } from '../ui/ToolbarPopover'
 
-const MAX_ROWS = 8
-const MAX_COLS = 10
-const NOTHING = { rows: 0, cols: 0 }
+const maxRows = 8
+const maxCols = 10
+const nothing = { rows: 0, cols: 0 }
 
 /** A grid to draw the new table on, by mouse, finger or arrow keys. */
 export function TableSizePicker() {
   const { t } = useTranslation()
   const { session } = useRichTextEditor()
-  const [size, setSize] = useState(NOTHING)
+  const [size, setSize] = useState(nothing)
   const { rows, cols } = size
 
   return (
     <ToolbarPopover title={t('tiptap.insertTable')} icon={<Table2 />}>
       {(close) => {
         const pick = (rows: number, cols: number) => {
-          setSize(NOTHING)
+          setSize(nothing)
           close()
           insertTableOfSize(session, rows, cols)
         }
@@ -30,8 +30,8 @@ export function TableSizePicker() {
           if (step) {
             const [down = 0, right = 0] = step
             setSize({
-              rows: Math.min(MAX_ROWS, Math.max(1, rows + (rows ? down : 1))),
-              cols: Math.min(MAX_COLS, Math.max(1, cols + (cols ? right : 1))),
+              rows: Math.min(maxRows, Math.max(1, rows + (rows ? down : 1))),
+              cols: Math.min(maxCols, Math.max(1, cols + (cols ? right : 1))),
             })
           } else if ((event.key === 'Enter' || event.key === ' ') && rows) {
             pick(rows, cols)
@@ -49,13 +49,13 @@ export function TableSizePicker() {
               tabIndex={0}
               aria-label={t('tiptap.tablePickerHint')}
               onKeyDown={handleKey}
-              onMouseLeave={() => setSize(NOTHING)}
-              style={{ gridTemplateColumns: `repeat(${MAX_COLS}, 18px)` }}
+              onMouseLeave={() => setSize(nothing)}
+              style={{ gridTemplateColumns: `repeat(${maxCols}, 18px)` }}
               className="grid gap-px rounded outline-offset-4"
             >
-              {Array.from({ length: MAX_ROWS * MAX_COLS }, (_, index) => {
-                const row = Math.floor(index / MAX_COLS) + 1
-                const col = (index % MAX_COLS) + 1
+              {Array.from({ length: maxRows * maxCols }, (_, index) => {
+                const row = Math.floor(index / maxCols) + 1
+                const col = (index % maxCols) + 1
                 return (
                   <button
                     key={`${row}:${col}`}

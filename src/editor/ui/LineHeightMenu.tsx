@@ -3,12 +3,12 @@ import { UnfoldVertical } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import type { TextIn } from '@/i18n'
 import { useRichTextEditor } from '../editorContext'
-import { LINE_HEIGHT_PRESETS, LINE_HEIGHT_TYPES } from '../keyboard/lineHeight'
+import { lineHeightPresets, lineHeightTypes } from '../keyboard/lineHeight'
 import { findBlockAround, useCaret } from './caret'
 import { PopoverCaption, ToolbarPopover } from './ToolbarPopover'
 
 function getCurrentLineHeight({ state: { selection } }: Editor): string | null {
-  for (const type of LINE_HEIGHT_TYPES) {
+  for (const type of lineHeightTypes) {
     const lineHeight = findBlockAround(selection, type)?.attrs.lineHeight
     if (lineHeight) return lineHeight
   }
@@ -20,7 +20,7 @@ export function LineHeightMenu() {
   const { editor } = useRichTextEditor()
   const current = useCaret(getCurrentLineHeight)
   const style = (key: TextIn<'editor.style'>, values = {}) => t(`editor.style.${key}`, values)
-  const preset = LINE_HEIGHT_PRESETS.find(({ value }) => value === current)
+  const preset = lineHeightPresets.find(({ value }) => value === current)
 
   return (
     <ToolbarPopover
@@ -34,7 +34,7 @@ export function LineHeightMenu() {
       {(close) => (
         <>
           <PopoverCaption>{style('lineHeight')}</PopoverCaption>
-          {LINE_HEIGHT_PRESETS.map(({ name, value }) => (
+          {lineHeightPresets.map(({ name, value }) => (
             <button
               key={name}
               type="button"

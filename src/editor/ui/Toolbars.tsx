@@ -14,13 +14,13 @@ const foldedKey = 'sorna-editor-tools-folded'
 /** Whoever folds the tools wants that in the next note and beside it as well. null: as it was kept on this device. */
 const foldedNow = createValue<boolean | null>(null)
 /** Beside another note there is no room for three rows of them. */
-const ROOM_FOR_ALL = 620
+const roomForAll = 620
 
 function useFoldedTools(row: Element | null): [isFolded: boolean, fold: (isFolded: boolean) => void] {
   const [isNarrow, setNarrow] = useState(false)
   useLayoutEffect(() => {
     if (!row || typeof ResizeObserver === 'undefined') return
-    const measure = () => setNarrow(row.clientWidth > 0 && row.clientWidth < ROOM_FOR_ALL)
+    const measure = () => setNarrow(row.clientWidth > 0 && row.clientWidth < roomForAll)
     measure()
     const observer = new ResizeObserver(measure)
     observer.observe(row)

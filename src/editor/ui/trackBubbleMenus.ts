@@ -56,11 +56,11 @@ function selectionKindOf(selection: Selection): SelectionKind {
   return selection instanceof TextSelection ? 'text' : 'other'
 }
 
-const HOVER_DELAY = 150
-const PANELS = '[data-popover], [data-editor-bar]'
+const hoverDelay = 150
+const panels = '[data-popover], [data-editor-bar]'
 
 /** A panel or a bar of ours has the focus: whoever uses it still means the selection. */
-const isFocusInPanel = () => Boolean(document.activeElement?.closest(PANELS))
+const isFocusInPanel = () => Boolean(document.activeElement?.closest(panels))
 
 export function createBubbleMenus(): BubbleMenus {
   const link = createValue<LinkMenu | null>(null)
@@ -71,7 +71,7 @@ export function createBubbleMenus(): BubbleMenus {
     holdLink: () => clearTimeout(closing),
     releaseLink() {
       clearTimeout(closing)
-      closing = setTimeout(() => link.get()?.source === 'hover' && link.set(null), HOVER_DELAY)
+      closing = setTimeout(() => link.get()?.source === 'hover' && link.set(null), hoverDelay)
     },
   }
 }

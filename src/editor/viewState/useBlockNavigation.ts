@@ -10,7 +10,7 @@ import {
 import { showBlock } from './blockHighlight'
 import { useValue } from './value'
 
-const ATTEMPTS = 20
+const attempts = 20
 
 /** Brings the block that a link named into view, as soon as it is there. */
 export function useBlockNavigation(session: EditorSession, noteId: string): void {
@@ -33,7 +33,7 @@ export function useBlockNavigation(session: EditorSession, noteId: string): void
       if (!session.editor) return
       if (showBlock(session.editor, target.blockId)) {
         session.blockTarget.set(null)
-      } else if (attempt >= ATTEMPTS) {
+      } else if (attempt >= attempts) {
         toast.info(t('noteLink.blockNotFound'))
         session.blockTarget.set(null)
       } else {

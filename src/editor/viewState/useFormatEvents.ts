@@ -9,7 +9,7 @@ import type { EditorSession } from '../editorSession'
 import { isEditorAddressed, joinEditors, markEditorFocused, tellEditorChanged } from '../focusedEditor'
 import { isEditorWritable } from '../isEditorWritable'
 
-const REPORT_DELAY = 100
+const reportDelay = 100
 
 /** Answers the page's format keys, and tells the desktop shell's menu which formats the caret has. */
 export function useFormatEvents(editor: Editor | null, session: EditorSession): void {
@@ -74,7 +74,7 @@ function reportFormats(editor: Editor): () => void {
     sendDesktopFormatState(formats)
   }
   const schedule = () => {
-    timer ??= setTimeout(report, REPORT_DELAY)
+    timer ??= setTimeout(report, reportDelay)
   }
   const forget = () => {
     clearTimeout(timer)

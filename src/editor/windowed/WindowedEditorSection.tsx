@@ -13,7 +13,7 @@ interface WindowedEditorSectionProps {
 }
 
 /** So far above and below the screen, sections have their editors. */
-const MARGIN = 1200
+const margin = 1200
 
 /** One section of a long note. The first always has its editor: it holds the note's title. */
 export function WindowedEditorSection(props: WindowedEditorSectionProps) {
@@ -29,7 +29,7 @@ export function WindowedEditorSection(props: WindowedEditorSectionProps) {
       onVisibility(section.id, isVisible, Math.ceil(current.getBoundingClientRect().height))
     const observer = new IntersectionObserver((entries) => report(entries.at(-1)?.isIntersecting ?? false), {
       root: current.closest('[data-windowed-tiptap-editor]'),
-      rootMargin: `${MARGIN}px 0px`,
+      rootMargin: `${margin}px 0px`,
     })
     observer.observe(current)
     return () => observer.disconnect()

@@ -21,7 +21,7 @@ export interface WindowedEditorInputs extends RichTextEditorInputs {
   onFallback(): void
 }
 
-const UNKNOWN_HEIGHT = 640
+const unknownHeight = 640
 
 /** Edits one long note in sections, of which only those near the screen have an editor. */
 export function WindowedTiptapEditor({ sections, onFallback, ref, ...inputs }: WindowedEditorInputs) {
@@ -94,7 +94,7 @@ export function WindowedTiptapEditor({ sections, onFallback, ref, ...inputs }: W
             key={section.id}
             section={section}
             index={index}
-            height={heights[section.id] ?? UNKNOWN_HEIGHT}
+            height={heights[section.id] ?? unknownHeight}
             onVisibility={follow}
             onComposition={windowed.setComposing}
             onFocus={windowed.activate}

@@ -4,13 +4,13 @@ import { getEditorRuntimeState } from '@/content/runtime'
 import { readChoice } from '@/lib/choices'
 import { cutNote, type Section } from './windowedNote'
 
-const SWITCH = 'sorna:tiptap-subdocuments'
+const switchTime = 'sorna:tiptap-subdocuments'
 
 /** Only long notes are edited in sections, and only where this device asks for it. The function ends it. */
 export function useNoteSections(note: Note): [Section[] | null, () => void] {
   const [sections, setSections] = useState(() => {
     const { noteId, decision } = getEditorRuntimeState()
-    const isWanted = readChoice(SWITCH) === '1' && noteId === note.id && decision.mode !== 'normal'
+    const isWanted = readChoice(switchTime) === '1' && noteId === note.id && decision.mode !== 'normal'
     return isWanted ? cutNote(note) : null
   })
   return [sections, () => setSections(null)]

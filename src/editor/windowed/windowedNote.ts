@@ -39,8 +39,8 @@ export interface Section {
   baseVersion?: number
 }
 
-const FIRST_HEADINGS_AFTER = 16
-const EMISSIONS_KNOWN = 8
+const firstHeadingsAfter = 16
+const emissionsKnown = 8
 
 /** Where a long note is cut for as long as it is open; null: it is edited as a whole. */
 export function cutNote({ id, content }: Pick<Note, 'id' | 'content'>): Section[] | null {
@@ -110,7 +110,7 @@ export class WindowedNote {
   start(): void {
     this.isOver = false
     this.host.onHeadings([])
-    this.headingsTimer = setTimeout(() => this.readHeadings(0), FIRST_HEADINGS_AFTER)
+    this.headingsTimer = setTimeout(() => this.readHeadings(0), firstHeadingsAfter)
   }
 
   stop(): void {
@@ -161,7 +161,7 @@ export class WindowedNote {
       return Promise.resolve(false)
     }
     this.readOutline(sectionId)
-    this.emitted = [...this.emitted, whole.content].slice(-EMISSIONS_KNOWN)
+    this.emitted = [...this.emitted, whole.content].slice(-emissionsKnown)
     return this.host.save(whole)
   }
 

@@ -8,7 +8,7 @@ import { type FailedResource, inlinePreviewPictures } from '../pictures'
 import { type ReadingNote, readNote } from '../reading'
 import { findOverflowingTables } from '../tables'
 import type { NoteImageExportOptions } from './request'
-import { backgroundOf, buildImageExportStyles, type ExportTheme, PAGE_WIDTH } from './styles'
+import { backgroundOf, buildImageExportStyles, type ExportTheme, pageWidth } from './styles'
 
 /** The note as a page of fixed width, out of sight. */
 export interface PreparedReadingPreview extends PaintedPage {
@@ -18,7 +18,7 @@ export interface PreparedReadingPreview extends PaintedPage {
   cleanup(): void
 }
 
-const longestWait = 8000
+const maxWait = 8000
 const systemFonts = '-apple-system, BlinkMacSystemFont, "Segoe UI", "PingFang SC", "Microsoft YaHei", sans-serif'
 
 export function resolveExportTheme(theme: NoteImageExportOptions['theme']): ExportTheme {
@@ -71,7 +71,7 @@ export async function prepareReadingPreview(
       article,
       styleText: fonts + look + styles,
       background: backgroundOf(shown),
-      width: PAGE_WIDTH,
+      width: pageWidth,
       height: Math.max(120, Math.ceil(article.scrollHeight)),
       failedResources,
       cleanup: remove,
@@ -99,7 +99,7 @@ function mount(article: HTMLElement, styleText: string, background: string) {
   const place = document.createElement('div')
   place.setAttribute('aria-hidden', 'true')
   place.inert = true
-  place.style.cssText = `all:initial;position:fixed;left:-100000px;top:0;width:${PAGE_WIDTH}px;z-index:-1;pointer-events:none;contain:layout paint;background:${background}`
+  place.style.cssText = `all:initial;position:fixed;left:-100000px;top:0;width:${pageWidth}px;z-index:-1;pointer-events:none;contain:layout paint;background:${background}`
   const host = document.createElement('div')
   host.className = 'sorna-note-image-export-host'
   const style = document.createElement('style')
@@ -111,7 +111,7 @@ function mount(article: HTMLElement, styleText: string, background: string) {
 }
 
 const within = <T>(work: Promise<T>, otherwise: T): Promise<T> =>
-  Promise.race([work, new Promise<T>((resolve) => setTimeout(() => resolve(otherwise), longestWait))])
+  Promise.race([work, new Promise<T>((resolve) => setTimeout(() => resolve(otherwise), maxWait))])
 
 async function waitForPreviewReady(host: HTMLElement, failures: FailedResource[]): Promise<void> {
   await within<unknown>(document.fonts.ready, null)

@@ -50,8 +50,8 @@ export interface ImageExportPlan {
 }
 
 /** Browsers draw nothing on a larger canvas. */
-const longestSide = 16_384
-const largestArea = 64 * 1024 * 1024
+const maxSide = 16_384
+const maxAreaSize = 64 * 1024 * 1024
 const smallestScale = 0.85
 const tallestLongImage = 9000
 
@@ -70,9 +70,9 @@ const clamp = (value: number, least: number, most: number) => Math.min(Math.max(
 export function planImageExportLayout(page: Layout): ImageExportPlan {
   const { width, height, requestedScale, layout = 'auto', blockBottoms, lines } = page
   const requested = clamp(requestedScale || 1, 1, 3)
-  const bySide = Math.min(requested, longestSide / Math.max(1, width), longestSide / Math.max(1, height))
-  const safe = Math.min(bySide, Math.sqrt(largestArea / Math.max(1, width * height)))
-  const fits = safe >= smallestScale && height * safe <= longestSide + 0.001
+  const bySide = Math.min(requested, maxSide / Math.max(1, width), maxSide / Math.max(1, height))
+  const safe = Math.min(bySide, Math.sqrt(maxAreaSize / Math.max(1, width * height)))
+  const fits = safe >= smallestScale && height * safe <= maxSide + 0.001
   if (layout === 'pages' || !fits || (layout === 'auto' && height > tallestLongImage)) {
     const slices = cutPageSlices(height, undefined, blockBottoms, lines)
     const warning = t('noteImage.noteTooLongFor')

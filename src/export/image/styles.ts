@@ -1,6 +1,6 @@
 import { bulletStyles, calloutStyles, codeStyles, mono } from '../page'
 
-export const PAGE_WIDTH = 794
+export const pageWidth = 794
 
 const palettes = {
   light: {
@@ -36,9 +36,9 @@ export function buildImageExportStyles(theme: ExportTheme, fontFamily: string, l
   const list = '[data-type="taskList"], .contains-task-list'
   return `
     .sorna-note-image-export-host, .sorna-note-image-export-host * { box-sizing: border-box; }
-    .sorna-note-image-export-host { width: ${PAGE_WIDTH}px; background: ${background}; color: ${text}; }
+    .sorna-note-image-export-host { width: ${pageWidth}px; background: ${background}; color: ${text}; }
     .sorna-note-image-export-page {
-      color-scheme: ${theme}; box-sizing: border-box; width: ${PAGE_WIDTH}px; min-height: 120px; padding: 48px 56px 56px;
+      color-scheme: ${theme}; box-sizing: border-box; width: ${pageWidth}px; min-height: 120px; padding: 48px 56px 56px;
       background: ${background}; color: ${text}; font-family: ${fontFamily}; font-size: 15px; line-height: ${lineHeight};
       overflow-wrap: anywhere; -webkit-font-smoothing: antialiased;
     }

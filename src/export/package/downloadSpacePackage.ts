@@ -1,5 +1,5 @@
 import { api } from '@/api'
-import { PERSONAL_WORKSPACE } from '@/api/session'
+import { personalWorkspace } from '@/api/session'
 import { saveBlob, saveBlobLocally } from '@/files/download'
 import { t } from '@/i18n'
 import { createRequestQueue } from '@/lib/requestQueue'
@@ -17,7 +17,7 @@ export const packageExportQuestions = createRequestQueue<{ workspaceId: string }
  */
 export async function downloadSpacePackage(workspaceId: string): Promise<void> {
   const waiting = await sendWaitingNotes()
-  const { blob, filename, missing } = await fetchPackage(workspaceId || PERSONAL_WORKSPACE)
+  const { blob, filename, missing } = await fetchPackage(workspaceId || personalWorkspace)
   // It came from the server, and only the phone's shell needs an address there to save it.
   if (isNativeApp()) await saveBlob(blob, filename)
   else saveBlobLocally(blob, filename)
@@ -32,7 +32,7 @@ export async function downloadSpacePackage(workspaceId: string): Promise<void> {
 }
 
 async function fetchPackage(workspaceId: string) {
-  if (workspaceId !== PERSONAL_WORKSPACE) {
+  if (workspaceId !== personalWorkspace) {
     const includePermissions = await packageExportQuestions.ask({ workspaceId })
     return api.fetchSpacePackage({ workspaceId, includePermissions })
   }

@@ -8,7 +8,7 @@ interface CachedPage {
 }
 
 const lifetime = 30_000
-const mostPages = 64
+const maxPages = 64
 
 const pages = new Map<string, CachedPage & { storedAt: number }>()
 let generation = 0
@@ -30,7 +30,7 @@ export function openFileListCache(): (key: string, page: CachedPage) => void {
   const begun = generation
   return (key, page) => {
     if (begun !== generation) return
-    if (pages.size > mostPages) pages.clear()
+    if (pages.size > maxPages) pages.clear()
     pages.set(key, { ...page, storedAt: Date.now() })
   }
 }

@@ -10,7 +10,7 @@ import { withInlineParam } from '../links'
 import { PreviewNotice, type PreviewProps, PreviewWaiting } from './PreviewNotice'
 
 const pageScale = 1.25
-const mostPixelsPerPoint = 2
+const maxPixelsPerPoint = 2
 
 type Failure = 'files.pdfFailed' | 'files.pdfPageFailed'
 
@@ -58,7 +58,7 @@ export function AttachmentPdfPreview(file: PreviewProps) {
       const target = canvas.current
       if (!isShown || !target) return
       const viewport = sheet.getViewport({ scale: pageScale })
-      const density = Math.min(window.devicePixelRatio || 1, mostPixelsPerPoint)
+      const density = Math.min(window.devicePixelRatio || 1, maxPixelsPerPoint)
       target.width = Math.ceil(viewport.width * density)
       target.height = Math.ceil(viewport.height * density)
       target.style.width = `${Math.ceil(viewport.width)}px`

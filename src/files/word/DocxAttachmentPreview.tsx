@@ -13,7 +13,7 @@ import { docxAccept } from './docxFile'
 import { failureOfDocx } from './failureOfDocx'
 import { readDocxToIr } from './readDocx'
 import type { WordIr } from './wordIr'
-import { largestZoom, loadZoom, saveZoom, smallestZoom, stepZoom } from './zoom'
+import { loadZoom, maxZoom, saveZoom, smallestZoom, stepZoom } from './zoom'
 
 interface DocxAttachmentPreviewProps {
   url: string
@@ -132,7 +132,7 @@ function DocumentView({ document }: { document: WordIr }) {
         <IconButton
           label={t('word.zoomIn')}
           title={t('word.zoomInHint')}
-          disabled={zoom >= largestZoom}
+          disabled={zoom >= maxZoom}
           onClick={() => change(stepZoom(zoom, 'in'))}
         >
           <ZoomIn />

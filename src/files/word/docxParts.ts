@@ -1,5 +1,5 @@
 import { docxType } from './docxFile'
-import { deepestLevel } from './wordIr'
+import { maxLevel } from './wordIr'
 
 /** The parts of a Word file that hold no text of the note, and how text gets into any of them. */
 
@@ -130,7 +130,7 @@ export function stylesPart(): string {
   ].join('')
 }
 
-const levels = Array.from({ length: deepestLevel + 1 }, (_, level) => level)
+const levels = Array.from({ length: maxLevel + 1 }, (_, level) => level)
 
 /** A list of numbers that begins anew: without an instance of its own, it would count on from the list before. */
 export interface ListInstance {

@@ -60,13 +60,13 @@ async function formatOf(blob: Blob): Promise<string | undefined> {
   return signature.startsWith('ffd8ff') ? 'image/jpeg' : undefined
 }
 
-const longestHead = 2 ** 17
+const maxHeadLength = 2 ** 17
 const orientationTag = 0x0112
 
 /** Cameras store photos as they were held, with a mark that browsers heed and Word doesn't. */
 async function isTurnedByCamera(blob: Blob, type: string | undefined): Promise<boolean> {
   if (type !== 'image/jpeg') return false
-  const head = new DataView(await blob.slice(0, longestHead).arrayBuffer())
+  const head = new DataView(await blob.slice(0, maxHeadLength).arrayBuffer())
   let at = 2
   while (at + 10 < head.byteLength && head.getUint8(at) === 0xff) {
     const isExif = head.getUint8(at + 1) === 0xe1 && head.getUint32(at + 4) === 0x45786966

@@ -98,7 +98,7 @@ function readMeta(root: Element | undefined): WordDocMeta {
   )
 }
 
-const longestStyleChain = 8
+const maxStyleChain = 8
 
 function readHeadingLevels(root: Element | undefined): DocxReadContext['headingLevelOf'] {
   const styles = new Map(
@@ -110,7 +110,7 @@ function readHeadingLevels(root: Element | undefined): DocxReadContext['headingL
   return (styleId) => {
     const seen = new Set<string>()
     let id: string | undefined = styleId
-    while (id && !seen.has(id) && seen.size < longestStyleChain) {
+    while (id && !seen.has(id) && seen.size < maxStyleChain) {
       seen.add(id)
       const style = styles.get(id)
       const level = headingLevelIn(style?.name ?? '') ?? headingLevelIn(id.toLowerCase())

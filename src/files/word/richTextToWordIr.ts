@@ -13,8 +13,8 @@ import { t } from '@/i18n'
 import { formulaMarks } from './formulaMarks'
 import { fetchPictureForWord, type PictureTurns, type WordPicture } from './pictureForWord'
 import {
-  deepestLevel,
   findHighlight,
+  maxLevel,
   usualMargins,
   usualPage,
   type WordAlignment,
@@ -231,7 +231,7 @@ const indented = (block: WordParagraph, left: number): WordParagraph => ({
 })
 
 async function convertList(context: Context, list: RichTextNode, kind: ListKind): Promise<WordBlock[]> {
-  const ilvl = Math.min(context.depth, deepestLevel)
+  const ilvl = Math.min(context.depth, maxLevel)
   if (kind === 'ordered') context.numbered += 1
   const numId = kind === 'ordered' ? 1 + context.numbered : 1
   const start = clamp(list.attrs?.start, 1, 2 ** 31 - 1)

@@ -139,7 +139,7 @@ export type WordCellBorders = Partial<Record<'top' | 'right' | 'bottom' | 'left'
 
 export const usualPage = { w: 595, h: 842 }
 export const usualMargins = { top: 72, right: 72, bottom: 72, left: 72 }
-export const deepestLevel = 8
+export const maxLevel = 8
 
 /** The only highlights that Word has, by the names that it writes. */
 export const highlightColors: Record<string, string> = {

@@ -21,8 +21,8 @@ import {
   twips,
 } from './docxParts'
 import {
-  deepestLevel,
   findHighlight,
+  maxLevel,
   usualMargins,
   usualPage,
   type WordBlock,
@@ -143,7 +143,7 @@ export class DocxPackageWriterState {
     let instance = this.lists.get(numId)
     if (!instance) {
       const isFirst = this.lists.size === 0
-      const starts = Array.from({ length: deepestLevel + 1 }, (_, level) => (level === ilvl ? start : 1))
+      const starts = Array.from({ length: maxLevel + 1 }, (_, level) => (level === ilvl ? start : 1))
       instance = { numId: this.lists.size + 2, starts: isFirst && start === 1 ? null : starts }
       this.lists.set(numId, instance)
       this.numbered[instance.numId - 2] = instance
@@ -241,7 +241,7 @@ function writeParagraph(state: DocxPackageWriterState, paragraph: WordParagraph)
   return wrap('p', content) || emptyParagraph
 }
 
-const clampLevel = (level: number) => Math.min(Math.max(Math.trunc(level) || 0, 0), deepestLevel)
+const clampLevel = (level: number) => Math.min(Math.max(Math.trunc(level) || 0, 0), maxLevel)
 
 function styleOf({ headingLevel = 0, styleId }: WordParagraph): string | undefined {
   if (headingLevel >= 1 && headingLevel <= 6) return `Heading${headingLevel}`

@@ -2,9 +2,9 @@ const storageKey = 'docx-preview-zoom'
 
 export const zoomSteps = [0.5, 0.75, 1, 1.25, 1.5, 2, 2.5, 3] as const
 export const smallestZoom = 0.5
-export const largestZoom = 3
+export const maxZoom = 3
 
-const clamp = (zoom: number) => Math.min(Math.max(zoom, smallestZoom), largestZoom)
+const clamp = (zoom: number) => Math.min(Math.max(zoom, smallestZoom), maxZoom)
 
 /** One for every Word document on this device. */
 export function loadZoom(): number {
@@ -26,6 +26,6 @@ export function saveZoom(zoom: number): void {
 
 /** The next step up or down. */
 export function stepZoom(zoom: number, direction: 'in' | 'out'): number {
-  if (direction === 'in') return clamp(zoomSteps.find((step) => step > zoom) ?? largestZoom)
+  if (direction === 'in') return clamp(zoomSteps.find((step) => step > zoom) ?? maxZoom)
   return clamp(zoomSteps.findLast((step) => step < zoom) ?? smallestZoom)
 }

@@ -20,7 +20,7 @@ export interface ConvertedDocx {
   converterWarnings: string[]
 }
 
-const mostWarnings = 20
+const maxWarnings = 20
 const mainPart = 'word/document.xml'
 
 /** The text of a Word file as HTML, and its pictures beside it. `onOpened`: the file keeps all limits. */
@@ -71,6 +71,6 @@ export async function convertDocx(
     html: withBlankLines(value),
     images,
     archiveStats: stats,
-    converterWarnings: warnings.slice(0, mostWarnings),
+    converterWarnings: warnings.slice(0, maxWarnings),
   }
 }

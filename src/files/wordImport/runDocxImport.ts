@@ -134,13 +134,13 @@ function keepLimit(
   throw importError(code, key, { length: formatNumber(text.length) })
 }
 
-const longestFrame = 200
+const maxFrame = 200
 
 /** The page shows what comes before it is busy. Hidden pages draw no frames. */
 function nextFrame(): Promise<void> {
   return new Promise((resolve) => {
     requestAnimationFrame(() => setTimeout(resolve))
-    setTimeout(resolve, longestFrame)
+    setTimeout(resolve, maxFrame)
   })
 }
 

@@ -36,7 +36,7 @@ import { cleanShareText, defaultShareTitle, hasShareText } from './shareText'
 import { useShareQueue } from './useShareQueue'
 import { useShareTargets } from './useShareTargets'
 
-const MOST_TITLES = 50
+const maxTitles = 50
 
 /** Takes in what other apps have shared, one share after the other. */
 export function AndroidShareImport() {
@@ -412,7 +412,7 @@ function NoteChoice({ notes, noteId, setNoteId, search, disabled }: NoteChoicePr
   const wanted = search.trim().toLowerCase()
   const found = notes.filter(({ title }) => title.toLowerCase().includes(wanted))
   const chosen = notes.filter(({ id }) => id === noteId)
-  const offered = [...chosen, ...found.filter(({ id }) => id !== noteId).slice(0, MOST_TITLES)]
+  const offered = [...chosen, ...found.filter(({ id }) => id !== noteId).slice(0, maxTitles)]
   return (
     <div className="mt-1 max-h-44 overflow-y-auto rounded-card border p-1">
       {offered.map(({ id, title }) => (

@@ -3,7 +3,7 @@ import '../texts'
 import { api } from '@/api'
 import type { Attachment, Note } from '@/api/records'
 import { getBaseUrl } from '@/api/serverAddress'
-import { getAuthToken, PERSONAL_WORKSPACE } from '@/api/session'
+import { getAuthToken, personalWorkspace } from '@/api/session'
 import { readChoice, writeChoice } from '@/lib/choices'
 import { crc32 } from '@/lib/crc32'
 import { changeNoteText, getOfflineScope, isServerAway, readNoteFromServer } from '@/offline'
@@ -136,7 +136,7 @@ async function openNewNote(
   const { id } = await api.createNoteConfirmed({
     title: titleOf(payload, title),
     notebookId,
-    workspaceId: workspaceId === PERSONAL_WORKSPACE ? null : workspaceId,
+    workspaceId: workspaceId === personalWorkspace ? null : workspaceId,
     ...{ content: '', contentText: '', contentFormat: 'markdown' },
   })
   progress.newNote = { id, notebookId }

@@ -11,7 +11,7 @@ import type { ShareImportPayload } from '@/platform/shareImport'
 export type SharedWords = Pick<ShareImportPayload, 'subject' | 'text' | 'url'>
 export type SharedFile = Pick<Attachment, 'url' | 'filename' | 'category'>
 
-const LONGEST_TITLE = 120
+const maxTitle = 120
 
 export const cleanShareText = (value: string | undefined): string => (value ?? '').replaceAll('\0', '').trim()
 
@@ -46,7 +46,7 @@ export function defaultShareTitle(payload: Pick<ShareImportPayload, 'items'> & S
 
 export function normalizeShareTitle(value: string): string {
   const title = cleanShareText(value).replace(/\s+/g, ' ')
-  return (title || t('androidShare.sharedFromAndroid')).slice(0, LONGEST_TITLE)
+  return (title || t('androidShare.sharedFromAndroid')).slice(0, maxTitle)
 }
 
 function hostOf(address: string): string {

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { getPendingShares, onShareReceived, type ShareImportPayload } from '@/platform/shareImport'
 
-const LOOK_EVERY = 1800
+const lookEvery = 1800
 
 /** What other apps have shared, and waits in the phone: the oldest first, without what was put off. */
 export function useShareQueue() {
@@ -22,7 +22,7 @@ export function useShareQueue() {
 
   useEffect(() => {
     void look()
-    const timer = setInterval(look, LOOK_EVERY)
+    const timer = setInterval(look, lookEvery)
     const stop = onShareReceived(() => {
       setPutOff(new Set())
       void look()

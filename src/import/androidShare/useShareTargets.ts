@@ -6,7 +6,7 @@ import { findLockedNotebookIds, getUnlockedFolderIds } from '@/api/folderUnlock'
 import { isWritableNote, type Notebook, type NoteListItem } from '@/api/records'
 import type { Workspace } from '@/api/routes/accounts'
 import type { AttachmentFolder } from '@/api/routes/files'
-import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
+import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { toast } from '@/shell/feedback'
 import type { ShareTarget } from './importShare'
 
@@ -44,7 +44,7 @@ export function useShareTargets(payloadId: string, kind: ShareTarget['kind']) {
       const offered = found.filter(({ role }) => writers.includes(role))
       setWorkspaces(offered)
       setFolders(listed.folders)
-      setWorkspaceId((before) => (offered.some(({ id }) => id === before) ? before : PERSONAL_WORKSPACE))
+      setWorkspaceId((before) => (offered.some(({ id }) => id === before) ? before : personalWorkspace))
       setSpacesLoading(false)
     }
     void load()

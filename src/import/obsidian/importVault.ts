@@ -28,7 +28,7 @@ import {
 } from '../importRun'
 import { openVaultFile, type VaultEntry, type VaultScan } from './scanVault'
 import { buildAttachmentIndex, collectVaultReferences, leadsNowhere, rewriteVaultReferences } from './vaultLinks'
-import { DEFAULT_VAULT_NAME, sanitizeVaultFolderName, vaultMimeType } from './vaultPaths'
+import { defaultVaultName, sanitizeVaultFolderName, vaultMimeType } from './vaultPaths'
 
 export type VaultNoteFormat = Extract<ContentFormat, 'markdown' | 'tiptap-json'>
 
@@ -57,8 +57,8 @@ export interface VaultImportResult {
   shown: string[]
 }
 
-const mostTitle = 120
-const mostText = 20_000
+const maxTitle = 120
+const maxText = 20_000
 
 /** Every selected note with the files that it shows. What fails is told in the result. */
 export function importObsidianVault(scan: VaultScan, options: VaultImportOptions): Promise<VaultImportResult> {
@@ -71,7 +71,7 @@ async function run(scan: VaultScan, { rootName, contentFormat, onProgress, earli
     ...{ missingReferences: [], ambiguousReferences: [], leftOut: [] },
   }
   const { errors } = result
-  const root = sanitizeVaultFolderName(rootName || scan.rootFolderName || DEFAULT_VAULT_NAME)
+  const root = sanitizeVaultFolderName(rootName || scan.rootFolderName || defaultVaultName)
   const notes = scan.entries.filter(({ kind, selected }) => kind === 'note' && selected)
   if (notes.length === 0) {
     errors.push(t('vaultImport.noMarkdownNotesSelected'))
@@ -239,7 +239,7 @@ export function vaultNoteTitle(text: string, fallback: string): string {
   const title = (stated || headingIn(text) || fallback)
     .trim()
     .replace(/^["']|["']$/g, '')
-    .slice(0, mostTitle)
+    .slice(0, maxTitle)
   return title || t('vaultImport.untitledNote')
 }
 
@@ -259,7 +259,7 @@ export function buildVaultNoteContent(
   format: VaultNoteFormat,
 ): { content: string; text: string } {
   const { body } = frontMatterOf(markdown)
-  const text = markdownToPlainText(body).slice(0, mostText)
+  const text = markdownToPlainText(body).slice(0, maxText)
   if (format === 'markdown') return { content: markdown, text }
   try {
     return { content: runConversion({ text: body, from: 'markdown', to: 'tiptap-json' }).content, text }

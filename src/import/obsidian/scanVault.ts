@@ -2,7 +2,7 @@ import { t } from '@/i18n'
 import '../texts'
 import { openPickedArchive } from '../pickedArchive'
 import {
-  DEFAULT_VAULT_NAME,
+  defaultVaultName,
   isSkippedVaultPath,
   normalizeVaultPath,
   sanitizeVaultFolderName,
@@ -12,8 +12,8 @@ import {
   vaultKindOf,
 } from './vaultPaths'
 
-const largestFile = 250 * 2 ** 20
-const mostFiles = 20_000
+const maxFileSize = 250 * 2 ** 20
+const maxFiles = 20_000
 
 /** A picked file, or one in an archive, which is unpacked when its turn comes. */
 export type VaultFile = Pick<File, 'name' | 'size' | 'lastModified'> & {
@@ -41,7 +41,7 @@ export interface VaultScan {
 }
 
 export function scanVaultFolder(files: readonly VaultFile[]): VaultScan {
-  return scanVaultFiles(files, DEFAULT_VAULT_NAME)
+  return scanVaultFiles(files, defaultVaultName)
 }
 
 /** Sorts files by their names alone. */
@@ -54,7 +54,7 @@ export function scanVaultFiles(files: readonly VaultFile[], fallbackRoot: string
     const path = paths[index] || normalizeVaultPath(file.name)
     const vaultPath = normalizeVaultPath(root && path.startsWith(`${root}/`) ? path.slice(root.length + 1) : path)
     const fileName = vaultBaseName(vaultPath) || file.name
-    const isSkipped = isSkippedVaultPath(vaultPath) || file.size > largestFile
+    const isSkipped = isSkippedVaultPath(vaultPath) || file.size > maxFileSize
     const kind = isSkipped ? 'skipped' : vaultKindOf(fileName)
     const above = vaultDirName(vaultPath).split('/').filter(Boolean)
     for (const depth of above.keys()) folders.add(above.slice(0, depth + 1).join('/'))
@@ -87,8 +87,8 @@ export async function readVaultZip(file: File | null | undefined): Promise<Vault
     throw new Error(t('vaultImport.pleaseChooseZipFile'))
   }
   const archived = await openPickedArchive(file)
-  if (archived.length > mostFiles) {
-    throw new Error(t('vaultImport.zipFileHoldsToo', { length: archived.length, mostFiles }))
+  if (archived.length > maxFiles) {
+    throw new Error(t('vaultImport.zipFileHoldsToo', { length: archived.length, mostFiles: maxFiles }))
   }
   const root = commonRootFolder(archived.map(({ path }) => normalizeVaultPath(path)))
   const fallback = sanitizeVaultFolderName(root || file.name.replace(/\.zip$/i, ''))

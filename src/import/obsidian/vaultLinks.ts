@@ -225,7 +225,7 @@ function parseWikiTarget(inner: string): { target: string; label: string } {
   return { target, label: inner.slice(bar + 1).trim() || vaultBaseName(stripLinkSuffix(target)) || target }
 }
 
-const longestTarget = 2000
+const maxTargetLength = 2000
 
 /** Links and pictures, also in one another. */
 function* findMarkdownLinks(text: string): Generator<Written> {
@@ -255,10 +255,10 @@ function* findMarkdownLinks(text: string): Generator<Written> {
 
 /** The address may have blanks and balanced brackets in it, and a title behind it. */
 function readDestination(text: string, from: number): { target: string; end: number } | undefined {
-  const bracketed = /^\s*<([^<>\n]*)>[^)\n]*\)/.exec(text.slice(from, from + longestTarget))
+  const bracketed = /^\s*<([^<>\n]*)>[^)\n]*\)/.exec(text.slice(from, from + maxTargetLength))
   if (bracketed) return { target: bracketed[1]?.trim() ?? '', end: from + bracketed[0].length }
   let depth = 0
-  for (let at = from; at < Math.min(text.length, from + longestTarget) && text[at] !== '\n'; at += 1) {
+  for (let at = from; at < Math.min(text.length, from + maxTargetLength) && text[at] !== '\n'; at += 1) {
     if (text[at] === '\\') at += 1
     else if (text[at] === '(') depth += 1
     else if (text[at] === ')') {

@@ -2,7 +2,7 @@ import { getFileExtension } from '@/lib/fileKinds'
 
 export type VaultEntryKind = 'note' | 'image' | 'video' | 'audio' | 'pdf' | 'attachment' | 'skipped'
 
-export const DEFAULT_VAULT_NAME = 'Obsidian Vault'
+export const defaultVaultName = 'Obsidian Vault'
 
 const types: Readonly<Record<string, string>> = {
   png: 'image/png',
@@ -82,7 +82,7 @@ export function vaultExtension(name: string): string {
 }
 
 export function sanitizeVaultFolderName(name: string): string {
-  return cleanFolderName(name) || DEFAULT_VAULT_NAME
+  return cleanFolderName(name) || defaultVaultName
 }
 
 /** Empty when nothing is left of it. */

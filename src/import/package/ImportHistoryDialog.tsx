@@ -245,7 +245,7 @@ function Report({ batch }: { batch: ImportBatch }) {
         </h4>
         {conflicts.length === 0 && <p className="text-tertiary">{t('importHistory.noChanges')}</p>}
         <ul className="mt-1 flex max-h-56 flex-col gap-1 overflow-y-auto">
-          {conflicts.slice(0, mostShown).map(({ action, originalName, importedName, sourceId }, index) => (
+          {conflicts.slice(0, maxShown).map(({ action, originalName, importedName, sourceId }, index) => (
             // biome-ignore lint/suspicious/noArrayIndexKey: two may read alike, and none moves
             <li key={index} className="flex min-w-0 items-center gap-2">
               <Badge>{action || 'change'}</Badge>
@@ -255,7 +255,7 @@ function Report({ batch }: { batch: ImportBatch }) {
               </span>
             </li>
           ))}
-          {conflicts.length > mostShown && <li className="text-tertiary">+{conflicts.length - mostShown}</li>}
+          {conflicts.length > maxShown && <li className="text-tertiary">+{conflicts.length - maxShown}</li>}
         </ul>
       </section>
     </>
@@ -263,7 +263,7 @@ function Report({ batch }: { batch: ImportBatch }) {
 }
 
 /** Nobody reads thousands of lines here, and the page would feel them. */
-const mostShown = 500
+const maxShown = 500
 
 function Lines({ children }: { children: readonly string[] }) {
   return (

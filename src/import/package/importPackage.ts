@@ -2,7 +2,7 @@ import { t } from '@/i18n'
 import '../texts'
 import { api } from '@/api'
 import type { PackageImportPreview, PackageImportStrategy } from '@/api/routes/packageImports'
-import { PERSONAL_WORKSPACE } from '@/api/session'
+import { personalWorkspace } from '@/api/session'
 import {
   enqueuePackageReview,
   notifyImportCompleted,
@@ -32,7 +32,7 @@ export async function importPackage(
     })
   const loadPreview = (strategy: PackageImportStrategy) => send(true, strategy)
   const preview = await loadPreview('copy')
-  const isPersonal = workspaceId === PERSONAL_WORKSPACE
+  const isPersonal = workspaceId === personalWorkspace
   const decision = await enqueuePackageReview(preview, {
     fileName: file.name,
     targetLabel: t(isPersonal ? 'packageReview.personalSpace' : 'packageReview.chosenWorkspace'),

@@ -14,12 +14,12 @@ export interface MarkdownAnalysis {
   stats: TextCounts
 }
 
-const SEARCH_TEXT_LIMIT = 1_000_000
-const OUTLINE_LIMIT = 400
+const maxSearchText = 1_000_000
+const maxOutline = 400
 
 export function analyzeMarkdown(
   text: string,
-  { searchTextLimit = SEARCH_TEXT_LIMIT, outlineLimit = OUTLINE_LIMIT } = {},
+  { searchTextLimit = maxSearchText, outlineLimit = maxOutline } = {},
 ): MarkdownAnalysis {
   const headings: DocumentHeading[] = []
   const lines: string[] = []
@@ -77,10 +77,10 @@ function cutSearchText(text: string, limit: number): string {
 }
 
 /** What can be saved as a note's search text before its analysis has come. */
-export const fallbackPlainText = (text: string) => stripInvisibles(cutSearchText(text, SEARCH_TEXT_LIMIT))
+export const fallbackPlainText = (text: string) => stripInvisibles(cutSearchText(text, maxSearchText))
 
 /** Each pattern gives up at the next mark of its own kind: none reads a very long line more than once. */
-const LABEL = String.raw`\[([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]`
+const label = String.raw`\[([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]`
 
 /** In this order. */
 const replacements: readonly [RegExp, string][] = [
@@ -88,8 +88,8 @@ const replacements: readonly [RegExp, string][] = [
   [/^\s{0,3}>\s?/, ''],
   [/^\s*[-+*]\s+\[[ xX]\]\s+/, ''],
   [/^\s*(?:[-+*]|\d+[.)])\s+/, ''],
-  [new RegExp(`!?${LABEL}\\([^()]*(?:\\([^()]*\\)[^()]*)*\\)`, 'g'), '$1'],
-  [new RegExp(`${LABEL}\\[[^[\\]]*\\]`, 'g'), '$1'],
+  [new RegExp(`!?${label}\\([^()]*(?:\\([^()]*\\)[^()]*)*\\)`, 'g'), '$1'],
+  [new RegExp(`${label}\\[[^[\\]]*\\]`, 'g'), '$1'],
   [/<((?:https?:\/\/|mailto:)[^<>]*)>/gi, '$1'],
   // Only what can be a tag: "a < b, b > c" is text.
   [/<[/!?a-z][^<>]*>/gi, ''],

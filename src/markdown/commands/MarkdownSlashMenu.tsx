@@ -13,8 +13,8 @@ export interface MarkdownSlashMenuProps {
   onClose(): void
 }
 
-const GAP = 6
-const MAX_HEIGHT = 288
+const gap = 6
+const maxHeight = 288
 
 /** Mounted while a slash command is being typed. Typing goes on in the editor and narrows the list. */
 export function MarkdownSlashMenu({ state, items, view, onClose }: MarkdownSlashMenuProps) {
@@ -67,9 +67,9 @@ export function MarkdownSlashMenu({ state, items, view, onClose }: MarkdownSlash
   }, [index, query])
 
   if (!coords || shown.length === 0) return null
-  const height = Math.min(MAX_HEIGHT, shown.length * 44 + 10)
-  const below = getVisibleHeight() - coords.bottom - GAP - 8
-  const above = coords.top - GAP - 8
+  const height = Math.min(maxHeight, shown.length * 44 + 10)
+  const below = getVisibleHeight() - coords.bottom - gap - 8
+  const above = coords.top - gap - 8
   const isBelow = height <= below || below >= above
   const room = isBelow ? below : above
   return createPortal(
@@ -77,9 +77,9 @@ export function MarkdownSlashMenu({ state, items, view, onClose }: MarkdownSlash
       role="listbox"
       onMouseDown={(event) => event.preventDefault()}
       style={{
-        top: isBelow ? coords.bottom + GAP : coords.top - GAP - Math.min(height, room),
+        top: isBelow ? coords.bottom + gap : coords.top - gap - Math.min(height, room),
         left: Math.max(8, Math.min(coords.left, window.innerWidth - 296)),
-        maxHeight: Math.min(MAX_HEIGHT, room),
+        maxHeight: Math.min(maxHeight, room),
       }}
       className="ui-panel ui-menu fixed z-popover w-72 animate-menu-in"
     >

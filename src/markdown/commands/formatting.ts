@@ -74,10 +74,10 @@ export const toggleStrikethrough = toggleWrap('~~')
 export const toggleUnderline = toggleWrap('<u>', '</u>')
 export const toggleInlineCode = toggleWrap('`')
 
-const TASK = /^[-*+] \[[ xX]\]\s+/
-const BULLET = /^[-*+]\s+/
-const NUMBER = /^\d+\.\s+/
-const QUOTE = '> '
+const task = /^[-*+] \[[ xX]\]\s+/
+const bullet = /^[-*+]\s+/
+const number = /^\d+\.\s+/
+const quote = '> '
 
 /**
  * On every selected line, the first pattern that matches decides: the very prefix goes, another one is replaced. An item
@@ -86,7 +86,7 @@ const QUOTE = '> '
 function toggleLinePrefix(prefix: string, patterns: readonly RegExp[]): MarkdownCommand {
   return changeLines((text, isAlone) => {
     // Between selected paragraphs an empty line is no item; in a quote it holds them together.
-    if (!isAlone && prefix !== QUOTE && !stripBlockMarkerTokens(text).trim()) return { length: 0, insert: '' }
+    if (!isAlone && prefix !== quote && !stripBlockMarkerTokens(text).trim()) return { length: 0, insert: '' }
     const depth = /^[ \t]*/.exec(text)?.[0].length ?? 0
     const found = patterns.map((pattern) => pattern.exec(text.slice(depth))?.[0]).find((match) => match !== undefined)
     return { at: found ? depth : 0, length: found?.length ?? 0, insert: found === prefix ? '' : prefix }
@@ -104,10 +104,10 @@ export const removeHeadingPrefix = changeLines((text) => ({
   insert: '',
 }))
 
-export const toggleMarkdownBulletList = toggleLinePrefix('- ', [TASK, BULLET, NUMBER])
-export const toggleMarkdownOrderedList = toggleLinePrefix('1. ', [NUMBER, BULLET])
-export const toggleMarkdownTaskList = toggleLinePrefix('- [ ] ', [TASK, BULLET, NUMBER])
-export const toggleMarkdownBlockquote = toggleLinePrefix(QUOTE, [/^>\s+/])
+export const toggleMarkdownBulletList = toggleLinePrefix('- ', [task, bullet, number])
+export const toggleMarkdownOrderedList = toggleLinePrefix('1. ', [number, bullet])
+export const toggleMarkdownTaskList = toggleLinePrefix('- [ ] ', [task, bullet, number])
+export const toggleMarkdownBlockquote = toggleLinePrefix(quote, [/^>\s+/])
 
 type LineEdit = (text: string, isAlone: boolean) => { at?: number; length: number; insert: string }
 

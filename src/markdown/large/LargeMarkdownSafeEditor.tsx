@@ -29,7 +29,7 @@ import { openBackgroundReader } from './backgroundReader'
 import { LargeNoteBanner } from './LargeNoteBanner'
 import { largeLook } from './largeLook'
 
-const SAVE_DELAY = 1200
+const saveDelay = 1200
 
 /** One of two notes above each other keeps its room for the text. */
 const lowPane = '[@container_(max-height:480px)]:hidden'
@@ -67,7 +67,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
     look: largeLook(mode),
     label: t('markdown.largeDocument.editorLabel'),
     pace: {
-      saveDelay: SAVE_DELAY,
+      saveDelay: saveDelay,
       openReader: (view, listener) => openBackgroundReader(view, listener, setReading),
     },
   }))

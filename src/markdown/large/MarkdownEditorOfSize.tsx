@@ -7,7 +7,7 @@ import { MarkdownSourceEditor, type SourceEditorInputs } from '../source/Markdow
 import { noteText } from '../source/sourceSession'
 import { LargeMarkdownSafeEditor } from './LargeMarkdownSafeEditor'
 
-const PAUSE = 2500
+const pause = 2500
 
 /** The editor that a Markdown note of this size needs. */
 export function MarkdownEditorOfSize(inputs: SourceEditorInputs) {
@@ -27,7 +27,7 @@ function useSettledMode(note: Note, handover: Handover): EditorRuntimeMode {
       const next = modeOf(note)
       if (next !== mode && handover.leave(noteText(note))) setMode(next)
     }
-    const timer = setTimeout(check, PAUSE)
+    const timer = setTimeout(check, pause)
     return () => clearTimeout(timer)
   }, [note, mode, handover])
   return mode

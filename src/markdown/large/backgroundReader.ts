@@ -4,9 +4,9 @@ import { createMarkdownAnalysisClient } from '../analysis/analysisClient'
 import { fallbackPlainText, type MarkdownAnalysis } from '../analysis/analyzeMarkdown'
 import type { TextListener, TextReader } from '../source/textReader'
 
-const ANALYSIS_DELAY = 450
+const analysisDelay = 450
 /** The text is drawn first, on a phone, too. */
-const DRAWING_TIME = 300
+const drawingTime = 300
 
 /** Has large texts read beside the page, a moment after each pause. What was read of an older text never counts. */
 export function openBackgroundReader(
@@ -44,10 +44,10 @@ export function openBackgroundReader(
   return {
     plainText,
     read(text) {
-      if (known?.doc !== view.state.doc && asked?.doc !== view.state.doc) readAfter(DRAWING_TIME)
+      if (known?.doc !== view.state.doc && asked?.doc !== view.state.doc) readAfter(drawingTime)
       return plainText(text)
     },
-    textChanged: () => readAfter(ANALYSIS_DELAY),
+    textChanged: () => readAfter(analysisDelay),
     close() {
       clearTimeout(timer)
       client?.destroy()

@@ -9,7 +9,7 @@ import { livePreview } from './livePreview'
 import { collectReferences, definitionsFor, findAnchor } from './references'
 import './live.css'
 
-const SETTLE_DELAY = 200
+const settleDelay = 200
 
 /** Draws the blocks of a source editor in their places, for as long as it is mounted. */
 export function LivePreview({ view, editable }: { view: EditorView; editable: boolean }) {
@@ -22,7 +22,7 @@ export function LivePreview({ view, editable }: { view: EditorView; editable: bo
     const followText = EditorView.updateListener.of(({ docChanged, state }) => {
       if (!docChanged) return
       clearTimeout(timer)
-      timer = setTimeout(() => setReferences(collectReferences(state.doc.toString())), SETTLE_DELAY)
+      timer = setTimeout(() => setReferences(collectReferences(state.doc.toString())), settleDelay)
     })
     setLivePreview(view, [livePreview(places), followText])
     return () => {

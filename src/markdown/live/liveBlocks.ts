@@ -1,6 +1,6 @@
 import { syntaxTree } from '@codemirror/language'
 import type { EditorState, Text } from '@codemirror/state'
-import { OPENING_TAG } from '../preview/segments'
+import { openingTag } from '../preview/segments'
 
 /** Whole lines of a note that are drawn together. */
 export interface LiveBlock {
@@ -13,15 +13,15 @@ type Range = Pick<LiveBlock, 'from' | 'to'>
 type Tree = ReturnType<typeof syntaxTree>
 type Node = Tree['topNode']
 
-const KINDS =
+const kinds =
   /^(?:ATXHeading[1-6]|SetextHeading[12]|Paragraph|Blockquote|BulletList|OrderedList|FencedCode|CodeBlock|HorizontalRule|HTMLBlock|Table)$/
-const ATTRIBUTES = /^\s*\{:.*\}\s*$/
-const QUOTE = /^\s*>/
-const ITEM = /^\s*(?:[-+*]|\d+[.)])\s/
-const ROW = /^\s*\|/
+const attributes = /^\s*\{:.*\}\s*$/
+const quote = /^\s*>/
+const item = /^\s*(?:[-+*]|\d+[.)])\s/
+const row = /^\s*\|/
 
 /** How far a block looks for the end of a formula or an element that it opens. */
-export const REACH = 10_000
+export const reach = 10_000
 
 /** All blocks of a note, as far as it has been parsed. */
 export function collectLivePreviewBlocks(state: EditorState): LiveBlock[] {
@@ -53,16 +53,16 @@ export function* liveBlocksFrom(state: EditorState, start: number): Generator<Li
 
 /** The parser takes the definition of a footnote for that of a link when it is a single word. */
 function isDrawn({ name, from }: Node, doc: Text): boolean {
-  return KINDS.test(name) || (name === 'LinkReference' && doc.sliceString(from, from + 2) === '[^')
+  return kinds.test(name) || (name === 'LinkReference' && doc.sliceString(from, from + 2) === '[^')
 }
 
 function linesOf(node: Node, doc: Text): Range {
   const first = doc.lineAt(node.from)
   let last = doc.lineAt(node.to - 1)
-  const isQuote = QUOTE.test(first.text)
+  const isQuote = quote.test(first.text)
   while (last.number < doc.lines) {
     const { text } = doc.line(last.number + 1)
-    if (!ATTRIBUTES.test(text) && !(isQuote && QUOTE.test(text))) break
+    if (!attributes.test(text) && !(isQuote && quote.test(text))) break
     last = doc.line(last.number + 1)
   }
   return { from: first.from, to: last.to }
@@ -74,14 +74,14 @@ function findOpenEnd({ name }: Node, { from, to }: Range, doc: Text): number {
   const text = doc.sliceString(from, to)
   let end: string | undefined
   if (name === 'HTMLBlock') {
-    const tag = OPENING_TAG.exec(text)?.[1]?.toLowerCase()
+    const tag = openingTag.exec(text)?.[1]?.toLowerCase()
     if (tag && !text.toLowerCase().includes(`</${tag}`)) end = `</${tag}`
   } else if (text.includes('$$') && text.replace(/`[^`]*`/g, '').split('$$').length % 2 === 0) {
     end = '$$'
   }
   const found = end
     ? doc
-        .sliceString(to, to + REACH)
+        .sliceString(to, to + reach)
         .toLowerCase()
         .indexOf(end)
     : -1
@@ -91,7 +91,7 @@ function findOpenEnd({ name }: Node, { from, to }: Range, doc: Text): number {
 function belongTogether(block: Range, next: Range, doc: Text): boolean {
   const last = doc.lineAt(block.to).text
   const first = doc.lineAt(next.from).text
-  if (QUOTE.test(last) && QUOTE.test(first)) return true
-  const areAlike = (ITEM.test(last) && ITEM.test(first)) || (ROW.test(last) && ROW.test(first))
+  if (quote.test(last) && quote.test(first)) return true
+  const areAlike = (item.test(last) && item.test(first)) || (row.test(last) && row.test(first))
   return areAlike && !doc.sliceString(block.to, next.from).trim()
 }

@@ -10,17 +10,17 @@ import {
 } from '@codemirror/state'
 import { Decoration, type DecorationSet, EditorView, keymap, WidgetType } from '@codemirror/view'
 import type { BlockPlaces } from './blockPlaces'
-import { type LiveBlock, liveBlocksFrom, REACH } from './liveBlocks'
+import { type LiveBlock, liveBlocksFrom, reach } from './liveBlocks'
 
 /**
  * Live preview: every block of the source that the selection doesn't touch is drawn. The blocks are kept with the state.
  * An edit looks again at those around it, and the others move along; blocks that the parser reaches later are added then.
  */
 
-const LONGEST_DOCUMENT = 350_000
+const maxDocument = 350_000
 
 /** What an edit may change before it: a line becomes a heading, a list goes on. */
-const NEARBY = 500
+const nearby = 500
 
 interface LiveState {
   blocks: DecorationSet
@@ -36,7 +36,7 @@ export function livePreview(places: BlockPlaces): Extension {
     Decoration.replace({ widget: new BlockWidget(markdown, places), block: true }).range(from, to)
 
   const create = (state: EditorState): LiveState => {
-    if (state.doc.length > LONGEST_DOCUMENT) return nothing
+    if (state.doc.length > maxDocument) return nothing
     const blocks = RangeSet.of(Array.from(liveBlocksFrom(state, 0), mark))
     return { blocks, drawn: withoutSelected(blocks, state), parsedTo: syntaxTree(state).length }
   }
@@ -48,8 +48,8 @@ export function livePreview(places: BlockPlaces): Extension {
       const tree = syntaxTree(state)
       const isParsedOn = tree !== syntaxTree(startState)
       if (!docChanged && !selection && !reconfigured && !isParsedOn) return live
-      if (state.doc.length > LONGEST_DOCUMENT) return nothing
-      if (startState.doc.length > LONGEST_DOCUMENT) return create(state)
+      if (state.doc.length > maxDocument) return nothing
+      if (startState.doc.length > maxDocument) return create(state)
       const blocks = docChanged || isParsedOn ? follow(live, transaction, mark) : live.blocks
       return { blocks, drawn: withoutSelected(blocks, state), parsedTo: tree.length }
     },
@@ -96,11 +96,11 @@ function follow(live: LiveState, { changes, docChanged, startState, state }: Tra
       to = Math.max(to, newTo)
       isFarReaching ||= /[$<]/.test(linesAround(startState, oldFrom, oldTo) + linesAround(state, newFrom, newTo))
     })
-    blocks = collectAgain(blocks, state, from - (isFarReaching ? REACH : NEARBY), to, mark)
+    blocks = collectAgain(blocks, state, from - (isFarReaching ? reach : nearby), to, mark)
   }
   const parsedTo = changes.mapPos(live.parsedTo)
   if (syntaxTree(state).length <= parsedTo) return blocks
-  return collectAgain(blocks, state, parsedTo - NEARBY, state.doc.length, mark)
+  return collectAgain(blocks, state, parsedTo - nearby, state.doc.length, mark)
 }
 
 const linesAround = ({ doc }: EditorState, from: number, to: number) =>
@@ -154,7 +154,7 @@ function withoutSelected(blocks: DecorationSet, { selection, readOnly }: EditorS
 }
 
 /** What answers presses itself, in place of the editor. */
-const CONTROLS = 'input, button, a, video, audio, iframe, summary'
+const controls = 'input, button, a, video, audio, iframe, summary'
 
 export class BlockWidget extends WidgetType {
   /** As it was last drawn. */
@@ -180,7 +180,7 @@ export class BlockWidget extends WidgetType {
     element.className = 'cm-live-preview-block'
     element.style.minHeight = `${this.estimatedHeight}px`
     element.addEventListener('mousedown', (event) => {
-      if (event.button !== 0 || view.state.readOnly || (event.target as Element).closest(CONTROLS)) return
+      if (event.button !== 0 || view.state.readOnly || (event.target as Element).closest(controls)) return
       event.preventDefault()
       const anchor = view.posAtDOM(element)
       view.dispatch({ selection: { anchor }, effects: EditorView.scrollIntoView(anchor, { y: 'center' }) })
@@ -200,10 +200,10 @@ export class BlockWidget extends WidgetType {
   }
 }
 
-const LINE_HEIGHT = 26
-const LINE_LENGTH = 90
+const lineHeight = 26
+const lineLength = 90
 
 function estimateHeight(markdown: string): number {
-  const lines = markdown.split('\n').reduce((sum, { length }) => sum + Math.max(1, Math.ceil(length / LINE_LENGTH)), 0)
-  return lines * LINE_HEIGHT + 4
+  const lines = markdown.split('\n').reduce((sum, { length }) => sum + Math.max(1, Math.ceil(length / lineLength)), 0)
+  return lines * lineHeight + 4
 }

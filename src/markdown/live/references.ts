@@ -11,10 +11,10 @@ export interface NoteReferences {
 
 const none: NoteReferences = { links: new Map(), footnotes: new Map() }
 
-const LINK =
+const link =
   /^ {0,3}\[(?!\^)((?:\\.|[^\]\\]){1,999})\]:[ \t]*\n?[ \t]*(\S+)(?:[ \t]*\n?[ \t]*("[^"\n]*"|'[^'\n]*'|\([^)\n]*\)))?(?:[ \t]+\^blk_\S+)?[ \t]*$/gm
-const FOOTNOTE = /^ {0,3}\[\^([^\]\s]+)\]:/gm
-const FOOTNOTE_REFERENCE = /\[\^([^\]\s]+)\](?!:)|(?<!^ {0,3})\[\^([^\]\s]+)\]/gm
+const footnote = /^ {0,3}\[\^([^\]\s]+)\]:/gm
+const footnoteReference = /\[\^([^\]\s]+)\](?!:)|(?<!^ {0,3})\[\^([^\]\s]+)\]/gm
 
 const keyOf = (label: string) => label.trim().replace(/\s+/g, ' ').toLowerCase()
 
@@ -23,14 +23,14 @@ export function collectReferences(text: string): NoteReferences {
   const code = findCodeRanges(text)
   const outsideCode = ({ index }: RegExpExecArray) => !code.some(({ from, to }) => from <= index && index < to)
   const links = new Map<string, string>()
-  for (const [, label = '', address = '', title = ''] of [...text.matchAll(LINK)].filter(outsideCode)) {
+  for (const [, label = '', address = '', title = ''] of [...text.matchAll(link)].filter(outsideCode)) {
     const key = keyOf(label)
     if (!links.has(key)) links.set(key, `[${label.replace(/\s+/g, ' ')}]: ${address} ${title}`.trim())
   }
   const labelsOf = (pattern: RegExp) =>
     [...text.matchAll(pattern)].filter(outsideCode).map(([, label, other = '']) => keyOf(label ?? other))
-  const defined = new Set(labelsOf(FOOTNOTE))
-  const numbered = [...new Set([...labelsOf(FOOTNOTE_REFERENCE), ...defined])].filter((label) => defined.has(label))
+  const defined = new Set(labelsOf(footnote))
+  const numbered = [...new Set([...labelsOf(footnoteReference), ...defined])].filter((label) => defined.has(label))
   return { links, footnotes: new Map(numbered.map((label, index) => [label, index + 1])) }
 }
 
@@ -59,5 +59,5 @@ function endsInCode(markdown: string): boolean {
 /** Where a link inside the note leads: to the definition of a footnote, or to a heading. */
 export function findAnchor(text: string, id: string): number | undefined {
   if (!id.startsWith('fn-')) return collectHeadingAnchors(text).find((anchor) => anchor.id === id)?.pos
-  return [...text.matchAll(FOOTNOTE)].find(([, label = '']) => keyOf(label) === id.slice(3))?.index
+  return [...text.matchAll(footnote)].find(([, label = '']) => keyOf(label) === id.slice(3))?.index
 }

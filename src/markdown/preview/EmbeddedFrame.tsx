@@ -6,11 +6,11 @@ import { getAppPath, matchPublicRoute } from '@/shell/paths'
 import { detectEmbedPassword } from './embedPassword'
 import { useEmbedPassword } from './useEmbedPassword'
 
-const PERMISSIONS =
+const permissions =
   'accelerometer; autoplay; clipboard-write; encrypted-media; gyroscope; picture-in-picture; fullscreen'
-const SCRIPTS = 'allow-scripts'
-const OWN_ORIGIN = 'allow-same-origin'
-const OTHER_RIGHTS = 'allow-forms allow-popups allow-presentation'
+const scripts = 'allow-scripts'
+const ownOrigin = 'allow-same-origin'
+const otherRights = 'allow-forms allow-popups allow-presentation'
 
 /** Addresses copied from HTML may be escaped several times over. */
 export function resolveFrameAddress(src: string): URL | null {
@@ -31,8 +31,8 @@ export function frameSandbox({ origin, pathname }: URL, hasPassword = false): st
   const isHere = origin === window.location.origin
   const isOurs = isHere || (URL.canParse(server) && new URL(server).origin === origin)
   const isForGuests = /^\/(?:share|public)(?:\/|$)/i.test(pathname)
-  if (!isOurs || (hasPassword && isForGuests)) return `${OWN_ORIGIN} ${SCRIPTS} ${OTHER_RIGHTS}`
-  return `${hasPassword && isHere ? OWN_ORIGIN : SCRIPTS} ${OTHER_RIGHTS}`
+  if (!isOurs || (hasPassword && isForGuests)) return `${ownOrigin} ${scripts} ${otherRights}`
+  return `${hasPassword && isHere ? ownOrigin : scripts} ${otherRights}`
 }
 
 export function EmbeddedFrame({ src, title }: { src: string; title?: string | undefined }) {
@@ -44,7 +44,7 @@ export function EmbeddedFrame({ src, title }: { src: string; title?: string | un
     src: url.href,
     title: title || 'Embedded content',
     loading: 'lazy',
-    allow: PERMISSIONS,
+    allow: permissions,
     allowFullScreen: true,
     referrerPolicy: 'strict-origin-when-cross-origin',
     sandbox: frameSandbox(url, password !== null),

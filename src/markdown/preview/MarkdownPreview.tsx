@@ -15,7 +15,7 @@ import { type PreparedMarkdown, prepareMarkdown } from './prepareMarkdown'
 import { rehypeRestoreMarkup } from './restoreMarkup'
 import { previewSchema } from './sanitizeSchema'
 import { scrollPreviewToPosition } from './scrollPreview'
-import { type MarkdownSegment, SEGMENTED_FROM, splitMarkdownSegments } from './segments'
+import { type MarkdownSegment, segmentedFrom, splitMarkdownSegments } from './segments'
 import { findMarkdownTasks } from './tasks'
 import '@/editor/editor.css'
 import '@/editor/nodes/nodes.css'
@@ -61,7 +61,7 @@ export function MarkdownPreview({
   )
   const { prepared, segments, anchors } = useMemo(() => {
     const prepared = prepareMarkdown(definitions ? `${source}\n\n${definitions}` : source)
-    const isLong = source.length >= SEGMENTED_FROM
+    const isLong = source.length >= segmentedFrom
     return {
       prepared,
       segments: isLong ? splitMarkdownSegments(prepared.text) : null,
@@ -156,7 +156,7 @@ function allowAddress(url: string, key: string): string | undefined {
   return !/^[a-z][a-z0-9+.-]*:/i.test(url) || /^(?:https?|blob|data):/i.test(url) ? url : undefined
 }
 
-const MARGIN = '1000px 0px'
+const margin = '1000px 0px'
 
 interface SegmentProps {
   segment: MarkdownSegment
@@ -174,7 +174,7 @@ function Segment({ segment, source, prepared, container }: SegmentProps) {
 
   useEffect(() => {
     if (!element.current || typeof IntersectionObserver === 'undefined') return
-    const options = { root: container.current, rootMargin: MARGIN }
+    const options = { root: container.current, rootMargin: margin }
     const observer = new IntersectionObserver((entries) => setNear(entries.at(-1)?.isIntersecting ?? true), options)
     observer.observe(element.current)
     return () => observer.disconnect()

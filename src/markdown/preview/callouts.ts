@@ -1,7 +1,7 @@
 import type { Blockquote, Paragraph, PhrasingContent, Root, RootContent } from 'mdast'
 import { visit } from 'unist-util-visit'
 import { calloutKindOf, calloutTitle } from '@/content/callouts'
-import { VIDEO_LINK_LABEL } from '@/content/schema/video'
+import { videoLinkLabel } from '@/content/schema/video'
 
 /**
  * What notes add to Markdown's blocks: a quote that begins with `[!kind]` is a callout, a paragraph that is only an
@@ -39,7 +39,7 @@ function isVideoLink({ children }: Paragraph, previous: RootContent | undefined)
     previous?.type === 'html' &&
     previous.value.includes('data-video-platform=') &&
     link?.type === 'link' &&
-    textOf(link) === VIDEO_LINK_LABEL
+    textOf(link) === videoLinkLabel
   )
 }
 

@@ -12,7 +12,7 @@ import { CodeView } from './CodeView'
 import { PreviewContext, SegmentStart, TaskOfBox } from './context'
 import { EmbeddedFrame } from './EmbeddedFrame'
 import { PreviewImage, resolveMedia, VideoFigure } from './media'
-import { VIDEO_ALT } from './prepareMarkdown'
+import { videoAlt } from './prepareMarkdown'
 
 /**
  * How each element of a preview is drawn. These functions stay the same for the life of the page, so that frames and
@@ -96,7 +96,7 @@ function decoded(text: unknown): string | null {
 
 function Picture({ node: _, src, alt = '', title, width, ...rest }: Props<'img'>) {
   if (typeof src !== 'string' || !src) return null
-  if (alt.startsWith(VIDEO_ALT)) return <VideoFigure src={src} name={alt.slice(VIDEO_ALT.length)} />
+  if (alt.startsWith(videoAlt)) return <VideoFigure src={src} name={alt.slice(videoAlt.length)} />
   return <PreviewImage {...{ src, alt, title, attributes: rest }} width={Number(width) || undefined} />
 }
 

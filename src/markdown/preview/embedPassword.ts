@@ -1,14 +1,14 @@
 /** Authors write passwords and extraction codes into the addresses of embedded pages: how they are found and filled in. */
 
-const KEYS = new Set([
+const keys = new Set([
   ...['password', 'passwd', 'pass', 'pwd', 'passcode', 'accesscode', 'access_code'],
   ...['extractcode', 'extract_code', 'code', '提取码'],
 ])
 
-const WRITTEN =
+const written =
   /(?:^|[?&#;\s])(?:password|passwd|pass|pwd|passcode|access[_-]?code|extract[_-]?code|提取码)\s*[:=]\s*([^&#;\s]+)/i
 
-const FIELD = [
+const fieldSelector = [
   'input[type="password"]',
   ...['password', 'passcode', 'access-code'].flatMap((word) => [`input[name*="${word}" i]`, `input[id*="${word}" i]`]),
   'input[name="pwd" i]',
@@ -22,14 +22,14 @@ export function detectEmbedPassword({ protocol, searchParams, hash }: URL): stri
   return (
     findParameter(searchParams) ??
     findParameter(new URLSearchParams(fragment.replace(/^\?/, ''))) ??
-    normalizeEmbedPassword(WRITTEN.exec(decoded(fragment))?.[1])
+    normalizeEmbedPassword(written.exec(decoded(fragment))?.[1])
   )
 }
 
 function findParameter(parameters: URLSearchParams): string | null {
   for (const [name, value] of parameters) {
     const key = name.toLowerCase()
-    const password = (KEYS.has(key) || KEYS.has(key.replace(/[\s_-]/g, ''))) && normalizeEmbedPassword(value)
+    const password = (keys.has(key) || keys.has(key.replace(/[\s_-]/g, ''))) && normalizeEmbedPassword(value)
     if (password) return password
   }
   return null
@@ -51,7 +51,7 @@ function decoded(fragment: string): string {
 
 /** Fills the page's field as if somebody had typed there. Nothing is ever submitted. */
 export function fillPasswordField(page: Document, password: string): boolean {
-  const field = page.querySelector<HTMLInputElement>(FIELD)
+  const field = page.querySelector<HTMLInputElement>(fieldSelector)
   const { HTMLInputElement, Event } = page.defaultView ?? window
   if (!field || field.disabled || field.readOnly) return false
   if (field.value === password) return true

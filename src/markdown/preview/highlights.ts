@@ -1,8 +1,8 @@
 import type { PhrasingContent, Root, Text } from 'mdast'
 import { visit } from 'unist-util-visit'
 
-const MARKS = /(?<![=\\])==(?!=)/g
-const PUNCTUATION = /[\p{P}\p{S}]/u
+const marksPattern = /(?<![=\\])==(?!=)/g
+const punctuation = /[\p{P}\p{S}]/u
 
 interface Mark {
   /** Which of its parent's children holds it, and where in its text. */
@@ -32,12 +32,12 @@ function marksOf({ value, position }: Text, child: number, source: string): Mark
   const written = source.slice(start, position?.end.offset)
   const places = [...value.matchAll(/=/g)].map(({ index }) => index)
   const signs = new Map([...written.matchAll(/=/g)].map(({ index }, count) => [index, count]))
-  return [...written.matchAll(MARKS)].flatMap(({ index }) => {
+  return [...written.matchAll(marksPattern)].flatMap(({ index }) => {
     const at = places[signs.get(index) ?? -1]
     if (at === undefined || !value.startsWith('==', at)) return []
     const [before, after] = [source.charAt(start + index - 1), source.charAt(start + index + 2)]
     const [blankBefore, blankAfter] = [/^\s?$/.test(before), /^\s?$/.test(after)]
-    const [markBefore, markAfter] = [PUNCTUATION.test(before), PUNCTUATION.test(after)]
+    const [markBefore, markAfter] = [punctuation.test(before), punctuation.test(after)]
     const opens = !blankAfter && (!markAfter || blankBefore || markBefore)
     const closes = !blankBefore && (!markBefore || blankAfter || markAfter)
     return [{ child, at, opens, closes }]

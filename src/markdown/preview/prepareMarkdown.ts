@@ -1,7 +1,7 @@
 import { findBlockMarkers } from '@/content/blockMarkers'
 import { findCodeRanges } from '@/content/codeRanges'
 import { frontMatterAsCode } from '@/content/frontMatter'
-import { LOOSE_JOINER } from '@/content/invisibles'
+import { looseJoiner } from '@/content/invisibles'
 import { findNoteLinkMarkup } from '@/content/noteLink'
 import { findVideoLines } from '@/content/videoLines'
 
@@ -17,7 +17,7 @@ export type Markup =
   | { type: 'video'; url: string; name: string; source: string }
 
 /** A video travels through the reader as a picture whose text begins with this. */
-export const VIDEO_ALT = 'sorna-video:'
+export const videoAlt = 'sorna-video:'
 
 export interface PreparedMarkdown {
   /** As long as the source. */
@@ -28,21 +28,21 @@ export interface PreparedMarkdown {
 }
 
 // Code points that are no characters can't be part of a note, nor of Markdown's syntax.
-const OPEN = '\uFDD0'
-const CLOSE = '\uFDD1'
-const FILL = '\uFDD2'
-const DIGIT_BASE = 0xe000
-const DIGITS = 6000
+const open = '\uFDD0'
+const close = '\uFDD1'
+const fill = '\uFDD2'
+const digitBase = 0xe000
+const maxDigits = 6000
 
-export const STAND_IN = new RegExp(`${OPEN}([\\uE000-\\uF7FF]{1,2})${FILL}*${CLOSE}`, 'g')
-export const FILLERS = new RegExp(FILL, 'g')
+export const standIn = new RegExp(`${open}([\\uE000-\\uF7FF]{1,2})${fill}*${close}`, 'g')
+export const fillers = new RegExp(fill, 'g')
 
 export function markupOf(
   { short, long }: Pick<PreparedMarkdown, 'short' | 'long'>,
   digits: string,
 ): Markup | undefined {
-  const value = (index: number) => digits.charCodeAt(index) - DIGIT_BASE
-  return digits.length === 1 ? short[value(0)] : long[value(0) * DIGITS + value(1)]
+  const value = (index: number) => digits.charCodeAt(index) - digitBase
+  return digits.length === 1 ? short[value(0)] : long[value(0) * maxDigits + value(1)]
 }
 
 interface Found {
@@ -52,8 +52,8 @@ interface Found {
   markup: Markup | null
 }
 
-const DISPLAY_MATH = /\$\$([\s\S]+?)\$\$/g
-const INLINE_MATH = /(?<![\\$\w])\$([^\s$]|[^\s$][^$\n]*?[^\s$])\$(?![\w$])/g
+const displayMath = /\$\$([\s\S]+?)\$\$/g
+const inlineMath = /(?<![\\$\w])\$([^\s$]|[^\s$][^$\n]*?[^\s$])\$(?![\w$])/g
 
 export function prepareMarkdown(written: string): PreparedMarkdown {
   const source = frontMatterAsCode(written)
@@ -73,10 +73,10 @@ export function prepareMarkdown(written: string): PreparedMarkdown {
     const known = numbers.get(markup.source)
     const number = known ?? list.push(markup) - 1
     if (known === undefined) numbers.set(markup.source, number)
-    const digits = isShort ? [number] : [Math.floor(number / DIGITS), number % DIGITS]
-    if ((digits[0] as number) >= DIGITS) continue
-    const name = String.fromCharCode(...digits.map((digit) => DIGIT_BASE + digit))
-    text += source.slice(position, from) + OPEN + name + FILL.repeat(to - from - name.length - 2) + CLOSE
+    const digits = isShort ? [number] : [Math.floor(number / maxDigits), number % maxDigits]
+    if ((digits[0] as number) >= maxDigits) continue
+    const name = String.fromCharCode(...digits.map((digit) => digitBase + digit))
+    text += source.slice(position, from) + open + name + fill.repeat(to - from - name.length - 2) + close
     position = to
   }
   text += source.slice(position)
@@ -104,8 +104,8 @@ function findMarkup(source: string): Found[] {
   }
   if (source.includes('$')) {
     for (const [pattern, display] of [
-      [DISPLAY_MATH, true],
-      [INLINE_MATH, false],
+      [displayMath, true],
+      [inlineMath, false],
     ] as const) {
       for (const match of source.matchAll(pattern)) {
         const quoted =
@@ -134,7 +134,7 @@ function cleanBlanks(text: string): string {
   if (!/[\u00A0\u3000\uFEFF]|\u200B|\u200C|\u200D/.test(text)) return text
   return text
     .replace(/[\u00A0\u3000]/g, ' ')
-    .replace(LOOSE_JOINER, FILL)
-    .replace(/\u200B|\u200C|\uFEFF/g, FILL)
-    .replace(new RegExp(`^${FILL}+|(?<!${FILL})${FILL}+$`, 'gm'), (run) => ' '.repeat(run.length))
+    .replace(looseJoiner, fill)
+    .replace(/\u200B|\u200C|\uFEFF/g, fill)
+    .replace(new RegExp(`^${fill}+|(?<!${fill})${fill}+$`, 'gm'), (run) => ' '.repeat(run.length))
 }

@@ -28,7 +28,7 @@ vi.mock('@/editor/nodes/math/MathView', () => ({
 startI18n()
 afterEach(cleanup)
 
-const ID = '11111111-1111-4111-8111-111111111111'
+const blockId = '11111111-1111-4111-8111-111111111111'
 const draw = (markdown: string) => render(<MarkdownPreview markdown={markdown} />).container
 
 describe('preview', () => {
@@ -36,9 +36,9 @@ describe('preview', () => {
     ['inline math', 'a $x_1$ b', 'b[data-math="x_1"][data-display="false"]'],
     ['display math over blank lines', '$$\na\n\nb\n$$', 'b[data-display="true"]'],
     ['math in a table', '| a |\n| - |\n| $x|y$ |', 'td b[data-math="x|y"]'],
-    ['a note link with an alias in a table', `| a |\n| - |\n| [[note:${ID}|x]] |`, 'td a[data-mode="alias"]'],
-    ['a link to a note with its own words', `see [the plan](note:${ID})`, 'a[data-mode="alias"]'],
-    ['an embed', `![[note:${ID}#blk:blk_1]]`, `[data-embed="note:${ID}#blk:blk_1"]`],
+    ['a note link with an alias in a table', `| a |\n| - |\n| [[note:${blockId}|x]] |`, 'td a[data-mode="alias"]'],
+    ['a link to a note with its own words', `see [the plan](note:${blockId})`, 'a[data-mode="alias"]'],
+    ['an embed', `![[note:${blockId}#blk:blk_1]]`, `[data-embed="note:${blockId}#blk:blk_1"]`],
     ['settings above the text as code', '---\ntags: [a]\ntitle: b\n---\n\n# c', 'pre'],
     ['a video', '@[video](https://x.org/a.MP4?b "n")', 'figure video[src="https://x.org/a.MP4?b"]'],
     ['written HTML beside math', '<kbd>K</kbd> $y$', 'kbd ~ b[data-math="y"]'],
@@ -50,11 +50,11 @@ describe('preview', () => {
 
   it.each([
     ['prices', 'costs $5 and $6', 'costs $5 and $6'],
-    ['code', `\`$x$\` and \`[[note:${ID}]]\``, `$x$ and [[note:${ID}]]`],
+    ['code', `\`$x$\` and \`[[note:${blockId}]]\``, `$x$ and [[note:${blockId}]]`],
     ['indented code', '    $x$', '$x$'],
     ['a local video', '@[video](file:///a.mp4)', '@video'],
     ['joined emoji', '👨‍👩‍👧 a\u200Bb', '👨‍👩‍👧 ab'],
-    ['hidden markers', `one ^blk_${ID}\ntwo`, 'one\ntwo'],
+    ['hidden markers', `one ^blk_${blockId}\ntwo`, 'one\ntwo'],
     ['an attribute list', 'a\n\n{: .x}', 'a'],
   ])('leaves %s as text', (_, markdown, text) => {
     expect(draw(markdown).querySelector('.note-text')?.textContent?.trim()).toContain(text)
@@ -82,7 +82,7 @@ describe('preview', () => {
   })
 
   it('reports positions of the source', () => {
-    const source = `one ^blk_${ID}\n\n$$long formula$$\n\n## Head ^blk_${ID}\n\n<u>x</u>\n\nlast`
+    const source = `one ^blk_${blockId}\n\n$$long formula$$\n\n## Head ^blk_${blockId}\n\n<u>x</u>\n\nlast`
     const page = draw(source)
     const positions = [...page.querySelectorAll<HTMLElement>('[data-md-pos]')].map(({ dataset }) =>
       Number(dataset.mdPos),

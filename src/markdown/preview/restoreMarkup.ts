@@ -1,7 +1,7 @@
 import type { Element, ElementContent, Root, RootContent, Text } from 'hast'
 import { titleModeFor } from '@/content/noteLink'
 import { t } from '@/i18n'
-import { FILLERS, type Markup, markupOf, type PreparedMarkdown, STAND_IN, VIDEO_ALT } from './prepareMarkdown'
+import { fillers, type Markup, markupOf, type PreparedMarkdown, standIn, videoAlt } from './prepareMarkdown'
 
 type Parent = Root | Element
 
@@ -15,18 +15,18 @@ const element = (tagName: string, properties: Element['properties'], children: E
 /** Puts elements in the place of the stand-ins, and the text as written where it turned out to be code or an address. */
 export function rehypeRestoreMarkup(prepared: PreparedMarkdown) {
   const asWritten = (text: string) =>
-    text.replace(STAND_IN, (_, digits: string) => markupOf(prepared, digits)?.source ?? '').replace(FILLERS, '')
+    text.replace(standIn, (_, digits: string) => markupOf(prepared, digits)?.source ?? '').replace(fillers, '')
 
   const restoreText = (text: Text, isCell: boolean): ElementContent[] => {
     const nodes: ElementContent[] = []
     let position = 0
-    for (const match of text.value.matchAll(STAND_IN)) {
+    for (const match of text.value.matchAll(standIn)) {
       const markup = markupOf(prepared, match[1] as string)
-      nodes.push({ type: 'text', value: text.value.slice(position, match.index).replace(FILLERS, '') })
+      nodes.push({ type: 'text', value: text.value.slice(position, match.index).replace(fillers, '') })
       if (markup) nodes.push(elementFor(isCell ? withoutEscapedBars(markup) : markup))
       position = match.index + match[0].length
     }
-    nodes.push({ type: 'text', value: text.value.slice(position).replace(FILLERS, '') })
+    nodes.push({ type: 'text', value: text.value.slice(position).replace(fillers, '') })
     return nodes.filter((node) => node.type !== 'text' || node.value)
   }
 
@@ -78,13 +78,13 @@ function elementFor(markup: Markup): Element {
     case 'embed':
       return element('div', { dataSornaBlockEmbed: markup.href })
     case 'video':
-      return element('img', { src: markup.url, alt: `${VIDEO_ALT}${markup.name}` })
+      return element('img', { src: markup.url, alt: `${videoAlt}${markup.name}` })
   }
 }
 
 const isBlock = (node: ElementContent) =>
   node.type === 'element' &&
-  (node.tagName === 'div' || (node.tagName === 'img' && String(node.properties.alt).startsWith(VIDEO_ALT)))
+  (node.tagName === 'div' || (node.tagName === 'img' && String(node.properties.alt).startsWith(videoAlt)))
 
 /** A block can't stand in a paragraph: the text before and after it gets paragraphs of its own. */
 function splitAtBlocks(paragraph: Element): ElementContent[] {

@@ -10,21 +10,21 @@ export interface MarkdownSegment {
   markdown: string
 }
 
-export const SEGMENTED_FROM = 120_000
+export const segmentedFrom = 120_000
 /** The least length of a piece, before a heading and before any other block. */
-const LONG_PIECES = { heading: 50_000, block: 75_000 }
+const longPieces = { heading: 50_000, block: 75_000 }
 
 /** Those that reach to an end tag. */
-const BLOCK_TAGS =
+const blockTags =
   'address article aside blockquote body caption center colgroup dd details dialog dir div dl dt fieldset figcaption ' +
   'figure footer form frameset h1 h2 h3 h4 h5 h6 head header html iframe legend li main menu menuitem nav noframes ol ' +
   'optgroup option p search section summary table tbody td tfoot th thead title tr ul pre script style'
-export const OPENING_TAG = new RegExp(`^ {0,3}<(${BLOCK_TAGS.split(' ').join('|')})(?=[\\s>/]|$)`, 'i')
-const DEFINITION = /^ {0,3}\[[^\]\n]+\]:\s*\S/
+export const openingTag = new RegExp(`^ {0,3}<(${blockTags.split(' ').join('|')})(?=[\\s>/]|$)`, 'i')
+const definition = /^ {0,3}\[[^\]\n]+\]:\s*\S/
 /** A paragraph this long, such as a pasted log, would stop the page while it is read: it may be cut between lines of prose. */
-const ENDLESS = 150_000
-const PROSE = /^(?!\d+[.)]\s)[\p{L}\p{N}][^|]*$/u
-const CONTINUED = /^ {0,3}(?:>|[-+*]\s|\d+[.)]\s)|^(?:\t| {4})/
+const endless = 150_000
+const prose = /^(?!\d+[.)]\s)[\p{L}\p{N}][^|]*$/u
+const continued = /^ {0,3}(?:>|[-+*]\s|\d+[.)]\s)|^(?:\t| {4})/
 
 /**
  * Cuts only where a block begins that nothing before it reaches into. Definitions hold for the whole text, unless they are
@@ -32,7 +32,7 @@ const CONTINUED = /^ {0,3}(?:>|[-+*]\s|\d+[.)]\s)|^(?:\t| {4})/
  */
 export function splitMarkdownSegments(
   text: string,
-  { least = LONG_PIECES, lendsDefinitions = false } = {},
+  { least = longPieces, lendsDefinitions = false } = {},
 ): MarkdownSegment[] {
   if (!text) return []
   const segment = (start: number, end: number): MarkdownSegment => ({
@@ -41,7 +41,7 @@ export function splitMarkdownSegments(
     end,
     markdown: text.slice(start, end),
   })
-  if (!lendsDefinitions && new RegExp(DEFINITION.source, 'm').test(text)) return [segment(0, text.length)]
+  if (!lendsDefinitions && new RegExp(definition.source, 'm').test(text)) return [segment(0, text.length)]
   const segments: MarkdownSegment[] = []
   let start = 0
   let isAfterBlank = true
@@ -55,8 +55,8 @@ export function splitMarkdownSegments(
     const line = text.slice(position, end).replace(/\r$/, '')
     const isOpen = fence || tag || isComment
     const length = position - start
-    const isProse = !isOpen && length >= ENDLESS && PROSE.test(line)
-    if (!isOpen && isAfterBlank && length > 0 && line.trim() && !CONTINUED.test(line)) {
+    const isProse = !isOpen && length >= endless && prose.test(line)
+    if (!isOpen && isAfterBlank && length > 0 && line.trim() && !continued.test(line)) {
       if (length >= least.block || (length >= least.heading && /^ {0,3}#{1,6}(?:\s|$)/.test(line))) {
         segments.push(segment(start, position))
         start = position
@@ -74,7 +74,7 @@ export function splitMarkdownSegments(
     if (!fence) {
       if (isComment) isComment = !line.includes('-->')
       else isComment = line.includes('<!--') && !line.includes('-->')
-      const opened = tag || OPENING_TAG.exec(line)?.[1] || ''
+      const opened = tag || openingTag.exec(line)?.[1] || ''
       tag = opened && !line.toLowerCase().includes(`</${opened.toLowerCase()}>`) ? opened : ''
     }
     isAfterBlank = !line.trim()

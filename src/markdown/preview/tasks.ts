@@ -5,7 +5,7 @@ import remarkParse from 'remark-parse'
 import { unified } from 'unified'
 import { visit } from 'unist-util-visit'
 import { prepareMarkdown } from './prepareMarkdown'
-import { SEGMENTED_FROM } from './segments'
+import { segmentedFrom } from './segments'
 
 export interface MarkdownTask {
   /** Where the item begins. */
@@ -16,12 +16,12 @@ export interface MarkdownTask {
 
 const parser = unified().use(remarkParse).use(remarkGfm)
 
-const MARK = String.raw`(?:[-+*]|\d{1,9}[.)])(?=[ \t])`
-const TASK_LINE = new RegExp(`^([ \\t]*(?:(?:>|${MARK})[ \\t]*)*?)(${MARK}[ \\t]+\\[)[ xX]\\]`, 'gm')
+const mark = String.raw`(?:[-+*]|\d{1,9}[.)])(?=[ \t])`
+const taskLine = new RegExp(`^([ \\t]*(?:(?:>|${mark})[ \\t]*)*?)(${mark}[ \\t]+\\[)[ xX]\\]`, 'gm')
 
 /** Whatever looks like a task, be it in code: parsing a long text takes seconds. Who counts twice counts the same. */
 function findTaskLines(source: string): MarkdownTask[] {
-  return Array.from(source.matchAll(TASK_LINE), ({ index, 1: before = '', 2: opening = '' }) => {
+  return Array.from(source.matchAll(taskLine), ({ index, 1: before = '', 2: opening = '' }) => {
     const pos = index + before.length
     return { pos, mark: pos + opening.length }
   })
@@ -29,7 +29,7 @@ function findTaskLines(source: string): MarkdownTask[] {
 
 /** The tasks of a text, by which a preview and its source name them to each other. */
 export function findMarkdownTasks(source: string): MarkdownTask[] {
-  if (source.length >= SEGMENTED_FROM) return findTaskLines(source)
+  if (source.length >= segmentedFrom) return findTaskLines(source)
   const { text } = prepareMarkdown(source)
   const tasks: MarkdownTask[] = []
   visit(parser.parse(text) as Root, 'listItem', (item: ListItem) => {

@@ -10,7 +10,7 @@ interface Anchor {
 }
 
 /** After the last scroll of one side, the other may lead again. */
-const LEAD_TIME = 90
+const leadTime = 90
 
 /** `source` is the element that scrolls the editor. */
 export function startSplitScrollSync(view: EditorView, source: HTMLElement, preview: HTMLElement): () => void {
@@ -39,7 +39,7 @@ export function startSplitScrollSync(view: EditorView, source: HTMLElement, prev
     clearTimeout(timer)
     timer = setTimeout(() => {
       leader = null
-    }, LEAD_TIME)
+    }, leadTime)
     cancelAnimationFrame(frame)
     frame = requestAnimationFrame(() => {
       move()

@@ -94,12 +94,12 @@ async function addToLeftNote(noteId: string, before: string, markup: Markup): Pr
   return added
 }
 
-const ENOUGH_TO_FIND = 100
+const enoughToFind = 100
 
 /** Somebody may have written further up since. */
 function findEnd(text: string, before: string): number {
   if (text.startsWith(before)) return before.length
-  const last = before.slice(-ENOUGH_TO_FIND)
+  const last = before.slice(-enoughToFind)
   const found = text.lastIndexOf(last)
   return found < 0 ? text.length : found + last.length
 }

@@ -19,8 +19,8 @@ import { type BlockMarker, findBlockMarkers, stripBlockMarkers, stripBlockMarker
  * end of a line goes before the marker, a line break after it, and joined lines keep one.
  */
 
-const LINE_CLASS = 'cm-sorna-internal-block-marker-line'
-const hiddenLine = Decoration.line({ class: LINE_CLASS })
+const lineClass = 'cm-sorna-internal-block-marker-line'
+const hiddenLine = Decoration.line({ class: lineClass })
 const hiddenText = Decoration.replace({})
 
 /** A marker with the blanks or the line break before it. */
@@ -207,7 +207,7 @@ const guardMarkers = EditorState.transactionFilter.of((transaction) => {
 export const blockMarkerSet: Extension = [
   markersField,
   guardMarkers,
-  EditorView.baseTheme({ [`.${LINE_CLASS}`]: { display: 'none' } }),
+  EditorView.baseTheme({ [`.${lineClass}`]: { display: 'none' } }),
   Prec.high(
     keymap.of([
       { key: 'ArrowRight', run: (view) => stepOver(view, false), shift: (view) => stepOver(view, true) },

@@ -8,8 +8,8 @@ import { mergeIncoming } from './mergeTexts'
 
 const M = ' ^blk_11111111-1111-4111-8111-111111111111'
 const N = ' ^blk_22222222-1111-4111-8111-111111111111'
-const OWN = `\n${M.trim()}`
-const named = (text: string) => text.replaceAll(OWN, '↵M').replaceAll(M, 'ᴹ').replaceAll(N, 'ᴺ')
+const own = `\n${M.trim()}`
+const named = (text: string) => text.replaceAll(own, '↵M').replaceAll(M, 'ᴹ').replaceAll(N, 'ᴺ')
 
 describe('block markers', () => {
   /** `|` is the caret; `[…]` a selection. */
@@ -30,7 +30,7 @@ describe('block markers', () => {
     ['a joined line without one takes it along', `one${M}\n|two`, '', 1, 'onetwoᴹ'],
     ['two joined lines keep one', `one${M}\n|two${N}`, '', 1, 'onetwoᴺ'],
     ['it goes with the last word of its line', `[one]${M}\n\ntwo`, '', 0, '\n\ntwo'],
-    ['below a fence it stays below', `\`\`\`\na\n\`\`\`|${OWN}\n\nb`, '\nc', 0, '```\na\n```↵M\nc\n\nb'],
+    ['below a fence it stays below', `\`\`\`\na\n\`\`\`|${own}\n\nb`, '\nc', 0, '```\na\n```↵M\nc\n\nb'],
   ])('%s', (_, before, insert, remove, after) => {
     expect(named(edit(before, insert, remove).doc.toString())).toBe(after)
   })

@@ -11,10 +11,10 @@ import { EmittedTexts } from './emittedTexts'
 import { mergeIncoming } from './mergeTexts'
 import { openTextReader, type TextReader } from './textReader'
 
-const SAVE_DELAY = 500
-const MIRROR_DELAY = 200
+const saveDelay = 500
+const mirrorDelay = 200
 /** What is typed right after opening leaves with the shared document, if there is one by then. */
-const JOIN_PATIENCE = 2000
+const joinTimeout = 2000
 
 type JoinSharedText = typeof import('./sharedText').joinSharedText
 let joinSharedText: JoinSharedText | null = null
@@ -59,7 +59,7 @@ export interface SessionPace {
   openReader(view: EditorView, host: SourceSessionHost): TextReader
 }
 
-const ordinaryPace: SessionPace = { saveDelay: SAVE_DELAY, openReader: openTextReader }
+const ordinaryPace: SessionPace = { saveDelay: saveDelay, openReader: openTextReader }
 
 /** The text of one note between its editor and its stored form. It lives as long as the editor. */
 export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSave' | 'holdsText'>> {
@@ -112,7 +112,7 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
   textChanged({ transactions }: ViewUpdate): void {
     this.reader.textChanged?.()
     clearTimeout(this.mirrorTimer)
-    this.mirrorTimer = setTimeout(() => this.textSettled(), MIRROR_DELAY)
+    this.mirrorTimer = setTimeout(() => this.textSettled(), mirrorDelay)
     if (transactions.some((transaction) => transaction.docChanged && !transaction.annotation(fromNote)))
       this.saveLater()
   }
@@ -129,7 +129,7 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
 
   private saveLater(): void {
     if (this.shared) return
-    const patience = this.host.mayJoin?.() ? this.openedAt + JOIN_PATIENCE - Date.now() : 0
+    const patience = this.host.mayJoin?.() ? this.openedAt + joinTimeout - Date.now() : 0
     this.saves.changed(patience)
   }
 

@@ -1,13 +1,13 @@
 import type { MindMapDocument, MindMapNode } from '../document'
 
-const deepestHeading = 5
+const maxHeading = 5
 
 /** The whole tree: headings first, list items where headings end. */
 export function mindMapToMarkdown({ root }: MindMapDocument): string {
   const lines: string[] = []
   const write = (node: MindMapNode, depth: number) => {
-    const isHeading = depth <= deepestHeading
-    const start = isHeading ? '#'.repeat(depth + 1) : `${'  '.repeat(depth - deepestHeading - 1)}-`
+    const isHeading = depth <= maxHeading
+    const start = isHeading ? '#'.repeat(depth + 1) : `${'  '.repeat(depth - maxHeading - 1)}-`
     lines.push(`${start} ${node.text.replace(/\s*\n\s*/g, ' ')}`)
     const quote = `${'  '.repeat(Math.min(depth, 4))}> `
     if (node.note) lines.push(...node.note.split('\n').map((line) => quote + line))

@@ -3,7 +3,7 @@ import type { MindMapDocument } from '../document'
 import { type ImportedNode, nodeCounter } from './sanitize'
 
 /** Of an outline that people bring. */
-const mostNodes = 5000
+const maxNodes = 5000
 /** List items lie below all headings. */
 const firstListLevel = 9
 
@@ -15,7 +15,7 @@ export interface ImportedOutline {
 
 /** An outline of headings and list items. Plain lines hang on what stands above them; quotes right below it are its note. */
 export function parseMarkdownMindmap(text: string): ImportedOutline {
-  const nodes = nodeCounter(mostNodes)
+  const nodes = nodeCounter(maxNodes)
   let root: ImportedNode | undefined
   let open: { node: ImportedNode; level: number }[] = []
   let noted: ImportedNode | undefined

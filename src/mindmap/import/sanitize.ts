@@ -4,7 +4,7 @@ import type { MindMapNode } from '../document'
 /** Of what a model draws. */
 export const mindMapImportMaxNodes = 80
 export const mindMapImportMaxDepth = 4
-const longestImportedText = 200
+const maxImportedTextLength = 200
 
 /** Ids count up from 1; the root is made first. */
 export function nodeCounter(most: number) {
@@ -27,7 +27,7 @@ export function sanitizeMindMapTree({ root }: { root: MindMapNode }): { root: Mi
 }
 
 function keep(node: MindMapNode, depth: number): MindMapNode | null {
-  const text = typeof node?.text === 'string' ? node.text.trim().slice(0, longestImportedText) : ''
+  const text = typeof node?.text === 'string' ? node.text.trim().slice(0, maxImportedTextLength) : ''
   if (!text || depth > mindMapImportMaxDepth) return null
   return { ...node, text, children: (node.children ?? []).flatMap((child) => keep(child, depth + 1) ?? []) }
 }

@@ -2,7 +2,7 @@ import clsx from 'clsx'
 import { Network, Star, Trash2, User } from 'lucide-react'
 import type { DragEvent } from 'react'
 import { useTranslation } from 'react-i18next'
-import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
+import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { formatDay } from '@/lib/formatDate'
 import { IconButton } from '@/ui/IconButton'
 import { useLongPress } from '@/ui/useLongPress'
@@ -26,7 +26,7 @@ export function MindMapListItem({ item, isActive, indent, ...does }: MindMapList
   const { title, updatedAt, starred, creatorName, permission } = item
   const mayWrite = permission !== 'read' && permission !== 'comment'
   const waits = 'opacity-0 focus-visible:opacity-100 group-hover:opacity-100 max-md:opacity-100'
-  const author = getCurrentWorkspace() === PERSONAL_WORKSPACE ? null : creatorName
+  const author = getCurrentWorkspace() === personalWorkspace ? null : creatorName
   return (
     <li
       {...press}

@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
 import type { MindMap, MindMapFolder } from '@/api/records'
-import { WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { workspaceChangedEvent } from '@/api/session'
 import { type TextIn, t } from '@/i18n'
 import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
@@ -34,7 +34,7 @@ export function useMindMapList() {
 
   useEffect(() => {
     void load()
-    const stop = on(WORKSPACE_CHANGED_EVENT, () => {
+    const stop = on(workspaceChangedEvent, () => {
       setMaps(undefined)
       setFolders([])
       void load()

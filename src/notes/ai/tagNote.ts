@@ -1,10 +1,10 @@
 import { api } from '@/api'
 import type { Note, NoteTag } from '@/api/records'
-import { PERSONAL_WORKSPACE } from '@/api/session'
+import { personalWorkspace } from '@/api/session'
 
 /** Attaches tags by their names, making those that the note's space doesn't have yet. Gives the note's tags by then. */
 export async function tagNote(note: Pick<Note, 'id' | 'workspaceId'>, names: readonly string[]): Promise<NoteTag[]> {
-  const known = await api.getTags(note.workspaceId ?? PERSONAL_WORKSPACE)
+  const known = await api.getTags(note.workspaceId ?? personalWorkspace)
   const { tags: carried = [] } = await api.getNoteSlim(note.id)
   const isNamed = (name: string) => (tag: NoteTag) => tag.name.toLowerCase() === name.toLowerCase()
   const tags = [...carried]

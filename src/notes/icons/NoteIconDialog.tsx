@@ -4,7 +4,7 @@ import { Image, SmilePlus, Trash2 } from 'lucide-react'
 import { type FormEvent, useEffect, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { ApiError } from '@/api/request'
-import { isDataImageIcon, isShortIcon, longestIcon } from '@/lib/noteIcon'
+import { isDataImageIcon, isShortIcon, maxIconLength } from '@/lib/noteIcon'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
@@ -155,7 +155,7 @@ export function NoteIconDialog({ noteId, onClose }: NoteIconDialogProps) {
         />
         {(isInvalid || error) && (
           <p role="alert" className="mt-2 text-danger text-sm">
-            {isInvalid ? t('noteIcon.invalid', { longestIcon }) : error}
+            {isInvalid ? t('noteIcon.invalid', { longestIcon: maxIconLength }) : error}
           </p>
         )}
       </form>

@@ -2,7 +2,7 @@ import { useCallback, useSyncExternalStore } from 'react'
 import { api } from '@/api'
 import { realtimeClient } from '@/api/realtime'
 import { getServerUrl } from '@/api/serverAddress'
-import { getTokenUserId, TOKEN_CHANGED_EVENT } from '@/api/session'
+import { getTokenUserId, tokenChangedEvent } from '@/api/session'
 import { on } from '@/lib/events'
 
 /**
@@ -11,9 +11,9 @@ import { on } from '@/lib/events'
  */
 
 const batchPause = 16
-const mostAtOnce = 200
+const maxAtOnce = 200
 const firstRetry = 2000
-const longestRetry = 5 * 60_000
+const maxRetry = 5 * 60_000
 
 /** null: known to have none. */
 const icons = new Map<string, string | null>()
@@ -55,14 +55,14 @@ export function queueNoteIconLoad(noteIds: Iterable<string>): void {
 
 function loadPendingSoon(): void {
   if (pending.size === 0 || isLoading || timer !== undefined) return
-  const pause = failures === 0 ? batchPause : Math.min(longestRetry, firstRetry * 2 ** (failures - 1))
+  const pause = failures === 0 ? batchPause : Math.min(maxRetry, firstRetry * 2 ** (failures - 1))
   timer = window.setTimeout(loadPending, pause)
 }
 
 async function loadPending(): Promise<void> {
   timer = undefined
   // What has been scrolled past is asked for when it comes back.
-  const wanted = [...pending].filter((id) => watchers.has(id) && !icons.has(id)).slice(0, mostAtOnce)
+  const wanted = [...pending].filter((id) => watchers.has(id) && !icons.has(id)).slice(0, maxAtOnce)
   pending.clear()
   isLoading = true
   await loadNoteIcons(wanted)
@@ -72,7 +72,7 @@ async function loadPending(): Promise<void> {
 
 /** Asks again, whatever is known. */
 export async function loadNoteIcons(noteIds: Iterable<string>): Promise<void> {
-  const asked = [...new Set(noteIds)].filter(Boolean).slice(0, mostAtOnce)
+  const asked = [...new Set(noteIds)].filter(Boolean).slice(0, maxAtOnce)
   if (asked.length === 0) return
   const askedAt = ++moment
   const askedFor = enterAccount()
@@ -126,7 +126,7 @@ let isFollowing = false
 function followChanges(): void {
   if (isFollowing) return
   isFollowing = true
-  on(TOKEN_CHANGED_EVENT, () => {
+  on(tokenChangedEvent, () => {
     enterAccount()
     queueNoteIconLoad(watchers.keys())
   })

@@ -1,6 +1,6 @@
 import './texts'
 import { api } from '@/api'
-import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
+import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 
 /** Whose journal of a day: one's own, or a team's. */
@@ -12,7 +12,7 @@ export interface JournalScope {
 }
 
 export function resolveJournalScope(workspaceId: string | null = getCurrentWorkspace()): JournalScope {
-  if (!workspaceId || workspaceId === PERSONAL_WORKSPACE) {
+  if (!workspaceId || workspaceId === personalWorkspace) {
     return { kind: 'personal', workspaceId: null, key: 'personal', label: t('journal.scope.personal') }
   }
   const label = t('journal.scope.workspace')

@@ -3,7 +3,7 @@ import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import type { NotePayload } from '../ancestry'
 import { saveDraftFromPayload } from '../drafts'
-import { CONFLICTS_KEY, readJson, removeKey, storeText } from '../localSpace'
+import { conflictsKey, readJson, removeKey, storeText } from '../localSpace'
 import { pageId } from '../page'
 import { fileConflict, findPredecessor, isPastConflict } from '../queue/coalesce'
 import { type ConflictCopy, changeQueue, isVersionConflictItem, loadOfflineQueue } from '../queue/items'
@@ -29,12 +29,12 @@ export interface NoteConflictRecord {
   scope?: string
 }
 
-const MAX_TEXT = 500_000
-const MAX_RECORDS = 20
+const maxText = 500_000
+const maxRecords = 20
 
 function cutText(text: unknown): string | undefined {
   if (typeof text !== 'string') return undefined
-  return text.length <= MAX_TEXT ? text : `${text.slice(0, MAX_TEXT)}\n\n[Snapshot truncated locally]`
+  return text.length <= maxText ? text : `${text.slice(0, maxText)}\n\n[Snapshot truncated locally]`
 }
 
 export function buildConflictRecord(
@@ -63,14 +63,14 @@ export function buildConflictRecord(
 // ---- the stored list: one record for each note and page, newest first ----
 
 function readRecords(): NoteConflictRecord[] {
-  const records = readJson<unknown>(CONFLICTS_KEY)
+  const records = readJson<unknown>(conflictsKey)
   return Array.isArray(records) ? (records as NoteConflictRecord[]) : []
 }
 
 function writeRecords(records: NoteConflictRecord[]): void {
   try {
-    if (records.length === 0) removeKey(CONFLICTS_KEY)
-    else storeText(CONFLICTS_KEY, JSON.stringify(records))
+    if (records.length === 0) removeKey(conflictsKey)
+    else storeText(conflictsKey, JSON.stringify(records))
   } catch {
     // The queue holds the text; a record only tells about it.
   }
@@ -86,7 +86,7 @@ export function findConflictRecord(noteId: string, page: string | undefined = pa
 export function storeConflictRecord(record: NoteConflictRecord): void {
   const stored = { ...record, page: pageId, scope: getWriterScope(record.noteId) }
   const isSame = isOf(stored.noteId, stored.page, stored.scope)
-  writeRecords([stored, ...readRecords().filter((other) => !isSame(other))].slice(0, MAX_RECORDS))
+  writeRecords([stored, ...readRecords().filter((other) => !isSame(other))].slice(0, maxRecords))
 }
 
 export function removeConflictRecord(noteId: string, page: string | undefined = pageId): void {

@@ -6,7 +6,7 @@ import { toast } from '@/shell/feedback'
 import { markOf } from '../ancestry'
 import { confirmDrafts, forceClearDraft, readDraft } from '../drafts'
 import { dispatchToPage, pageId } from '../page'
-import { DISOWNED } from '../queue/coalesce'
+import { disowned } from '../queue/coalesce'
 import {
   type ConflictCopy,
   isVersionConflictItem,
@@ -28,7 +28,7 @@ import { removeConflictRecord } from './records'
  * A conflict ends with two notes: the server's stays, and the text written here becomes a copy beside it.
  */
 
-export const CONFLICT_AUTO_RESOLVED_EVENT = 'sorna:note-conflict-auto-resolved'
+export const conflictAutoResolvedEvent = 'sorna:note-conflict-auto-resolved'
 
 export interface LocalSide {
   title: string
@@ -182,7 +182,7 @@ export async function resolveConflictItem(
   return { noteId: item.noteId, note, conflictCopy, resolvedLocal, copy, isElsewhere }
 }
 
-const LONG_ENOUGH_TO_CHOOSE = 20_000
+const longEnoughToChoose = 20_000
 
 /** Nobody looks for it there; and where the note can be written in, its owner should see the words. */
 function tellOfPlace(noteId: string, note: Note | null, local: LocalSide): void {
@@ -191,7 +191,7 @@ function tellOfPlace(noteId: string, note: Note | null, local: LocalSide): void 
     toast.info(t('offline.conflict.movedOut', { title }), 8000)
     return
   }
-  toast.info(t('offline.conflict.keptElsewhere', { title }), LONG_ENOUGH_TO_CHOOSE, {
+  toast.info(t('offline.conflict.keptElsewhere', { title }), longEnoughToChoose, {
     label: t('offline.conflict.addToNote'),
     run: () => announce('sorna:add-copy-to-note', { noteId, copy: local }),
   })
@@ -212,7 +212,7 @@ export function autoResolveVersionConflicts(): Promise<ConflictResolutionResult>
         const { conflictCopy: _, ...detail } = await resolveConflictItem(item)
         result.resolved++
         // Only the page that wrote the text may still show it.
-        if (item.page !== DISOWNED) dispatchToPage(item.page, CONFLICT_AUTO_RESOLVED_EVENT, detail)
+        if (item.page !== disowned) dispatchToPage(item.page, conflictAutoResolvedEvent, detail)
       } catch (error) {
         const message = (error as Error | null)?.message || String(error ?? '') || t('offline.conflict.failed')
         result.failed++

@@ -28,7 +28,7 @@ import {
 type Body = Record<string, unknown>
 
 /** The `page` of a text whose page has gone on from another one. */
-export const DISOWNED = 'none'
+export const disowned = 'none'
 
 const versionOf = (body: Body | null) => (typeof body?.version === 'number' ? body.version : undefined)
 const pick = (body: Body | null, keep: (name: string) => boolean): Body =>
@@ -88,7 +88,7 @@ export function addWrite(queue: OfflineQueueItem[], item: OfflineQueueItem): Off
 }
 
 export function disown(item: OfflineQueueItem): OfflineQueueItem {
-  return hasContentFields(item.body) ? { ...item, page: DISOWNED } : item
+  return hasContentFields(item.body) ? { ...item, page: disowned } : item
 }
 
 function mergeInto(host: OfflineQueueItem, item: OfflineQueueItem, body: Body): OfflineQueueItem {

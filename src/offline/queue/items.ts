@@ -2,7 +2,7 @@ import type { NoteWriteKind, OfflineWrite } from '@/api/services'
 import { type Ancestry, hasContentFields, type NotePayload, type TextMark } from '../ancestry'
 import { readJson, removeKey, storeText } from '../localSpace'
 import { getOfflineScope, isAnonymousScope } from '../scope'
-import { countWaitingSharedNotes, followSharedNotes, SHARED_MARK_PREFIX } from '../shared/sharedNotes'
+import { countWaitingSharedNotes, followSharedNotes, sharedMarkPrefix } from '../shared/sharedNotes'
 
 export interface QueueFailure {
   /** The server refused the text because its own moved on. Never sent again; it becomes a conflict copy. */
@@ -40,11 +40,11 @@ export interface ConflictCopy extends TextMark {
   id: string
 }
 
-const QUEUE_KEY = 'sorna-offline-queue'
-const EXPIRY_MS = 7 * 24 * 60 * 60 * 1000
-export const RETRY_CAP = 10
+const queueStorageKey = 'sorna-offline-queue'
+const expiryMs = 7 * 24 * 60 * 60 * 1000
+export const maxRetry = 10
 
-export const queueKey = (scope = getOfflineScope()) => `${QUEUE_KEY}:v2:${scope}`
+export const queueKey = (scope = getOfflineScope()) => `${queueStorageKey}:v2:${scope}`
 
 export function newQueueItemId(): string {
   return `oq_${Date.now()}_${Math.random().toString(36).slice(2, 10)}`
@@ -53,7 +53,7 @@ export function newQueueItemId(): string {
 /** Text never expires: its version protects newer words. Of anything else, a week later nobody knows if it still fits. */
 export function isExpired(item: OfflineQueueItem): boolean {
   if (hasContentFields(item.body)) return false
-  return Date.now() - Math.max(item.enqueuedAt, item.writtenAt ?? 0) >= EXPIRY_MS
+  return Date.now() - Math.max(item.enqueuedAt, item.writtenAt ?? 0) >= expiryMs
 }
 
 export function isVersionConflictItem(item: QueueFailure): boolean {
@@ -114,9 +114,9 @@ export function hasLeftQueue(noteId: string): boolean {
 /** Earlier clients had one queue for all. The first user to sign in takes it over; without one it would never be sent. */
 function adoptUnscopedQueue(scope: string): OfflineQueueItem[] {
   if (isAnonymousScope(scope)) return []
-  const items = readQueue(QUEUE_KEY)
+  const items = readQueue(queueStorageKey)
   if (items.length === 0 || !persistQueue(items, scope)) return []
-  removeKey(QUEUE_KEY)
+  removeKey(queueStorageKey)
   return items
 }
 
@@ -172,7 +172,7 @@ export function subscribeOfflineQueue(listener: (length: number) => void): () =>
 export function notifyOnForeignChanges(): void {
   followSharedNotes(notifyQueueListeners)
   window.addEventListener('storage', ({ key }) => {
-    if (key === null || key === queueKey() || key.startsWith(SHARED_MARK_PREFIX)) notifyQueueListeners()
+    if (key === null || key === queueKey() || key.startsWith(sharedMarkPrefix)) notifyQueueListeners()
   })
 }
 

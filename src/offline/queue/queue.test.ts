@@ -15,11 +15,11 @@ import { retryAllQueueItems, retryQueueItem } from './retry'
 
 type Write = [type: 'create' | 'update' | 'delete', body?: Record<string, unknown>, page?: string]
 
-const VERBS = { create: 'POST', update: 'PUT', delete: 'DELETE' } as const
+const verbs = { create: 'POST', update: 'PUT', delete: 'DELETE' } as const
 
 function write([type, body]: Write, noteId = 'n1'): OfflineWrite {
   const url = type === 'create' ? '/notes' : `/notes/${noteId}`
-  return { type: `${type}Note`, noteId, url, method: VERBS[type], body }
+  return { type: `${type}Note`, noteId, url, method: verbs[type], body }
 }
 
 function itemOf(entry: Write, fields: Partial<OfflineQueueItem> = {}): OfflineQueueItem {
@@ -134,7 +134,7 @@ describe('a replay', () => {
   }
   const refusal = (status: number, data = {}) => ({ ok: false, status, data })
   const update = (fields?: Partial<OfflineQueueItem>) => itemOf(['update', { content: 'T1', version: 1 }], fields)
-  const WEEK = 7 * 24 * 3600 * 1000
+  const week = 7 * 24 * 3600 * 1000
 
   it.each<[string, OfflineQueueItem, (TransportAnswer | Error)[], { sent: number; result: object; first?: object }]>([
     [
@@ -247,7 +247,7 @@ describe('a replay', () => {
     ],
     [
       'does not send a pin that waited a week',
-      { ...update({ enqueuedAt: Date.now() - WEEK, writtenAt: Date.now() - WEEK }), body: { isPinned: 1 } },
+      { ...update({ enqueuedAt: Date.now() - week, writtenAt: Date.now() - week }), body: { isPinned: 1 } },
       [],
       { sent: 1, result: { failed: 1, remaining: 1 }, first: { errorCode: 'QUEUE_ITEM_EXPIRED', retryable: true } },
     ],

@@ -25,10 +25,10 @@ import {
   isExpired,
   isVersionConflictItem,
   loadOfflineQueue,
+  maxRetry,
   notifyQueueListeners,
   type OfflineQueueItem,
   payloadKey,
-  RETRY_CAP,
   removeQueueItem,
 } from './items'
 import { markAttemptFailed, markQueueItemFailed } from './retry'
@@ -59,7 +59,7 @@ type Outcome = 'delivered' | 'failed' | 'passed' | 'failedAndStop' | 'later'
 
 type AnswerFields = { code?: unknown; error?: unknown; message?: unknown; currentVersion?: unknown; id?: unknown }
 
-const ROUNDS = 6
+const rounds = 6
 const NOTE_LOCKED = 'NOTE_LOCKED'
 
 /** Earlier clients stopped text that had waited a week. */
@@ -128,14 +128,14 @@ class Delivery {
   ) {}
 
   async run(): Promise<Outcome> {
-    for (let round = 0; round < ROUNDS; round++) {
+    for (let round = 0; round < rounds; round++) {
       const item = this.stored()
       if (!item || isStopped(item) || isVersionConflictItem(item)) return 'passed'
       if (this.waitsForCreate(item)) return 'passed'
       if (isExpired(item)) {
         return this.fail(item, 'QUEUE_ITEM_EXPIRED', t('offline.queue.tooOld'), true)
       }
-      if (item.retryCount >= RETRY_CAP) {
+      if (item.retryCount >= maxRetry) {
         const message = t('offline.queue.retriedOut', { count: item.retryCount })
         return this.fail(item, 'MAX_RETRY_REACHED', message, true)
       }
@@ -309,7 +309,7 @@ class Delivery {
     if (!this.unchanged(item)) return 'again'
 
     const update = asUpdate(item, server)
-    const ancestry = item.type === 'createNote' ? withPassed(item.ancestry, BLANK) : item.ancestry
+    const ancestry = item.type === 'createNote' ? withPassed(item.ancestry, blank) : item.ancestry
     const result = await rebaseOrJoin(update.body ?? {}, ancestry, server, { unattended: true })
     if (!this.unchanged(item)) return 'again'
     if (result.kind === 'delivered') return this.settle(item, server)
@@ -352,7 +352,7 @@ function tellOfLostFolder({ title }: Note): void {
   toast.info(t('offline.queue.folderGone', { title: name }), 8000)
 }
 
-const BLANK = { content: '', contentText: '' }
+const blank = { content: '', contentText: '' }
 
 /**
  * A note that was written on here is created blank, and its text follows as an update. Its first version is then the
@@ -360,7 +360,7 @@ const BLANK = { content: '', contentText: '' }
  */
 function bodyToSend(item: OfflineQueueItem): Record<string, unknown> | null {
   if (item.type !== 'createNote' || isLocalNoteId(item.noteId)) return item.body
-  return { ...item.body, id: item.body?.id ?? item.noteId, ...(item.merged && BLANK) }
+  return { ...item.body, id: item.body?.id ?? item.noteId, ...(item.merged && blank) }
 }
 
 /** A note that the server already has takes its queued create as an update: its text, and what differs otherwise. */

@@ -2,10 +2,10 @@ import {
   changeQueue,
   isVersionConflictItem,
   loadOfflineQueue,
+  maxRetry,
   type OfflineQueueItem,
   patchQueueItem,
   queueKey,
-  RETRY_CAP,
   stripQueueFailureFields,
 } from './items'
 
@@ -49,8 +49,8 @@ export function markAttemptFailed(
 ): void {
   const now = Date.now()
   // A server that can't be reached says nothing about the item: that alone never stops it.
-  const retryCount = Math.min(item.retryCount + 1, failure.mayBlock ? RETRY_CAP : RETRY_CAP - 1)
-  const blocked = retryCount >= RETRY_CAP
+  const retryCount = Math.min(item.retryCount + 1, failure.mayBlock ? maxRetry : maxRetry - 1)
+  const blocked = retryCount >= maxRetry
   patchQueueItem(
     item.id,
     {

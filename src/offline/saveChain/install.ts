@@ -9,7 +9,7 @@ import { titleSync, watchTitles } from './titleSync'
 export type UpdateNote = (noteId: string, payload: NoteChange) => Promise<Note>
 
 /** From the client outwards; each wraps the one before. Later layers may still replace `api.updateNote`. */
-const GUARDS: [flag: string, guard: (next: UpdateNote) => UpdateNote][] = [
+const guards: [flag: string, guard: (next: UpdateNote) => UpdateNote][] = [
   ['__SORNA_NOTE_SYNC_SAFETY_V1__', syncSafety],
   ['__SORNA_NOTE_UPDATE_RESPONSE_GUARD_V1__', responseGuard],
   ['__SORNA_NOTE_UPDATE_SERIAL_QUEUE_V1__', serialQueue],
@@ -18,7 +18,7 @@ const GUARDS: [flag: string, guard: (next: UpdateNote) => UpdateNote][] = [
 
 export function installSaveChain(): void {
   const page = window as unknown as Record<string, unknown>
-  for (const [flag, guard] of GUARDS) {
+  for (const [flag, guard] of guards) {
     const holder = guard === titleSync ? (api as unknown as Record<string, unknown>) : page
     if (holder[flag]) continue
     Object.defineProperty(holder, flag, { value: true, configurable: true })

@@ -34,7 +34,7 @@ import { announcePendingSave, readSaveAnswer } from './response'
 import { isConfirmedSave } from './serialQueue'
 import { settleSave } from './settle'
 
-const SENDS = 3
+const sends = 3
 
 const formatOf = ({ contentFormat }: Partial<Note>) => contentFormat || 'tiptap-json'
 
@@ -120,7 +120,7 @@ class Save {
         return await this.send()
       } catch (error) {
         if (isOutOfReach(error) && this.payload.content !== undefined) throw this.keepForCopy()
-        if (!isVersionConflict(error) || attempt > SENDS) throw error
+        if (!isVersionConflict(error) || attempt > sends) throw error
         const settled = await this.meetNewerVersion(error as CodedError)
         if (settled) return settled
       }

@@ -14,8 +14,8 @@ import {
 import type { YjsNoteProvider } from './provider'
 import { listLeftSharedNotes, unmarkSharedNote } from './sharedNotes'
 
-const LINE_PATIENCE = 5000
-const ANSWER_PATIENCE = 15_000
+const lineTimeout = 5000
+const answerTimeout = 15_000
 
 /** Some networks let everything through but this line. */
 function waitForLine(): Promise<boolean> {
@@ -26,7 +26,7 @@ function waitForLine(): Promise<boolean> {
       stop()
       resolve(isOpen)
     }
-    const timer = setTimeout(() => end(false), LINE_PATIENCE)
+    const timer = setTimeout(() => end(false), lineTimeout)
     const stop = realtimeClient.on('open', () => end(true))
     realtimeClient.connect()
   })
@@ -43,7 +43,7 @@ export async function deliverSharedNotes(): Promise<void> {
     const provider = openSharedNote(noteId)
     if (!provider) return
     try {
-      const isStored = hasLine && (await provider.whenStored(ANSWER_PATIENCE)) && provider.hasReadCopy
+      const isStored = hasLine && (await provider.whenStored(answerTimeout)) && provider.hasReadCopy
       const isOfEarlierVisit = pages.some((page) => page !== pageId)
       if (isStored || (await leaveAsWhole(provider, { isOfEarlierVisit }))) unmarkSharedNote(noteId, pages)
     } catch (error) {

@@ -9,7 +9,7 @@ interface CopySchema extends DBSchema {
   custom: { key: string; value: unknown }
 }
 
-const MERGE_AFTER = 500
+const mergeAfter = 500
 
 export function buildYjsDatabaseName(noteId: string, userId: string): string {
   return documentDbPrefix({ server: getServerScope(), userId }) + namePart(noteId)
@@ -77,7 +77,7 @@ export class LocalCopy {
     }
     Y.transact(this.doc, applyAll, this, false)
     if (isOwn) await this.writeWhole()
-    else if (this.stored >= MERGE_AFTER) await this.merge()
+    else if (this.stored >= mergeAfter) await this.merge()
   }
 
   private lose(): void {
@@ -126,7 +126,7 @@ export class LocalCopy {
       transaction.commit()
       await Promise.all([adding, transaction.done])
       this.stored += 1
-      if (this.stored >= MERGE_AFTER) await this.merge()
+      if (this.stored >= mergeAfter) await this.merge()
       return true
     } catch (error) {
       this.isBehind = true

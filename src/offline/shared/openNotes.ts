@@ -13,9 +13,9 @@ interface OpenNote {
 }
 
 /** What was typed last still leaves after its pane has closed. */
-const LAST_WORDS_PATIENCE = 10_000
-const LOOK_AGAIN_MS = 5000
-const NAME_KEY = 'sorna-self-username'
+const lastWordsTimeout = 10_000
+const lookAgainMs = 5000
+const nameKey = 'sorna-self-username'
 
 const open = new Map<string, OpenNote>()
 
@@ -42,7 +42,7 @@ export function openSharedNote(noteId: string): YjsNoteProvider | null {
     known.provider.showPresence(true)
     return known.provider
   }
-  const provider = new YjsNoteProvider(noteId, { userId, username: localStorage.getItem(NAME_KEY) ?? '' })
+  const provider = new YjsNoteProvider(noteId, { userId, username: localStorage.getItem(nameKey) ?? '' })
   open.set(noteId, { provider, users: 1 })
   return provider
 }
@@ -55,7 +55,7 @@ async function holdUntilSafe(note: OpenNote): Promise<void> {
   provider.showPresence(false)
   setUnkept(provider.noteId, true)
   while (isAlone()) {
-    await provider.whenStored(LOOK_AGAIN_MS)
+    await provider.whenStored(lookAgainMs)
     if (!provider.isKept) await provider.copy.tryAgain()
   }
   setUnkept(provider.noteId, false)
@@ -70,7 +70,7 @@ export async function closeSharedNote(provider: YjsNoteProvider): Promise<void> 
       provider.getDurabilityState().dirty && provider.getStatus() === 'synced' && !provider.getRefusal()
     if (isOnItsWay) {
       provider.showPresence(false)
-      await provider.whenStored(LAST_WORDS_PATIENCE)
+      await provider.whenStored(lastWordsTimeout)
     }
     await holdUntilSafe(note)
     if (note.users > 0) return

@@ -8,7 +8,7 @@ import { signIn } from '../testBench'
 import { DurabilityTracker } from './durability'
 import { buildYjsDatabaseName, LocalCopy } from './localCopy'
 import { YjsNoteProvider } from './provider'
-import { countWaitingSharedNotes, SHARED_MARK_PREFIX } from './sharedNotes'
+import { countWaitingSharedNotes, sharedMarkPrefix } from './sharedNotes'
 
 /** What the page has sent. */
 let sent: { type: string; noteId: string; operationId?: string; update?: string }[]
@@ -56,7 +56,7 @@ const answerJoin = () =>
 /** After a reload, the page that left the words is another one. */
 function leaveMarkToEarlierPage() {
   for (const [key, mark] of Object.entries({ ...localStorage })) {
-    if (!key.startsWith(SHARED_MARK_PREFIX)) continue
+    if (!key.startsWith(sharedMarkPrefix)) continue
     localStorage.removeItem(key)
     localStorage.setItem(key.replace(pageId, 'earlier'), String(mark).replace(pageId, 'earlier'))
   }
@@ -283,7 +283,7 @@ it('brings along what another window had written in the same note without a line
   expect(provider.hasUnread).toBe(false)
 
   const mark = { noteId: 'n1', page: 'closed', isWaiting: true }
-  localStorage.setItem(`${SHARED_MARK_PREFIX}${getOfflineScope()}:n1:closed`, JSON.stringify(mark))
+  localStorage.setItem(`${sharedMarkPrefix}${getOfflineScope()}:n1:closed`, JSON.stringify(mark))
   expect(provider.hasUnread).toBe(true)
   await provider.takeUnread()
   expect(provider.text.toString()).toBe('stored beside')

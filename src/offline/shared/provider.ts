@@ -35,9 +35,9 @@ interface ProviderEvents {
 
 export const YJS_MAX_UPDATE_BYTES = 1024 * 1024
 const YJS_ACK_TIMEOUT_MS = 12_000
-const SYNC_WARNING_MS = 5000
-const COPY_PATIENCE_MS = 3000
-const RESYNC_DELAY_MS = 1000
+const syncWarningMs = 5000
+const copyTimeout = 3000
+const resyncDelayMs = 1000
 
 const isPassing = (code: YjsRefusal) => code === 'server_error' || code === 'restoring'
 
@@ -241,7 +241,7 @@ export class YjsNoteProvider {
   private async readCopy(): Promise<void> {
     let timer: ReturnType<typeof setTimeout> | undefined
     const patience = new Promise<never>((_, reject) => {
-      timer = setTimeout(() => reject(new Error('The database does not open')), COPY_PATIENCE_MS)
+      timer = setTimeout(() => reject(new Error('The database does not open')), copyTimeout)
     })
     try {
       await Promise.race([this.copy.loaded, patience])
@@ -284,7 +284,7 @@ export class YjsNoteProvider {
       // A line that has gone dead says nothing of it, as after a phone's sleep.
       const patience = this.isSilent ? 0 : YJS_ACK_TIMEOUT_MS
       this.syncTimer = setTimeout(() => realtimeClient.giveUpSocket(), patience)
-    }, SYNC_WARNING_MS)
+    }, syncWarningMs)
   }
 
   private takeSync(message: YjsSyncMessage): void {
@@ -396,7 +396,7 @@ export class YjsNoteProvider {
     const isOfJoin = operationId !== undefined && operationId === this.joinOperation
     const isLasting = code === 'incomplete' ? isOfJoin && this.hasGap : !isPassing(code)
     this.hasGap ||= isOfJoin && code === 'incomplete'
-    if (!isLasting) this.resyncTimer ??= setTimeout(this.resyncNow, RESYNC_DELAY_MS)
+    if (!isLasting) this.resyncTimer ??= setTimeout(this.resyncNow, resyncDelayMs)
     else this.refuse(code as Refusal)
   }
 

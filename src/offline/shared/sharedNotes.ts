@@ -14,9 +14,9 @@ export interface SharedNoteMark {
   isWaiting: boolean
 }
 
-export const SHARED_MARK_PREFIX = 'sorna-shared-text:v1:'
+export const sharedMarkPrefix = 'sorna-shared-text:v1:'
 
-const prefix = () => `${SHARED_MARK_PREFIX}${getOfflineScope()}:`
+const prefix = () => `${sharedMarkPrefix}${getOfflineScope()}:`
 const keyOf = ({ noteId, page }: Pick<SharedNoteMark, 'noteId' | 'page'>) => `${prefix()}${noteId}:${page}`
 
 let tellChange = () => {}

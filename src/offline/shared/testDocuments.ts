@@ -8,7 +8,7 @@ import { base64ToBytes, bytesToBase64 } from '@/api/realtime'
 
 type Frame = { type: string; noteId: string; [field: string]: unknown }
 
-const STORING_MS = 4
+const storingMs = 4
 
 export class TestDocuments {
   isDown = false
@@ -80,7 +80,7 @@ export class TestDocuments {
       this.send(socket, { type: 'y:sync', noteId, state: bytesToBase64(Y.encodeStateAsUpdate(this.open(noteId))) })
     }
     if (type === 'y:leave') socket.rooms.delete(noteId)
-    if (type === 'y:update') setTimeout(() => this.store(socket, noteId, String(update), operationId), STORING_MS)
+    if (type === 'y:update') setTimeout(() => this.store(socket, noteId, String(update), operationId), storingMs)
   }
 
   private store(socket: TestSocket, noteId: string, update: string, operationId: unknown): void {
@@ -104,7 +104,7 @@ export class TestDocuments {
   private isLost(): boolean {
     if (this.lost === 0) return false
     this.lost -= 1
-    setTimeout(() => this.cutLines(), STORING_MS)
+    setTimeout(() => this.cutLines(), storingMs)
     return true
   }
 }

@@ -6,10 +6,10 @@ import { forEachRecord, type LocalDb, type OfflineAttachment, softly } from './d
  * needs, and a file stays as long as it stands in one of them.
  */
 
-const LISTS = 'offlineWorkspaceSync:files:'
-const listKey = (noteId: string) => LISTS + noteId
-export const isListOfFiles = (metaKey: string) => metaKey.startsWith(LISTS)
-const allLists = () => IDBKeyRange.bound(LISTS, `${LISTS}\uffff`)
+const listsPrefix = 'offlineWorkspaceSync:files:'
+const listKey = (noteId: string) => listsPrefix + noteId
+export const isListOfFiles = (metaKey: string) => metaKey.startsWith(listsPrefix)
+const allLists = () => IDBKeyRange.bound(listsPrefix, `${listsPrefix}\uffff`)
 
 /** Pages showing a removed file must let go of its address. */
 function notifyOfflineAttachmentsRemoved(ids: string[]): void {
@@ -39,7 +39,7 @@ export const getOfflineAttachmentsByNote = (noteId: string) =>
   })
 
 /** To the day is exact enough: the browser writes the whole file again for each new time. */
-const DAY = 86_400_000
+const day = 86_400_000
 
 export async function markOfflineAttachmentsAccessed(ids: string[]): Promise<void> {
   if (ids.length === 0) return
@@ -47,7 +47,7 @@ export async function markOfflineAttachmentsAccessed(ids: string[]): Promise<voi
     const { store, done } = db.transaction('offlineAttachments', 'readwrite')
     const mark = async (id: string) => {
       const attachment = await store.get(id)
-      if (attachment && attachment.cachedAt < Date.now() - DAY) await store.put({ ...attachment, cachedAt: Date.now() })
+      if (attachment && attachment.cachedAt < Date.now() - day) await store.put({ ...attachment, cachedAt: Date.now() })
     }
     await Promise.all([...ids.map(mark), done])
   })

@@ -45,7 +45,7 @@ export interface LocalSchema extends DBSchema {
 
 export type LocalDb = IDBPDatabase<LocalSchema>
 
-const VERSION = 2
+const version = 2
 
 /** What may stand in the name of a database. */
 export const namePart = (value: string) => (value || 'unknown').replace(/[^A-Za-z0-9_-]/g, '_').slice(0, 120)
@@ -81,7 +81,7 @@ export function openLocalDb(name: string): Promise<LocalDb> {
   const forget = () => {
     if (opening === opened) opening = null
   }
-  const opened: Promise<LocalDb> = openDB<LocalSchema>(name, VERSION, {
+  const opened: Promise<LocalDb> = openDB<LocalSchema>(name, version, {
     upgrade(db) {
       const has = (store: Parameters<typeof db.createObjectStore>[0]) => db.objectStoreNames.contains(store)
       if (!has('notebooks')) {
@@ -150,7 +150,7 @@ export async function requireLocalDb(): Promise<LocalDb> {
   return db
 }
 
-const PIECE = 200
+const pieceLength = 200
 
 /** Piece by piece: all texts, or all files, at once may be more than a phone has room for. */
 export async function forEachRecord<Store extends 'notes' | 'offlineAttachments'>(
@@ -161,8 +161,8 @@ export async function forEachRecord<Store extends 'notes' | 'offlineAttachments'
 ): Promise<void> {
   for (let last = after; last < upTo; ) {
     const rest = IDBKeyRange.bound(last, upTo, true)
-    const piece: LocalSchema[Store]['value'][] = await db.getAll(store, rest, PIECE)
+    const piece: LocalSchema[Store]['value'][] = await db.getAll(store, rest, pieceLength)
     for (const record of piece) visit(record)
-    last = piece.length < PIECE ? upTo : (piece.at(-1)?.id ?? upTo)
+    last = piece.length < pieceLength ? upTo : (piece.at(-1)?.id ?? upTo)
   }
 }

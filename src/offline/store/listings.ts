@@ -6,7 +6,7 @@ import { type LocalDb, softly } from './db'
  * few notes beside the changed one, and not of thousands.
  */
 
-const PREFIX = 'spaceListing:'
+const prefix = 'spaceListing:'
 
 interface Head extends Pick<SpaceListing, 'mark' | 'rights'> {
   parts: (Pick<ListedPart, 'userId' | 'workspaceId' | 'looseFolder'> & { folders: ListedFolder[] })[]
@@ -17,8 +17,8 @@ interface Bundle {
   notes: ListedNote[]
 }
 
-const headKey = (workspaceId: string) => `${PREFIX}${workspaceId}`
-const bundlesKey = (workspaceId: string) => `${PREFIX}${workspaceId}:`
+const headKey = (workspaceId: string) => `${prefix}${workspaceId}`
+const bundlesKey = (workspaceId: string) => `${prefix}${workspaceId}:`
 const allBundles = (workspaceId: string) =>
   IDBKeyRange.bound(bundlesKey(workspaceId), `${bundlesKey(workspaceId)}\uffff`)
 const bundleOf = (part: number, noteId: string) => `${part}:${noteId.slice(0, 2)}`
@@ -91,8 +91,8 @@ function changedBundles(index: number, before: ListedPart | undefined, now: List
 /** Of which spaces the device has something. */
 export const listKnownSpaces = () =>
   softly<string[]>('listKnownSpaces', [], async (db) => {
-    const keys = await db.getAllKeys('meta', IDBKeyRange.bound(PREFIX, `${PREFIX}\uffff`))
-    return keys.map((key) => key.slice(PREFIX.length)).filter((rest) => !rest.includes(':'))
+    const keys = await db.getAllKeys('meta', IDBKeyRange.bound(prefix, `${prefix}\uffff`))
+    return keys.map((key) => key.slice(prefix.length)).filter((rest) => !rest.includes(':'))
   })
 
 export async function forgetListings(isGone: (workspaceId: string) => boolean): Promise<void> {

@@ -9,13 +9,13 @@ import { getOfflineSyncState, noAttachments, setOfflineSyncState } from './progr
 import { isNetworkAllowedForAttachments, loadOfflineSyncSettings, wantsOfflineAttachment } from './settings'
 import { unlessElsewhere } from './windows'
 
-const AT_ONCE = 3
+const atOnce = 3
 /** Before the second and the third attempt. */
-const PAUSES = [400, 800]
+const pauses = [400, 800]
 /** After so many files in a row without any answer, the server is away. */
-const HOPELESS = 9
+const hopeless = 9
 /** So long may a download stand still. */
-const STANDSTILL = 90_000
+const standstill = 90_000
 
 let current: { signal: AbortSignal; done: Promise<void> } | null = null
 
@@ -77,7 +77,7 @@ async function downloadWaiting(db: LocalDb, signal: AbortSignal): Promise<string
       isBeyondLimit ||= error instanceof NoPlace
       lostInRow = isLineBroken(error) ? lostInRow + 1 : 0
       if (isStorageFull(error)) obstacle = 'isFull'
-      else if (lostInRow >= HOPELESS) obstacle = 'waitsForRetry'
+      else if (lostInRow >= hopeless) obstacle = 'waitsForRetry'
       await rememberFailure(db, job, error)
       count({ completedAttachments: 1, failedAttachments: 1 })
     }
@@ -96,7 +96,7 @@ async function downloadWaiting(db: LocalDb, signal: AbortSignal): Promise<string
     if (tried.size === 0) setOfflineSyncState({ ...noAttachments, state: 'downloading-attachments' })
     for (const { id } of fresh) tried.add(id)
     count({ totalAttachments: fresh.length, totalAttachmentBytes: fresh.reduce((sum, { size }) => sum + size, 0) })
-    await forEachFew(fresh, bring, AT_ONCE)
+    await forEachFew(fresh, bring, atOnce)
   }
 }
 
@@ -180,7 +180,7 @@ async function bringFile(db: LocalDb, job: OfflineAttachmentJob, room: Room, sig
 }
 
 async function download(id: string, signal: AbortSignal): Promise<Blob> {
-  for (const pause of PAUSES) {
+  for (const pause of pauses) {
     try {
       return await downloadOnce(id, signal)
     } catch (error) {
@@ -195,7 +195,7 @@ async function download(id: string, signal: AbortSignal): Promise<Blob> {
 
 function downloadOnce(id: string, signal: AbortSignal): Promise<Blob> {
   const address = `${getBaseUrl()}/attachments/${encodeURIComponent(id)}`
-  const call = { headers: { Accept: 'application/json' }, cache: 'no-store', signal, timeLimit: STANDSTILL } as const
+  const call = { headers: { Accept: 'application/json' }, cache: 'no-store', signal, timeLimit: standstill } as const
   return callServer(address, call, async (response, goesOn) => {
     if (!response.ok) throw new Error(t('workspaceSync.fileFailed', { status: response.status }))
     if (!response.body) return response.blob()

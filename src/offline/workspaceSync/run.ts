@@ -25,8 +25,8 @@ import {
 import { forgetSpace, type OfflineSyncScope, policyOf, type RunContext, syncSpace } from './space'
 import { inTurn } from './windows'
 
-const KNOWN_SCOPES = 'offlineWorkspaceSync:knownScopes'
-const LAST_RUN = 'offlineWorkspaceSync:lastRunAt'
+const knownScopes = 'offlineWorkspaceSync:knownScopes'
+const lastRunKey = 'offlineWorkspaceSync:lastRunAt'
 
 interface Run {
   signal: AbortSignal
@@ -112,7 +112,7 @@ async function showFigures(): Promise<void> {
 }
 
 async function isTooEarly({ isForced }: Run, db: LocalDb): Promise<boolean> {
-  const lastAttempt = Math.max(Number(await readMeta(db, LAST_RUN)) || 0, failedAt)
+  const lastAttempt = Math.max(Number(await readMeta(db, lastRunKey)) || 0, failedAt)
   return !isForced && Date.now() - lastAttempt < loadOfflineSyncSettings().intervalMinutes * 60_000
 }
 
@@ -124,7 +124,7 @@ async function bringSpaces(db: LocalDb, signal: AbortSignal): Promise<void> {
     // Whoever has chosen something else meanwhile doesn't wait for the next run.
   } while (policyOf(loadOfflineSyncSettings()) !== policyOf(settings))
   const lastSyncAt = Date.now()
-  await writeMeta(db, { [LAST_RUN]: lastSyncAt })
+  await writeMeta(db, { [lastRunKey]: lastSyncAt })
   signal.throwIfAborted()
   setOfflineSyncState({ lastSyncAt })
   announce('sorna:sync-snapshot-applied', { offlineWorkspace: true, lastSyncAt })
@@ -133,11 +133,11 @@ async function bringSpaces(db: LocalDb, signal: AbortSignal): Promise<void> {
 async function bringNotes(run: RunContext): Promise<void> {
   const scopes = await listOfflineSyncScopes(run.settings)
   const kept = scopes.map(({ scopeKey }) => scopeKey)
-  const known = ((await readMeta(run.db, KNOWN_SCOPES)) ?? []) as string[]
+  const known = ((await readMeta(run.db, knownScopes)) ?? []) as string[]
   for (const scopeKey of known) {
     if (scopeKey !== 'personal' && !kept.includes(scopeKey)) await forgetSpace(scopeKey, run)
   }
-  await writeMeta(run.db, { [KNOWN_SCOPES]: kept })
+  await writeMeta(run.db, { [knownScopes]: kept })
   for (const scope of scopes) await syncSpace(scope, run)
 }
 
@@ -183,7 +183,7 @@ export function resumeOfflineWorkspaceSync(): OfflineWorkspaceSettings {
 /** What the device holds, and since when. */
 export async function refreshOfflineStorageStats(): Promise<void> {
   const user = offlineSyncUser()
-  const [storage, lastRun] = await Promise.all([getOfflineStorageStats(), getMeta(LAST_RUN)])
+  const [storage, lastRun] = await Promise.all([getOfflineStorageStats(), getMeta(lastRunKey)])
   if (user === offlineSyncUser()) setOfflineSyncState({ storage, lastSyncAt: Number(lastRun) || null })
 }
 

@@ -21,8 +21,8 @@ export interface OfflineWorkspaceSettings {
   paused: boolean
 }
 
-const SETTINGS_KEY = 'sorna-offline-workspace-settings:v1'
-const CLIENT_KEY = 'sorna-offline-workspace-client:v1'
+const settingsKey = 'sorna-offline-workspace-settings:v1'
+const clientKey = 'sorna-offline-workspace-client:v1'
 
 const tidy = (address: string) => address.replace(/\/+$/, '').toLowerCase()
 
@@ -33,7 +33,7 @@ function scoped(key: string): string {
 }
 
 /** Of the storage that all windows share. */
-export const isSettingsKey = (key: string | null) => key === scoped(SETTINGS_KEY)
+export const isSettingsKey = (key: string | null) => key === scoped(settingsKey)
 
 /** An application of its own that talks to a server elsewhere is expected to work without it. */
 function isOnByDefault(): boolean {
@@ -73,7 +73,7 @@ export function normalizeOfflineWorkspaceSettings(given?: object | null): Offlin
 
 export function loadOfflineSyncSettings(): OfflineWorkspaceSettings {
   try {
-    return normalizeOfflineWorkspaceSettings(JSON.parse(localStorage.getItem(scoped(SETTINGS_KEY)) ?? 'null'))
+    return normalizeOfflineWorkspaceSettings(JSON.parse(localStorage.getItem(scoped(settingsKey)) ?? 'null'))
   } catch {
     return normalizeOfflineWorkspaceSettings()
   }
@@ -82,7 +82,7 @@ export function loadOfflineSyncSettings(): OfflineWorkspaceSettings {
 export function updateOfflineSyncSettings(changes: Partial<OfflineWorkspaceSettings>): OfflineWorkspaceSettings {
   const settings = normalizeOfflineWorkspaceSettings({ ...loadOfflineSyncSettings(), ...changes })
   try {
-    localStorage.setItem(scoped(SETTINGS_KEY), JSON.stringify(settings))
+    localStorage.setItem(scoped(settingsKey), JSON.stringify(settings))
   } catch (error) {
     console.warn('[offline-sync] settings not stored:', error)
   }
@@ -92,7 +92,7 @@ export function updateOfflineSyncSettings(changes: Partial<OfflineWorkspaceSetti
 
 /** By it the server knows how far this device has come. */
 export function getOfflineSyncClientId(): string {
-  const key = scoped(CLIENT_KEY)
+  const key = scoped(clientKey)
   const id = randomUuid()
   try {
     const known = localStorage.getItem(key)

@@ -8,8 +8,8 @@ import { hearTyping, takeTyping } from '@/notes/writingStart'
  */
 
 /** How long a new editor may take to load. */
-const PATIENCE = 10_000
-const LETTERS_COMPARED = 40
+const patience = 10_000
+const lettersCompared = 40
 
 interface Reading {
   /** Letters and digits alone. */
@@ -41,7 +41,7 @@ export function carryCaret(noteId: string): void {
     requestAnimationFrame(() => void writeOn(next, caret))
   }
   const end = followEditors(arrive)
-  const timer = setTimeout(() => stop(), PATIENCE)
+  const timer = setTimeout(() => stop(), patience)
   const stop = () => {
     clearTimeout(timer)
     end()
@@ -74,7 +74,7 @@ function readCaret(editor: MountedEditor): Caret {
   const count = after < 0 ? places.length : after
   const last = places[count - 1] ?? head
   const gap = editor.kind === 'markdown' ? editor.view.state.sliceDoc(last, head) : textBetween(editor.view, last, head)
-  return { letters: letters.slice(Math.max(0, count - LETTERS_COMPARED), count), count, gap }
+  return { letters: letters.slice(Math.max(0, count - lettersCompared), count), count, gap }
 }
 
 /** The nearest place behind the same letters, or behind as many of them as are there. */

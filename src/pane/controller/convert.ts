@@ -10,7 +10,7 @@ import { endStatus, type NoteSession } from './state'
 
 export type TargetFormat = SornaEvents['sorna:request-note-format-conversion']['targetFormat']
 
-const ATTEMPTS = 5
+const attempts = 5
 
 /**
  * Rewrites the note on screen in the other format. Everything typed is saved first; then the server's own text is what
@@ -37,7 +37,7 @@ export async function convertNote(session: NoteSession, target: TargetFormat, is
         return
       } catch (error) {
         // Somebody else writes in it.
-        if (!isVersionConflict(error) || attempt === ATTEMPTS) throw error
+        if (!isVersionConflict(error) || attempt === attempts) throw error
       }
     }
   } catch (error) {

@@ -17,7 +17,7 @@ import type { EditorHandle, EditorUpdate } from '@/editor/saveContract'
 import { t } from '@/i18n'
 import { on, type SornaEvent, type SornaEvents } from '@/lib/events'
 import { useOpenNote } from '@/notes/commands/openNote'
-import { CONFLICT_AUTO_RESOLVED_EVENT, type ConflictResolvedDetail } from '@/offline'
+import { type ConflictResolvedDetail, conflictAutoResolvedEvent } from '@/offline'
 import { showConfirmDialog } from '@/shell/feedback'
 import {
   dispatchEditorSplitMirrorUpdate,
@@ -170,7 +170,7 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
   usePageEvent('sorna:request-editor-split-mirror', (request) => {
     if (session?.isMain && request?.noteId === session.noteId) mirror(session)
   })
-  usePageEvent(CONFLICT_AUTO_RESOLVED_EVENT, (detail) => {
+  usePageEvent(conflictAutoResolvedEvent, (detail) => {
     if (session && detail) takeResolvedConflict(session, detail as ConflictResolvedDetail)
   })
 
@@ -244,7 +244,7 @@ function mirror(session: NoteSession): void {
 }
 
 /** Nobody loses the keyboard in the middle of a word. */
-const SENTENCE_PAUSE = 1000
+const sentencePause = 1000
 
 /** What happens on the server, and to the line between it and this page. */
 function followServer(store: StoreAccess, session: NoteSession | null): () => void {
@@ -266,7 +266,7 @@ function followServer(store: StoreAccess, session: NoteSession | null): () => vo
     realtimeClient.on('notes:imported', ({ reason }) => {
       if (reason !== 'rights-changed' || !session) return
       clearTimeout(rightsTimer)
-      rightsTimer = setTimeout(() => checkVersion(session, 'rights'), SENTENCE_PAUSE)
+      rightsTimer = setTimeout(() => checkVersion(session, 'rights'), sentencePause)
     }),
     ...(session ? [followQueue(session)] : []),
   ]
@@ -280,7 +280,7 @@ function followServer(store: StoreAccess, session: NoteSession | null): () => vo
   }
 }
 
-const SAVED_SHOWN_FOR = 2000
+const savedShownFor = 2000
 
 /** "Saved" fades, and what was told during a save is looked at after it. */
 function useSyncStatus(session: NoteSession | null): void {
@@ -291,7 +291,7 @@ function useSyncStatus(session: NoteSession | null): void {
   useEffect(() => {
     if (status !== 'saving' && session) resumeNotice(session)
     if (status !== 'saved') return
-    const timer = setTimeout(() => actions.setSyncStatus('idle'), SAVED_SHOWN_FOR)
+    const timer = setTimeout(() => actions.setSyncStatus('idle'), savedShownFor)
     return () => clearTimeout(timer)
   }, [status, lastSynced, session, actions])
 }

@@ -45,12 +45,12 @@ function keepEverything({ isLeaving }: { isLeaving: boolean }): boolean {
   return isKept
 }
 
-const SETTLE_PATIENCE = 8000
+const settleTimeout = 8000
 
 /** Hands over what the editor holds, and waits a few seconds at most until the saves under way have ended. */
 export async function settle(session: NoteSession): Promise<void> {
   handOver(session)
-  const deadline = Date.now() + SETTLE_PATIENCE
+  const deadline = Date.now() + settleTimeout
   // Markdown saved by blocks shows only in the status.
   const isBusy = () =>
     session.isSaving || session.shared?.isOnItsWay || session.store.getState().syncStatus === 'saving'

@@ -27,12 +27,12 @@ export function carryWords(
 
 function hasWords(text: string, words: string): boolean {
   const count = new Map<string, number>()
-  for (const word of text.match(WORDS) ?? []) count.set(word, (count.get(word) ?? 0) + 1)
-  return (words.match(WORDS) ?? []).every((word) => {
+  for (const word of text.match(wordsPattern) ?? []) count.set(word, (count.get(word) ?? 0) + 1)
+  return (words.match(wordsPattern) ?? []).every((word) => {
     const left = count.get(word) ?? 0
     count.set(word, left - 1)
     return left > 0
   })
 }
 
-const WORDS = /[\p{L}\p{N}]+/gu
+const wordsPattern = /[\p{L}\p{N}]+/gu

@@ -25,12 +25,12 @@ import { allSessions, endStatus, type NoteSession, type StoreAccess, takeSnapsho
  * unless somebody is writing in it.
  */
 
-const ROW_FIELDS = [
+const rowFields = [
   ...['title', 'contentText', 'updatedAt', 'version', 'isPinned', 'isFavorite', 'isLocked', 'isTrashed'],
   ...['notebookId', 'workspaceId', 'contentFormat'],
 ] as const
-const TAB_FIELDS = ['title', 'updatedAt', 'contentFormat', 'isLocked', 'isTrashed', 'notebookId'] as const
-const PLACE_AND_FLAGS = ['isPinned', 'isFavorite', 'isLocked', 'isTrashed', 'notebookId', 'workspaceId'] as const
+const tabFields = ['title', 'updatedAt', 'contentFormat', 'isLocked', 'isTrashed', 'notebookId'] as const
+const placeAndFlags = ['isPinned', 'isFavorite', 'isLocked', 'isTrashed', 'notebookId', 'workspaceId'] as const
 
 function pickGiven<T extends object>(record: object, names: readonly string[]): T {
   return Object.fromEntries(
@@ -40,14 +40,14 @@ function pickGiven<T extends object>(record: object, names: readonly string[]): 
 
 /** A row of any note has changed on the server. */
 export function showListedNote({ actions }: StoreAccess, note: ListedNote): void {
-  actions.updateNoteInList({ id: note.id, ...pickGiven<Partial<NoteListItem>>(note, ROW_FIELDS) })
-  actions.updateNoteTab({ id: note.id, ...pickGiven<Partial<NoteTab>>(note, TAB_FIELDS) })
+  actions.updateNoteInList({ id: note.id, ...pickGiven<Partial<NoteListItem>>(note, rowFields) })
+  actions.updateNoteTab({ id: note.id, ...pickGiven<Partial<NoteTab>>(note, tabFields) })
 }
 
 /** The same for the note on screen: place and flags come straight from the row, text only if nobody is writing. */
 export function takeListedNote(session: NoteSession, listed: ListedNote): void {
   if (!session.isShown || listed.id !== session.noteId) return
-  takeFields(session, pickGiven<Partial<Note>>(listed, PLACE_AND_FLAGS))
+  takeFields(session, pickGiven<Partial<Note>>(listed, placeAndFlags))
   if (!isNewerNoteVersion(session.note, listed)) return
   if (session.shared) session.shared.takeVersion(listed)
   else void takeNewerVersion(session)
@@ -200,7 +200,7 @@ function forgetFailure(session: NoteSession): void {
   if (!allSessions().some(isBusy)) endStatus(session, 'saved')
 }
 
-const DELIVERY_PATIENCE = 2000
+const deliveryTimeout = 2000
 
 /**
  * Once the queue has delivered the note's text, the pane learns of it even without the realtime channel. Text that is
@@ -219,8 +219,7 @@ export function followQueue(session: NoteSession): () => void {
     forgetFailure(session)
     if (isShorter && session.unsaved?.isQueued && !session.isSaving) void checkVersion(session, 'queue')
     clearTimeout(timer)
-    if (isMissing())
-      timer = setTimeout(() => isMissing() && saveAgain(session, { evenQueued: true }), DELIVERY_PATIENCE)
+    if (isMissing()) timer = setTimeout(() => isMissing() && saveAgain(session, { evenQueued: true }), deliveryTimeout)
   })
   return () => {
     clearTimeout(timer)

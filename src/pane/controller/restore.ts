@@ -26,9 +26,9 @@ import type { NoteSession, NoteText, UnsavedText } from './state'
  * the server is offered.
  */
 
-const SERVER_PATIENCE = 4000
+const serverTimeout = 4000
 /** The end of a draft is what the last visit was about. */
-const EXCERPT = 120
+const excerptLength = 120
 
 /**
  * Before the note is painted for the first time. `evenShown`: nobody else sends it soon, so it leaves from here, though the
@@ -137,7 +137,7 @@ export function offerDraft(session: NoteSession): () => void {
 }
 
 async function readServerCopy(noteId: string): Promise<Note | null> {
-  const patience = new Promise<null>((resolve) => setTimeout(() => resolve(null), SERVER_PATIENCE))
+  const patience = new Promise<null>((resolve) => setTimeout(() => resolve(null), serverTimeout))
   return Promise.race([readNoteFromServer(noteId).catch(() => null), patience])
 }
 
@@ -169,7 +169,7 @@ function askToDiscard(draft: NoteDraft, note: Note): Promise<boolean> {
     })
   }
   const text = contentText.trim()
-  const excerpt = text.length > EXCERPT ? `…${text.slice(-EXCERPT)}` : text
+  const excerpt = text.length > excerptLength ? `…${text.slice(-excerptLength)}` : text
   const written = t('pane.draftWritten', { time })
   return showConfirmDialog({
     title: t('editor.draftFound'),

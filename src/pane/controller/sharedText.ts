@@ -30,21 +30,21 @@ import { endStatus, isUnkept, type NoteSession, type SharedNote, takeSnapshot, t
  * words on two roads would stand in the note twice.
  */
 
-const RETRY_MS = 100
-const LONGEST_RETRY_MS = 2000
-const BEGIN_ANEW_MS = 1000
-const SAFE_PATIENCE = 3000
+const retryMs = 100
+const maxRetryMs = 2000
+const beginAnewMs = 1000
+const safeTimeout = 3000
 /** How long typing rests before the note on screen takes over the text, and how long it waits for that. */
-const TAKE_OVER_AFTER = 600
-const TAKE_OVER_AT_LAST = 5000
-const QUIET_MS = 400
+const takeOverAfter = 600
+const takeOverAtLast = 5000
+const quietMs = 400
 /** Words that the server could have by another way don't wait any longer for a line that never opens. */
-const LINE_PATIENCE = 20_000
+const lineTimeout = 20_000
 /** Nor do those of an earlier visit. They are to be there before the pane lets anybody write without them. */
-const UNSEEN_PATIENCE = 3000
-const UNKEPT_AFTER = 2000
+const unseenTimeout = 3000
+const unkeptAfter = 2000
 /** What the server has sent on by then belongs to the text. */
-const RELAY_MS = 500
+const relayMs = 500
 
 const withLineFeeds = (text: string) => text.replace(/\r\n?/g, '\n')
 
@@ -55,7 +55,7 @@ const beginsAnew = (reason: Refusal | 'line') => !['forbidden', 'not_found', 'ot
 export function shareText(session: NoteSession): () => void {
   let current: Participation | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
-  let pause = BEGIN_ANEW_MS
+  let pause = beginAnewMs
   const begin = () => {
     const provider = openSharedNote(session.noteId)
     if (!provider) return
@@ -81,7 +81,7 @@ class Participation implements SharedNote {
   private statusTimer: ReturnType<typeof setTimeout> | undefined
   private lineTimer: ReturnType<typeof setTimeout> | undefined
   private keptTimer: ReturnType<typeof setTimeout> | undefined
-  private retryPause = RETRY_MS
+  private retryPause = retryMs
   /** The copy holds words of an earlier visit, which the provider counts only once it has met the server. */
   private hasWaitingWords: boolean
   private readonly stops: (() => void)[]
@@ -108,7 +108,7 @@ class Participation implements SharedNote {
       provider.on('durability', (durability) => this.showDurability(durability)),
       provider.on('refused', (reason) => void this.leave(reason)),
     ]
-    if (this.hasWaitingWords) this.lineTimer = setTimeout(() => void this.lookForAnotherWay(), UNSEEN_PATIENCE)
+    if (this.hasWaitingWords) this.lineTimer = setTimeout(() => void this.lookForAnotherWay(), unseenTimeout)
     this.tryJoin()
   }
 
@@ -120,7 +120,7 @@ class Participation implements SharedNote {
     const shared = {
       text: this.provider.text,
       awareness: this.provider.awareness,
-      whenSafe: async () => (await this.provider.whenStored(SAFE_PATIENCE)) || this.provider.isKept,
+      whenSafe: async () => (await this.provider.whenStored(safeTimeout)) || this.provider.isKept,
       editorClosed: () => this.editorClosed(),
     }
     if (this.isNoteFree() && this.session.editor?.joinText?.(shared)) {
@@ -129,7 +129,7 @@ class Participation implements SharedNote {
       return
     }
     this.joinTimer = setTimeout(() => this.tryJoin(), this.retryPause)
-    this.retryPause = Math.min(LONGEST_RETRY_MS, this.retryPause * 1.2)
+    this.retryPause = Math.min(maxRetryMs, this.retryPause * 1.2)
   }
 
   /** Without the server, this browser's copy is the document: if it has words of its own, or the stored note has no more. */
@@ -151,7 +151,7 @@ class Participation implements SharedNote {
   private joined(): void {
     const { session } = this
     this.isJoined = true
-    this.retryPause = RETRY_MS
+    this.retryPause = retryMs
     session.shared = this
     setSharedHere(session.noteId, true)
     session.setFlags({ isShared: true, isReadingCopy: false })
@@ -184,8 +184,8 @@ class Participation implements SharedNote {
   private readonly textChanged = (): void => {
     this.changedSince ??= Date.now()
     clearTimeout(this.textTimer)
-    const isOverdue = Date.now() - this.changedSince > TAKE_OVER_AT_LAST
-    this.textTimer = setTimeout(() => this.takeText(), isOverdue ? 0 : TAKE_OVER_AFTER)
+    const isOverdue = Date.now() - this.changedSince > takeOverAtLast
+    this.textTimer = setTimeout(() => this.takeText(), isOverdue ? 0 : takeOverAfter)
   }
 
   takeText(): void {
@@ -269,7 +269,7 @@ class Participation implements SharedNote {
       this.statusTimer = setTimeout(() => {
         this.learnText()
         endStatus(session, 'saved')
-      }, QUIET_MS)
+      }, quietMs)
       return
     }
     if (errorCode) endStatus(session, 'error')
@@ -278,8 +278,8 @@ class Participation implements SharedNote {
     this.keptTimer ??= setTimeout(() => {
       this.keptTimer = undefined
       session.setFlags({ isTextUnkept: !this.isKept })
-    }, UNKEPT_AFTER)
-    this.lineTimer ??= setTimeout(() => void this.lookForAnotherWay(), LINE_PATIENCE)
+    }, unkeptAfter)
+    this.lineTimer ??= setTimeout(() => void this.lookForAnotherWay(), lineTimeout)
   }
 
   /** Some networks let everything through but the line that the document needs. */
@@ -293,7 +293,7 @@ class Participation implements SharedNote {
     )
     if (!isNeeded()) return
     if (isServerThere) await this.leave('line')
-    else this.lineTimer ??= setTimeout(() => void this.lookForAnotherWay(), LINE_PATIENCE)
+    else this.lineTimer ??= setTimeout(() => void this.lookForAnotherWay(), lineTimeout)
   }
 
   // ---- leaving ----
@@ -329,7 +329,7 @@ class Participation implements SharedNote {
     if (reason === 'too_large' && this.isDirty) {
       // Everything before the words in question has been stored, and raised the version.
       const server = await readNoteFromServer(noteId).catch(() => null)
-      await new Promise((resolve) => setTimeout(resolve, RELAY_MS))
+      await new Promise((resolve) => setTimeout(resolve, relayMs))
       if (server) this.takeVersion(server)
     }
     if (!this.isJoined) return

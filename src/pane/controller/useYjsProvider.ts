@@ -3,7 +3,7 @@ import { hasWaitingWords } from '@/offline'
 import type { NoteSession } from './state'
 
 /** Words of an earlier visit are there in a moment, or not at all. */
-const COPY_PATIENCE = 4000
+const copyTimeout = 4000
 
 /** Binds a Markdown note to the document that others write in, too, for as long as `isEnabled`. Its code comes on first use. */
 export function useYjsProvider(session: NoteSession | null, isEnabled: boolean, isWritable: boolean): void {
@@ -13,7 +13,7 @@ export function useYjsProvider(session: NoteSession | null, isEnabled: boolean, 
     let isOver = false
     let stop = () => {}
     const showNote = () => session.setFlags({ isReadingCopy: false })
-    const patience = setTimeout(showNote, COPY_PATIENCE)
+    const patience = setTimeout(showNote, copyTimeout)
     session.setFlags({ isReadingCopy: hasWaitingWords(session.noteId) })
     import('./sharedText').then(
       ({ shareText }) => {

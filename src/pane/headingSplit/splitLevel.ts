@@ -3,7 +3,7 @@ import { detectSectionLevel, type SectionLevel } from '@/content/headingSections
 
 type SplitNote = Pick<Note, 'id' | 'version' | 'updatedAt' | 'contentFormat' | 'content'>
 
-const mostKept = 32
+const maxKept = 32
 const known = new Map<string, { fingerprint: string; level: SectionLevel | null }>()
 
 /** The level at which this note can be cut, or null. Menus ask whenever they are drawn, so the last answers are kept. */
@@ -15,7 +15,7 @@ export function detectSplitLevel(note: SplitNote): SectionLevel | null {
   known.delete(note.id)
   known.set(note.id, { fingerprint, level })
   const [oldest] = known.keys()
-  if (known.size > mostKept && oldest) known.delete(oldest)
+  if (known.size > maxKept && oldest) known.delete(oldest)
   return level
 }
 

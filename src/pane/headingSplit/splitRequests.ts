@@ -19,7 +19,7 @@ export class NoteSplitError extends Error {
   }
 }
 
-const timeLimit = 60_000
+const requestTimeout = 60_000
 
 export function splitNoteByHeadings(noteId: string, request: NoteSplitRequest): Promise<NoteSplitResult> {
   return postNoteSplitRequest(route`/notes/${noteId}/split`, request)
@@ -36,7 +36,7 @@ async function postNoteSplitRequest<T>(path: string, body: object): Promise<T> {
     // The server names chapters without a title.
     headers: { 'Content-Type': 'application/json', 'Accept-Language': resolvedLanguage() },
     body: JSON.stringify(body),
-    timeLimit,
+    timeLimit: requestTimeout,
   }
   try {
     return await callServer(getBaseUrl() + path, call, async (response) => {

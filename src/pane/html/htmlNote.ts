@@ -52,11 +52,11 @@ export function sanitizeHtmlNoteFragment(html: string): string {
   return sanitize(html, fragmentProfile)
 }
 
-const ADDRESSES = words('href xlink:href src action formaction data poster background ping')
+const addresses = words('href xlink:href src action formaction data poster background ping')
 /** What a browser skips inside an address. */
 // biome-ignore lint/suspicious/noControlCharactersInRegex: these very characters
-const BLANKS = /[\u0000-\u0020]/g
-const SCRIPT = /^(?:javascript|vbscript):/i
+const blanks = /[\u0000-\u0020]/g
+const script = /^(?:javascript|vbscript):/i
 
 /**
  * A whole page, ready for a frame that runs no scripts. What opens outside the frame, in a window of its own, isn't held
@@ -79,7 +79,7 @@ function clean(root: Document | DocumentFragment, base: string): void {
   }
   for (const element of root.querySelectorAll('*')) {
     for (const { name, value } of [...element.attributes]) {
-      const isScript = ADDRESSES.includes(name.toLowerCase()) && SCRIPT.test(value.replace(BLANKS, ''))
+      const isScript = addresses.includes(name.toLowerCase()) && script.test(value.replace(blanks, ''))
       if (isScript || name.toLowerCase().startsWith('on')) element.removeAttribute(name)
     }
     if (element instanceof HTMLTemplateElement) clean(element.content, base)

@@ -4,7 +4,7 @@ const storageKey = 'sorna-outline-width'
 const narrowest = 200
 const widest = 480
 
-export const DEFAULT_OUTLINE_WIDTH = 224
+export const defaultOutlineWidth = 224
 
 export function clampOutlineWidth(width: number): number {
   return Math.min(Math.max(width, narrowest), widest)
@@ -13,7 +13,7 @@ export function clampOutlineWidth(width: number): number {
 /** The stored width; one that can't have come from here counts as none. */
 export function readOutlineWidth(): number {
   const width = Number(readChoice(storageKey) || Number.NaN)
-  return width >= narrowest && width <= widest ? width : DEFAULT_OUTLINE_WIDTH
+  return width >= narrowest && width <= widest ? width : defaultOutlineWidth
 }
 
 export function writeOutlineWidth(asked: number): number {

@@ -1,5 +1,5 @@
 import { type PointerEvent, useCallback, useEffect, useRef, useState } from 'react'
-import { DEFAULT_OUTLINE_WIDTH, readOutlineWidth, writeOutlineWidth } from './outlineWidth'
+import { defaultOutlineWidth, readOutlineWidth, writeOutlineWidth } from './outlineWidth'
 
 /** The outline's width, and dragging its edge. */
 export function useOutlineWidth() {
@@ -31,6 +31,6 @@ export function useOutlineWidth() {
     },
     [width],
   )
-  const resetWidth = useCallback(() => setWidth(writeOutlineWidth(DEFAULT_OUTLINE_WIDTH)), [])
+  const resetWidth = useCallback(() => setWidth(writeOutlineWidth(defaultOutlineWidth)), [])
   return { width, startResize, resetWidth }
 }

@@ -24,7 +24,7 @@ interface KnowledgeRelationsPanelProps {
   onClose(): void
 }
 
-const mostBacklinks = 200
+const maxBacklinks = 200
 
 /** How a note is linked with others: who links to it, and a drawing of what lies around it. */
 export function KnowledgeRelationsPanel({ noteId, noteTitle, onClose }: KnowledgeRelationsPanelProps) {
@@ -90,7 +90,7 @@ function useBacklinks(noteId: string) {
   const load = useCallback(async () => {
     setFailed(false)
     try {
-      setBacklinks((await api.getBacklinks(noteId, mostBacklinks)).backlinks ?? [])
+      setBacklinks((await api.getBacklinks(noteId, maxBacklinks)).backlinks ?? [])
     } catch (error) {
       console.error('[KnowledgeRelationsPanel] backlinks not loaded:', error)
       setFailed(true)

@@ -35,13 +35,13 @@ export interface GraphLayout {
 }
 
 /** More would lie on one another. */
-const mostInCircle = 16
+const maxInCircle = 16
 
 /** One circle, the first node at its top. Where there are more than it has room for, wider ones lie around it. */
 export function layOutGraph(nodes: KnowledgeGraph['nodes']): GraphLayout {
   const circles: KnowledgeGraph['nodes'][] = []
   for (let from = 0; from < nodes.length; ) {
-    const to = from + mostInCircle * (circles.length + 1)
+    const to = from + maxInCircle * (circles.length + 1)
     circles.push(nodes.slice(from, to))
     from = to
   }

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { api } from '@/api'
 
 /** More are shown as "99+". */
-const mostCounted = 100
+const maxCounted = 100
 
 /** How many links lead to the open note; null until that is known. */
 export function useBacklinkCount(noteId: string): number | null {
@@ -10,7 +10,7 @@ export function useBacklinkCount(noteId: string): number | null {
   useEffect(() => {
     let isGone = false
     setCount(null)
-    api.getBacklinks(noteId, mostCounted).then(
+    api.getBacklinks(noteId, maxCounted).then(
       ({ backlinks }) => isGone || setCount(backlinks.length),
       () => {}, // the panel says what went wrong
     )

@@ -3,7 +3,7 @@ import clsx from 'clsx'
 import { type KeyboardEvent, type PointerEvent, type RefObject, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { EditorSplitState } from '@/shell/store'
-import { clampSplitRatio, LARGEST_RATIO, SMALLEST_RATIO } from './splitRatio'
+import { clampSplitRatio, maxRatio, smallestRatio } from './splitRatio'
 
 export interface SplitSeparatorProps {
   direction: EditorSplitState['direction']
@@ -71,8 +71,8 @@ export function SplitSeparator({ direction, area, ratio, onPreview, onChange }: 
     <div
       role="separator"
       aria-orientation={isDown ? 'horizontal' : 'vertical'}
-      aria-valuemin={SMALLEST_RATIO * 100}
-      aria-valuemax={LARGEST_RATIO * 100}
+      aria-valuemin={smallestRatio * 100}
+      aria-valuemax={maxRatio * 100}
       aria-valuenow={Math.round(ratio * 100)}
       aria-label={name}
       title={name}

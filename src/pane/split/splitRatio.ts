@@ -5,13 +5,13 @@ import type { EditorSplitState } from '@/shell/store'
 
 type Direction = EditorSplitState['direction']
 
-export const SMALLEST_RATIO = 0.2
-export const LARGEST_RATIO = 0.8
+export const smallestRatio = 0.2
+export const maxRatio = 0.8
 
 const keyOf = (direction: Direction) => `sorna.editorSplit.ratio.${direction}`
 
 export function clampSplitRatio(ratio: number): number {
-  return Number.isFinite(ratio) ? Math.min(LARGEST_RATIO, Math.max(SMALLEST_RATIO, ratio)) : 0.5
+  return Number.isFinite(ratio) ? Math.min(maxRatio, Math.max(smallestRatio, ratio)) : 0.5
 }
 
 export function readSplitRatio(direction: Direction): number {

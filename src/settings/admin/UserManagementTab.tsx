@@ -4,7 +4,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { ManagedUser } from '@/api/routes/accounts'
-import { TOKEN_CHANGED_EVENT } from '@/api/session'
+import { tokenChangedEvent } from '@/api/session'
 import { announce } from '@/lib/events'
 import { toast } from '@/shell/feedback'
 import { failureText } from '@/shell/feedback/useSending'
@@ -130,7 +130,7 @@ export function UserManagementTab({ currentUserId }: { currentUserId: string }) 
           onSaved={(change) => {
             closeAndLoad()
             // Whoever gives up the role sees at once what is left.
-            if (change.role && dialog.user.id === currentUserId) announce(TOKEN_CHANGED_EVENT)
+            if (change.role && dialog.user.id === currentUserId) announce(tokenChangedEvent)
           }}
         />
       )}

@@ -1,14 +1,14 @@
 /** Which files of a folder are left out: globs, one a line. */
 
-export const mostPatterns = 10
-const longestPattern = 64
+export const maxPatterns = 10
+const maxPatternLength = 64
 
 export function normalizeExcludePatterns(value: unknown): string[] {
   const patterns: string[] = []
   for (const entry of Array.isArray(value) ? value : []) {
-    if (patterns.length === mostPatterns) break
+    if (patterns.length === maxPatterns) break
     if (typeof entry !== 'string') continue
-    const pattern = entry.trim().replaceAll('\\', '/').slice(0, longestPattern)
+    const pattern = entry.trim().replaceAll('\\', '/').slice(0, maxPatternLength)
     if (pattern && !pattern.startsWith('#') && !patterns.includes(pattern)) patterns.push(pattern)
   }
   return patterns
@@ -23,8 +23,8 @@ const anyDepth = '**/'
  * places are left: no pattern of the user's own gives way to that.
  */
 export function expandExcludePatternsForShell(patterns: readonly string[]): string[] {
-  const own = [...new Set(patterns)].slice(0, mostPatterns)
-  let left = mostPatterns - own.length
+  const own = [...new Set(patterns)].slice(0, maxPatterns)
+  let left = maxPatterns - own.length
   return own.flatMap((pattern) => {
     const rest = pattern.startsWith(anyDepth) ? pattern.slice(anyDepth.length) : ''
     if (!rest || own.includes(rest) || left === 0) return pattern

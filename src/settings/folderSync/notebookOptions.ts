@@ -1,6 +1,6 @@
 import { api } from '@/api'
 import type { Notebook } from '@/api/records'
-import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
+import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import './texts'
 
@@ -19,7 +19,7 @@ export async function loadNotebookOptions(): Promise<NotebookOption[]> {
   }
   const workspaces = api.getWorkspaces().catch(() => [])
   try {
-    add(await api.getNotebooks(PERSONAL_WORKSPACE), t('folderSyncPage.personal'))
+    add(await api.getNotebooks(personalWorkspace), t('folderSyncPage.personal'))
   } catch {
     add(await api.getNotebooks(getCurrentWorkspace()).catch(() => []), t('folderSyncPage.currentSpace'))
   }

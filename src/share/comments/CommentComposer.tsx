@@ -8,7 +8,7 @@ import { Spinner } from '@/ui/Spinner'
 import { shortenCommentQuote } from './anchor'
 import type { CommentDraft, Conversation } from './conversations'
 
-const longestComment = 1000
+const maxCommentLength = 1000
 
 interface CommentComposerProps {
   ref: Ref<HTMLTextAreaElement>
@@ -57,7 +57,7 @@ export function CommentComposer({ ref, conversation, onWrite, onSend }: CommentC
         <textarea
           ref={ref}
           rows={3}
-          maxLength={longestComment}
+          maxLength={maxCommentLength}
           value={draft.text}
           readOnly={isSending}
           aria-label={t(`comments.${placeholder}`)}

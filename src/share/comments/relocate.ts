@@ -9,7 +9,7 @@ export interface AnchorMatch {
   exact: boolean
 }
 
-const FARTHEST = 10_000
+const maxFarthest = 10_000
 
 /** The quote at its old place, or else where most of what stood around it still does. */
 export function relocateAnchorQuote(text: string, anchor: CommentAnchor): AnchorMatch | null {
@@ -21,7 +21,7 @@ export function relocateAnchorQuote(text: string, anchor: CommentAnchor): Anchor
   let best: { at: number; score: number; distance: number } | undefined
   for (let at = text.indexOf(quote); at >= 0; at = text.indexOf(quote, at + quote.length)) {
     const distance = Math.abs(at - anchor.start)
-    const score = 3 * agreementAround(text, at, anchor) - Math.min(distance, FARTHEST) / FARTHEST
+    const score = 3 * agreementAround(text, at, anchor) - Math.min(distance, maxFarthest) / maxFarthest
     if (!best || score > best.score || (score === best.score && distance < best.distance))
       best = { at, score, distance }
   }

@@ -15,7 +15,7 @@ export interface SharedHeading {
 }
 
 export const SHARE_HEADER_OFFSET = 72
-const LOOK_AHEAD = 24
+const lookAhead = 24
 
 /** The headings of a text as it stands in the page. Those without an id of their own get one. */
 export function collectSharedHeadings(content: Element, prefix = 'shared-heading', untitled = ''): SharedHeading[] {
@@ -44,7 +44,7 @@ export function useActiveHeading(headings: readonly SharedHeading[], scroller: R
       return
     }
     const find = () => {
-      const threshold = box.getBoundingClientRect().top + SHARE_HEADER_OFFSET + LOOK_AHEAD
+      const threshold = box.getBoundingClientRect().top + SHARE_HEADER_OFFSET + lookAhead
       let passed = headings[0]
       for (const heading of headings) {
         const top = document.getElementById(heading.id)?.getBoundingClientRect().top

@@ -14,7 +14,7 @@ import { Spinner } from '@/ui/Spinner'
 import { keepGuestComment, takeOverGuestComment } from './guestDrafts'
 import type { SharedNote } from './useSharedNote'
 
-const longestComment = 1000
+const maxCommentLength = 1000
 
 interface SharedCommentsProps {
   ref: Ref<HTMLElement>
@@ -98,7 +98,7 @@ export function SharedComments({ ref, shareToken, shared, nickname }: SharedComm
       <div className="relative m-4 mt-2.5 shrink-0">
         <textarea
           value={content}
-          maxLength={longestComment}
+          maxLength={maxCommentLength}
           readOnly={isSending}
           onChange={(event) => write(event.target.value)}
           onKeyDown={sendByKey}

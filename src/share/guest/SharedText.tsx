@@ -79,7 +79,7 @@ function SharedMarkdown({ content, onDrawn, ...rest }: TextProps) {
 }
 
 /** The beginning of a long text is on the screen by then. */
-const REST_AFTER = 50
+const restAfter = 50
 
 /** React never looks into this text: a redraw would take out the formulas. */
 function SharedHtml({ content, onDrawn, ...others }: TextProps) {
@@ -103,7 +103,7 @@ function SharedHtml({ content, onDrawn, ...others }: TextProps) {
     const timer = setTimeout(() => {
       element.current?.append(sanitizeSharedHtml(drawn.rest))
       setDrawn({ ...drawn, rest: '' })
-    }, REST_AFTER)
+    }, restAfter)
     return () => clearTimeout(timer)
   }, [drawn])
   return (

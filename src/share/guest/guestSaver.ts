@@ -16,7 +16,7 @@ export interface GuestSaverHost {
 }
 
 const firstPause = 2000
-const longestPause = 15_000
+const maxPause = 15_000
 
 /**
  * Sends a guest's text, one save at a time and always the newest. A server that is away is tried again; after a refusal
@@ -107,7 +107,7 @@ export class GuestSaver {
       if (isAway) {
         clearTimeout(this.timer)
         this.timer = setTimeout(() => void this.run(), this.pause)
-        this.pause = Math.min(this.pause * 2, longestPause)
+        this.pause = Math.min(this.pause * 2, maxPause)
       }
       this.host.onFailed(error, isAway)
     }

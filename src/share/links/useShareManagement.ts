@@ -3,7 +3,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { ManagedNoteShare, ShareManagementQuery, SharePermission, ShareStatus } from '@/api/routes/sharing'
-import { WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { workspaceChangedEvent } from '@/api/session'
 import { announce, on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 import { messageOf } from '@/notes/commands/writeNotes'
@@ -95,7 +95,7 @@ export function useShareManagement() {
   const refresh = useCallback(() => load('refreshing'), [load])
   useEffect(
     () =>
-      on(WORKSPACE_CHANGED_EVENT, () => {
+      on(workspaceChangedEvent, () => {
         // Another page loads by itself.
         if (filters.page === 1) void refresh()
         else setFilters((known) => ({ ...known, page: 1 }))

@@ -13,7 +13,7 @@ import { keepGuestComment, takeOverGuestComment } from '../guest/guestDrafts'
 import type { PublicNotebook } from './usePublicNotebook'
 
 const nicknameKey = 'sorna-public-nickname'
-const longestComment = 1000
+const maxCommentLength = 1000
 
 interface PublicCommentsProps {
   notebook: PublicNotebook
@@ -93,7 +93,7 @@ export function PublicComments({ notebook, note }: PublicCommentsProps) {
           <div className="relative">
             <textarea
               value={content}
-              maxLength={longestComment}
+              maxLength={maxCommentLength}
               readOnly={isSending}
               onChange={(event) => write(event.target.value)}
               onKeyDown={sendByKey}

@@ -26,9 +26,9 @@ export {
   importShortcutOverrides,
   removeShortcutOverride,
   resetShortcutOverrides,
-  SHORTCUT_OVERRIDES_CHANGED_EVENT,
   setShortcutOverride,
   setShortcutOverrides,
+  shortcutOverridesChangedEvent,
   validateShortcutChord,
 } from './overrides'
 export {

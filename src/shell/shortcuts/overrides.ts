@@ -15,7 +15,7 @@ export interface ShortcutImportRules {
   validate(chord: Chord, platform: ShortcutPlatform, id: string): string | undefined
 }
 
-export const SHORTCUT_OVERRIDES_CHANGED_EVENT = 'sorna:shortcut-overrides-changed'
+export const shortcutOverridesChangedEvent = 'sorna:shortcut-overrides-changed'
 
 const storageKey = 'sorna-shortcut-overrides:v1'
 
@@ -35,7 +35,7 @@ export function loadShortcutOverrides(): ShortcutOverrides {
 
 export function saveShortcutOverrides(overrides: ShortcutOverrides): void {
   localStorage.setItem(storageKey, JSON.stringify(overrides))
-  announce(SHORTCUT_OVERRIDES_CHANGED_EVENT)
+  announce(shortcutOverridesChangedEvent)
 }
 
 export function normalizeShortcutOverrides(value: unknown): ShortcutOverrides {

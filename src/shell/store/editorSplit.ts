@@ -6,10 +6,10 @@ import { announce } from '@/lib/events'
  */
 
 /** Sent before the split closes: the pane that shows the note hands over its latest text. */
-export const PREPARE_EDITOR_SPLIT_CLOSE_EVENT = 'sorna:prepare-editor-split-close'
+export const prepareEditorSplitCloseEvent = 'sorna:prepare-editor-split-close'
 
 export function dispatchPrepareEditorSplitClose(noteId: string | undefined): void {
-  announce(PREPARE_EDITOR_SPLIT_CLOSE_EVENT, { noteId })
+  announce(prepareEditorSplitCloseEvent, { noteId })
 }
 
 export function requestEditorSplitMirror(noteId: string): void {

@@ -4,7 +4,7 @@ export {
   dispatchEditorSplitMirrorUpdate,
   dispatchPrepareEditorSplitClose,
   type MirrorUpdate,
-  PREPARE_EDITOR_SPLIT_CLOSE_EVENT,
+  prepareEditorSplitCloseEvent,
   readEditorSplitMirrorUpdate,
   readEditorSplitNoteId,
   requestEditorSplitMirror,

@@ -21,10 +21,10 @@ import { captureToTaskInbox } from './inbox'
 import { parseQuickCapture } from './parser'
 import { globalSource } from './selectedText'
 
-const longestTitle = 180
+const maxTitleLength = 180
 
 const firstLine = (text: string) =>
-  (text.split(/\r?\n/).find((line) => line.trim()) ?? '').trim().slice(0, longestTitle)
+  (text.split(/\r?\n/).find((line) => line.trim()) ?? '').trim().slice(0, maxTitleLength)
 
 /** Without a title of its own, a source is called by its kind. */
 const sourceLabels: Partial<Record<string, TextKey>> = {
@@ -67,7 +67,7 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
   const [source, setSource] = useState(unsent?.words.source ?? opened)
   const [title, setTitle] = useState(() => unsent?.words.title ?? firstLine(selected))
   const [description, setDescription] = useState(
-    () => unsent?.words.description ?? (selected.length > longestTitle || /\n/.test(selected) ? selected : ''),
+    () => unsent?.words.description ?? (selected.length > maxTitleLength || /\n/.test(selected) ? selected : ''),
   )
   const [priority, setPriority] = useState<TaskPriority>(unsent?.words.priority ?? 2)
   const [keepsOpen, setKeepsOpen] = useState(false)

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
-import { getAuthToken, WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { getAuthToken, workspaceChangedEvent } from '@/api/session'
 import { on } from '@/lib/events'
-import { type CaptureSource, OPEN_TASK_CAPTURE_EVENT } from '@/shell/taskCapture'
+import { type CaptureSource, openTaskCaptureEvent } from '@/shell/taskCapture'
 import { dialogOnFirstUse } from '@/ui/onFirstUse'
 import { emptySource, readSelection } from './selectedText'
 
@@ -38,7 +38,7 @@ export function TaskQuickCapture() {
     }
     const moments = ['selectionchange', 'select', 'mouseup', 'keyup']
     for (const moment of moments) document.addEventListener(moment, remember, true)
-    const stops = [on(OPEN_TASK_CAPTURE_EVENT, open), on(WORKSPACE_CHANGED_EVENT, forget)]
+    const stops = [on(openTaskCaptureEvent, open), on(workspaceChangedEvent, forget)]
     window.addEventListener('keydown', openByKey)
     return () => {
       for (const moment of moments) document.removeEventListener(moment, remember, true)

@@ -1,4 +1,4 @@
-import { type CaptureSource, longestCapture } from '@/shell/taskCapture'
+import { type CaptureSource, maxCaptureLength } from '@/shell/taskCapture'
 
 export const emptySource: CaptureSource = {
   text: '',
@@ -26,7 +26,7 @@ export function readSelection(target: EventTarget | null): CaptureSource | null 
   const selected = field
     ? field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0)
     : (selection?.toString() ?? '')
-  const text = selected.trim().slice(0, longestCapture)
+  const text = selected.trim().slice(0, maxCaptureLength)
   return text ? sourceOf(element, text) : null
 }
 

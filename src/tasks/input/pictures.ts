@@ -3,7 +3,7 @@ import type { TaskAttachmentUpload } from '@/api/routes/tasks'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 
-const largestPicture = 50 * 2 ** 20
+const maxPictureSize = 50 * 2 ** 20
 
 /** Brackets in a name would end the markup. */
 export function pictureMarkup({ filename, url }: TaskAttachmentUpload): string {
@@ -18,7 +18,7 @@ export async function uploadTaskPictures(
 ): Promise<void> {
   for (const file of files) {
     if (!file.type.startsWith('image/')) toast.error(t('tasks.imageInvalidType'))
-    else if (file.size > largestPicture) toast.error(t('tasks.imageTooLarge'))
+    else if (file.size > maxPictureSize) toast.error(t('tasks.imageTooLarge'))
     else {
       try {
         onUploaded(await api.taskAttachments.upload(file, taskId))

@@ -137,7 +137,7 @@ function LabelForm({ label, field, action, onSave, onCancel }: LabelFormProps) {
   )
 }
 
-const mostListed = 100
+const maxListed = 100
 
 interface AssignLabelsDialogProps {
   store: TaskLabels
@@ -178,7 +178,7 @@ export function AssignLabelsDialog({ store, search: opened = '', onManage, onClo
           {t('tasks.smart.newLabel')}
         </Button>
       ) : (
-        found.slice(0, mostListed).map((task) => {
+        found.slice(0, maxListed).map((task) => {
           const chosen = metadata.assignments[task.id] ?? []
           return (
             <div key={task.id} className="border-line border-b py-2.5">

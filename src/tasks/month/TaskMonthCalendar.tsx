@@ -27,7 +27,7 @@ interface TaskMonthCalendarProps {
   onMoveTaskDate?(taskId: string, dateKey: string): void
 }
 
-const longestChip = 12
+const maxChipLength = 12
 const chipsPerDay = 2
 
 const lookOf = (task: Task) =>
@@ -164,7 +164,7 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
                         onSelect(task)
                       }}
                     >
-                      {title.length > longestChip ? `${sliceText(title, 0, longestChip)}…` : title}
+                      {title.length > maxChipLength ? `${sliceText(title, 0, maxChipLength)}…` : title}
                     </button>
                   )
                 })}

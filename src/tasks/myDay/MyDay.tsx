@@ -25,7 +25,7 @@ import {
   type DayPlan,
   emptyDayPlan,
   isDueOn,
-  mostFocusTasks,
+  maxFocusTasks,
   normalizeDayPlanIds,
   orderDayPlanTasks,
   suggestMyDayTasks,
@@ -38,8 +38,8 @@ import { titleText } from '../rows/titleParts'
 
 type Ids = Pick<DayPlan, 'taskIds' | 'focusTaskIds'>
 
-const mostResults = 8
-const mostSuggestions = 6
+const maxResults = 8
+const maxSuggestions = 6
 
 /** What somebody means to do today, three tasks of it in focus. No task's dates change. */
 export function MyDay(props: PlanningPanelProps) {
@@ -105,7 +105,7 @@ export function MyDay(props: PlanningPanelProps) {
   function toggleFocus(id: string) {
     const { taskIds, focusTaskIds } = plan
     if (focusTaskIds.includes(id)) void save({ taskIds, focusTaskIds: without(focusTaskIds, id) })
-    else if (focusTaskIds.length >= mostFocusTasks) toast.error(t('myDay.focusLimit'))
+    else if (focusTaskIds.length >= maxFocusTasks) toast.error(t('myDay.focusLimit'))
     else void save({ taskIds, focusTaskIds: [...focusTaskIds, id] })
   }
 
@@ -131,12 +131,12 @@ export function MyDay(props: PlanningPanelProps) {
   const percent = percentOf(completed, planned.length)
   const query = search.trim().toLowerCase()
   const offered = useMemo(() => {
-    if (!query) return suggestMyDayTasks(tasks, now, plan.taskIds).slice(0, mostSuggestions)
+    if (!query) return suggestMyDayTasks(tasks, now, plan.taskIds).slice(0, maxSuggestions)
     const inPlan = new Set(plan.taskIds)
     return tasks
       .filter((task) => !isDone(task) && !inPlan.has(task.id) && titleText(task.title).toLowerCase().includes(query))
       .sort((a, b) => b.priority - a.priority)
-      .slice(0, mostResults)
+      .slice(0, maxResults)
   }, [tasks, now, plan.taskIds, query])
 
   return (
@@ -177,7 +177,7 @@ export function MyDay(props: PlanningPanelProps) {
               {plan.focusTaskIds.length > 0 && (
                 <span className="flex items-center gap-2 font-normal text-sm text-tertiary">
                   <Star aria-hidden className="size-4 fill-star text-star" />
-                  {`${t('myDay.focus')} ${plan.focusTaskIds.length}/${mostFocusTasks}`}
+                  {`${t('myDay.focus')} ${plan.focusTaskIds.length}/${maxFocusTasks}`}
                 </span>
               )}
             </h2>

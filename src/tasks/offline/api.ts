@@ -44,9 +44,9 @@ export interface TaskOfflineOptions {
 }
 
 /** A read doesn't wait longer for what is on its way. */
-const longestWait = 3000
+const maxWait = 3000
 const retryDelay = 20_000
-const mostReadAhead = 1000
+const maxReadAhead = 1000
 
 const isOnline = () => typeof navigator === 'undefined' || navigator.onLine !== false
 const wait = (milliseconds: number) => new Promise<void>((resolve) => setTimeout(resolve, milliseconds))
@@ -206,7 +206,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     const scope = scopeNow()
     // What is sent while the question is on its way may be missing in the answer.
     const asked = loadTaskOfflineState(scope)
-    if (asked.queue.length > 0) await Promise.race([flush(), wait(longestWait)])
+    if (asked.queue.length > 0) await Promise.race([flush(), wait(maxWait)])
     try {
       const answer = await inWorkspace(scope.workspace, ask)
       const state = loadTaskOfflineState(scope)
@@ -556,7 +556,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     if (loadTaskOfflineState(scopeNow()).updatedAt > 0) return
     const { total } = await server.getTaskStats()
     // Nobody has asked for them yet, and so many would hold up all else.
-    if (total > mostReadAhead) return
+    if (total > maxReadAhead) return
     await members.getTasks()
     await members.getHabits(true, dateKeyFromToday())
   }

@@ -25,7 +25,7 @@ export function dropPlanCopies(): void {
 }
 
 /** Days and weeks that nobody looks at any more. */
-const mostCopies = 20
+const maxCopies = 20
 
 /** Answers of one space, by their questions, the newest last. */
 function readCopies(key: string): [path: string, answer: unknown][] {
@@ -43,7 +43,7 @@ export async function readPlanning<T>(path: string, nothingYet: T): Promise<T> {
     const answer = await getJson<T>(path)
     const others = readCopies(key).filter(([known]) => known !== path)
     try {
-      localStorage.setItem(key, JSON.stringify([...others, [path, answer]].slice(-mostCopies)))
+      localStorage.setItem(key, JSON.stringify([...others, [path, answer]].slice(-maxCopies)))
     } catch {
       // Full: there is nothing to show without the server, and that is all.
     }

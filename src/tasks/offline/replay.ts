@@ -42,8 +42,8 @@ export type ServerMembers = Pick<
   | 'getTaskReminders'
 > & { bindPicture(id: string, taskId: string): Promise<unknown> }
 
-const mostSteps = 200
-const mostAttempts = 10
+const maxSteps = 200
+const maxAttempts = 10
 
 type Failure = { status?: number; name?: string; code?: string; message?: string } | undefined
 
@@ -80,7 +80,7 @@ async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: (
       strict,
     )
 
-  for (let step = 0; step < mostSteps && isCurrent(); step += 1) {
+  for (let step = 0; step < maxSteps && isCurrent(); step += 1) {
     const state = loadTaskOfflineState(scope)
     const op = state.queue.find((one, index) => !one.blocked && canBeSent(one, state) && isFirst(index, state))
     if (!op) return
@@ -99,7 +99,7 @@ async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: (
       if (isServerAway(error)) {
         // Only answers count: a server that is away says nothing about the change.
         const retryCount = op.retryCount + ((error as Failure)?.status ? 1 : 0)
-        mark(op.id, { sending: false, retryCount, lastError: message, blocked: retryCount >= mostAttempts })
+        mark(op.id, { sending: false, retryCount, lastError: message, blocked: retryCount >= maxAttempts })
         return
       }
       mark(op.id, { sending: false, sent: false, retryCount: op.retryCount + 1, lastError: message, blocked: true })

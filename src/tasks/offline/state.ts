@@ -90,7 +90,7 @@ export interface TaskScope {
   owner: string
 }
 
-export const TASK_OFFLINE_STATE_EVENT = 'sorna:task-offline-state-changed'
+export const taskOfflineStateEvent = 'sorna:task-offline-state-changed'
 
 const prefix = 'sorna-task-offline:v2:'
 const formerPrefix = 'sorna-task-offline:v1:'
@@ -240,7 +240,7 @@ export function saveTaskOfflineState(scope: TaskScope, changed: TaskOfflineState
   }
   const pending = queue.filter((op) => !isUnderWay(op)).length
   const blocked = queue.filter((op) => op.blocked).length
-  announce(TASK_OFFLINE_STATE_EVENT, { pending, blocked, updatedAt })
+  announce(taskOfflineStateEvent, { pending, blocked, updatedAt })
 }
 
 type Copy = Omit<TaskOfflineState, 'queue' | 'idMap'>

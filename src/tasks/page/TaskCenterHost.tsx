@@ -1,6 +1,6 @@
 import '@/tasks/texts'
 import { useEffect, useState } from 'react'
-import { getCurrentWorkspace, WORKSPACE_CHANGED_EVENT } from '@/api/session'
+import { getCurrentWorkspace, workspaceChangedEvent } from '@/api/session'
 import { on } from '@/lib/events'
 import { TaskSmartViewShell } from '../labels/TaskSmartViewShell'
 import { TaskCenterPage } from './TaskCenterPage'
@@ -8,7 +8,7 @@ import { TaskCenterPage } from './TaskCenterPage'
 /** Another workspace begins afresh. */
 export function TaskCenterHost() {
   const [workspace, setWorkspace] = useState(getCurrentWorkspace)
-  useEffect(() => on(WORKSPACE_CHANGED_EVENT, () => setWorkspace(getCurrentWorkspace())), [])
+  useEffect(() => on(workspaceChangedEvent, () => setWorkspace(getCurrentWorkspace())), [])
   return (
     <TaskSmartViewShell key={workspace}>
       <TaskCenterPage />

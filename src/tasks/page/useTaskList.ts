@@ -2,7 +2,7 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { api } from '@/api'
 import { realtimeClient } from '@/api/realtime'
 import type { NewTask, Task, TaskChange, TaskDependency, TaskUpdateResult } from '@/api/routes/tasks'
-import { getCurrentWorkspace, PERSONAL_WORKSPACE } from '@/api/session'
+import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { on } from '@/lib/events'
 import { showConfirmDialog, toast } from '@/shell/feedback'
@@ -100,7 +100,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
           // What waits here lies over the answer only when the whole list is read.
           const isWaiting = hasWaited() && (await taskOffline())?.isWaiting()
           const hasNewIds = current.current.some(({ id }) => isLocalEntityId(id))
-          if (isWaiting || hasNewIds || asked.length > mostAskedFor) {
+          if (isWaiting || hasNewIds || asked.length > maxAskedFor) {
             await reload()
             continue
           }
@@ -127,7 +127,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
   useEffect(
     () =>
       realtimeClient.on('tasks:changed', ({ workspaceId, taskIds, actorConnectionId }) => {
-        const isHere = (workspaceId ?? PERSONAL_WORKSPACE) === getCurrentWorkspace()
+        const isHere = (workspaceId ?? personalWorkspace) === getCurrentWorkspace()
         const isOwn = !!actorConnectionId && actorConnectionId === realtimeClient.getConnectionId()
         if (isHere && !isOwn) void followOthers(taskIds)
       }),
@@ -336,7 +336,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
 /** Milliseconds for a second thought. */
 const wayBackOpen = 8000
 /** Of more, the whole list is asked for. */
-const mostAskedFor = 20
+const maxAskedFor = 20
 
 /** null: the task is gone, or no longer this reader's. Undefined: nobody knows, and it stays as it is. */
 function unlessGone(error: unknown): null | undefined {

@@ -14,8 +14,8 @@ export interface DayPlan {
   updatedAt: string | null
 }
 
-export const mostPlannedTasks = 200
-export const mostFocusTasks = 3
+export const maxPlannedTasks = 200
+export const maxFocusTasks = 3
 
 export function emptyDayPlan(date: string): DayPlan {
   return { date, workspaceId: 'personal', taskIds: [], focusTaskIds: [], updatedAt: null }
@@ -37,13 +37,13 @@ export function normalizeDayPlanIds(
 ): Pick<DayPlan, 'taskIds' | 'focusTaskIds'> {
   const planned = unique(taskIds)
     .filter((id) => !knownIds || knownIds.has(id))
-    .slice(0, mostPlannedTasks)
+    .slice(0, maxPlannedTasks)
   const isPlanned = new Set(planned)
   return {
     taskIds: planned,
     focusTaskIds: unique(focusIds)
       .filter((id) => isPlanned.has(id))
-      .slice(0, mostFocusTasks),
+      .slice(0, maxFocusTasks),
   }
 }
 

@@ -12,17 +12,17 @@ const kinds = {
 } as const
 
 /** After a week away, a list says more than thirty notices. */
-const mostAtOnce = 3
+const maxAtOnce = 3
 const longToast = 15_000
 
 export function tellOf(notices: readonly ReminderNotice[]): void {
   const fresh = withoutRepeats(notices)
-  if (fresh.length > mostAtOnce) {
+  if (fresh.length > maxAtOnce) {
     const titles = [...new Set(fresh.map(({ taskTitle }) => titleText(taskTitle)))]
-    const more = titles.length > mostAtOnce ? ' …' : ''
+    const more = titles.length > maxAtOnce ? ' …' : ''
     void say(
       `⏰ ${t('tasks.notifications.severalTitle', { count: titles.length })}`,
-      titles.slice(0, mostAtOnce).join(' · ') + more,
+      titles.slice(0, maxAtOnce).join(' · ') + more,
     )
     return
   }

@@ -49,7 +49,7 @@ export interface TaskRowProps {
   actions: TaskRowActions
 }
 
-const longestAncestor = 12
+const maxAncestorLength = 12
 
 /** How high a row is: a second line stands below the title for a note, its place, and in narrow lists its day. */
 export function taskRowHeight({
@@ -128,7 +128,7 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
                   className="relative z-10 hover:text-primary hover:underline"
                   onClick={() => actions.openById(ancestor.id)}
                 >
-                  {shorten(titleText(ancestor.title), longestAncestor)}
+                  {shorten(titleText(ancestor.title), maxAncestorLength)}
                 </button>
               </span>
             ))}

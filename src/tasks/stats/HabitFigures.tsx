@@ -19,7 +19,7 @@ interface HabitFiguresProps {
 type ViewProps = HabitFiguresProps & { byDay: ReadonlyMap<string, readonly HabitCheckin[]> }
 
 const views = ['overview', 'log', 'week', 'month', 'year'] as const
-const mostLogged = 80
+const maxLogged = 80
 
 export function HabitFigures(props: HabitFiguresProps) {
   const { t } = useTranslation()
@@ -71,7 +71,7 @@ function Log({ checkins }: ViewProps) {
   if (checkins.length === 0) return <StatsEmptyState>{t('stats.habit.noLogs')}</StatsEmptyState>
   return (
     <ul className="divide-y divide-line">
-      {checkins.slice(0, mostLogged).map(({ id, habitTitle, note, checkinDate, status }) => (
+      {checkins.slice(0, maxLogged).map(({ id, habitTitle, note, checkinDate, status }) => (
         <li key={id} className="flex items-center gap-3 py-2">
           <span className="min-w-0 flex-1">
             <span className="block truncate">{habitTitle}</span>

@@ -18,7 +18,7 @@ interface TaskFiguresProps extends TaskStatsPageProps {
 }
 
 const views = ['overview', 'details', 'records', 'trends', 'heatmap'] as const
-const mostDetails = 200
+const maxDetails = 200
 
 export function TaskFigures(props: TaskFiguresProps) {
   const { t } = useTranslation()
@@ -92,7 +92,7 @@ function Details({ tasks }: TaskFiguresProps) {
         </tr>
       </thead>
       <tbody className="divide-y divide-line">
-        {tasks.slice(0, mostDetails).map(({ id, title, status, completedAt }) => {
+        {tasks.slice(0, maxDetails).map(({ id, title, status, completedAt }) => {
           const time = parseDateValue(completedAt)
           return (
             <tr key={id}>

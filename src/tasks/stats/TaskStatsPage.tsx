@@ -19,7 +19,7 @@ import { TaskFigures } from './TaskFigures'
 import { useDatePatterns } from './useDatePatterns'
 
 const STATS_ACTIVITY_EVENT_LIMIT = 10_000
-const mostRecent = 80
+const maxRecent = 80
 
 export interface TaskStatsPageProps {
   tasks: readonly Task[]
@@ -62,7 +62,7 @@ export function TaskStatsPage(props: TaskStatsPageProps) {
   }, [loadEvents])
 
   const merged = useMemo(() => mergeEvents(events, tasks), [events, tasks])
-  const recent = merged.slice(0, mostRecent)
+  const recent = merged.slice(0, maxRecent)
   const overdue = useMemo(() => tasks.filter((task) => isTaskOverdue(task)).length, [tasks])
   const completed = taskStats?.completed ?? tasks.filter(isDone).length
   const total = taskStats?.total ?? tasks.length

@@ -53,7 +53,7 @@ export const TASK_ARCHIVE_MAX_IMAGES = 5000
 export const TASK_ARCHIVE_MAX_IMAGE_TOTAL = 200 * 2 ** 20
 export const TASK_ARCHIVE_MAX_BYTES = 250 * 2 ** 20
 /** Of `tasks.json`: 5000 tasks with long descriptions. */
-const longestManifest = 64 * 2 ** 20
+const maxManifestLength = 64 * 2 ** 20
 const chunk = 2 ** 20
 
 export function fileNameWithTime(start: string, extension: string, now = new Date()): string {
@@ -100,7 +100,7 @@ export async function buildTaskArchive(onProgress?: OnProgress) {
     attachments,
   }
   const text = new TextEncoder().encode(JSON.stringify(manifest, null, 2))
-  if (text.length > longestManifest) {
+  if (text.length > maxManifestLength) {
     throw new Error(t('taskTransferFiles.textsTasksTooLarge'))
   }
   await writer.add('tasks.json', text, (percent) => {
@@ -203,7 +203,7 @@ function readManifest(entries: ReadonlyMap<string, ZipEntry>): Record<string, un
   if (!entry) throw new Error(t('taskTransferFiles.zipFileHasNo'))
   let manifest: Record<string, unknown>
   try {
-    if (entry.size > longestManifest) throw new Error('too large')
+    if (entry.size > maxManifestLength) throw new Error('too large')
     manifest = JSON.parse(new TextDecoder().decode(entry.read())) ?? {}
   } catch {
     throw new Error(t('taskTransferFiles.tasksJsonDamaged'))

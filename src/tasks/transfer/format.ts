@@ -87,8 +87,8 @@ export const TASK_BACKUP_MAX_RELATIONS = 20_000
 export const TASK_BACKUP_MAX_FILE_BYTES = 10 * 2 ** 20
 
 /** As long as the server takes them: what is cut is lost. */
-const longestTitle = 20_000
-const longestDescription = 1_000_000
+const maxTitleLength = 20_000
+const maxDescriptionLength = 1_000_000
 
 type Fields = Record<string, unknown>
 
@@ -231,7 +231,7 @@ function readProject(fields: Fields, index: number): TaskBackupProject {
 }
 
 function readTask(fields: Fields, index: number): TaskBackupTask {
-  const title = cleanText(fields.title, longestTitle).trim()
+  const title = cleanText(fields.title, maxTitleLength).trim()
   if (!title) throw new Error(t('taskTransferFiles.taskHasNoTitle', { value: index + 1 }))
   const isFlagged = parseYesFlag(fields.isCompleted)
   const status = fields.status == null ? (isFlagged ? 'done' : 'todo') : normalizeTaskStatus(fields.status)
@@ -243,7 +243,7 @@ function readTask(fields: Fields, index: number): TaskBackupTask {
   return {
     sourceId: idOf(fields, 'sourceId', 'id') ?? `task-${index + 1}`,
     title,
-    description: cleanText(fields.description, longestDescription),
+    description: cleanText(fields.description, maxDescriptionLength),
     isCompleted,
     priority: normalizeTaskPriority(fields.priority),
     dueDate: cleanOptionalText(fields.dueDate),

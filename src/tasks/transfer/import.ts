@@ -55,10 +55,10 @@ interface Created {
   reminders: string[]
 }
 
-const mostWarnings = 50
-const mostReordered = 200
+const maxWarnings = 50
+const maxReordered = 200
 
-export const distinctWarnings = (warnings: readonly string[]) => [...new Set(warnings)].slice(0, mostWarnings)
+export const distinctWarnings = (warnings: readonly string[]) => [...new Set(warnings)].slice(0, maxWarnings)
 
 /** A picture's address is another one on each server, and after each import. */
 const withoutPictures = (text: string) =>
@@ -356,8 +356,8 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
     }
     for (const group of siblings.values()) {
       group.sort((a, b) => a.sortOrder - b.sortOrder)
-      for (let at = 0; at < group.length; at += mostReordered) {
-        await server.reorder(group.slice(at, at + mostReordered)).catch(() => {})
+      for (let at = 0; at < group.length; at += maxReordered) {
+        await server.reorder(group.slice(at, at + maxReordered)).catch(() => {})
       }
     }
   }

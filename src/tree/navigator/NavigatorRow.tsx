@@ -25,7 +25,7 @@ interface NavigatorRowProps {
   handlers: TreeRowHandlers
 }
 
-const deepestIndent = 8
+const maxIndent = 8
 
 export const NavigatorRow = memo(function NavigatorRow(props: NavigatorRowProps) {
   const { node, variant, height, level, hasChildren, isActive, isTabStop, count, details } = props
@@ -47,7 +47,7 @@ export const NavigatorRow = memo(function NavigatorRow(props: NavigatorRowProps)
       data-knowledge-tree-node-id={node.id}
       data-mobile-knowledge-tree-node-id={node.id}
       data-desktop-knowledge-tree-node-id={isDesktop ? node.id : undefined}
-      style={{ height, paddingLeft: 8 + Math.min(level, deepestIndent) * 14 }}
+      style={{ height, paddingLeft: 8 + Math.min(level, maxIndent) * 14 }}
       className="ui-row group select-none gap-0 pr-1"
     >
       <button

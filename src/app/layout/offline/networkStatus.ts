@@ -18,7 +18,7 @@ export interface NetworkStatus {
 }
 
 const probeEvery = 30_000
-const probeLimit = 3000
+const probeTimeout = 3000
 const recoveryShownFor = 5000
 /** Whoever types on while two people write in one note brings up one conflict after the other. */
 const conflictPause = 3000
@@ -169,7 +169,7 @@ export class NetworkTracker {
 /** An old server without this route is there all the same. */
 async function isServerReachable(): Promise<boolean> {
   try {
-    const answer = await fetchPublic('/health', { method: 'HEAD', cache: 'no-store', timeLimit: probeLimit })
+    const answer = await fetchPublic('/health', { method: 'HEAD', cache: 'no-store', timeLimit: probeTimeout })
     return answer.ok || answer.status === 404
   } catch {
     return false

@@ -31,7 +31,7 @@ export function sortQueue(items: OfflineQueueItem[]): QueueLists {
 
 export const isRetryable = (item: OfflineQueueItem) => item.retryable !== false
 
-const longestPreview = 120
+const maxPreviewLength = 120
 
 /** `knownTitle`: for an item that brings none. */
 export function describeItem(item: OfflineQueueItem, knownTitle = '') {
@@ -42,7 +42,7 @@ export function describeItem(item: OfflineQueueItem, knownTitle = '') {
   return {
     title: (typeof title === 'string' ? title : knownTitle).trim() || t('offline.panel.untitled'),
     type: say(item.type === 'createNote' ? 'create' : item.type === 'deleteNote' ? 'delete' : 'update'),
-    preview: preview.length > longestPreview ? `${sliceText(preview, 0, longestPreview)}…` : preview,
+    preview: preview.length > maxPreviewLength ? `${sliceText(preview, 0, maxPreviewLength)}…` : preview,
     status: item.message || say(item.blocked ? 'paused' : 'waiting'),
   }
 }

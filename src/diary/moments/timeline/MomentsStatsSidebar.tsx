@@ -12,14 +12,14 @@ interface MomentsStatsSidebarProps {
   recentItems: readonly DiaryPost[]
 }
 
-const mostMoods = 6
+const maxMoods = 6
 
 export function MomentsStatsSidebar(props: MomentsStatsSidebarProps) {
   const { stats, moodFilter, onMoodFilterChange, onOpenCalendar, recentItems } = props
   const { t } = useTranslation()
   const counts = new Map<string, number>()
   for (const { mood } of recentItems) if (mood) counts.set(mood, (counts.get(mood) ?? 0) + 1)
-  const moods = [...counts].sort(([, a], [, b]) => b - a).slice(0, mostMoods)
+  const moods = [...counts].sort(([, a], [, b]) => b - a).slice(0, maxMoods)
   return (
     <aside className="w-75 shrink-0 divide-y divide-line overflow-y-auto border-line border-l px-5 max-lg:hidden">
       <button type="button" className="flex w-full items-center gap-3 py-4 text-left" onClick={onOpenCalendar}>

@@ -13,7 +13,7 @@ import { openLinkExternally } from '../../commands/selection'
 import { MermaidZoomViewer } from './MermaidZoomViewer'
 
 /** A source that is being typed is not drawn at every key. */
-const DRAW_DELAY = 250
+const drawDelay = 250
 
 export function MermaidView({ source }: { source: string }) {
   const { t } = useTranslation()
@@ -122,7 +122,7 @@ function useRenderedDiagram(source: string): MermaidRenderResult | null {
     const timer = window.setTimeout(async () => {
       const next = await renderMermaidSvg(source)
       if (active) setResult(next)
-    }, DRAW_DELAY)
+    }, drawDelay)
     return () => {
       active = false
       window.clearTimeout(timer)

@@ -1,5 +1,5 @@
 /** How far outside the window a picture already counts as near: above, below, and inside the scrolled sheet. */
-const MARGIN = '900px 0px'
+const margin = '900px 0px'
 
 let observer: IntersectionObserver | undefined
 const waiting = new Map<Element, () => void>()
@@ -14,7 +14,7 @@ export function whenNear(element: Element, callback: () => void): () => void {
     (entries) => {
       for (const { isIntersecting, target } of entries) if (isIntersecting) waiting.get(target)?.()
     },
-    { rootMargin: MARGIN, scrollMargin: MARGIN },
+    { rootMargin: margin, scrollMargin: margin },
   )
   waiting.set(element, callback)
   observer.observe(element)

@@ -50,8 +50,8 @@ export interface NoteLinkPickerProps {
 }
 
 const searchDelay = 180
-const mostHits = 12
-const mostBlocks = 1000
+const maxHits = 12
+const maxBlocks = 1000
 
 const blockIcons: Record<string, LucideIcon> = {
   heading: Heading,
@@ -304,7 +304,7 @@ function useNoteSearch(searchText: string) {
     let active = true
     setState((before) => ({ ...before, searching: true }))
     const timer = window.setTimeout(() => {
-      api.searchNotes(searchText, mostHits).then(
+      api.searchNotes(searchText, maxHits).then(
         (results) => active && setState({ results, searching: false }),
         () => active && setState({ results: [], searching: false }),
       )
@@ -332,7 +332,7 @@ function useNoteBlocks(note: NoteSearchHit | null) {
     // Of a note on screen, the server may not know the last words yet.
     const sent = openNotes.settle(note.id).catch(() => null)
     sent
-      .then(() => api.getNoteBlocks(note.id, mostBlocks))
+      .then(() => api.getNoteBlocks(note.id, maxBlocks))
       .then(
         ({ blocks }) => active && setState({ blocks: blocks ?? [], loadingBlocks: false }),
         () => active && setState({ blocks: [], loadingBlocks: false }),

@@ -3,15 +3,15 @@ import { on, type SornaEvents } from '@/lib/events'
 /** A block that somebody asked for, kept for the editor that is about to show its note. */
 export type PendingBlockNavigation = SornaEvents['sorna:block-navigation']
 
-const PENDING_BLOCK_NAVIGATION_KEY = 'sorna.pendingBlockNavigation'
-export const BLOCK_NAVIGATION_EVENT = 'sorna:block-navigation'
-const LIFETIME = 30_000
+const pendingBlockNavigationKey = 'sorna.pendingBlockNavigation'
+export const blockNavigationEvent = 'sorna:block-navigation'
+const lifetime = 30_000
 
 /** Takes the place of an earlier request; null leaves none. */
 export function keepBlockNavigation(pending: PendingBlockNavigation | null): void {
   try {
-    if (pending) sessionStorage.setItem(PENDING_BLOCK_NAVIGATION_KEY, JSON.stringify(pending))
-    else sessionStorage.removeItem(PENDING_BLOCK_NAVIGATION_KEY)
+    if (pending) sessionStorage.setItem(pendingBlockNavigationKey, JSON.stringify(pending))
+    else sessionStorage.removeItem(pendingBlockNavigationKey)
   } catch {
     // The note opens all the same, at its beginning.
   }
@@ -20,10 +20,10 @@ export function keepBlockNavigation(pending: PendingBlockNavigation | null): voi
 /** The request for this note, once; nothing when it is older than half a minute. */
 export function takePendingBlockNavigation(noteId: string): PendingBlockNavigation | null {
   try {
-    const stored = sessionStorage.getItem(PENDING_BLOCK_NAVIGATION_KEY)
+    const stored = sessionStorage.getItem(pendingBlockNavigationKey)
     const pending = stored ? (JSON.parse(stored) as PendingBlockNavigation) : null
-    if (pending?.noteId !== noteId || Date.now() - pending.createdAt > LIFETIME) return null
-    sessionStorage.removeItem(PENDING_BLOCK_NAVIGATION_KEY)
+    if (pending?.noteId !== noteId || Date.now() - pending.createdAt > lifetime) return null
+    sessionStorage.removeItem(pendingBlockNavigationKey)
     return pending
   } catch {
     return null // Without storage nothing waits.
@@ -31,5 +31,5 @@ export function takePendingBlockNavigation(noteId: string): PendingBlockNavigati
 }
 
 export function onBlockNavigation(listener: (navigation: PendingBlockNavigation) => void): () => void {
-  return on(BLOCK_NAVIGATION_EVENT, (navigation) => navigation && listener(navigation))
+  return on(blockNavigationEvent, (navigation) => navigation && listener(navigation))
 }

@@ -3,11 +3,11 @@ import { callServer } from '@/api/callServer'
 import { withQuery } from '@/api/routeHelpers'
 import { type NoteLinkTarget, parseNoteLink } from '@/content/noteLink'
 import { announce, type SornaEvents } from '@/lib/events'
-import { BLOCK_NAVIGATION_EVENT, keepBlockNavigation, type PendingBlockNavigation } from './blockNavigation'
+import { blockNavigationEvent, keepBlockNavigation, type PendingBlockNavigation } from './blockNavigation'
 
 export type NoteLinkOpenRequest = SornaEvents['sorna:open-note-link']
 
-const resolveLimit = 10_000
+const resolveTimeout = 10_000
 
 /** Each opening makes an earlier one, whose block is still being looked up, pointless. */
 let openings = 0
@@ -32,7 +32,7 @@ function deliver(request: NoteLinkOpenRequest) {
   const { noteId, blockId } = request
   const pending: PendingBlockNavigation | null = blockId ? { noteId, blockId, createdAt: Date.now() } : null
   keepBlockNavigation(pending)
-  if (pending) announce(BLOCK_NAVIGATION_EVENT, pending)
+  if (pending) announce(blockNavigationEvent, pending)
   announce('sorna:open-note-link', request)
 }
 
@@ -50,7 +50,7 @@ async function resolveBlockLink(
   const asWritten = { ...target, redirected: false }
   try {
     const address = getBaseUrl() + withQuery('/blocks/resolve', { link: href })
-    const answer = await callServer(address, { timeLimit: resolveLimit }, (response) =>
+    const answer = await callServer(address, { timeLimit: resolveTimeout }, (response) =>
       response.ok ? (response.json() as Promise<BlockAnswer | null>) : null,
     )
     if (!answer) return asWritten

@@ -3,7 +3,7 @@ import { type CSSProperties, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useHeavyNodeRendering } from '@/content/runtime'
 import { isFrameableAddress } from '@/content/schema/resolveVideoEmbed'
-import { VIDEO_FRAME_ALLOW, VIDEO_FRAME_SANDBOX, type VideoAttributes } from '@/content/schema/video'
+import { type VideoAttributes, videoFrameAllow, videoFrameSandbox } from '@/content/schema/video'
 import type { NodeViewProps } from '../componentNodeView'
 import { VideoFile } from './VideoFile'
 
@@ -82,10 +82,10 @@ function VideoFrame({ attributes, selected }: { attributes: VideoAttributes; sel
         src={src}
         title={platform || src}
         loading="lazy"
-        allow={VIDEO_FRAME_ALLOW}
+        allow={videoFrameAllow}
         allowFullScreen
         referrerPolicy="no-referrer"
-        sandbox={VIDEO_FRAME_SANDBOX}
+        sandbox={videoFrameSandbox}
       />
       {/* The first click selects the node; the next one reaches the player. */}
       {!selected && <span className="video-node-cover" title={t('video.clickToPlay')} />}

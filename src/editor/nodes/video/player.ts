@@ -1,8 +1,8 @@
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 
-const POSTER_WIDTH = 640
-const LONGEST_POSTER = 1_500_000
+const posterWidth = 640
+const maxPoster = 1_500_000
 
 /** "1:02:05", "0:59"; "--:--" while it isn't known. */
 export function formatVideoDuration(seconds: number): string {
@@ -46,14 +46,14 @@ export function captureVideoPoster(player: HTMLVideoElement): void {
 function drawPoster(player: HTMLVideoElement): void {
   const { videoWidth, videoHeight } = player
   if (!videoWidth || !videoHeight) return
-  const scale = Math.min(1, POSTER_WIDTH / videoWidth)
+  const scale = Math.min(1, posterWidth / videoWidth)
   const canvas = document.createElement('canvas')
   canvas.width = Math.max(1, Math.round(videoWidth * scale))
   canvas.height = Math.max(1, Math.round(videoHeight * scale))
   try {
     canvas.getContext('2d')?.drawImage(player, 0, 0, canvas.width, canvas.height)
     const poster = canvas.toDataURL('image/jpeg', 0.76)
-    if (poster.length < LONGEST_POSTER) player.poster = poster
+    if (poster.length < maxPoster) player.poster = poster
   } catch {
     // Pages may not read the pictures of another site's video.
   }

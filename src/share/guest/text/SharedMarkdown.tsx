@@ -7,14 +7,14 @@ import { isCalloutKind } from '@/content/callouts'
 import { isMermaidLanguage } from '@/content/diagrams'
 import { isAllowedLinkHref } from '@/content/linkRule'
 import { sanitizeFormulaHtml } from '@/content/sanitize'
-import { VIDEO_FRAME_ALLOW, VIDEO_FRAME_SANDBOX } from '@/content/schema/video'
+import { videoFrameAllow, videoFrameSandbox } from '@/content/schema/video'
 import { renderLatex } from '@/content/typesetter'
 import { MermaidView } from '@/editor/nodes/code/MermaidView'
 import { t } from '@/i18n'
 import { collectReferences, definitionsFor } from '@/markdown/live/references'
 import { noteDialect } from '@/markdown/preview/dialect'
 import { remarkLentDefinitions } from '@/markdown/preview/lentDefinitions'
-import { type PreparedMarkdown, prepareMarkdown, VIDEO_ALT } from '@/markdown/preview/prepareMarkdown'
+import { type PreparedMarkdown, prepareMarkdown, videoAlt } from '@/markdown/preview/prepareMarkdown'
 import { rehypeRestoreMarkup } from '@/markdown/preview/restoreMarkup'
 import { splitMarkdownSegments } from '@/markdown/preview/segments'
 import { TurnedPicture } from '@/markdown/preview/TurnedPicture'
@@ -166,11 +166,11 @@ export function SharedMarkdownImage({ node: _, src, alt, width, ...rest }: Props
 
 function Picture(props: Props<'img'>) {
   const { src, alt = '' } = props
-  if (!alt.startsWith(VIDEO_ALT)) return <SharedMarkdownImage {...props} />
+  if (!alt.startsWith(videoAlt)) return <SharedMarkdownImage {...props} />
   return (
     <figure className="shared-video">
       <Video src={typeof src === 'string' ? src : ''} />
-      <figcaption>{alt.slice(VIDEO_ALT.length)}</figcaption>
+      <figcaption>{alt.slice(videoAlt.length)}</figcaption>
     </figure>
   )
 }
@@ -194,10 +194,10 @@ function Player({ src = '', title }: Props<'iframe'>) {
         src={address}
         title={title || t('video.label')}
         loading="lazy"
-        allow={VIDEO_FRAME_ALLOW}
+        allow={videoFrameAllow}
         allowFullScreen
         referrerPolicy="strict-origin-when-cross-origin"
-        sandbox={VIDEO_FRAME_SANDBOX}
+        sandbox={videoFrameSandbox}
       />
     </div>
   )

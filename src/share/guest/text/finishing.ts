@@ -1,7 +1,7 @@
 import '../texts'
 import { renderMermaidSvg } from '@/content/diagrams'
 import { sanitizeFormulaHtml, sanitizeSvg } from '@/content/sanitize'
-import { VIDEO_FRAME_ALLOW, VIDEO_FRAME_SANDBOX } from '@/content/schema/video'
+import { videoFrameAllow, videoFrameSandbox } from '@/content/schema/video'
 import { renderLatex } from '@/content/typesetter'
 import { t } from '@/i18n'
 import { decodeSource, escapeSharedNoteHtml } from './renderContent'
@@ -33,10 +33,10 @@ export function mountSharedPlayers(container: Element): void {
     const frame = document.createElement('iframe')
     frame.title = t('video.label')
     frame.loading = 'lazy'
-    frame.allow = VIDEO_FRAME_ALLOW
+    frame.allow = videoFrameAllow
     frame.allowFullscreen = true
     frame.referrerPolicy = 'strict-origin-when-cross-origin'
-    frame.setAttribute('sandbox', VIDEO_FRAME_SANDBOX)
+    frame.setAttribute('sandbox', videoFrameSandbox)
     frame.src = address
     place.append(frame)
   }

@@ -20,8 +20,8 @@ import { playerAddress } from './videos'
  */
 
 /** Detection tries every grammar, which takes too long for more than this. */
-const mostDetected = 20_000
-const mostHighlighted = 200_000
+const maxDetected = 20_000
+const maxHighlighted = 200_000
 
 let footnotes: FootnoteOrder = new Map()
 let highlighter: CodeHighlighter | null = null
@@ -55,7 +55,7 @@ export const renderSharedContentHtml = (content: string | null | undefined): str
   renderSharedBlocks(content).join('')
 
 /** About three screens of text. */
-const BEGINNING = 12_000
+const beginningLength = 12_000
 
 /** The same in two pieces, the second empty for most: nobody waits for the end of a long note. */
 export function renderSharedPieces(content: string): [beginning: string, rest: string] {
@@ -63,7 +63,7 @@ export function renderSharedPieces(content: string): [beginning: string, rest: s
   let length = 0
   const last = blocks.findIndex((block) => {
     length += block.length
-    return length > BEGINNING
+    return length > beginningLength
   })
   return last < 0 ? [blocks.join(''), ''] : [blocks.slice(0, last + 1).join(''), blocks.slice(last + 1).join('')]
 }
@@ -324,9 +324,9 @@ export function renderSharedCodeBlock(node: RichTextNode): string {
 export function highlightSharedCode(code: string, language: string): string {
   if (!code) return ''
   try {
-    if (!highlighter || code.length > mostHighlighted) return escapeSharedNoteHtml(code)
+    if (!highlighter || code.length > maxHighlighted) return escapeSharedNoteHtml(code)
     const isKnown = language !== 'auto' && highlighter.registered(language)
-    if (!isKnown && code.length > mostDetected) return escapeSharedNoteHtml(code)
+    if (!isKnown && code.length > maxDetected) return escapeSharedNoteHtml(code)
     const tree = isKnown ? highlighter.highlight(language, code) : highlighter.highlightAuto(code)
     return highlightTreeToHtml(tree) || escapeSharedNoteHtml(code)
   } catch {
