@@ -36,8 +36,11 @@ export async function rows(): Promise<BenchRow[]> {
       times.bare?.push(await timeOf(() => bare.all({ id: first.userId })))
     }
     const row = (name: string, key: string, goal: number) => ({
-      ...{ name: `${name} ${files.toLocaleString('en')} files`, unit: 'ms', goal },
-      ...{ ours: middle(times[key] ?? []), bare: middle(times.bare ?? []) },
+      name: `${name} ${files.toLocaleString('en')} files`,
+      unit: 'ms',
+      goal,
+      ours: middle(times[key] ?? []),
+      bare: middle(times.bare ?? []),
     })
     return [
       row('A page of the file manager among', 'page', 2),

@@ -23,8 +23,13 @@ export async function rows(): Promise<BenchRow[]> {
       const names = Array.from({ length: portion }, (_, index) => `Entry ${from + index}`)
       const textOf = (name: string) => `# ${name}\n\n${line.repeat(40)}`
       const files = names.map((name) => ({
-        ...{ filename: `${name}.md`, relativePath: `${name}.md`, sourcePathHash: name, sha256: name },
-        ...{ targetNotebookId: notebookId, conflictPolicy: 'protect', contentText: textOf(name) },
+        filename: `${name}.md`,
+        relativePath: `${name}.md`,
+        sourcePathHash: name,
+        sha256: name,
+        targetNotebookId: notebookId,
+        conflictPolicy: 'protect',
+        contentText: textOf(name),
       }))
       const notes = names.map((title) => {
         const content = textOf(title)

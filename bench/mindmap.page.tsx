@@ -24,7 +24,13 @@ const branch = (width: number, depth: number): MindMapNode => {
 }
 const root: MindMapNode = { id: 'root', text: 'Root', children: Array.from({ length: 13 }, () => branch(5, 3)) }
 const map = {
-  ...{ id: 'map', userId: 'u', workspaceId: null, title: 'Root', version: 1, createdAt: '', updatedAt: '' },
+  id: 'map',
+  userId: 'u',
+  workspaceId: null,
+  title: 'Root',
+  version: 1,
+  createdAt: '',
+  updatedAt: '',
   data: JSON.stringify({ root, viewport: { x: 60, y: 20, zoom: 1, userSet: true } }),
 }
 

@@ -16,10 +16,20 @@ const nodes = Array.from({ length: 10_000 }, (_, index) => {
   const isFolder = index % 100 === 0
   const id = `${isFolder ? 'notebook' : 'note'}:${index}`
   return {
-    ...{ id, resourceId: String(index), resourceType: isFolder ? 'notebook' : 'note' },
-    ...{ nodeType: isFolder ? 'folder' : 'note', title: `${isFolder ? 'Folder' : 'Note'} ${index}`, icon: '' },
-    ...{ parentId: isFolder ? null : `notebook:${index - (index % 100)}`, childCount: isFolder ? 99 : 0 },
-    ...{ sortOrder: index, isExpanded: 0, isPinned: 0, isFavorite: 0, isDeleted: 0, isPasswordProtected: 0 },
+    id,
+    resourceId: String(index),
+    resourceType: isFolder ? 'notebook' : 'note',
+    nodeType: isFolder ? 'folder' : 'note',
+    title: `${isFolder ? 'Folder' : 'Note'} ${index}`,
+    icon: '',
+    parentId: isFolder ? null : `notebook:${index - (index % 100)}`,
+    childCount: isFolder ? 99 : 0,
+    sortOrder: index,
+    isExpanded: 0,
+    isPinned: 0,
+    isFavorite: 0,
+    isDeleted: 0,
+    isPasswordProtected: 0,
     createdAt: '2026-01-01 00:00:00',
     updatedAt: new Date(1.7e12 + index * 6e4).toISOString(),
     access: { source: 'owner', capabilities },
@@ -59,8 +69,15 @@ async function compare(act: () => void): Promise<{ ours: number; bare: number }>
       shown.map((node) => (
         <NavigatorRow
           key={node.id}
-          {...{ node, variant: 'desktop', height: 28, level: 0, hasChildren: false, details, handlers }}
-          {...{ isActive: false, isTabStop: false }}
+          node={node}
+          variant={'desktop'}
+          height={28}
+          level={0}
+          hasChildren={false}
+          details={details}
+          handlers={handlers}
+          isActive={false}
+          isTabStop={false}
         />
       )),
     ),

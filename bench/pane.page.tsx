@@ -25,8 +25,17 @@ const content = JSON.stringify({
 const time = '2026-01-01 00:00:00'
 const flags = { isPinned: 0, isFavorite: 0, isLocked: 0, isArchived: 0, isTrashed: 0 } as const
 let stored: Note = {
-  ...{ id: 'bench', userId: 'u', notebookId: 'nb', title: 'Long', content, contentText: '', version: 1 },
-  ...{ contentFormat: 'tiptap-json', createdAt: time, updatedAt: time, ...flags },
+  id: 'bench',
+  userId: 'u',
+  notebookId: 'nb',
+  title: 'Long',
+  content,
+  contentText: '',
+  version: 1,
+  contentFormat: 'tiptap-json',
+  createdAt: time,
+  updatedAt: time,
+  ...flags,
 }
 
 /** Every save is taken at once. */

@@ -47,7 +47,10 @@ async function firstNote(browser: Browser, address: string, token: string, hasRe
   const page = await context.newPage()
   const line = await context.newCDPSession(page)
   await line.send('Network.emulateNetworkConditions', {
-    ...{ offline: false, latency: delay, downloadThroughput: -1, uploadThroughput: -1 },
+    offline: false,
+    latency: delay,
+    downloadThroughput: -1,
+    uploadThroughput: -1,
   })
   const remembered = { 'sorna-token': token, 'sorna-seen-version': packageInfo.version }
   await page.addInitScript(

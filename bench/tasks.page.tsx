@@ -18,12 +18,31 @@ const today = dateKeyFromToday()
 const tasks = Array.from({ length: 5000 }, (_, index) => {
   const due = index % 4 ? addDaysToDateKey(today, (index % 60) - 20) : null
   return {
-    ...{ id: `task-${index}`, userId: 'u', workspaceId: null, title: `Task ${index}`, description: '', priority: 2 },
-    ...{ status: index % 5 ? 'todo' : 'done', isCompleted: index % 5 ? 0 : 1, completedAt: null, startDate: null },
-    ...{ dueDate: due, dueAt: null, noteId: null, parentId: index % 3 ? null : `task-${index + 1}`, projectId: null },
-    ...{ sortOrder: index, repeatRule: 'none', repeatInterval: 1, repeatRuleJson: null, repeatEndDate: null },
-    ...{ repeatEndCount: null, repeatGroupId: null, repeatGeneratedFromId: null },
-    ...{ createdAt: '2026-01-01 00:00:00', updatedAt: '2026-01-01 00:00:00' },
+    id: `task-${index}`,
+    userId: 'u',
+    workspaceId: null,
+    title: `Task ${index}`,
+    description: '',
+    priority: 2,
+    status: index % 5 ? 'todo' : 'done',
+    isCompleted: index % 5 ? 0 : 1,
+    completedAt: null,
+    startDate: null,
+    dueDate: due,
+    dueAt: null,
+    noteId: null,
+    parentId: index % 3 ? null : `task-${index + 1}`,
+    projectId: null,
+    sortOrder: index,
+    repeatRule: 'none',
+    repeatInterval: 1,
+    repeatRuleJson: null,
+    repeatEndDate: null,
+    repeatEndCount: null,
+    repeatGroupId: null,
+    repeatGeneratedFromId: null,
+    createdAt: '2026-01-01 00:00:00',
+    updatedAt: '2026-01-01 00:00:00',
   } as Task
 })
 const dependencies = tasks
@@ -38,7 +57,11 @@ function List() {
   return (
     <TaskRows
       {...{ rows, dependencies, ...answers }}
-      {...{ isTree: true, isSortedByDue: false, isPhone: false, openId: null, chosenIds: null }}
+      isTree={true}
+      isSortedByDue={false}
+      isPhone={false}
+      openId={null}
+      chosenIds={null}
       idOf={(id) => id}
       expandedIds={new Set()}
       allTasks={tasks}
@@ -60,7 +83,13 @@ const views: Record<string, () => React.ReactNode> = {
   board: () => <TaskKanbanBoard tasks={tasks} onSelect={nothing} onStatusChange={nothing} />,
   month: () => <TaskMonthCalendar tasks={tasks} onSelect={nothing} onMoveTaskDate={nothing} />,
   timeline: () => (
-    <TaskGanttView {...{ tasks, dependencies }} projects={[]} onSelect={nothing} onUpdateTaskDateRange={nothing} />
+    <TaskGanttView
+      tasks={tasks}
+      dependencies={dependencies}
+      projects={[]}
+      onSelect={nothing}
+      onUpdateTaskDateRange={nothing}
+    />
   ),
 }
 

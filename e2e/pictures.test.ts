@@ -81,7 +81,9 @@ it('on a phone a large mirrored photo is turned as it is seen, stays a photo and
   const [first, second = ''] = await written()
   expect(first).toBe(other)
   expect(await look(page, second)).toEqual({
-    ...{ width: 2048, height: 4096, corners: ['blue', 'red'] },
+    width: 2048,
+    height: 4096,
+    corners: ['blue', 'red'],
     type: 'image/jpeg',
   })
   await page.context().close()

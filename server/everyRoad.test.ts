@@ -140,8 +140,12 @@ const roads: Record<string, () => Promise<unknown>> = {
     const { id } = await sharedNote()
     const target = await make<Notebook>('/notebooks', { name: 'There', workspaceId: otherTeamId })
     const request = {
-      ...{ sourceNoteIds: [id], targetWorkspaceId: otherTeamId, targetNotebookId: target.id, mode: 'copy' },
-      ...{ includeAttachments: true, includeTags: true },
+      sourceNoteIds: [id],
+      targetWorkspaceId: otherTeamId,
+      targetNotebookId: target.id,
+      mode: 'copy',
+      includeAttachments: true,
+      includeTags: true,
     }
     const { attachmentCount, sourceVersions } = await make<NoteTransferPreview>('/note-transfers/preview', request)
     expect(attachmentCount).toBe(0)

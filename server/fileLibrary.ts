@@ -226,7 +226,14 @@ export function createFileLibrary(
         const [first] = uses.get(id) ?? []
         const url = `/api/attachments/${id}`
         return {
-          ...{ id, filename, mimeType, size, createdAt, noteId, url, category: categoryOf(mimeType) },
+          id,
+          filename,
+          mimeType,
+          size,
+          createdAt,
+          noteId,
+          url,
+          category: categoryOf(mimeType),
           // Folders are everybody's own.
           folderId: userId === user.id ? folderId : null,
           ...(hash && { hash }),

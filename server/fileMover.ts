@@ -40,7 +40,12 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     const source = stored ? 'settings' : environment ? 'env' : 'local'
     const { endpoint = '', region = 'auto', bucket = '', accessKeyId = '', prefix = '' } = stored ?? environment ?? {}
     return {
-      ...{ source, endpoint, region, bucket, accessKeyId, prefix },
+      source,
+      endpoint,
+      region,
+      bucket,
+      accessKeyId,
+      prefix,
       enabled: stored ? stored.enabled : environment !== undefined,
       secretAccessKeySet: stored ? readSetting(db, secretSetting) !== '' : environment !== undefined,
     }
@@ -86,7 +91,11 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     const storage =
       opened.get(id) ??
       openObjectStorage({
-        ...{ endpoint, region, bucket, accessKeyId, usePathStyle: true },
+        endpoint,
+        region,
+        bucket,
+        accessKeyId,
+        usePathStyle: true,
         secretAccessKey: sealedSecret ? secrets.unseal(sealedSecret) : '',
         // An administrator chose it.
         mayBePrivate: true,

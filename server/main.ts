@@ -65,8 +65,12 @@ function storageOf(env: NodeJS.ProcessEnv) {
   const { SORNA_STORAGE_ENDPOINT: endpoint, SORNA_STORAGE_BUCKET: bucket } = env
   if (!endpoint || !bucket) return undefined
   return {
-    ...{ endpoint, bucket, region: env.SORNA_STORAGE_REGION || 'auto', prefix: env.SORNA_STORAGE_PREFIX ?? '' },
-    ...{ accessKeyId: env.SORNA_STORAGE_KEY_ID ?? '', secretAccessKey: env.SORNA_STORAGE_SECRET ?? '' },
+    endpoint,
+    bucket,
+    region: env.SORNA_STORAGE_REGION || 'auto',
+    prefix: env.SORNA_STORAGE_PREFIX ?? '',
+    accessKeyId: env.SORNA_STORAGE_KEY_ID ?? '',
+    secretAccessKey: env.SORNA_STORAGE_SECRET ?? '',
   }
 }
 

@@ -90,11 +90,15 @@ it('what a page makes of the changes is what the lists say, whatever happens and
     {
       folder: (space, node, step) =>
         make(ada, `/knowledge-tree/nodes?workspaceId=${space}`, {
-          ...{ nodeType: 'folder', title: `Folder ${step}`, parentId: chance() < 0.5 ? null : (node?.id ?? null) },
+          nodeType: 'folder',
+          title: `Folder ${step}`,
+          parentId: chance() < 0.5 ? null : (node?.id ?? null),
         }),
       note: (space, node, step) =>
         make(ada, `/knowledge-tree/nodes?workspaceId=${space}`, {
-          ...{ nodeType: 'markdown', title: `note ${step} 🍋`, parentId: chance() < 0.3 ? null : (node?.id ?? null) },
+          nodeType: 'markdown',
+          title: `note ${step} 🍋`,
+          parentId: chance() < 0.3 ? null : (node?.id ?? null),
         }),
       write: async (_, node, step) => {
         if (node?.resourceType !== 'note') return

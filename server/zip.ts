@@ -193,7 +193,10 @@ class ZippedFile implements ArchiveEntry {
     this.size = uncompressedSize
     this.crc32 = entry.crc32
     this.place = Object.assign(Object.create(Entry.prototype), {
-      ...{ compressionMethod, compressedSize, uncompressedSize, relativeOffsetOfLocalHeader },
+      compressionMethod,
+      compressedSize,
+      uncompressedSize,
+      relativeOffsetOfLocalHeader,
       generalPurposeBitFlag: entry.generalPurposeBitFlag,
     })
   }

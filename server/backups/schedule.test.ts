@@ -41,7 +41,8 @@ function start(settings: Partial<typeof usualSchedule>) {
   schedule.stop()
   schedule.write({ ...usualSchedule, enabled: true, ...settings })
   return {
-    ...{ schedule, disk },
+    schedule,
+    disk,
     /** Looks at the clock then; gives the names of all backups. */
     async at(time: string) {
       now = new Date(`2026-03-${time}:00`)

@@ -93,8 +93,12 @@ export function createBackupStore({ settings, db, files }: Services) {
     }
     const found = await inspectDatabase(file)
     return {
-      ...{ filename, size, type: 'db-only', createdAt: changed },
-      ...{ noteCount: rowsOf(found, 'notes'), notebookCount: rowsOf(found, 'notebooks') },
+      filename,
+      size,
+      type: 'db-only',
+      createdAt: changed,
+      noteCount: rowsOf(found, 'notes'),
+      notebookCount: rowsOf(found, 'notebooks'),
       schemaVersion: found.migrations.length,
     }
   }

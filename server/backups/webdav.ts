@@ -19,7 +19,10 @@ export type WebDavChannel = ReturnType<typeof createWebDavChannel>
 export function createWebDavChannel({ db, secrets }: Services) {
   const stored = () => JSON.parse(readSetting(db, webDavSetting, 'null')) as Stored | null
   const status = (): Status => ({
-    ...{ lastTestAt: null, lastUploadAt: null, lastFilename: null, lastError: null },
+    lastTestAt: null,
+    lastUploadAt: null,
+    lastFilename: null,
+    lastError: null,
     ...(JSON.parse(readSetting(db, statusSetting, '{}')) as Partial<Status>),
   })
   const note = (next: Partial<Status>) => writeSetting(db, statusSetting, JSON.stringify({ ...status(), ...next }))

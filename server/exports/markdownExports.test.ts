@@ -41,8 +41,14 @@ async function packed(who: Visitor, body: object) {
 }
 
 const record = (note: Partial<Note>, markdown: string) => ({
-  ...{ id: note.id, title: note.title ?? 'Plan', notebookName: 'Work', createdAt: 'a', updatedAt: 'b' },
-  ...{ contentFormat: 'markdown', markdown, inlineAssets: [] as object[] },
+  id: note.id,
+  title: note.title ?? 'Plan',
+  notebookName: 'Work',
+  createdAt: 'a',
+  updatedAt: 'b',
+  contentFormat: 'markdown',
+  markdown,
+  inlineAssets: [] as object[],
 })
 
 it('packs notes with the files that their readers may have, under names that fit every system', async () => {
@@ -65,8 +71,12 @@ it('packs notes with the files that their readers may have, under names that fit
   const { job, files, text: read } = (await packed(owner, { notes })) as Required<Awaited<ReturnType<typeof packed>>>
   const names = Object.keys(files)
   expect(names.slice(0, 6)).toEqual([
-    ...['Work/assets/ab.png', 'Work/assets/100% #1.pdf', `Work/assets/att-${film.id}.mp4`],
-    ...['Work/Files.md', 'Work/files_2.md', 'Work/FILES_3.md'],
+    'Work/assets/ab.png',
+    'Work/assets/100% #1.pdf',
+    `Work/assets/att-${film.id}.mp4`,
+    'Work/Files.md',
+    'Work/files_2.md',
+    'Work/FILES_3.md',
   ])
   expect(Math.max(...names.map((name) => Buffer.byteLength(name.split('/').at(-1) ?? '')))).toBeLessThan(256)
   expect(read('Work/Files.md')).toBe(

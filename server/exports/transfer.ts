@@ -232,9 +232,17 @@ export function createTransfers(services: Services, library: Library) {
       const times = { createdAt, updatedAt }
       const sortOrder = first + index
       insertNote(library, user, {
-        ...{ id, title, content, contentText, contentFormat, sortOrder, parent },
+        id,
+        title,
+        content,
+        contentText,
+        contentFormat,
+        sortOrder,
+        parent,
         origin: arrivedWith(content, filesThere),
-        ...{ ...flags, ...times, ...place },
+        ...flags,
+        ...times,
+        ...place,
       })
       for (const file of filesNamedIn(content)) if (filesThere.has(file)) giveFile.run(id, file)
       copyIcon.run(id, note.id, user.id)

@@ -49,8 +49,12 @@ test('notes arrive in their folders and their order, and pictures become their f
 
 test('notes that come in several lists stand below one another', async () => {
   const note = (title: string, sortOrder?: number) => ({
-    ...{ title, content: title, contentText: title, contentFormat: 'markdown' },
-    ...{ notebookPath: ['Parts'], sortOrder },
+    title,
+    content: title,
+    contentText: title,
+    contentFormat: 'markdown',
+    notebookPath: ['Parts'],
+    sortOrder,
   })
   const first = (await send({ notes: [note('1')], room: 3 })) as Filed & { notes: { sortOrder: number }[] }
   const order = first.notes[0]?.sortOrder ?? 0
@@ -78,7 +82,11 @@ test('an archive of a folder goes into that folder; notes without a folder get o
 
 test('a list whose answer got lost is sent again, and each note stands there once', async () => {
   const note = (title: string, id: string) => ({
-    ...{ id, title, content: title, contentText: title, contentFormat: 'markdown' },
+    id,
+    title,
+    content: title,
+    contentText: title,
+    contentFormat: 'markdown',
     notebookPath: ['Lost answers'],
   })
   const [one, two, three] = [randomUUID(), randomUUID(), randomUUID()]

@@ -84,7 +84,10 @@ export function splitNote(library: Library, reader: SplitReader, noteId: string,
     .toReversed()
     .map((chapter) =>
       insertNote(library, user, {
-        ...{ ...chapter, ...place, contentFormat, origin },
+        ...chapter,
+        ...place,
+        contentFormat,
+        origin,
         contentText: plainText(chapter.content),
       }),
     )

@@ -37,7 +37,11 @@ export const favoriteRoutes: RouteFamily = (app, services) => {
     }
     const received = archive
     const order = {
-      ...{ user, space, config, isDryRun: dryRun === '1', zone: timeZoneOf(request) },
+      user,
+      space,
+      config,
+      isDryRun: dryRun === '1',
+      zone: timeZoneOf(request),
       say: ({ en, zh }: { en: string; zh: string }) => (isChinese ? zh : en),
     }
     return longWork.start(user, (onProgress) => importFavorites(filing, received, order, onProgress))

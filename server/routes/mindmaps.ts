@@ -53,7 +53,10 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     const title = titleOf(input) ?? ''
     const root = { id: 'root', text: title, children: [] }
     const map = {
-      ...{ id: randomUUID(), userId: user.id, workspaceId: space.workspaceId, title },
+      id: randomUUID(),
+      userId: user.id,
+      workspaceId: space.workspaceId,
+      title,
       data: dataOf(input) ?? JSON.stringify({ root }),
       now: serverTimestamp(),
     }

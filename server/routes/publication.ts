@@ -252,7 +252,14 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     const allowDownload = library.access.mayDownload(guest.asker, note)
     const files = shareLinks.filesOf(id).filter((file) => allowDownload || isMedia(db, file))
     return {
-      ...{ id, notebookId: notebookId ?? '', title, content, contentText, contentFormat, version, updatedAt },
+      id,
+      notebookId: notebookId ?? '',
+      title,
+      content,
+      contentText,
+      contentFormat,
+      version,
+      updatedAt,
       allowDownload,
       allowComment: library.access.may(guest.asker, 'comment', note),
       accessUrls: attachments.signedAddresses(files, publications.scopeOf(guest.publication)),

@@ -47,8 +47,12 @@ export const storageRoutes: RouteFamily = (app, services) => {
       throw invalid('Please enter endpoint and bucket.', '请填写 Endpoint 和 Bucket')
     }
     return mover.configure({
-      ...{ enabled, endpoint, region: text('region') || 'auto', bucket: text('bucket') },
-      ...{ accessKeyId: text('accessKeyId'), prefix: text('prefix') },
+      enabled,
+      endpoint,
+      region: text('region') || 'auto',
+      bucket: text('bucket'),
+      accessKeyId: text('accessKeyId'),
+      prefix: text('prefix'),
       secretAccessKey: textOf(input, 'secretAccessKey') || undefined,
     })
   })

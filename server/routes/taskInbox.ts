@@ -44,7 +44,8 @@ export const taskInboxRoutes: RouteFamily = (app, services) => {
         captureSourceType: short('sourceType', 100) as 'manual' | null,
         captureSourceTitle: short('sourceTitle', 500),
         inboxAt: serverTimestamp(),
-        ...{ captureSourceId: short('sourceId', 500), captureExcerpt: short('excerpt', 8000) },
+        captureSourceId: short('sourceId', 500),
+        captureExcerpt: short('excerpt', 8000),
       }),
     )
     return { task: store.answer(id), count: count(user, space) }

@@ -7,8 +7,14 @@ import { realtimeClient } from './realtime'
 let asked: string[]
 let answer: (path: string) => Response | Promise<Response>
 const record = (name: string) => ({
-  ...{ schemaVersion: 1, workspaceId: 'personal', sharedNoteIds: ['a'], sharedNotebooks: [], preferences: {} },
-  ...{ notes: [], notebooks: [{ id: 'a', name }], tags: [] },
+  schemaVersion: 1,
+  workspaceId: 'personal',
+  sharedNoteIds: ['a'],
+  sharedNotebooks: [],
+  preferences: {},
+  notes: [],
+  notebooks: [{ id: 'a', name }],
+  tags: [],
 })
 const isRecord = (path: string) => path.startsWith('/user-preferences/mobile-bootstrap')
 

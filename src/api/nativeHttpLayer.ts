@@ -42,7 +42,10 @@ const nativeReads =
       const { name: errorName, message: errorMessage } = error as Error
       if (errorName === 'TimeoutError') restsUntil = Date.now() + restAfterTimeout
       console.warn('[android-http] native request failed; falling back to WebView fetch', {
-        ...{ method, url: url.href, errorName, errorMessage },
+        method,
+        url: url.href,
+        errorName,
+        errorMessage,
       })
       return next(input, init)
     }

@@ -52,8 +52,12 @@ export function optimisticOfflineWrite(
 }
 
 const emptyNote = (now: string) => ({
-  ...{ title: '', content: '', contentText: '' },
-  ...{ version: 1, createdAt: now, updatedAt: now },
+  title: '',
+  content: '',
+  contentText: '',
+  version: 1,
+  createdAt: now,
+  updatedAt: now,
 })
 
 async function updateLocalCopy(type: string, noteId: string, body: Partial<Note>, now: string): Promise<void> {

@@ -163,21 +163,22 @@ export function readNoteRow(row: NoteRow, { people, rights }: Pick<ListingPart, 
   const folderId = folder === 0 ? (parent?.slice('notebook:'.length) ?? null) : folder
   const [userId, creatorName] = people[person] ?? nobody
   return {
-    ...{
-      id,
-      title,
-      text,
-      textLength,
-      parent,
-      folderId,
-      contentFormat,
-      version,
-      createdAt,
-      updatedAt,
-      flags,
-      trashedAt,
-    },
-    ...{ sortOrder, userId, creatorName, rights: rights[held] as ListedRights },
+    id,
+    title,
+    text,
+    textLength,
+    parent,
+    folderId,
+    contentFormat,
+    version,
+    createdAt,
+    updatedAt,
+    flags,
+    trashedAt,
+    sortOrder,
+    userId,
+    creatorName,
+    rights: rights[held] as ListedRights,
   }
 }
 
@@ -186,7 +187,17 @@ function readFolderRow(row: FolderRow, { people, rights }: ListingPart): ListedF
   const [updatedAt, person, held] = rest
   const [userId] = people[person] ?? nobody
   return {
-    ...{ id, name, icon, parent, parentId, sortOrder, isExpanded, isPasswordProtected, createdAt, updatedAt, userId },
+    id,
+    name,
+    icon,
+    parent,
+    parentId,
+    sortOrder,
+    isExpanded,
+    isPasswordProtected,
+    createdAt,
+    updatedAt,
+    userId,
     rights: rights[held] as ListedRights,
   }
 }
@@ -232,10 +243,25 @@ export function noteItem(part: ListedPart, note: ListedNote): NoteListItem {
   if (known?.notebookId === notebookId && known.workspaceId === part.workspaceId) return known
   const { id, title, text, textLength, contentFormat, version, createdAt, updatedAt, trashedAt, sortOrder } = note
   const item: NoteListItem = {
-    ...{ id, userId: note.userId, notebookId, workspaceId: part.workspaceId, title, contentText: text, textLength },
-    ...{ contentFormat, version, createdAt, updatedAt, trashedAt, sortOrder, creatorName: note.creatorName },
-    ...{ isPinned: has(note, 'isPinned'), isFavorite: has(note, 'isFavorite'), isLocked: has(note, 'isLocked') },
-    ...{ isArchived: has(note, 'isArchived'), isTrashed: has(note, 'isTrashed') },
+    id,
+    userId: note.userId,
+    notebookId,
+    workspaceId: part.workspaceId,
+    title,
+    contentText: text,
+    textLength,
+    contentFormat,
+    version,
+    createdAt,
+    updatedAt,
+    trashedAt,
+    sortOrder,
+    creatorName: note.creatorName,
+    isPinned: has(note, 'isPinned'),
+    isFavorite: has(note, 'isFavorite'),
+    isLocked: has(note, 'isLocked'),
+    isArchived: has(note, 'isArchived'),
+    isTrashed: has(note, 'isTrashed'),
     ...note.rights.told,
   }
   items.set(note, item)
@@ -256,8 +282,17 @@ export function listedNotebooks([own]: readonly ListedPart[]): Notebook[] {
   return [...own.folders.values()]
     .sort((a, b) => compare(a.sortOrder, b.sortOrder) || compare(a.createdAt, b.createdAt) || compare(a.id, b.id))
     .map(({ id, userId, name, icon, sortOrder, createdAt, updatedAt, isPasswordProtected, parentId, rights }) => ({
-      ...{ id, userId, workspaceId: own.workspaceId, name, icon, parentId, sortOrder },
-      ...{ createdAt, updatedAt, isPasswordProtected, noteCount: counts.get(id) ?? 0 },
+      id,
+      userId,
+      workspaceId: own.workspaceId,
+      name,
+      icon,
+      parentId,
+      sortOrder,
+      createdAt,
+      updatedAt,
+      isPasswordProtected,
+      noteCount: counts.get(id) ?? 0,
       ...(rights.told.permission && { permission: rights.told.permission }),
     }))
 }

@@ -146,7 +146,12 @@ export function DailyRecordsHub() {
       </div>
       <div className="flex min-h-0 min-w-0 flex-1 flex-col">
         {view === 'moments' && (
-          <DiaryTimeline key={workspaceId} {...{ located, isWriting }} onOpenCalendar={() => show('calendar')} />
+          <DiaryTimeline
+            key={workspaceId}
+            located={located}
+            isWriting={isWriting}
+            onOpenCalendar={() => show('calendar')}
+          />
         )}
         {view === 'calendar' && (
           <MomentsCalendar

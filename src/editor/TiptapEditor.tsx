@@ -176,8 +176,16 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
   const context = useMemo(
     () =>
       editor && {
-        ...{ editor, session, note, editable, isGuest, onTagsChange },
-        ...{ isPhone, isCompact, isToolbarExpanded, setToolbarExpanded },
+        editor,
+        session,
+        note,
+        editable,
+        isGuest,
+        onTagsChange,
+        isPhone,
+        isCompact,
+        isToolbarExpanded,
+        setToolbarExpanded,
       },
     [editor, session, note, editable, isGuest, onTagsChange, isPhone, isCompact, isToolbarExpanded, setToolbarExpanded],
   )

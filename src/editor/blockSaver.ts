@@ -288,7 +288,10 @@ export class NoteSaver {
     const { version, updatedAt, content, contentText } = answer
     const stored: Note = {
       ...note,
-      ...{ content, contentText, version, updatedAt },
+      content,
+      contentText,
+      version,
+      updatedAt,
       title: answer.title || note.title,
       contentFormat: answer.contentFormat || note.contentFormat,
       notebookId: answer.notebookId ?? note.notebookId,

@@ -5,8 +5,16 @@ import { toast } from '@/shell/feedback'
 
 /** What the toolbars and menus of both editors leave out for guests: it needs an account. */
 const names = new Set<string>([
-  ...['insertImage', 'insertVideo', 'uploadLocalVideo', 'uploadAndInsertAttachment', 'quickCapture', 'image'],
-  ...['insertExistingAttachment', 'attachmentLibrary', 'aiAssistant', 'ai'],
+  'insertImage',
+  'insertVideo',
+  'uploadLocalVideo',
+  'uploadAndInsertAttachment',
+  'quickCapture',
+  'image',
+  'insertExistingAttachment',
+  'attachmentLibrary',
+  'aiAssistant',
+  'ai',
   ...JOURNAL_SLASH_ITEMS.map(({ id }) => id),
 ])
 

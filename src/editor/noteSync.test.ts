@@ -20,16 +20,17 @@ function open(note: Note = testNote(doc(p('a')))) {
   const title = { text: note.title, isComposing: false }
   const live: { editor: Editor | null } = { editor: null }
   const session = createEditorSession({
-    ...{
-      getEditor: () => live.editor,
-      getNote: () => note,
-      openNote: () => {},
-      saveNow: () => {},
-      isGuest: () => false,
-    },
+    getEditor: () => live.editor,
+    getNote: () => note,
+    openNote: () => {},
+    saveNow: () => {},
+    isGuest: () => false,
   })
   const editor = createEditor({
-    ...{ session, content: note.content, editable: true, onDocumentChange: () => sync.documentChanged() },
+    session,
+    content: note.content,
+    editable: true,
+    onDocumentChange: () => sync.documentChanged(),
   })
   live.editor = editor
   const emit = vi.fn<(update: EditorUpdate) => undefined | Promise<boolean>>((update) => {
@@ -37,7 +38,11 @@ function open(note: Note = testNote(doc(p('a')))) {
     return undefined
   })
   const sync: NoteSync = new NoteSync({
-    ...{ editor, note, emit, plainText: () => getEditorPlainText(editor), onDocumentReplaced: () => {} },
+    editor,
+    note,
+    emit,
+    plainText: () => getEditorPlainText(editor),
+    onDocumentReplaced: () => {},
     titleField: {
       read: () => title.text,
       write: (text) => {

@@ -15,7 +15,10 @@ function open(save: () => unknown = () => {}) {
   const state = { isComposing: false }
   const tell = (what: string) => told.push(`${what} ${Math.round((Date.now() - begun) / 100) / 10}`)
   const pace = new SavePace({
-    ...{ pause: 500, dom, isComposing: () => state.isComposing, keep: () => tell('keep') },
+    pause: 500,
+    dom,
+    isComposing: () => state.isComposing,
+    keep: () => tell('keep'),
     save() {
       tell('save')
       return save()

@@ -55,7 +55,11 @@ export function metadataFile({ imageStats, formatStats, ...archive }: ExportMeta
   return indented({
     ...about,
     exportedAt: new Date().toISOString(),
-    ...{ scope, rootNotebookId, rootNotebookName, totalNotes, notebooks },
+    scope,
+    rootNotebookId,
+    rootNotebookName,
+    totalNotes,
+    notebooks,
     imageStats: { ok: imageStats.ok, failed: imageStats.failed },
     formatStats,
     places: archive.places,
@@ -66,7 +70,9 @@ export function warningsFile({ scope, rootNotebookId, rootNotebookName }: Archiv
   return indented({
     ...about,
     generatedAt: new Date().toISOString(),
-    ...{ scope, rootNotebookId, rootNotebookName },
+    scope,
+    rootNotebookId,
+    rootNotebookName,
     summary: { ok: stats.ok, failed: stats.failed },
     failures: stats.failures,
     hint: '请检查：原始附件是否仍在（/api/attachments/<id>）、网络是否可用。导入到其它实例时可能出现这些图加载失败。',

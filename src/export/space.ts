@@ -58,8 +58,14 @@ export async function exportAllNotes(
       const { markdown, images } = noteToExportMarkdown(note, inlineImages ? null : folder)
       const { id, title, notebookName, createdAt, updatedAt, contentFormat } = note
       const record: ExportNoteRecord = {
-        ...{ id, title, notebookName, createdAt, updatedAt, contentFormat },
-        ...{ markdown: withBareAddresses(markdown), inlineAssets: images },
+        id,
+        title,
+        notebookName,
+        createdAt,
+        updatedAt,
+        contentFormat,
+        markdown: withBareAddresses(markdown),
+        inlineAssets: images,
       }
       texts.push(JSON.stringify(record), ',')
       size += markdown.length

@@ -184,8 +184,11 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
             disabled={isBusy}
             onToggle={(path) => select((entry) => entry.selected !== (pathOf(entry) === path))}
             rows={listed.map((entry) => ({
-              ...{ id: pathOf(entry), name: entry.fileName, place: props.placeOf(entry) },
-              ...{ size: formatImportFileSize(entry.size), selected: entry.selected },
+              id: pathOf(entry),
+              name: entry.fileName,
+              place: props.placeOf(entry),
+              size: formatImportFileSize(entry.size),
+              selected: entry.selected,
             }))}
           />
         </div>

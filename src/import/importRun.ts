@@ -116,7 +116,8 @@ export function createNoteStore(total: number, { notebookId, workspaceId = getCu
       }
     }
     const sent = notes.map(({ note, place }) => ({
-      ...{ ...note, id: note.id ?? takeId(note) },
+      ...note,
+      id: note.id ?? takeId(note),
       ...(start !== undefined && { sortOrder: start + place }),
     }))
     const room = start === undefined ? total : undefined

@@ -30,7 +30,9 @@ export async function importMarkdownAsNote({
     [
       {
         title: head?.title || heading || withoutEnding(file.name),
-        ...{ content, contentText, contentFormat },
+        content,
+        contentText,
+        contentFormat,
         createdAt: head?.createdAt,
         updatedAt: head?.updatedAt,
       },

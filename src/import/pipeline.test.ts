@@ -11,7 +11,11 @@ afterEach(() => vi.restoreAllMocks())
 
 const file = (path: string, text = '') =>
   ({
-    ...{ name: path.split('/').at(-1), size: text.length, lastModified: 1, webkitRelativePath: path, type: '' },
+    name: path.split('/').at(-1),
+    size: text.length,
+    lastModified: 1,
+    webkitRelativePath: path,
+    type: '',
     arrayBuffer: async () => new TextEncoder().encode(text).buffer,
   }) as unknown as File
 

@@ -148,7 +148,9 @@ export function MindMapPage() {
           <div className="min-h-0 flex-1 overflow-y-auto overscroll-contain">
             {list.maps || list.hasFailed ? (
               <MindMapListPanel
-                {...{ list, query, starredOnly }}
+                list={list}
+                query={query}
+                starredOnly={starredOnly}
                 openId={open?.map.id ?? null}
                 onOpen={show}
                 onClose={close}
@@ -269,7 +271,13 @@ function OpenMindMap({ open, saveState, isNarrow, isFullscreen, ...does }: OpenM
   return (
     <main ref={area} className="flex min-h-0 min-w-0 flex-1 flex-col">
       <MindMapHeader
-        {...{ editor, view, saveState, isFullscreen, isOutlineOpen, isMinimapShown, isSearchOpen }}
+        editor={editor}
+        view={view}
+        saveState={saveState}
+        isFullscreen={isFullscreen}
+        isOutlineOpen={isOutlineOpen}
+        isMinimapShown={isMinimapShown}
+        isSearchOpen={isSearchOpen}
         title={rootText || map.title}
         onOpenList={does.onOpenList}
         onFit={() => fit.current(true)}
@@ -280,7 +288,13 @@ function OpenMindMap({ open, saveState, isNarrow, isFullscreen, ...does }: OpenM
       {isSearchOpen && <NodeSearchBar editor={editor} onClose={closeSearch} />}
       <div className="relative flex min-h-0 flex-1">
         {isOutlineOpen && <MindMapOutline editor={editor} />}
-        <MindMapCanvas {...{ editor, view, isMinimapShown, isSpaceHeld, fit }} />
+        <MindMapCanvas
+          editor={editor}
+          view={view}
+          isMinimapShown={isMinimapShown}
+          isSpaceHeld={isSpaceHeld}
+          fit={fit}
+        />
       </div>
       <footer className="flex h-[30px] shrink-0 gap-3.5 overflow-hidden whitespace-nowrap border-line border-t px-5 text-2xs text-quaternary leading-[29px] max-md:hidden">
         {/* What has no room goes to a second line, which isn't seen. */}

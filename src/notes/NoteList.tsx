@@ -51,7 +51,12 @@ function NotesOfView() {
   const getState = useAppSnapshot()
   const { prefs } = useUserPreferences()
   const state = useAppValue(({ viewMode, selectedNotebookId, selectedTagIds, searchQuery, notebooks, isLoading }) => ({
-    ...{ viewMode, selectedNotebookId, selectedTagIds, searchQuery, notebooks, isLoading },
+    viewMode,
+    selectedNotebookId,
+    selectedTagIds,
+    searchQuery,
+    notebooks,
+    isLoading,
   }))
   const { viewMode, notebooks, searchQuery } = state
   const activeNoteId = useAppValue(

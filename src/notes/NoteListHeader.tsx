@@ -74,7 +74,13 @@ function ViewTitle() {
   const { t } = useTranslation()
   const view = useAppValue(
     ({ viewMode, notebooks, sharedNotebooks, selectedNotebookId, tags, selectedTagIds, searchQuery }) => ({
-      ...{ viewMode, notebooks, sharedNotebooks, selectedNotebookId, tags, selectedTagIds, searchQuery },
+      viewMode,
+      notebooks,
+      sharedNotebooks,
+      selectedNotebookId,
+      tags,
+      selectedTagIds,
+      searchQuery,
     }),
   )
   return <>{titleOf(view, t)}</>

@@ -42,12 +42,21 @@ export async function requestNotes(view: NoteListView): Promise<NoteListItem[]> 
 export function searchHitToListItem(hit: SearchHit): NoteListItem {
   const { id, notebookId, title, titleHtml, isPinned, isFavorite, updatedAt, matchedField } = hit
   return {
-    ...{ id, notebookId, title, titleHtml, isPinned, isFavorite, updatedAt, matchedField },
+    id,
+    notebookId,
+    title,
+    titleHtml,
+    isPinned,
+    isFavorite,
+    updatedAt,
+    matchedField,
     userId: hit.userId ?? '',
     workspaceId: hit.workspaceId ?? null,
     contentText: hit.snippetHtml ? stripHtmlTags(hit.snippetHtml) : (hit.snippet ?? ''),
     snippetHtml: hit.snippetHtml,
-    ...{ isArchived: 0, isTrashed: 0, isLocked: 0 },
+    isArchived: 0,
+    isTrashed: 0,
+    isLocked: 0,
     version: 0,
     createdAt: updatedAt,
   }

@@ -69,9 +69,17 @@ async function queueDraft(draft: NoteDraft): Promise<boolean> {
   if (kind !== 'send') return false
   const now = Date.now()
   const item: OfflineQueueItem = {
-    ...{ id: newQueueItemId(), type: 'updateNote', noteId, url: `/notes/${noteId}`, method: 'PUT' },
+    id: newQueueItemId(),
+    type: 'updateNote',
+    noteId,
+    url: `/notes/${noteId}`,
+    method: 'PUT',
     body: { ...text, contentFormat, version: baseVersion },
-    ...{ enqueuedAt: now, writtenAt: draft.savedAt, retryCount: 0, page, ancestry },
+    enqueuedAt: now,
+    writtenAt: draft.savedAt,
+    retryCount: 0,
+    page,
+    ancestry,
   }
   return changeQueue((queue) => addWrite(queue, item))
 }

@@ -77,7 +77,9 @@ export async function getAllNotesAsWritten(): Promise<LocalNote[]> {
   const write = (note: LocalNote, { body, writtenAt, enqueuedAt }: OfflineQueueItem): LocalNote => ({
     ...note,
     ...body,
-    ...{ id: note.id, version: note.version, content: note.content },
+    id: note.id,
+    version: note.version,
+    content: note.content,
     updatedAt: new Date(writtenAt ?? enqueuedAt).toISOString(),
   })
   return notes.map((note) => waiting.filter(({ noteId }) => noteId === note.id).reduce(write, note))

@@ -8,11 +8,20 @@ const row = (id: string, version = 1): NoteRow => [
   ...(['2026-01-01 00:00:00', '2026-01-01 00:00:00', 0, null, 0, 0, 0] as const),
 ]
 const answer = (mark: number, notes: NoteRow[], more: Partial<ListingAnswer> = {}, gone: string[] = []) => ({
-  ...{ mark, rights: 'r', isWhole: false, ...more },
+  mark,
+  rights: 'r',
+  isWhole: false,
+  ...more,
   parts: [
     {
-      ...{ userId: 'u1', workspaceId: null, looseFolder: 'u1', people: [['u1', 'Ada']], rights: [rights] },
-      ...{ folders: [], notes, gone },
+      userId: 'u1',
+      workspaceId: null,
+      looseFolder: 'u1',
+      people: [['u1', 'Ada']],
+      rights: [rights],
+      folders: [],
+      notes,
+      gone,
     },
   ],
 })

@@ -76,7 +76,9 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
         </>
       )}
       <PhoneMenu
-        {...{ note, view, isMoveListOpen }}
+        note={note}
+        view={view}
+        isMoveListOpen={isMoveListOpen}
         open={isMenuOpen}
         onOpenChange={openMenu}
         onMoveListChange={setMoveListOpen}

@@ -24,7 +24,12 @@ export function NoteBody({ note, controller, editable = controller.isEditable, .
   const searchQuery = useFoundWords(note.id)
   const isRichText = kind === 'tiptap' || kind === 'html-preview'
   const inputs = {
-    ...{ ref: editorRef, note, editable, onTagsChange, onTitlePause, onUpdate: handleUpdate },
+    ref: editorRef,
+    note,
+    editable,
+    onTagsChange,
+    onTitlePause,
+    onUpdate: handleUpdate,
     ...outline,
   }
   return (

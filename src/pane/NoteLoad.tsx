@@ -22,7 +22,8 @@ export function NoteLoad({ mode = 'page' }: { mode?: 'page' | 'overlay' }) {
 
   return (
     <NoteLoadingView
-      {...{ state, mode }}
+      state={state}
+      mode={mode}
       onRetry={() => void retryNoteLoad()}
       onBack={() => setMobileView('list')}
       loadingLabel={t('editor.noteLoading')}

@@ -50,7 +50,10 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
   useDeleteKey(!note.isLocked && !note.isTrashed && !controller.isOpenLocked, actions.askToTrash)
 
   const view = {
-    ...{ controller, actions, presence, isOutlineShown },
+    controller,
+    actions,
+    presence,
+    isOutlineShown,
     toggleOutline: () => (isPhone ? setPhoneOutlineOpen(true) : setOutlineOpen(!isOutlineOpen)),
   }
   // Under a finger the keyboard would cover what is just sliding in.
@@ -60,19 +63,27 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
   return (
     <div className="relative flex min-h-0 min-w-0 flex-1 animate-fade-in flex-col bg-bg">
       <Shown>
-        {isPhone ? <MobileHeader {...{ note, view, isCompact }} /> : <Toolbar note={note} view={view} />}
+        {isPhone ? <MobileHeader note={note} view={view} isCompact={isCompact} /> : <Toolbar note={note} view={view} />}
         {prefs.enableNoteTabs && !hasSplit && !isPhone && <NoteTabsBar />}
         {controller.isTextUnkept && (
           <p role="alert" className="shrink-0 bg-danger-muted px-5 py-2 text-danger max-md:px-4">
             {t('pane.textNotKept')}
           </p>
         )}
-        <NoteNotice {...{ note, controller, actions }} />
+        <NoteNotice note={note} controller={controller} actions={actions} />
         <div inert={isLeaving} className="@container relative flex min-h-0 flex-1">
-          <NoteBody {...{ note, controller, startAt }} onHeadingsChange={setHeadings} onEditorReady={takeScrollTo} />
+          <NoteBody
+            note={note}
+            controller={controller}
+            startAt={startAt}
+            onHeadingsChange={setHeadings}
+            onEditorReady={takeScrollTo}
+          />
           {isOutlineShown && (
             <NoteOutlinePanel
-              {...{ headings, width: outline.width, onSelect: goTo }}
+              headings={headings}
+              width={outline.width}
+              onSelect={goTo}
               onClose={() => setOutlineOpen(false)}
               onResizeStart={outline.startResize}
               onResetWidth={outline.resetWidth}
@@ -81,7 +92,8 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
         </div>
         {isPhone && (
           <PhoneOutline
-            {...{ headings, onSelect: goTo }}
+            headings={headings}
+            onSelect={goTo}
             open={isPhoneOutlineOpen}
             onClose={() => setPhoneOutlineOpen(false)}
           />

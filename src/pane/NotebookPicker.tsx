@@ -85,7 +85,13 @@ export function NotebookPickerRow({ notebook, depth, currentId, onSelect }: Note
       </div>
       {isExpanded &&
         notebook.children.map((child) => (
-          <NotebookPickerRow key={child.id} {...{ currentId, onSelect }} notebook={child} depth={depth + 1} />
+          <NotebookPickerRow
+            key={child.id}
+            currentId={currentId}
+            onSelect={onSelect}
+            notebook={child}
+            depth={depth + 1}
+          />
         ))}
     </>
   )

@@ -19,8 +19,17 @@ function copyBySelection(text: string): boolean {
   field.value = text
   field.readOnly = true
   Object.assign(field.style, {
-    ...{ position: 'fixed', top: '0', left: '0', width: '1px', height: '1px', padding: '0', border: 'none' },
-    ...{ outline: 'none', boxShadow: 'none', background: 'transparent', opacity: '0' },
+    position: 'fixed',
+    top: '0',
+    left: '0',
+    width: '1px',
+    height: '1px',
+    padding: '0',
+    border: 'none',
+    outline: 'none',
+    boxShadow: 'none',
+    background: 'transparent',
+    opacity: '0',
   })
   const before = document.activeElement
   try {

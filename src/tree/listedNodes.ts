@@ -40,9 +40,22 @@ function nodesOf(part: ListedPart): KnowledgeTreeNode[] {
     ...times
   } of part.folders.values()) {
     nodes.push({
-      ...{ id: `notebook:${id}`, parentId: place(parent), title: name, nodeType: 'folder', resourceType: 'notebook' },
-      ...{ resourceId: id, sortOrder, isExpanded, isPinned: 0, isFavorite: 0, isDeleted: 0, isPasswordProtected },
-      ...{ icon, childCount: 0, createdAt: isoTime(times.createdAt), updatedAt: isoTime(times.updatedAt) },
+      id: `notebook:${id}`,
+      parentId: place(parent),
+      title: name,
+      nodeType: 'folder',
+      resourceType: 'notebook',
+      resourceId: id,
+      sortOrder,
+      isExpanded,
+      isPinned: 0,
+      isFavorite: 0,
+      isDeleted: 0,
+      isPasswordProtected,
+      icon,
+      childCount: 0,
+      createdAt: isoTime(times.createdAt),
+      updatedAt: isoTime(times.updatedAt),
       access: { source: 'owner', capabilities: rights.folder },
     })
   }
@@ -50,11 +63,22 @@ function nodesOf(part: ListedPart): KnowledgeTreeNode[] {
     if (isTrashed(note)) continue
     const { id, title, sortOrder, isPinned, isFavorite, createdAt, updatedAt, contentFormat } = noteItem(part, note)
     nodes.push({
-      ...{ id: `note:${id}`, parentId: place(note.parent), title, resourceType: 'note', resourceId: id },
+      id: `note:${id}`,
+      parentId: place(note.parent),
+      title,
+      resourceType: 'note',
+      resourceId: id,
       nodeType: contentFormat === 'markdown' ? 'markdown' : 'note',
-      ...{ sortOrder: sortOrder ?? 0, isExpanded: isNoteExpanded(note), isPinned, isFavorite, isDeleted: 0 },
-      ...{ isPasswordProtected: 0, icon: '', childCount: 0 },
-      ...{ createdAt: isoTime(createdAt), updatedAt: isoTime(updatedAt) },
+      sortOrder: sortOrder ?? 0,
+      isExpanded: isNoteExpanded(note),
+      isPinned,
+      isFavorite,
+      isDeleted: 0,
+      isPasswordProtected: 0,
+      icon: '',
+      childCount: 0,
+      createdAt: isoTime(createdAt),
+      updatedAt: isoTime(updatedAt),
       access: { source: 'owner', capabilities: note.rights.note },
     })
   }

@@ -9,8 +9,13 @@ import { getTreeSortMode } from './treePrefs'
 
 /** All that is done with nodes is done by the server. */
 const nothing = {
-  ...{ canCreate: false, canEdit: false, canMove: false, canDelete: false },
-  ...{ canManageMembers: false, canReshare: false, canDownload: false },
+  canCreate: false,
+  canEdit: false,
+  canMove: false,
+  canDelete: false,
+  canManageMembers: false,
+  canReshare: false,
+  canDownload: false,
 }
 
 const isoTime = (time: unknown) => parseServerDate(time)?.toISOString() ?? ''
@@ -90,8 +95,17 @@ function folderNode(folder: Notebook, parentId: string | null): KnowledgeTreeNod
   const times = { createdAt: isoTime(folder.createdAt), updatedAt: isoTime(folder.updatedAt) }
   const kind = { nodeType: 'folder', resourceType: 'notebook', resourceId: id } as const
   return {
-    ...{ id: `notebook:${id}`, parentId, title: name, icon, sortOrder, childCount: 0, access },
-    ...{ ...plain, isPasswordProtected, ...kind, ...times },
+    id: `notebook:${id}`,
+    parentId,
+    title: name,
+    icon,
+    sortOrder,
+    childCount: 0,
+    access,
+    ...plain,
+    isPasswordProtected,
+    ...kind,
+    ...times,
   }
 }
 
@@ -101,7 +115,17 @@ export function noteNode(note: LocalNote, parentId: string | null): KnowledgeTre
   const nodeType = contentFormat === 'markdown' ? 'markdown' : 'note'
   const kind = { nodeType, resourceType: 'note', resourceId: id } as const
   return {
-    ...{ id: `note:${id}`, parentId, title, icon: '', sortOrder, childCount: 0, access },
-    ...{ ...plain, isPinned, isFavorite, ...kind, ...times },
+    id: `note:${id}`,
+    parentId,
+    title,
+    icon: '',
+    sortOrder,
+    childCount: 0,
+    access,
+    ...plain,
+    isPinned,
+    isFavorite,
+    ...kind,
+    ...times,
   }
 }

@@ -84,7 +84,7 @@ export function Tooltip({ content, side = 'bottom', children }: TooltipProps) {
         ...also('onBlur', hide),
       })}
       {anchor && (
-        <Bubble {...{ anchor, id, side }} onEnd={hide}>
+        <Bubble anchor={anchor} id={id} side={side} onEnd={hide}>
           {content}
         </Bubble>
       )}

@@ -156,8 +156,18 @@ function partOf(message: Json, kind: string, missing: number): FavoritePart {
 }
 
 const typeNames: Readonly<Record<number, string>> = {
-  ...{ 1: 'text', 2: 'image', 3: 'voice', 4: 'video', 5: 'link', 6: 'location', 7: 'music', 8: 'file' },
-  ...{ 14: 'chatHistory', 16: 'product', 18: 'note', 20: 'channels' },
+  1: 'text',
+  2: 'image',
+  3: 'voice',
+  4: 'video',
+  5: 'link',
+  6: 'location',
+  7: 'music',
+  8: 'file',
+  14: 'chatHistory',
+  16: 'product',
+  18: 'note',
+  20: 'channels',
 }
 const linkTypes: Readonly<Record<string, string>> = { link: 'link', music: 'music', finder: 'channels' }
 const typesInNotes = new Set(['3/text', '4/voice', '5/video', '6/link', '7/location'])

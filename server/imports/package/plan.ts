@@ -65,8 +65,17 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
   const conflicts: PackageConflictEntry[] = []
   const warnings: PackageWarning[] = []
   const counts = {
-    ...{ notebooks: 0, mergedNotebooks: 0, updatedNotebooks: 0, notes: 0, renamedNotes: 0, updatedNotes: 0 },
-    ...{ unchangedNotes: 0, localConflicts: 0, recreatedResources: 0, attachments: 0, tags: 0 },
+    notebooks: 0,
+    mergedNotebooks: 0,
+    updatedNotebooks: 0,
+    notes: 0,
+    renamedNotes: 0,
+    updatedNotes: 0,
+    unchangedNotes: 0,
+    localConflicts: 0,
+    recreatedResources: 0,
+    attachments: 0,
+    tags: 0,
   }
   const origins = mode === 'sync' ? findOrigins(library, opened, order) : new Map<string, Origin>()
   const created = new Set<NodeKey>()

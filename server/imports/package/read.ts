@@ -297,7 +297,13 @@ function notebookOf(input: Input): PackageNotebook {
   const [name, icon] = [textOf(input, 'name') || '—', textOf(input, 'icon') ?? '']
   const wasClosed = textOf(input, 'wasClosed')
   return {
-    ...{ id: textOf(input, 'id') ?? '', name, icon, parent: parentOf(input), sortOrder, createdAt, updatedAt },
+    id: textOf(input, 'id') ?? '',
+    name,
+    icon,
+    parent: parentOf(input),
+    sortOrder,
+    createdAt,
+    updatedAt,
     ...((wasClosed === 'password' || wasClosed === 'members') && { wasClosed }),
   }
 }
@@ -330,9 +336,21 @@ function noteOf(input: Input): PackageNote {
   const { isPinned = 0, isFavorite = 0, isLocked = 0, isArchived = 0 } = fields
   const tagIds = Array.isArray(input.tagIds) ? input.tagIds.filter(isUuid).map((id) => id.toLowerCase()) : []
   return {
-    ...{ id: textOf(input, 'id') ?? '', title, parent: parentOf(input), sortOrder, createdAt, updatedAt },
-    ...{ isPinned, isFavorite, isLocked, isArchived, icon: textOf(input, 'icon') ?? null, tagIds },
-    ...{ contentFormat, contentText, content },
+    id: textOf(input, 'id') ?? '',
+    title,
+    parent: parentOf(input),
+    sortOrder,
+    createdAt,
+    updatedAt,
+    isPinned,
+    isFavorite,
+    isLocked,
+    isArchived,
+    icon: textOf(input, 'icon') ?? null,
+    tagIds,
+    contentFormat,
+    contentText,
+    content,
   }
 }
 

@@ -229,8 +229,18 @@ function store(
     const { contentFormat, createdAt, updatedAt, isPinned, isFavorite, isLocked, isArchived } = note
     const text = textOf(note)
     insertNote(library, user, {
-      ...{ ...place, id, title: step.name, ...text, contentFormat, createdAt, updatedAt },
-      ...{ isPinned, isFavorite, isLocked, isArchived, isIndexedLater: true },
+      ...place,
+      id,
+      title: step.name,
+      ...text,
+      contentFormat,
+      createdAt,
+      updatedAt,
+      isPinned,
+      isFavorite,
+      isLocked,
+      isArchived,
+      isIndexedLater: true,
       sortOrder: note.sortOrder + shift,
       parent: folderAbove(step.parent),
     })

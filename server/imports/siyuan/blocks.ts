@@ -2,8 +2,15 @@ import { childrenOf, type SiyuanNode, textIn, typeOf } from './nodes'
 
 /** Blocks that links can lead to here. */
 const targets = new Set([
-  ...['NodeParagraph', 'NodeHeading', 'NodeListItem', 'NodeBlockquote', 'NodeCallout', 'NodeCodeBlock', 'NodeTable'],
-  ...['NodeVideo', 'NodeMathBlock'],
+  'NodeParagraph',
+  'NodeHeading',
+  'NodeListItem',
+  'NodeBlockquote',
+  'NodeCallout',
+  'NodeCodeBlock',
+  'NodeTable',
+  'NodeVideo',
+  'NodeMathBlock',
 ])
 
 /**

@@ -341,8 +341,19 @@ const olderMarks: Readonly<Record<string, string>> = {
 
 const inlineTypes = new Set([
   ...Object.keys(olderMarks),
-  ...['NodeText', 'NodeTextMark', 'NodeImage', 'NodeEmoji', 'NodeBackslash', 'NodeCodeSpan', 'NodeInlineMath'],
-  ...['NodeLink', 'NodeBlockRef', 'NodeTag', 'NodeHTMLEntity', 'NodeInlineHTML', 'NodeBr'],
+  'NodeText',
+  'NodeTextMark',
+  'NodeImage',
+  'NodeEmoji',
+  'NodeBackslash',
+  'NodeCodeSpan',
+  'NodeInlineMath',
+  'NodeLink',
+  'NodeBlockRef',
+  'NodeTag',
+  'NodeHTMLEntity',
+  'NodeInlineHTML',
+  'NodeBr',
 ])
 
 /** Code that is shown as a drawing may be escaped. */

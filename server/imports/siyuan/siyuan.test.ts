@@ -46,12 +46,16 @@ const [garden, seeds, tools] = ['20250102030405-abc1234', '20250102030406-abc123
 const text = (data: string) => ({ Type: 'NodeText', Data: data })
 const paragraph = (...children: object[]) => ({ Type: 'NodeParagraph', Children: children })
 const mark = (type: string, content: string, rest = {}) => ({
-  ...{ Type: 'NodeTextMark', TextMarkType: type, TextMarkTextContent: content },
+  Type: 'NodeTextMark',
+  TextMarkType: type,
+  TextMarkTextContent: content,
   ...rest,
 })
 const file = (id: string, title: string, children: object[], properties = {}) =>
   JSON.stringify({
-    ...{ ID: id, Spec: '2', Type: 'NodeDocument' },
+    ID: id,
+    Spec: '2',
+    Type: 'NodeDocument',
     Properties: { id, title, updated: '20250203040506', ...properties },
     Children: children,
   })
@@ -101,7 +105,9 @@ const notebook: ZipPart[] = [
         ListData: { Typ: 3 },
         Children: [
           {
-            ...{ Type: 'NodeListItem', ID: '20250102030408-item000', ListData: { Typ: 3 } },
+            Type: 'NodeListItem',
+            ID: '20250102030408-item000',
+            ListData: { Typ: 3 },
             Children: [
               { Type: 'NodeTaskListItemMarker', TaskListItemChecked: true },
               { ...paragraph(text('sow')), ID: '20250102030409-item001' },
@@ -190,7 +196,8 @@ test('some documents alone go into the chosen folder, as rich text', async () =>
         bytes: file(tools, 'Tools', [
           paragraph(text('a'), mark('em', 'b &lt; c')),
           {
-            ...{ Type: 'NodeList', ListData: { Typ: 1, Start: 3 } },
+            Type: 'NodeList',
+            ListData: { Typ: 1, Start: 3 },
             Children: [{ Type: 'NodeListItem', Children: [paragraph(text('third'))] }],
           },
         ]),

@@ -31,8 +31,12 @@ export function readNoteForAssistant(doc: Node, from: number, to: number): ReadN
     const selectedText = doc.textBetween(from, to, '\n')
     const asItStands = (text: string) => text
     return {
-      ...{ selectedText, fullText: '', textBefore, isReplaceable: true },
-      ...{ readable: asItStands, contentOf: () => undefined },
+      selectedText,
+      fullText: '',
+      textBefore,
+      isReplaceable: true,
+      readable: asItStands,
+      contentOf: () => undefined,
     }
   }
   const selected = from < to ? takePassage(doc, from, to) : undefined

@@ -15,7 +15,9 @@ export function useShownAtStart(): void {
   // Only they tell whether a password hides the note.
   const areNotebooksKnown = useAppValue((state) => state.notebooks.length + state.sharedNotebooks.length > 0)
   const open = useAppValue(({ activeNote, mobileView }) => ({
-    ...{ id: activeNote?.id, title: activeNote?.title, notebookId: activeNote?.notebookId },
+    id: activeNote?.id,
+    title: activeNote?.title,
+    notebookId: activeNote?.notebookId,
     isInFront: mobileView === 'editor',
   }))
 

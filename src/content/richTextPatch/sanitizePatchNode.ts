@@ -138,7 +138,11 @@ const pictureRules: Rules = {
 }
 
 const marks: Readonly<Record<string, Rules>> = {
-  ...{ bold: {}, italic: {}, underline: {}, strike: {}, code: {} },
+  bold: {},
+  italic: {},
+  underline: {},
+  strike: {},
+  code: {},
   link: {
     href: address,
     target: maybe(oneOf('_blank', '_self', '_parent', '_top')),

@@ -73,7 +73,12 @@ describe('the decision for a note', () => {
   it('counts Markdown lines by what they hold', () => {
     const content = '![a](/api/attachments/1)\n\n```js\nx\n```\n| a | b |\n|---|---|\n| 1 | 2 |'
     expect(decideEditorRuntime({ content, contentFormat: 'markdown' }).profile).toMatchObject({
-      ...{ lines: 8, topLevelBlocks: 7, imageCount: 1, attachmentCount: 1, codeBlockCount: 1, tableCount: 1 },
+      lines: 8,
+      topLevelBlocks: 7,
+      imageCount: 1,
+      attachmentCount: 1,
+      codeBlockCount: 1,
+      tableCount: 1,
     })
   })
 })

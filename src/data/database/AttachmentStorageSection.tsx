@@ -226,7 +226,11 @@ function CheckResult({ check }: { check: RemoteStorageCheck }) {
   const { t } = useTranslation()
   const { checked, total, exists, missing, errors } = check
   const figures = t('attachmentStorage.figures', {
-    ...{ checked, total, exists, missing: missing.length, errors: errors.length },
+    checked,
+    total,
+    exists,
+    missing: missing.length,
+    errors: errors.length,
   })
   const lines = [
     figures,

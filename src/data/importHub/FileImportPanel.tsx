@@ -178,7 +178,9 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
         : []),
     ])
     show({
-      ...{ phase: 'done', current: count, total: count },
+      phase: 'done',
+      current: count,
+      total: count,
       message: t('dataManager.importSuccessCount', { count }),
     })
     return count

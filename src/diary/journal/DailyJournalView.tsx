@@ -285,7 +285,7 @@ export function DailyJournalView(props: DailyJournalViewProps) {
         </div>
       </div>
       <aside className="shrink-0 divide-y divide-line border-line px-5 max-lg:border-t lg:w-80 lg:overflow-y-auto lg:border-l">
-        <MonthCard {...{ selectedDate, onDateChange }} label={formatMonth(selectedDate)} />
+        <MonthCard selectedDate={selectedDate} onDateChange={onDateChange} label={formatMonth(selectedDate)} />
         <section className="py-4">
           <h3 className="pb-2 font-semibold">{t('dailyRecords.overview')}</h3>
           <div className="grid grid-cols-2 gap-3">

@@ -5,8 +5,16 @@ import { isAllowedLinkHref } from '@/content/linkRule'
 
 const nothing = () => null
 const components: Components = {
-  ...{ script: nothing, style: nothing, iframe: nothing, object: nothing, embed: nothing, form: nothing },
-  ...{ input: nothing, textarea: nothing, select: nothing, button: nothing },
+  script: nothing,
+  style: nothing,
+  iframe: nothing,
+  object: nothing,
+  embed: nothing,
+  form: nothing,
+  input: nothing,
+  textarea: nothing,
+  select: nothing,
+  button: nothing,
   a: ({ href = '', children }) =>
     isAllowedLinkHref(href) ? (
       <a href={href} target="_blank" rel="noopener noreferrer nofollow">

@@ -56,7 +56,9 @@ export function VideoFeed({ workspaceId, range, onClose }: VideoFeedProps) {
 
   return (
     <MomentVideoFeed
-      {...{ items, index, onClose }}
+      items={items}
+      index={index}
+      onClose={onClose}
       hasMore={next.hasMore}
       loading={state === 'loading'}
       loadingMore={state === 'more'}

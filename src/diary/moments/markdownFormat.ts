@@ -31,8 +31,11 @@ export function applyDiaryMarkdownFormat(
     const inner = text.slice(start, end) || sample.inline
     const selectionStart = start + mark.length
     return {
-      ...{ from: start, to: end, insert: mark + inner + mark },
-      ...{ selectionStart, selectionEnd: selectionStart + inner.length },
+      from: start,
+      to: end,
+      insert: mark + inner + mark,
+      selectionStart,
+      selectionEnd: selectionStart + inner.length,
     }
   }
   const from = text.lastIndexOf('\n', start - 1) + 1

@@ -135,7 +135,9 @@ export function bodyOf({ text, mood, time, media, postedAt }: KeptMoment): Diary
   const hasWaited = postedAt !== undefined && Date.now() - postedAt > latest
   const createdAt = datetimeLocalToIso(time) ?? (hasWaited ? new Date(postedAt).toISOString() : undefined)
   return {
-    ...{ contentText: text.trim(), mood, media: files },
+    contentText: text.trim(),
+    mood,
+    media: files,
     images: files.filter(({ type }) => type === 'image').map(({ id }) => id),
     ...(createdAt && { createdAt }),
   }

@@ -34,8 +34,13 @@ export interface UnsentState {
 }
 
 export const emptyState: UnsentState = {
-  ...{ text: '', mood: '', time: '', items: [] },
-  ...{ isSending: false, isRestored: false, isUnkept: false },
+  text: '',
+  mood: '',
+  time: '',
+  items: [],
+  isSending: false,
+  isRestored: false,
+  isUnkept: false,
 }
 
 /** What somebody is writing, outside any component: uploads and the draft go on while they look at something else. */

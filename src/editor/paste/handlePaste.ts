@@ -132,7 +132,9 @@ function pasteText(
 
 function describe(text: string, html: string, rtf: string, files: readonly File[]): void {
   console.debug('[paste-diag]', {
-    ...{ text: text.length, html: html.length, rtf: rtf.length },
+    text: text.length,
+    html: html.length,
+    rtf: rtf.length,
     files: files.map(({ name, type, size }) => ({ name, type, size })),
   })
 }

@@ -9,9 +9,21 @@ export interface PastedImageStats {
 }
 
 const lateSources = [
-  ...['zoomfile', 'file', 'data-src', 'data-original', 'data-lazy-src', 'data-actualsrc', 'data-echo'],
-  ...['data-raw-src', 'data-original-src', 'data-src-large', 'data-src-hd', 'data-hires', 'data-full'],
-  ...['data-url', 'data-href'],
+  'zoomfile',
+  'file',
+  'data-src',
+  'data-original',
+  'data-lazy-src',
+  'data-actualsrc',
+  'data-echo',
+  'data-raw-src',
+  'data-original-src',
+  'data-src-large',
+  'data-src-hd',
+  'data-hires',
+  'data-full',
+  'data-url',
+  'data-href',
 ]
 
 /** Our own files need no origin. */

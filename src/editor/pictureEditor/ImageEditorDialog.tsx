@@ -246,7 +246,10 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
               {textAt && (
                 <TextBox
                   key={`${textAt.x}:${textAt.y}`}
-                  {...{ point: textAt, picture: size, pens, zoom: view.scale }}
+                  point={textAt}
+                  picture={size}
+                  pens={pens}
+                  zoom={view.scale}
                   onDone={writeText}
                   onClose={() => drawing.setTextAt(null)}
                 />
@@ -262,7 +265,9 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
         {tool && (
           <div className="flex min-h-9 items-center gap-2 overflow-x-auto px-1 pt-1 pb-2 [scrollbar-width:none]">
             <ToolOptions
-              {...{ tool, pens, hasCrop: crop !== null }}
+              tool={tool}
+              pens={pens}
+              hasCrop={crop !== null}
               onChange={setPens}
               onDropCrop={() => drawing.setCrop(null)}
               onApplyCrop={() => {
@@ -277,7 +282,9 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
             {turns.map(({ label, icon, operation }) => (
               <ImageEditorToolButton
                 key={label}
-                {...{ icon, label: t(`tiptap.${label}`), disabled: isBusy }}
+                icon={icon}
+                label={t(`tiptap.${label}`)}
+                disabled={isBusy}
                 onClick={() => {
                   choose(null)
                   add(operation)
@@ -288,7 +295,10 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
             {tools.map(({ tool: name, label, icon }) => (
               <ImageEditorToolButton
                 key={name}
-                {...{ icon, label: t(`tiptap.${label}`), disabled: isBusy, active: tool === name }}
+                icon={icon}
+                label={t(`tiptap.${label}`)}
+                disabled={isBusy}
+                active={tool === name}
                 onClick={() => choose(tool === name ? null : name)}
               />
             ))}

@@ -161,7 +161,15 @@ export function useDrawing({ stage, overlay, picture, tool, pens, isBusy, onDraw
   }
 
   return {
-    ...{ view, setView, isDrawing, crop, setCrop, textAt, setTextAt, cancelDraft, redraw },
+    view,
+    setView,
+    isDrawing,
+    crop,
+    setCrop,
+    textAt,
+    setTextAt,
+    cancelDraft,
+    redraw,
     handlers: { onPointerDown, onPointerMove, onPointerUp, onPointerCancel },
   }
 }

@@ -1,6 +1,17 @@
 const looks = [
-  ...['width', 'boxSizing', 'font', 'letterSpacing', 'wordBreak', 'overflowWrap', 'textTransform', 'tabSize'],
-  ...['paddingLeft', 'paddingRight', 'borderLeftWidth', 'borderRightWidth', 'borderStyle'],
+  'width',
+  'boxSizing',
+  'font',
+  'letterSpacing',
+  'wordBreak',
+  'overflowWrap',
+  'textTransform',
+  'tabSize',
+  'paddingLeft',
+  'paddingRight',
+  'borderLeftWidth',
+  'borderRightWidth',
+  'borderStyle',
 ] as const
 
 /** The text of a field, broken where the field breaks it. Nobody can be asked for that but a copy that has elements. */

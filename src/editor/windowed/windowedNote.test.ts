@@ -14,7 +14,10 @@ function setUp() {
   const sections = cutNote(note) ?? []
   const saved: EditorUpdate[] = []
   const host = {
-    ...{ getNote: () => note, onHeadings: vi.fn(), onFallback: vi.fn(), keep: vi.fn() },
+    getNote: () => note,
+    onHeadings: vi.fn(),
+    onFallback: vi.fn(),
+    keep: vi.fn(),
     save: (update: EditorUpdate) => void saved.push(update),
   }
   const windowed = new WindowedNote(sections, host)

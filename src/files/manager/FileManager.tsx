@@ -463,7 +463,8 @@ function Pages({ state }: { state: FileManagerState }) {
   if (pages === 1 && page === 1 && shown.total <= filePageSizes[0]) return null
   return (
     <Pager
-      {...{ page, pages }}
+      page={page}
+      pages={pages}
       text={t('files.page', { page, pages, total: shown.total })}
       busy={isLoading}
       onPage={state.goTo}

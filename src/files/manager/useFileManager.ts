@@ -59,7 +59,11 @@ export type FileManagerState = ReturnType<typeof useFileManager>
 /** Everything that the file manager knows and does; its components only draw. */
 export function useFileManager() {
   const [query, setQuery] = useState<Query>(() => ({
-    ...{ category: 'all', reference: 'all', sort: 'created_desc', q: '', page: 1 },
+    category: 'all',
+    reference: 'all',
+    sort: 'created_desc',
+    q: '',
+    page: 1,
     pageSize: loadFileManagerPageSize(),
   }))
   const [shown, setShown] = useState(nothing)
@@ -106,7 +110,9 @@ export function useFileManager() {
         ...((isMine || category === 'unreferenced') && { filter: category }),
         ...(isMine && reference !== 'all' && { myUploadsRef: reference }),
         ...(q && { q }),
-        ...{ sort, page, pageSize },
+        sort,
+        page,
+        pageSize,
       })
       keep(key, { items, total })
       if (!isLatest()) return
@@ -339,9 +345,34 @@ export function useFileManager() {
   const isPageSelected = pageIds.length > 0 && pageIds.every((id) => selectedIds.has(id))
 
   return {
-    ...{ query, shown, load, stats, reclaimable, folders, search, view, grouping, collapsed, isHost, openId },
-    ...{ isSelecting, selectedIds, isPageSelected, busy, copiedId, downloadingId, onFile },
-    ...{ setSearch, setView, setOpenId, choose, uploadFiles, deleteSelected, cleanUp, loadFolders, removeShown },
+    query,
+    shown,
+    load,
+    stats,
+    reclaimable,
+    folders,
+    search,
+    view,
+    grouping,
+    collapsed,
+    isHost,
+    openId,
+    isSelecting,
+    selectedIds,
+    isPageSelected,
+    busy,
+    copiedId,
+    downloadingId,
+    onFile,
+    setSearch,
+    setView,
+    setOpenId,
+    choose,
+    uploadFiles,
+    deleteSelected,
+    cleanUp,
+    loadFolders,
+    removeShown,
     selectedHere: pageIds.filter((id) => selectedIds.has(id)).length,
     pages: Math.max(1, Math.ceil(shown.total / query.pageSize)),
     retry: loadPage,

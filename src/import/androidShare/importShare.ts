@@ -137,7 +137,9 @@ async function openNewNote(
     title: titleOf(payload, title),
     notebookId,
     workspaceId: workspaceId === personalWorkspace ? null : workspaceId,
-    ...{ content: '', contentText: '', contentFormat: 'markdown' },
+    content: '',
+    contentText: '',
+    contentFormat: 'markdown',
   })
   progress.newNote = { id, notebookId }
   keepProgress()

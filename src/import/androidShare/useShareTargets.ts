@@ -101,9 +101,17 @@ export function useShareTargets(payloadId: string, kind: ShareTarget['kind']) {
 
   return {
     isLoading: areSpacesLoading || areNotebooksLoading,
-    ...{ workspaces, workspaceId, setWorkspaceId },
-    ...{ folders, folderId, setFolderId },
-    ...{ notebooks, notebookId, setNotebookId },
-    ...{ notes, noteId, setNoteId },
+    workspaces,
+    workspaceId,
+    setWorkspaceId,
+    folders,
+    folderId,
+    setFolderId,
+    notebooks,
+    notebookId,
+    setNotebookId,
+    notes,
+    noteId,
+    setNoteId,
   }
 }

@@ -70,7 +70,10 @@ test('the script goes through all folders, and on where a list shows only a part
   // biome-ignore lint/security/noGlobalEval: this is what a console does
   await globalThis.eval(extractionScript('iCloud'))
   expect(JSON.parse(copied).map((note: PastedMemo) => `${note.folder}: ${note.title}`)).toEqual([
-    ...['Home: Milk', 'Home: Boat', 'Home: Rent'],
-    ...['Work: Plan', 'Work: Desk'],
+    'Home: Milk',
+    'Home: Boat',
+    'Home: Rent',
+    'Work: Plan',
+    'Work: Desk',
   ])
 })

@@ -67,8 +67,16 @@ export function importObsidianVault(scan: VaultScan, options: VaultImportOptions
 
 async function run(scan: VaultScan, { rootName, contentFormat, onProgress, earlier }: VaultImportOptions) {
   const result: VaultImportResult = {
-    ...{ noteCount: 0, attachmentCount: 0, errors: [], warnings: [], stored: [], arrived: [], shown: [] },
-    ...{ missingReferences: [], ambiguousReferences: [], leftOut: [] },
+    noteCount: 0,
+    attachmentCount: 0,
+    errors: [],
+    warnings: [],
+    stored: [],
+    arrived: [],
+    shown: [],
+    missingReferences: [],
+    ambiguousReferences: [],
+    leftOut: [],
   }
   const { errors } = result
   const root = sanitizeVaultFolderName(rootName || scan.rootFolderName || defaultVaultName)
@@ -116,8 +124,11 @@ async function run(scan: VaultScan, { rootName, contentFormat, onProgress, earli
       return { content, contentText, contentFormat }
     }
     const note: ImportNote = {
-      ...{ id: ids.take(vaultPath), title: vaultNoteTitle(text, noteName(entry)), ...convert(noteAddresses) },
-      ...{ notebookPath, notebookName: notebookPath.at(-1) },
+      id: ids.take(vaultPath),
+      title: vaultNoteTitle(text, noteName(entry)),
+      ...convert(noteAddresses),
+      notebookPath,
+      notebookName: notebookPath.at(-1),
       updatedAt: entry.lastModified ? new Date(entry.lastModified).toISOString() : undefined,
     }
 

@@ -9,7 +9,10 @@ import { buildAttachmentIndex, collectVaultReferences, resolveVaultLink, rewrite
 startI18n()
 
 const file = (path: string, text = '', size = text.length): VaultFile => ({
-  ...{ name: path.split('/').at(-1) ?? '', size, lastModified: 1_700_000_000_000, webkitRelativePath: path },
+  name: path.split('/').at(-1) ?? '',
+  size,
+  lastModified: 1_700_000_000_000,
+  webkitRelativePath: path,
   unpack: async () => ({ type: '', arrayBuffer: async () => new TextEncoder().encode(text).buffer }) as Blob,
 })
 const indexOf = (...paths: string[]) =>

@@ -27,7 +27,10 @@ export async function importPackage(
 ): Promise<PackageImportPreview | undefined> {
   const send = (dryRun: boolean, strategy: PackageImportStrategy, members?: PermissionMappingAnswer) =>
     api.packageImports.send(file, {
-      ...{ ...members, dryRun, strategy, workspaceId },
+      ...members,
+      dryRun,
+      strategy,
+      workspaceId,
       targetNotebookId: strategy === 'sync' ? undefined : targetNotebookId,
     })
   const loadPreview = (strategy: PackageImportStrategy) => send(true, strategy)

@@ -105,8 +105,17 @@ export function useImportHistory(isOpen: boolean, initialBatchId: string) {
   }, [isOpen, initialBatchId])
 
   return {
-    ...{ items, selectedId, details, isListLoading, isDetailLoading, isUndoing, error, undoConflicts },
-    ...{ refresh: () => refresh(selectedId), select, undo },
+    items,
+    selectedId,
+    details,
+    isListLoading,
+    isDetailLoading,
+    isUndoing,
+    error,
+    undoConflicts,
+    refresh: () => refresh(selectedId),
+    select,
+    undo,
   }
 }
 

@@ -58,7 +58,11 @@ export async function readMarkdownFromZipWithMeta(file: File): Promise<ZipImport
   if (isOwnPackage(manifest)) {
     const title = file.name.replace(/(?:\.sorna)?\.zip$/i, '') || t('importedNotes.sornaPackage')
     const record: ImportFileRecord = {
-      ...{ name: file.name, title, size: file.size, selected: true, source: 'sorna-package' },
+      name: file.name,
+      title,
+      size: file.size,
+      selected: true,
+      source: 'sorna-package',
       read: async () => '',
       __sornaRoundTripPackage: file,
     }

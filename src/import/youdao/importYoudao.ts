@@ -115,7 +115,10 @@ async function run(
       {
         place,
         note: {
-          ...{ title, contentText: title, contentFormat: 'tiptap-json', ...folderOf(entry, root) },
+          title,
+          contentText: title,
+          contentFormat: 'tiptap-json',
+          ...folderOf(entry, root),
           content: htmlToDocumentJson(t('youdaoImport.pUploadingP', { name })),
         },
       },
@@ -166,7 +169,10 @@ function attachmentCardHtml(fileName: string, url: string, size: number): string
 async function convert({ kind, fileName, file }: YoudaoScanEntry): Promise<ImportNote> {
   const title = stripFileExtension(fileName)
   const noteOf = (content: string, name = title): ImportNote => ({
-    ...{ title: name, content, contentText: documentPlainText(content), contentFormat: 'tiptap-json' },
+    title: name,
+    content,
+    contentText: documentPlainText(content),
+    contentFormat: 'tiptap-json',
   })
   if (kind === 'note-docx') {
     const empty = t('youdaoImport.pDocumentEmptyP')

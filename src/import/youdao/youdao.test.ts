@@ -21,7 +21,13 @@ it('sorts an export by names', () => {
   const names = ['.DS_Store', '._x.md', '导出失败文档解决方案(1).TXT', 'my-bookmarks.htm', 'a.b.md', 'p.PNG', 'x.bin']
   const { entries, stats } = scanYoudaoExport(names.map((name) => file(`有道/旅行: 2024/.../${name}`)))
   expect(entries.map(({ kind }) => kind)).toEqual([
-    ...['skipped', 'skipped', 'note-failure-notice', 'note-bookmark', 'note-md', 'image', 'attachment'],
+    'skipped',
+    'skipped',
+    'note-failure-notice',
+    'note-bookmark',
+    'note-md',
+    'image',
+    'attachment',
   ])
   expect(stats).toEqual({ notes: 3, attachments: 2, totalBytes: 5 })
   expect(entries[4]?.notebookPath).toEqual(['有道', '旅行 2024'])
@@ -61,7 +67,9 @@ it('brings texts and files, and leaves no note without its file', async () => {
   ])
   const result = await importYoudaoExport(scan, { rootName: ' ' })
   expect(result).toEqual({
-    ...{ noteCount: 2, attachmentCount: 1, errors: ['有道/report.pdf: too large'] },
+    noteCount: 2,
+    attachmentCount: 1,
+    errors: ['有道/report.pdf: too large'],
     stored: ['有道/a.md', '有道/旅行/photo.png'],
   })
   expect(sent[0]?.content).toContain('pics/a.png')

@@ -72,7 +72,10 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
     },
   }))
   const current = useNoteView(inputs, {
-    ...{ host, title, listeners, manner },
+    host,
+    title,
+    listeners,
+    manner,
     onCounts: (counts) => setWords(counts.words),
     onTextSettled: (text) => setCharacters(text.length),
     onShared: setShared,
@@ -124,7 +127,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
         </LargeNoteBanner>
       )}
       <div className="flex-none px-6 pt-5 pb-2 max-md:px-[18px] max-md:pt-3">
-        <NoteHead {...{ inputs, title, current, isCompact }} />
+        <NoteHead inputs={inputs} title={title} current={current} isCompact={isCompact} />
       </div>
       <div
         className={clsx(

@@ -35,7 +35,9 @@ function open(content: string) {
   const onHeadingsChange = vi.fn()
   const draw = (note: Note) => (
     <MarkdownEditorOfSize
-      {...{ ref, note, onHeadingsChange }}
+      ref={ref}
+      note={note}
+      onHeadingsChange={onHeadingsChange}
       editable
       isGuest
       onUpdate={(update) => void updates.push(update)}

@@ -97,7 +97,7 @@ function decoded(text: unknown): string | null {
 function Picture({ node: _, src, alt = '', title, width, ...rest }: Props<'img'>) {
   if (typeof src !== 'string' || !src) return null
   if (alt.startsWith(videoAlt)) return <VideoFigure src={src} name={alt.slice(videoAlt.length)} />
-  return <PreviewImage {...{ src, alt, title, attributes: rest }} width={Number(width) || undefined} />
+  return <PreviewImage src={src} alt={alt} title={title} attributes={rest} width={Number(width) || undefined} />
 }
 
 function Span({ node, ...rest }: Props<'span'>) {

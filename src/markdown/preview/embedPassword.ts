@@ -1,8 +1,17 @@
 /** Authors write passwords and extraction codes into the addresses of embedded pages: how they are found and filled in. */
 
 const keys = new Set([
-  ...['password', 'passwd', 'pass', 'pwd', 'passcode', 'accesscode', 'access_code'],
-  ...['extractcode', 'extract_code', 'code', '提取码'],
+  'password',
+  'passwd',
+  'pass',
+  'pwd',
+  'passcode',
+  'accesscode',
+  'access_code',
+  'extractcode',
+  'extract_code',
+  'code',
+  '提取码',
 ])
 
 const written =

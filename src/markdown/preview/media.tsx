@@ -32,7 +32,8 @@ export function PreviewImage({ src, alt, title, width, attributes }: PreviewImag
       src={url}
       alt={alt}
       title={title}
-      {...{ width, attributes }}
+      width={width}
+      attributes={attributes}
       loading="lazy"
       onError={() => setFailed(url)}
       // A picture in a link opens what the link names.

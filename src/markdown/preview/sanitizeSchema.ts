@@ -18,7 +18,17 @@ export const previewSchema: Options = {
   clobber: [],
   tagNames: [
     ...(defaultSchema.tagNames ?? []),
-    ...['iframe', 'details', 'summary', 'mark', 'kbd', 'u', 'sup', 'sub', 'video', 'audio', 'source'],
+    'iframe',
+    'details',
+    'summary',
+    'mark',
+    'kbd',
+    'u',
+    'sup',
+    'sub',
+    'video',
+    'audio',
+    'source',
   ],
   attributes: {
     ...defaultSchema.attributes,

@@ -196,7 +196,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
             { source: 'max-w-[768px]', live: 'max-w-[768px]', preview: 'max-w-[860px]', split: '' }[viewMode],
           )}
         >
-          <NoteHead {...{ inputs, title, current, isCompact }} />
+          <NoteHead inputs={inputs} title={title} current={current} isCompact={isCompact} />
         </div>
         <div ref={area} className={clsx('flex flex-1', !isOneSheet && 'min-h-0', isSplit && 'border-t')}>
           <div

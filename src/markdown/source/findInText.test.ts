@@ -11,7 +11,12 @@ it('finds and replaces nothing that nobody sees', () => {
   const marker = '^blk_11111111-1111-4111-8111-111111111111'
   const source = localTextSource(`1 one ${marker}\n\n1 two`)
   const view = createMarkdownView({
-    ...{ parent: document.body, source, editable: true, dark: false, placeholder: '', extensions: [] },
+    parent: document.body,
+    source,
+    editable: true,
+    dark: false,
+    placeholder: '',
+    extensions: [],
   })
   openSearchPanel(view)
   view.dispatch({ effects: setSearchQuery.of(new SearchQuery({ search: '1', replace: '2' })) })
@@ -25,7 +30,12 @@ it('finds and replaces nothing that nobody sees', () => {
 function openPanel(editable = true) {
   const source = localTextSource('one word, two words')
   const view = createMarkdownView({
-    ...{ parent: document.body, source, editable, dark: false, placeholder: '', extensions: [] },
+    parent: document.body,
+    source,
+    editable,
+    dark: false,
+    placeholder: '',
+    extensions: [],
   })
   openSearchPanel(view)
   const [find, replacement] = view.dom.querySelectorAll('input')

@@ -3,7 +3,11 @@ import { createMarkdownView, localTextSource } from './createView'
 
 it('the key that opens the shortcut help hides nothing, and Tab indents once somebody is at work', () => {
   const view = createMarkdownView({
-    ...{ parent: document.body, source: localTextSource('a line'), editable: true, dark: false, placeholder: '' },
+    parent: document.body,
+    source: localTextSource('a line'),
+    editable: true,
+    dark: false,
+    placeholder: '',
     extensions: [],
   })
   onTestFinished(() => view.destroy())

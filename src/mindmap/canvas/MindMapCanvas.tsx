@@ -49,7 +49,9 @@ export function MindMapCanvas({ editor, view, isMinimapShown, isSpaceHeld, fit }
   const [dropTarget, setDropTarget] = useState<string | null>(null)
 
   const { marquee, isPanning, handlers } = useCanvasGestures({
-    ...{ canvas, view, isSpaceHeld },
+    canvas,
+    view,
+    isSpaceHeld,
     onFrame: (frame) => editor.run(act.select(...(frame ? nodesIn(frame) : []))),
   })
   const nodesIn = (frame: Box) =>

@@ -68,8 +68,16 @@ export const MindMapLines = memo(function MindMapLines({ layout, relations = [],
         return (
           <g key={id}>
             <rect
-              {...{ x: minX, y: minY, width, height, rx: 8, fill: color, fillOpacity: 16 / 255 }}
-              {...{ stroke: color, strokeWidth: 2, strokeDasharray: '8 4' }}
+              x={minX}
+              y={minY}
+              width={width}
+              height={height}
+              rx={8}
+              fill={color}
+              fillOpacity={16 / 255}
+              stroke={color}
+              strokeWidth={2}
+              strokeDasharray={'8 4'}
             />
             {label && (
               <text x={minX + 8} y={minY - 4} fontSize="11" fill={color}>

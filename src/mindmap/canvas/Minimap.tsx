@@ -36,7 +36,7 @@ export function Minimap({ layout, view }: { layout: MindMapLayoutResult; view: C
       onClick={goTo}
     >
       <Miniature layout={layout} />
-      <rect {...{ x, y, width: w, height: h, rx: 3 }} fill="#6366f10f" stroke="#6366f199" {...thin} />
+      <rect x={x} y={y} width={w} height={h} rx={3} fill="#6366f10f" stroke="#6366f199" {...thin} />
     </svg>
   )
 }
@@ -58,7 +58,11 @@ const Miniature = memo(function Miniature({ layout }: { layout: MindMapLayoutRes
       {layout.nodes.map(({ id, x, y, width, height, depth }) => (
         <rect
           key={id}
-          {...{ x, y, width, height, rx: 4 }}
+          x={x}
+          y={y}
+          width={width}
+          height={height}
+          rx={4}
           fill={depth === 0 ? '#6366f1' : `var(--mindmap-${Math.min(depth, 3)})`}
           stroke={depth === 0 ? '#6366f1' : 'var(--mindmap-line)'}
           {...thin}

@@ -204,7 +204,9 @@ export const pasteNode: Operation = (state) => {
   if (topmostNodes(root, new Set([node.id])).length === 0) return { clipboard: null }
   return {
     ...withRoot(state, moveNodesUnder(root, targetId, [node.id])),
-    ...{ selection: [node.id], clipboard: null, notice },
+    selection: [node.id],
+    clipboard: null,
+    notice,
   }
 }
 

@@ -41,8 +41,15 @@ export type Operation = (state: EditorState) => Change | null
 
 export function openState(document: MindMapDocument): EditorState {
   return {
-    ...{ document, selection: [], editingId: null, clipboard: null, relation: null },
-    ...{ focusId: null, search: null, past: [], future: [] },
+    document,
+    selection: [],
+    editingId: null,
+    clipboard: null,
+    relation: null,
+    focusId: null,
+    search: null,
+    past: [],
+    future: [],
   }
 }
 

@@ -38,15 +38,22 @@ export function buildMindMapSvg(document: MindMapDocument): MindMapPicture {
       : { fill: 'transparent', stroke: 'none', 'stroke-width': 0 }
     lines.push(`  ${tag('rect', { x, y, width: w, height: h, rx: 8, ...box })}/>`)
     const words = {
-      ...{ x: x + 12, y: y + h / 2, 'dominant-baseline': 'central' },
-      ...{ 'font-family': 'system-ui,-apple-system,sans-serif', 'font-size': depth === 0 ? 14 : 13 },
-      ...{ 'font-weight': depth === 0 ? 700 : 500, fill: isBoxed ? color : '#374151' },
+      x: x + 12,
+      y: y + h / 2,
+      'dominant-baseline': 'central',
+      'font-family': 'system-ui,-apple-system,sans-serif',
+      'font-size': depth === 0 ? 14 : 13,
+      'font-weight': depth === 0 ? 700 : 500,
+      fill: isBoxed ? color : '#374151',
     }
     lines.push(`  ${tag('text', words)}>${escapeXml(text)}</text>`)
   }
   const page = {
-    ...{ xmlns: 'http://www.w3.org/2000/svg', width, height },
-    ...{ viewBox: [minX, minY, width, height].join(' '), style: 'background:#fff' },
+    xmlns: 'http://www.w3.org/2000/svg',
+    width,
+    height,
+    viewBox: [minX, minY, width, height].join(' '),
+    style: 'background:#fff',
   }
   return { svgContent: [`${tag('svg', page)}>`, ...lines, '</svg>'].join('\n'), width, height }
 }

@@ -54,7 +54,16 @@ export function buildMindMapLayoutNode(
   const { id, text } = data
   const collapsed = data.collapsed === true
   const node: MindMapLayoutNode = {
-    ...{ id, text, x: 0, y: 0, ...mindMapNodeSize(data), depth, collapsed, children: [], parent, data },
+    id,
+    text,
+    x: 0,
+    y: 0,
+    ...mindMapNodeSize(data),
+    depth,
+    collapsed,
+    children: [],
+    parent,
+    data,
     subtreeHeight: 0,
   }
   if (!collapsed) node.children = data.children.map((child) => buildMindMapLayoutNode(child, depth + 1, node))

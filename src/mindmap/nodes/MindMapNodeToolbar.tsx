@@ -45,7 +45,7 @@ export function MindMapNodeToolbar({ editor, view, node, layout }: MindMapNodeTo
   const rootId = useEditor(editor, (state) => state.document.root.id)
   const add = (operation: typeof act.addChildNode) => editor.run(operation(node.id, t('mindMap.newNode')))
   return (
-    <Floating {...{ view, node, layout }}>
+    <Floating view={view} node={node} layout={layout}>
       <ToolButton label={t('mindMap.addChild')} icon={<Plus />} isFirst onClick={() => add(act.addChildNode)} />
       {!isTop && (
         <ToolButton label={t('mindMap.addSibling')} icon={<ListPlus />} onClick={() => add(act.addSiblingNode)} />
@@ -66,7 +66,7 @@ export function MindMapNodeToolbar({ editor, view, node, layout }: MindMapNodeTo
 export function SeveralNodesBar({ editor, view, node, layout }: MindMapNodeToolbarProps) {
   const { t } = useTranslation()
   return (
-    <Floating {...{ view, node, layout }}>
+    <Floating view={view} node={node} layout={layout}>
       <ToolButton
         label={t('mindMap.addBoundary')}
         icon={<SquareDashed />}

@@ -71,7 +71,10 @@ function NodeView(props: MindMapNodeViewProps) {
         data-rich={isRich || undefined}
         className="mindmap-node"
         style={{
-          ...{ left: x, top: y, width, height },
+          left: x,
+          top: y,
+          width,
+          height,
           ...(style && { backgroundColor: style.bg, color: style.color, borderColor: style.border }),
         }}
         draggable={canWrite && !isEditing}

@@ -91,7 +91,10 @@ async function updateConflictCopy({ copy }: OfflineQueueItem, local: LocalSide):
     const { contentText, contentFormat = stored.contentFormat } = local
     return await api.updateNoteConfirmed(copy.id, {
       title: conflictCopyTitle(local.title, new Date()),
-      ...{ content: local.content, contentText, contentFormat, version: stored.version },
+      content: local.content,
+      contentText,
+      contentFormat,
+      version: stored.version,
     })
   } catch (error) {
     const { status } = error as { status?: number }

@@ -39,8 +39,10 @@ export const noAttachments = {
 }
 
 export const noProgress = {
-  ...{ scopeKey: null, scopeLabel: null },
-  ...{ completedNotes: 0, totalNotes: 0 },
+  scopeKey: null,
+  scopeLabel: null,
+  completedNotes: 0,
+  totalNotes: 0,
   ...noAttachments,
   lastError: null,
 }

@@ -223,8 +223,16 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
   )
   return {
     ...operations,
-    ...{ note, editorRef, openNote, isReadOnly, isWritable, isOpenLocked, isHtml, isHtmlView },
-    ...{ convertFormat, toggleHtmlView },
+    note,
+    editorRef,
+    openNote,
+    isReadOnly,
+    isWritable,
+    isOpenLocked,
+    isHtml,
+    isHtmlView,
+    convertFormat,
+    toggleHtmlView,
     isEditable: mayWrite && !flags.isConverting && !flags.isCheckingDraft && !flags.isReadingCopy,
     mayJoin,
     isShared: flags.isShared,

@@ -26,8 +26,17 @@ import { allSessions, endStatus, type NoteSession, type StoreAccess, takeSnapsho
  */
 
 const rowFields = [
-  ...['title', 'contentText', 'updatedAt', 'version', 'isPinned', 'isFavorite', 'isLocked', 'isTrashed'],
-  ...['notebookId', 'workspaceId', 'contentFormat'],
+  'title',
+  'contentText',
+  'updatedAt',
+  'version',
+  'isPinned',
+  'isFavorite',
+  'isLocked',
+  'isTrashed',
+  'notebookId',
+  'workspaceId',
+  'contentFormat',
 ] as const
 const tabFields = ['title', 'updatedAt', 'contentFormat', 'isLocked', 'isTrashed', 'notebookId'] as const
 const placeAndFlags = ['isPinned', 'isFavorite', 'isLocked', 'isTrashed', 'notebookId', 'workspaceId'] as const

@@ -118,7 +118,13 @@ export function VersionHistoryPanel(props: VersionHistoryPanelProps) {
       <div className="flex min-h-0 flex-1 max-md:flex-col">
         <VersionList ref={listRef} list={list} selectedId={selected?.version.id} onSelect={select} />
         {list.total === 0 ? null : selected ? (
-          <Preview key={selected.version.id} {...props} {...selected} {...{ isRestoring, setRestoring }} />
+          <Preview
+            key={selected.version.id}
+            {...props}
+            {...selected}
+            isRestoring={isRestoring}
+            setRestoring={setRestoring}
+          />
         ) : (
           <p className="grid min-h-0 flex-1 place-items-center bg-bg p-6 text-center text-tertiary">
             {t('versions.selectHint')}

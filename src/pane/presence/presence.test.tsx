@@ -8,7 +8,10 @@ import { useNotePresence } from './useNotePresence'
 beforeAll(() => startI18n())
 
 const user = (name: string, fields: Partial<PresenceUser> = {}): PresenceUser => ({
-  ...{ userId: name, username: name, connectionId: `${name}-page`, editing: false },
+  userId: name,
+  username: name,
+  connectionId: `${name}-page`,
+  editing: false,
   ...fields,
 })
 
@@ -16,12 +19,12 @@ it('shows everybody else once, and those who write first', () => {
   localStorage.setItem('sorna-self-userid', 'me')
   const { result } = renderHook(() => useNotePresence('n'))
   const users = [
-    ...[
-      user('me', { connectionId: 'me-phone' }),
-      user('ann'),
-      user('ann', { connectionId: 'ann-phone', editing: true }),
-    ],
-    ...[user('cid'), user('ben'), user('dan')],
+    user('me', { connectionId: 'me-phone' }),
+    user('ann'),
+    user('ann', { connectionId: 'ann-phone', editing: true }),
+    user('cid'),
+    user('ben'),
+    user('dan'),
   ]
   act(() => {
     realtimeClient.emit('presence', { noteId: 'other', users: [user('stranger')] })

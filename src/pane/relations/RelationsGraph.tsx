@@ -130,7 +130,10 @@ function Drawing({ graph: { nodes, edges }, noteId, onOpen }: DrawingProps) {
               to && (
                 <line
                   key={`${sourceNoteId} ${targetNoteId} ${linkType}`}
-                  {...{ x1: from.x, y1: from.y, x2: to.x, y2: to.y }}
+                  x1={from.x}
+                  y1={from.y}
+                  x2={to.x}
+                  y2={to.y}
                   className="stroke-line-strong"
                   strokeWidth={isBlock ? 2 : 1}
                   strokeDasharray={isBlock ? '4 3' : undefined}

@@ -32,7 +32,10 @@ export function EditorSplitView() {
         </div>
         {split && (
           <SecondPane
-            {...{ split, direction, area, ratio }}
+            split={split}
+            direction={direction}
+            area={area}
+            ratio={ratio}
             onPreview={(shown) => area.current?.style.setProperty('--split-ratio', String(shown))}
             onChange={setRatio}
           />

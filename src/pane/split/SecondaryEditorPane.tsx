@@ -96,7 +96,7 @@ export function SecondaryEditorPane({ split }: { split: EditorSplitState }) {
         {mirrored ? (
           <MirrorPane key={getPaneKey(mirrored)} note={mirrored} />
         ) : (
-          note && <SidePane key={getPaneKey(note)} {...{ isReference, tools }} onChange={setSide} />
+          note && <SidePane key={getPaneKey(note)} isReference={isReference} tools={tools} onChange={setSide} />
         )}
         {loading.state.visible && (
           <NoteLoadingView

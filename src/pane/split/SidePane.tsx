@@ -57,8 +57,8 @@ export function SidePane({ isReference, tools, onChange }: SidePaneProps) {
           </IconButton>,
           tools,
         )}
-      <NoteNotice {...{ note, controller, actions }} />
-      <NoteBody {...{ note, controller }} editable={controller.isEditable && !isReference} />
+      <NoteNotice note={note} controller={controller} actions={actions} />
+      <NoteBody note={note} controller={controller} editable={controller.isEditable && !isReference} />
     </>
   )
 }

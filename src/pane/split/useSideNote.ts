@@ -61,7 +61,10 @@ function sinkOf(setState: (change: (state: NoteLoadingState) => NoteLoadingState
     begin: ({ requestId, noteId, summary, startedAt }) =>
       setState(() => ({
         ...createInitialNoteLoadingState(),
-        ...{ requestId, startedAt, pendingNoteId: noteId, pendingSummary: summary },
+        requestId,
+        startedAt,
+        pendingNoteId: noteId,
+        pendingSummary: summary,
       })),
     show: (requestId) => change(requestId, { visible: true }),
     markSlow: (requestId) => change(requestId, { slow: true }),

@@ -19,8 +19,12 @@ it('leads to the mirror that was chosen, and past it where it lacks the file', (
   const address = 'https://releases.example/a b.apk'
   const proxy: DownloadMirror = { id: 'p', label: 'P', kind: 'proxy', prefix: 'https://proxy.example/' }
   const host: DownloadMirror = {
-    ...{ id: 'h', label: 'H', kind: 'repository' },
-    ...{ site: 'https://host.example', owner: 'we', repo: 'notes' },
+    id: 'h',
+    label: 'H',
+    kind: 'repository',
+    site: 'https://host.example',
+    owner: 'we',
+    repo: 'notes',
   }
   const link = (name: string, mirror?: DownloadMirror) =>
     buildMirrorDownloadUrl(address, name, '1.2', mirrorFor(name, mirror))

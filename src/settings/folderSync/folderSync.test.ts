@@ -47,8 +47,13 @@ beforeEach(() => {
   signIn('vera')
   claimFolderSync('f')
   config = {
-    ...{ folderId: 'f', folderPath: '/desk', targetNotebookId: 'n', includeSubfolders: true, fileTypes: ['.md'] },
-    ...{ enabled: true, intervalMinutes: 10 },
+    folderId: 'f',
+    folderPath: '/desk',
+    targetNotebookId: 'n',
+    includeSubfolders: true,
+    fileTypes: ['.md'],
+    enabled: true,
+    intervalMinutes: 10,
   }
   pending = []
   marked = {}
@@ -59,8 +64,12 @@ beforeEach(() => {
     throw new Error('Nobody asks for this here.')
   }
   const folderSync: DesktopFolderSync = {
-    ...{ saveConfig: notAsked, removeConfig: notAsked, selectFolder: notAsked },
-    ...{ getUploadFile: notAsked, getLogs: notAsked, getIndex: notAsked },
+    saveConfig: notAsked,
+    removeConfig: notAsked,
+    selectFolder: notAsked,
+    getUploadFile: notAsked,
+    getLogs: notAsked,
+    getIndex: notAsked,
     getConfigs: async () => [config],
     runNow: async () => ({ ok: true }),
     getPendingUploads: async () => ({ ok: true, config, pending }),

@@ -41,7 +41,11 @@ export function CommentList({ conversation, activeId, mayComment, mayManage, act
                 key={comment.id}
                 isActive={comment.id === activeId}
                 userId={getTokenUserId()}
-                {...{ comment, replies, mayComment, mayManage, actions }}
+                comment={comment}
+                replies={replies}
+                mayComment={mayComment}
+                mayManage={mayManage}
+                actions={actions}
               />
             ))}
           </ul>

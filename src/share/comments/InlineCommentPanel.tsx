@@ -166,7 +166,10 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
           </IconButton>
         </header>
         <CommentList
-          {...{ conversation, activeId, mayComment, actions }}
+          conversation={conversation}
+          activeId={activeId}
+          mayComment={mayComment}
+          actions={actions}
           mayManage={canManageNoteComments(note)}
           onRetry={() => noteId && void conversations.load(noteId).catch(() => {})}
         />

@@ -9,7 +9,10 @@ afterEach(() => {
 })
 
 const draft = (content: string): GuestDraft => ({
-  ...{ title: '', content, contentText: content, contentFormat: 'markdown' },
+  title: '',
+  content,
+  contentText: content,
+  contentFormat: 'markdown',
   writtenAt: 1,
 })
 

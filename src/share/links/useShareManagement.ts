@@ -59,7 +59,10 @@ export function useShareManagement() {
           ...(status !== 'all' && { status }),
           ...(permission !== 'all' && { permission }),
           ...(password !== 'all' && { hasPassword: password === 'yes' }),
-          ...{ sort, order, page, pageSize: SHARE_MANAGEMENT_PAGE_SIZE },
+          sort,
+          order,
+          page,
+          pageSize: SHARE_MANAGEMENT_PAGE_SIZE,
         })
         if (!isLatest()) return
         const next = normalizeShareManagementList(answer, page, SHARE_MANAGEMENT_PAGE_SIZE)

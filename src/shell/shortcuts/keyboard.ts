@@ -16,8 +16,20 @@ export type Chord = readonly string[]
 const modifiers = ['Mod', 'Alt', 'Shift']
 
 const namedKeys = new Set([
-  ...['Enter', 'Escape', 'Backspace', 'Delete', 'Tab', 'Space', 'ArrowUp', 'ArrowDown', 'ArrowLeft', 'ArrowRight'],
-  ...['Home', 'End', 'PageUp', 'PageDown'],
+  'Enter',
+  'Escape',
+  'Backspace',
+  'Delete',
+  'Tab',
+  'Space',
+  'ArrowUp',
+  'ArrowDown',
+  'ArrowLeft',
+  'ArrowRight',
+  'Home',
+  'End',
+  'PageUp',
+  'PageDown',
   ...Array.from({ length: 12 }, (_, index) => `F${index + 1}`),
 ])
 
@@ -108,8 +120,17 @@ function keyName(key: string): string {
 }
 
 const signsByCode: Record<string, string> = {
-  ...{ Minus: '-', Equal: '=', BracketLeft: '[', BracketRight: ']', Backslash: '\\', Semicolon: ';' },
-  ...{ Quote: "'", Comma: ',', Period: '.', Slash: '/', Backquote: '`' },
+  Minus: '-',
+  Equal: '=',
+  BracketLeft: '[',
+  BracketRight: ']',
+  Backslash: '\\',
+  Semicolon: ';',
+  Quote: "'",
+  Comma: ',',
+  Period: '.',
+  Slash: '/',
+  Backquote: '`',
 }
 
 /** Option changes the typed character on macOS, so there the place of the key counts as well. Elsewhere AltGr types. */

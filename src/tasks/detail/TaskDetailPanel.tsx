@@ -174,7 +174,8 @@ function TitleField({ task, onUpdate }: FieldProps) {
           event.preventDefault()
           event.currentTarget.blur()
         }}
-        {...{ onCompositionStart, onCompositionEnd }}
+        onCompositionStart={onCompositionStart}
+        onCompositionEnd={onCompositionEnd}
         onBlur={commit}
         onPaste={paste}
       />
@@ -229,7 +230,8 @@ function DescriptionField({ task, onUpdate }: FieldProps) {
           placeholder={t('tasks.fields.descriptionPlaceholder')}
           className="field-sizing-content -mx-1.5 block max-h-100 min-h-17 w-[calc(100%+12px)] resize-none rounded-input bg-transparent px-1.5 py-1 text-secondary outline-none placeholder:text-quaternary hover:bg-hover focus:bg-input focus:ring-1 focus:ring-accent"
           onChange={(event) => change(event.target.value)}
-          {...{ onCompositionStart, onCompositionEnd }}
+          onCompositionStart={onCompositionStart}
+          onCompositionEnd={onCompositionEnd}
           onBlur={async () => {
             if (await leave()) toast.success(t('tasks.toast.descriptionUpdated'))
           }}

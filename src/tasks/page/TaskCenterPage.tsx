@@ -270,7 +270,8 @@ export function TaskCenterPage() {
             >
               {chosenIds ? (
                 <BatchBar
-                  {...{ chosenIds, rows }}
+                  chosenIds={chosenIds}
+                  rows={rows}
                   onChoose={setChosenIds}
                   onComplete={completeChosen}
                   onDelete={remove}
@@ -362,7 +363,8 @@ export function TaskCenterPage() {
             {chosenIds && isPhone && (
               <footer className="flex shrink-0 flex-wrap items-center gap-1 border-line border-t bg-elevated px-3 pt-2 pb-[calc(8px+var(--safe-area-bottom,0px))]">
                 <BatchBar
-                  {...{ chosenIds, rows }}
+                  chosenIds={chosenIds}
+                  rows={rows}
                   onChoose={setChosenIds}
                   onComplete={completeChosen}
                   onDelete={remove}

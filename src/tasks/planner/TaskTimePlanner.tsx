@@ -292,7 +292,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
                 ))}
               </div>
             </div>
-            <HoursFields {...{ start, length }} onStart={setStart} onLength={setLength} />
+            <HoursFields start={start} length={length} onStart={setStart} onLength={setLength} />
             <Button className="w-full" disabled={!selected || !start} busy={isSaving} onClick={firstClick(schedule)}>
               {t('timePlanner.add')}
             </Button>
@@ -317,7 +317,8 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
               {blocks.map((block) => (
                 <li key={block.id}>
                   <BlockCard
-                    {...{ block, day }}
+                    block={block}
+                    day={day}
                     overlaps={overlapping.has(block.id)}
                     isEdited={editedId === block.id}
                     isSaving={isSaving}
@@ -490,7 +491,7 @@ function BlockEditor({ block, isSaving, minutes, onSave, onCancel }: BlockEditor
       }}
     >
       <p className="min-w-40 flex-1 truncate pb-2 font-medium text-md">{titleText(block.taskTitle)}</p>
-      <HoursFields {...{ start, length }} onStart={setStart} onLength={setLength} />
+      <HoursFields start={start} length={length} onStart={setStart} onLength={setLength} />
       <span className="ml-auto flex gap-1 pb-1">
         <Button size="sm" variant="ghost" onClick={onCancel}>
           {t('timePlanner.cancel')}

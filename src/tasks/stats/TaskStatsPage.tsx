@@ -75,7 +75,7 @@ export function TaskStatsPage(props: TaskStatsPageProps) {
       <div className="flex flex-wrap items-center justify-between gap-4">
         <StatsTabs value={tab} values={tabs} label={t('stats.title')} onChange={setTab} />
         <div className="flex items-center gap-4">
-          <CompletionRing {...{ rate, completed, total }} label={t('stats.task.completionRate')} />
+          <CompletionRing rate={rate} completed={completed} total={total} label={t('stats.task.completionRate')} />
           <IconButton
             label={t('stats.refresh')}
             disabled={loading || isLoadingEvents}
@@ -91,9 +91,9 @@ export function TaskStatsPage(props: TaskStatsPageProps) {
       {loading ? (
         <StatsEmptyState>{t('stats.loading')}</StatsEmptyState>
       ) : tab === 'tasks' ? (
-        <TaskFigures {...props} {...{ now, merged, recent, overdue, rate }} />
+        <TaskFigures {...props} now={now} merged={merged} recent={recent} overdue={overdue} rate={rate} />
       ) : tab === 'habits' ? (
-        <HabitFigures {...{ now, habits, habitStats, checkins }} />
+        <HabitFigures now={now} habits={habits} habitStats={habitStats} checkins={checkins} />
       ) : (
         <>
           <CardGrid>

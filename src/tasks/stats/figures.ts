@@ -25,8 +25,15 @@ export function deriveTaskActivityEvents(tasks: readonly Task[]): TaskActivityEv
       if (!time) return []
       const { id: taskId, title: taskTitle, userId, workspaceId, projectId } = task
       return {
-        ...{ id: `${eventType}-${taskId}`, taskId, taskTitle, eventType, userId, workspaceId, projectId },
-        ...{ occurredAt: time, createdAt: time },
+        id: `${eventType}-${taskId}`,
+        taskId,
+        taskTitle,
+        eventType,
+        userId,
+        workspaceId,
+        projectId,
+        occurredAt: time,
+        createdAt: time,
       }
     }),
   )

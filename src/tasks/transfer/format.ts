@@ -105,9 +105,18 @@ export const cleanOptionalText = (value: unknown, longest = 128) => cleanText(va
 export const normalizeMatchKey = (text: string) => text.trim().replace(/\s+/g, ' ').toLocaleLowerCase()
 
 const statuses: Record<string, TaskStatus> = {
-  ...{ done: 'done', completed: 'done', complete: 'done', 已完成: 'done', 完成: 'done' },
-  ...{ doing: 'doing', 'in-progress': 'doing', 'in progress': 'doing', 进行中: 'doing' },
-  ...{ blocked: 'blocked', 阻塞: 'blocked', 已阻塞: 'blocked' },
+  done: 'done',
+  completed: 'done',
+  complete: 'done',
+  已完成: 'done',
+  完成: 'done',
+  doing: 'doing',
+  'in-progress': 'doing',
+  'in progress': 'doing',
+  进行中: 'doing',
+  blocked: 'blocked',
+  阻塞: 'blocked',
+  已阻塞: 'blocked',
 }
 const priorities: Record<string, TaskPriority> = { 3: 3, high: 3, 高: 3, 1: 1, low: 1, 低: 1 }
 const repeatKinds: readonly string[] = ['daily', 'weekly', 'monthly', 'yearly', 'custom']

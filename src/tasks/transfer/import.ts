@@ -169,8 +169,14 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
   const { duplicateMode = 'skip', onProgress } = options
   const warnings = [...summarizeTaskBackup({ data } as TaskBackup).warnings]
   const result: TaskImportResult = {
-    ...{ createdProjects: 0, reusedProjects: 0, createdTasks: 0, skippedTasks: 0 },
-    ...{ createdDependencies: 0, skippedDependencies: 0, createdReminders: 0, skippedReminders: 0 },
+    createdProjects: 0,
+    reusedProjects: 0,
+    createdTasks: 0,
+    skippedTasks: 0,
+    createdDependencies: 0,
+    skippedDependencies: 0,
+    createdReminders: 0,
+    skippedReminders: 0,
     warnings,
   }
   const tell = (phase: string, current: number, total: number, message: string) =>
@@ -279,10 +285,20 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
       const from = taskIds.get(task.repeatGeneratedFromSourceId ?? '') ?? null
       if (task.repeatGeneratedFromSourceId && !from) warnAboutSource(task)
       const one = await createTask(task, {
-        ...{ title: task.title, description: task.description, status: task.status, priority: task.priority },
-        ...{ isCompleted: task.isCompleted, completedAt: task.completedAt ?? null, sortOrder: task.sortOrder },
-        ...{ dueDate: task.dueDate, dueAt: task.dueAt, startDate: task.startDate },
-        ...{ noteId: null, parentId, projectId, ...repeatOf(task) },
+        title: task.title,
+        description: task.description,
+        status: task.status,
+        priority: task.priority,
+        isCompleted: task.isCompleted,
+        completedAt: task.completedAt ?? null,
+        sortOrder: task.sortOrder,
+        dueDate: task.dueDate,
+        dueAt: task.dueAt,
+        startDate: task.startDate,
+        noteId: null,
+        parentId,
+        projectId,
+        ...repeatOf(task),
         ...(task.estimatedMinutes !== null && { estimatedMinutes: task.estimatedMinutes }),
         repeatGroupId: groups.get(task.repeatGroupId ?? '') ?? null,
         repeatGeneratedFromId: from,

@@ -17,9 +17,20 @@ const makeNode = (path: string, more: Partial<KnowledgeTreeNode> = {}) => {
   const title = titles.at(-1) as string
   const isNote = title.startsWith('note')
   return {
-    ...{ id: title, title, resourceId: title, resourceType: isNote ? 'note' : 'notebook', icon: '' },
-    ...{ parentId: titles.at(-2) ?? null, nodeType: isNote ? 'note' : 'folder', updatedAt: '2026-01-01 10:00:00' },
-    ...{ sortOrder: 0, childCount: 0, isPinned: 0, isFavorite: 0, isDeleted: 0, isPasswordProtected: 0 },
+    id: title,
+    title,
+    resourceId: title,
+    resourceType: isNote ? 'note' : 'notebook',
+    icon: '',
+    parentId: titles.at(-2) ?? null,
+    nodeType: isNote ? 'note' : 'folder',
+    updatedAt: '2026-01-01 10:00:00',
+    sortOrder: 0,
+    childCount: 0,
+    isPinned: 0,
+    isFavorite: 0,
+    isDeleted: 0,
+    isPasswordProtected: 0,
     access: { source: 'owner', capabilities: { canCreate: true } },
     ...more,
   } as KnowledgeTreeNode

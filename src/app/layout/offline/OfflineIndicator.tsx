@@ -62,7 +62,14 @@ function Indicator() {
   const [isRetryingAll, setRetryingAll] = useState(false)
 
   const current = buildOfflineIndicatorModel({
-    ...{ isOnline, isBootstrapping, showSyncing, pendingCount, showPending, failedCount, conflictCount, lastError },
+    isOnline,
+    isBootstrapping,
+    showSyncing,
+    pendingCount,
+    showPending,
+    failedCount,
+    conflictCount,
+    lastError,
     queueCount: listedCount,
     suppressOffline: isTouchDevice(),
   })
@@ -111,7 +118,10 @@ function Indicator() {
     <div className={`${place} w-[min(440px,calc(100vw-24px))] flex-col items-end gap-2`}>
       {isPanelShown && (
         <UnsyncedPanel
-          {...{ isOnline, retried, isRetryingAll, tasks }}
+          isOnline={isOnline}
+          retried={retried}
+          isRetryingAll={isRetryingAll}
+          tasks={tasks}
           items={listed}
           onRetry={retryItem}
           onRetryAll={retryAll}

@@ -5,8 +5,15 @@ import { type NetworkStatus, NetworkTracker } from './networkStatus'
 import { describeItem } from './queuedItems'
 
 const quiet = {
-  ...{ isOnline: true, isBootstrapping: false, showSyncing: false, showPending: true, lastError: null },
-  ...{ pendingCount: 0, failedCount: 0, conflictCount: 0, queueCount: 0 },
+  isOnline: true,
+  isBootstrapping: false,
+  showSyncing: false,
+  showPending: true,
+  lastError: null,
+  pendingCount: 0,
+  failedCount: 0,
+  conflictCount: 0,
+  queueCount: 0,
 }
 
 it.each([

@@ -89,7 +89,9 @@ export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLoc
     <CalendarDayPanel
       dateKey={selected}
       items={byDay.get(selected) ?? []}
-      {...{ onWriteEntry, onLocateItem, workspaceId }}
+      onWriteEntry={onWriteEntry}
+      onLocateItem={onLocateItem}
+      workspaceId={workspaceId}
     />
   )
 

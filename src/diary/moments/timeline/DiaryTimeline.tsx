@@ -235,7 +235,9 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
                 {posts.map((item) => (
                   <MomentCard
                     key={item.id}
-                    {...{ item, workspaceId, mayDelete }}
+                    item={item}
+                    workspaceId={workspaceId}
+                    mayDelete={mayDelete}
                     mayEdit={mayWrite}
                     onDelete={moments.remove}
                     onUpdate={moments.update}
