@@ -232,6 +232,7 @@ it('rich text comes back with one word changed, and all else as it was', async (
   const html = () => editor(page).evaluate((element) => element.innerHTML.replace(/ class="[^"]*"/g, ''))
   await editor(page).getByText('The end').click()
   await page.keyboard.press('End')
+  await editor(page).locator('.katex').first().waitFor(patient)
   const before = await html()
 
   await page.keyboard.press('Control+a')
@@ -247,7 +248,7 @@ it('rich text comes back with one word changed, and all else as it was', async (
   await panel.getByRole('button', { name: 'Ask again' }).click()
   await panel.getByRole('button', { name: 'Replace' }).click(patient)
   await editor(page).getByText('quiet').waitFor(patient)
-  expect(await html()).toBe(before.replace('peace', 'quiet'))
+  await expect.poll(html, patient).toBe(before.replace('peace', 'quiet'))
   const saved = async () => (await world.request<Note>(`/notes/${note.id}`)).content
   await expect.poll(saved, patient).toContain('quiet')
 
