@@ -1,9 +1,10 @@
-import { useEffect, useSyncExternalStore } from 'react'
+import { useEffect } from 'react'
 import type { AiReliableStatus } from '@/api/records'
 import { getAiReliableStatus } from '@/api/reliableStream'
 import { workspaceChangedEvent } from '@/api/session'
 import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
+import { createValue, useValue } from '@/lib/value'
 
 export interface AiStatusState {
   /** The last one known. */
@@ -15,8 +16,7 @@ export interface AiStatusState {
 const pollTime = 5000
 const unknownStatus: AiStatusState = { status: null, isLoading: true, failure: null }
 
-let state = unknownStatus
-const listeners = new Set<() => void>()
+const state = createValue(unknownStatus)
 const ask = latest()
 let timer: ReturnType<typeof setTimeout> | undefined
 let stopListening: AbortController | undefined
@@ -24,7 +24,7 @@ let stopListening: AbortController | undefined
 /** Which models answer, and how far the index is: one status for all who show it, as long as somebody does. */
 export function useAiStatus(): AiStatusState {
   useEffect(start, [])
-  return useSyncExternalStore(subscribe, () => state)
+  return useValue(state)
 }
 
 /** `silent`: nobody waits for it, so that neither a spinner nor a failure shows. */
@@ -53,7 +53,7 @@ export const waitingJobs = (status: AiReliableStatus | null) =>
 
 function pollWhileIndexing(): void {
   clearTimeout(timer)
-  if (users > 0 && waitingJobs(state.status) > 0) {
+  if (users > 0 && waitingJobs(state.get().status) > 0) {
     timer = setTimeout(() => void refreshAiStatus({ silent: true }), pollTime)
   }
 }
@@ -77,16 +77,10 @@ function start(): () => void {
     stopListening?.abort()
     clearTimeout(timer)
     ask()
-    state = unknownStatus
+    state.set(unknownStatus)
   }
 }
 
-function subscribe(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => listeners.delete(listener)
-}
-
 function change(changes: Partial<AiStatusState>): void {
-  state = { ...state, ...changes }
-  for (const listener of listeners) listener()
+  state.set({ ...state.get(), ...changes })
 }

@@ -1,9 +1,9 @@
 import { CircleAlert, CircleCheck, Info, LoaderCircle, X } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { useValue } from '@/lib/value'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { useRichTextEditor } from './editorContext'
-import { useValue } from './viewState/value'
 
 const looks = {
   converting: { Icon: LoaderCircle, tone: 'text-accent-strong', icon: 'animate-spin' },

@@ -2,6 +2,7 @@ import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { AiAssistOnFirstUse } from '@/ai/AiAssistOnFirstUse'
 import { readNoteForAssistant } from '@/ai/text/passage'
+import { useValue } from '@/lib/value'
 import { noteZoom, PictureViewer } from '@/ui/PictureViewer'
 import { closeAiAssistant, insertAiResult } from './commands/aiAssistant'
 import { insertNoteLinkFromPicker } from './commands/noteLinks'
@@ -19,7 +20,6 @@ import { BubbleMenus } from './ui/BubbleMenus'
 import { FullToolbar, PhoneToolbar } from './ui/Toolbars'
 import { useToolbarKey } from './ui/useToolbarKey'
 import { dismissNoteLinkPicker } from './viewState/noteLinkTrigger'
-import { useValue } from './viewState/value'
 
 /**
  * The places around a note's text, from top to bottom. What stands in them reads `useRichTextEditor`, so it takes no

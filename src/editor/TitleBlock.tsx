@@ -1,8 +1,8 @@
 import { useTranslation } from 'react-i18next'
 import { formatDayAndTime, formatNumber } from '@/lib/formatDate'
+import { useValue } from '@/lib/value'
 import { TitleField, type TitleHandle } from '@/ui/TitleField'
 import { useRichTextEditor } from './editorContext'
-import { useValue } from './viewState/value'
 
 interface TitleBlockProps {
   field: TitleHandle

@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import { api } from '@/api'
 import type { Attachment, Note } from '@/api/records'
 import type { ImageRotation } from '@/content/schema/image'
+import { createValue, type Value } from '@/lib/value'
 import type { Picture } from '@/ui/PictureViewer'
 import type { TextStats } from './analysis/documentAnalysis'
 import type { AiAssistance } from './commands/aiAssistant'
@@ -9,7 +10,6 @@ import { createFormatPainter, type FormatPainter } from './formatPainter/formatP
 import { createInsertAnchors, type InsertAnchor, type InsertAnchors } from './insertAnchor'
 import type { MediaSheetRequest } from './media/MediaSheet'
 import { createEditorNotices, type EditorNotices } from './viewState/notice'
-import { createValue, type Value } from './viewState/value'
 
 export type ListKind = 'bulletList' | 'orderedList' | 'taskList'
 

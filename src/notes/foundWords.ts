@@ -1,28 +1,19 @@
-import { useEffect, useSyncExternalStore } from 'react'
+import { useEffect } from 'react'
+import { createValue, useValue } from '@/lib/value'
 
 /** What a note was found by, so that its editor can show where that stands. */
-let found: { noteId: string; query: string } | null = null
-const listeners = new Set<() => void>()
-
-function change(next: typeof found): void {
-  found = next
-  for (const listener of [...listeners]) listener()
-}
+const found = createValue<{ noteId: string; query: string } | null>(null)
 
 /** For whoever opens a note from the results of a search, before opening it. */
 export function setFoundWords(noteId: string, query: string): void {
-  change({ noteId, query })
-}
-
-const subscribe = (listener: () => void) => {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
+  found.set({ noteId, query })
 }
 
 /** It counts until another note takes its place. */
 export function useFoundWords(noteId: string): string {
+  const words = useValue(found)
   useEffect(() => {
-    if (found && found.noteId !== noteId) change(null)
+    if (found.get() && found.get()?.noteId !== noteId) found.set(null)
   }, [noteId])
-  return useSyncExternalStore(subscribe, () => (found?.noteId === noteId ? found.query : ''))
+  return words?.noteId === noteId ? words.query : ''
 }

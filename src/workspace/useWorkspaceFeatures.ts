@@ -1,30 +1,17 @@
-import { useSyncExternalStore } from 'react'
 import { api, getCurrentWorkspace } from '@/api'
 import { realtimeClient } from '@/api/realtime'
 import type { WorkspaceFeatures } from '@/api/routes/accounts'
 import { personalWorkspace, workspaceChangedEvent } from '@/api/session'
 import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
+import { createValue, useValue } from '@/lib/value'
 
-let features: Partial<WorkspaceFeatures> | null = null
-const listeners = new Set<() => void>()
+const features = createValue<Partial<WorkspaceFeatures> | null>(null)
 const ask = latest()
-
-function setFeatures(next: typeof features) {
-  if (next === features) return
-  features = next
-  for (const listener of listeners) listener()
-}
 
 /** The switches of the current workspace, whoever turns one; null where nothing is switched off. */
 export function useWorkspaceFeatures(): Partial<WorkspaceFeatures> | null {
-  return useSyncExternalStore(
-    (listener) => {
-      listeners.add(listener)
-      return () => listeners.delete(listener)
-    },
-    () => features,
-  )
+  return useValue(features)
 }
 
 /** For as long as somebody is signed in. */
@@ -33,11 +20,11 @@ export function followWorkspaceFeatures(): () => void {
     const isLatest = ask()
     const workspace = getCurrentWorkspace()
     const isPersonal = workspace === personalWorkspace
-    const answer = isPersonal ? null : await api.getWorkspaceFeatures(workspace).catch(() => features)
-    if (isLatest()) setFeatures(answer)
+    const answer = isPersonal ? null : await api.getWorkspaceFeatures(workspace).catch(features.get)
+    if (isLatest()) features.set(answer)
   }
   const startOver = () => {
-    setFeatures(null)
+    features.set(null)
     void load()
   }
   startOver()
@@ -49,7 +36,7 @@ export function followWorkspaceFeatures(): () => void {
   ]
   return () => {
     ask()
-    setFeatures(null)
+    features.set(null)
     for (const stop of stops) stop()
   }
 }

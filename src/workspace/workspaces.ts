@@ -1,4 +1,4 @@
-import { useEffect, useState, useSyncExternalStore } from 'react'
+import { useEffect, useState } from 'react'
 import { api } from '@/api'
 import { realtimeClient } from '@/api/realtime'
 import { ApiError } from '@/api/request'
@@ -7,6 +7,7 @@ import { getCurrentWorkspace, personalWorkspace, setCurrentWorkspace, workspaceC
 import { t } from '@/i18n'
 import { announce, on } from '@/lib/events'
 import { latest } from '@/lib/latest'
+import { createValue, useValue } from '@/lib/value'
 import { getMeta, setMemberships, setMeta } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { followWorkspaceFeatures } from './useWorkspaceFeatures'
@@ -27,24 +28,12 @@ export function useCurrentWorkspace(): string {
   return workspace
 }
 
-let list: readonly Workspace[] = []
-const listeners = new Set<() => void>()
+const list = createValue<readonly Workspace[]>([])
 const ask = latest()
-
-function setList(next: readonly Workspace[]) {
-  list = next
-  for (const listener of listeners) listener()
-}
 
 /** The teams that the user belongs to, in the server's order. */
 export function useWorkspaces(): readonly Workspace[] {
-  return useSyncExternalStore(
-    (listener) => {
-      listeners.add(listener)
-      return () => listeners.delete(listener)
-    },
-    () => list,
-  )
+  return useValue(list)
 }
 
 /** The space of this window as people see it. */
@@ -67,7 +56,7 @@ export function useShownSpace() {
  * isn't there yet, the server decides.
  */
 export function mayWriteInSpace(): boolean {
-  const role = list.find(({ id }) => id === getCurrentWorkspace())?.role
+  const role = list.get().find(({ id }) => id === getCurrentWorkspace())?.role
   return role !== 'viewer' && role !== 'commenter'
 }
 
@@ -91,10 +80,10 @@ export async function reloadWorkspaces(): Promise<void> {
   try {
     const answer = await api.getWorkspaces()
     // By this account: who never was there is told nothing.
-    const known = list.length > 0 ? list : await getMeta(lastList)
+    const known = list.get().length > 0 ? list.get() : await getMeta(lastList)
     const before: readonly Workspace[] = Array.isArray(known) ? known : []
     if (!isLatest()) return
-    setList(answer)
+    list.set(answer)
     const current = getCurrentWorkspace()
     const isCurrent = ({ id }: Pick<Workspace, 'id'>) => id === current
     if (current !== personalWorkspace && !answer.some(isCurrent)) {
@@ -106,17 +95,18 @@ export async function reloadWorkspaces(): Promise<void> {
     void setMeta({ [lastList]: answer })
   } catch (error) {
     console.error('[WorkspaceSwitcher] load failed', error)
-    const last = list.length === 0 ? await getMeta(lastList) : undefined
-    if (isLatest() && Array.isArray(last)) setList(last)
+    const last = list.get().length === 0 ? await getMeta(lastList) : undefined
+    if (isLatest() && Array.isArray(last)) list.set(last)
   }
 }
 
 /** A workspace just made, or changed, stands in the list at once. Lists asked for before know nothing of it. */
 export function putWorkspace(workspace: Workspace): void {
   ask()
-  const isKnown = list.some(({ id }) => id === workspace.id)
-  setList(
-    isKnown ? list.map((one) => (one.id === workspace.id ? { ...one, ...workspace } : one)) : [...list, workspace],
+  const known = list.get()
+  const isKnown = known.some(({ id }) => id === workspace.id)
+  list.set(
+    isKnown ? known.map((one) => (one.id === workspace.id ? { ...one, ...workspace } : one)) : [...known, workspace],
   )
 }
 
@@ -133,7 +123,7 @@ export function WorkspaceWatch() {
     ]
     return () => {
       ask()
-      setList([])
+      list.set([])
       for (const stop of stops) stop()
     }
   }, [])

@@ -4,7 +4,7 @@ import { type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'r
 import { type MountedEditor, mountedEditors } from '@/editor/focusedEditor'
 import { readSelectedText, selectWholeText } from '@/editor/selectedText'
 import { openSelectionMenus } from '@/editor/ui/selectionMenus'
-import { useValue } from '@/editor/viewState/value'
+import { useValue } from '@/lib/value'
 import { copyTextToClipboard } from '@/platform/clipboard'
 
 /** The system's own menu is missing in some web views; this one stands in where the editors show none either. */

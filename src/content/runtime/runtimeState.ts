@@ -1,4 +1,5 @@
 import { announce } from '@/lib/events'
+import { createValue } from '@/lib/value'
 import { profileContent } from './contentProfile'
 import {
   buildEditorRuntimeDecision,
@@ -23,25 +24,18 @@ export const editorRuntimeChangeEvent = 'sorna:editor-runtime-change'
 const longTask = 200
 const longTaskMemory = 5_000
 
-let state: EditorRuntimeState = {
+const state = createValue<EditorRuntimeState>({
   noteId: null,
   decision: buildEditorRuntimeDecision('normal', [], profileContent('')),
-}
+})
 let longTasks: number[] = []
-const listeners = new Set<() => void>()
 
-export const getEditorRuntimeState = () => state
-export const getEditorRuntimeDecision = () => state.decision
-
-export function subscribeEditorRuntime(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => {
-    listeners.delete(listener)
-  }
-}
+export const getEditorRuntimeState = state.get
+export const getEditorRuntimeDecision = () => state.get().decision
+export const subscribeEditorRuntime = state.subscribe
 
 export function isEditorCapabilityEnabled(name: string): boolean {
-  return !(state.decision.disabledCapabilities as readonly string[]).includes(name)
+  return !(state.get().decision.disabledCapabilities as readonly string[]).includes(name)
 }
 
 /** For the note loader. The only way down to a less restricted mode. */
@@ -52,17 +46,16 @@ export function setEditorRuntimeDecision(noteId: string | null, decision: Editor
 
 /** Raises the mode and gives the decision that holds afterwards. Never lowers it. */
 export function escalateEditorRuntime(mode: EditorRuntimeMode, reason?: EditorRuntimeReason): EditorRuntimeDecision {
-  const { noteId, decision } = state
+  const { noteId, decision } = state.get()
   if (modeRank(mode) < modeRank(decision.mode)) return decision
   const reasons = reason ? [...decision.reasons, reason] : decision.reasons
   change({ noteId, decision: buildEditorRuntimeDecision(mode, reasons, decision.profile) })
-  return state.decision
+  return state.get().decision
 }
 
 function change(next: EditorRuntimeState): void {
-  state = next
+  state.set(next)
   markPage()
-  for (const listener of [...listeners]) listener()
   if (typeof window !== 'undefined') announce(editorRuntimeChangeEvent, next)
 }
 
@@ -95,9 +88,9 @@ function markPage(): void {
     document.head.append(style)
   }
   const { dataset } = document.documentElement
-  dataset.sornaEditorRuntimeMode = state.decision.mode
-  dataset.sornaEditorRuntimeNote = state.noteId ?? ''
-  dataset.sornaEditorRuntimeReasons = state.decision.reasons.join(',')
+  dataset.sornaEditorRuntimeMode = state.get().decision.mode
+  dataset.sornaEditorRuntimeNote = state.get().noteId ?? ''
+  dataset.sornaEditorRuntimeReasons = state.get().decision.reasons.join(',')
 }
 
 // Long tasks: two within five seconds raise a normal note, three more raise it again. Only those count that come with
@@ -109,10 +102,10 @@ let lastEdit = Number.NEGATIVE_INFINITY
 export const isFromEditing = ({ startTime }: { startTime: number }) => startTime - lastEdit <= editMemory
 
 export function noteLongTasks(durations: readonly number[], now: number): void {
-  if (isFarBelowLimits(state.decision.profile)) return
+  if (isFarBelowLimits(state.get().decision.profile)) return
   const long = durations.filter((duration) => duration >= longTask)
   longTasks = [...longTasks, ...long.map(() => now)].filter((time) => now - time <= longTaskMemory)
-  const { mode } = state.decision
+  const { mode } = state.get().decision
   const next = mode === 'normal' ? 'viewport-optimized' : mode === 'viewport-optimized' ? 'lightweight-edit' : null
   if (!next || longTasks.length < (mode === 'normal' ? 2 : 3)) return
   longTasks = []

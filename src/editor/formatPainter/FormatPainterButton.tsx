@@ -1,10 +1,10 @@
 import { Paintbrush } from 'lucide-react'
 import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
+import { useValue } from '@/lib/value'
 import { useLayer } from '@/ui/layers'
 import { useRichTextEditor } from '../editorContext'
 import { ToolbarButton } from '../ui/ToolbarButton'
-import { useValue } from '../viewState/value'
 
 export function FormatPainterButton() {
   const { t } = useTranslation()

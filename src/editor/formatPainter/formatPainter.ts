@@ -1,7 +1,7 @@
 import type { Editor, EditorEvents } from '@tiptap/core'
 import { t } from '@/i18n'
+import { createValue, type Value } from '@/lib/value'
 import { toast } from '@/shell/feedback'
-import { createValue, type Value } from '../viewState/value'
 import { applyTextFormat, type CapturedTextFormat, captureTextFormat } from './textFormat'
 
 const selectionPause = 140

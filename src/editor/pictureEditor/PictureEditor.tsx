@@ -1,8 +1,8 @@
 import { useEffect } from 'react'
+import { useValue } from '@/lib/value'
 import { dialogOnFirstUse } from '@/ui/onFirstUse'
 import { saveEditedImage } from '../commands/images'
 import { useRichTextEditor } from '../editorContext'
-import { useValue } from '../viewState/value'
 
 const ImageEditorDialog = dialogOnFirstUse(async () => (await import('./ImageEditorDialog')).ImageEditorDialog)
 

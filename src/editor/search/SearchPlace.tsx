@@ -2,10 +2,10 @@ import { Search } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { on } from '@/lib/events'
+import { useValue } from '@/lib/value'
 import { useRichTextEditor } from '../editorContext'
 import { isEditorAddressed, isEditorAsked } from '../focusedEditor'
 import { ToolbarButton } from '../ui/ToolbarButton'
-import { useValue } from '../viewState/value'
 import { SearchReplacePanel } from './SearchReplacePanel'
 
 /** The button in the toolbar. A phone's narrow rows leave it to the note's menu. */

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
+import { useValue } from '@/lib/value'
 import { useRichTextEditor } from '../editorContext'
 import { TableCellMenu } from '../tables/TableCellMenu'
-import { useValue } from '../viewState/value'
 import { ImageBubble } from './ImageBubble'
 import { ImageSheet } from './ImageSheet'
 import { LinkBubble } from './LinkBubble'

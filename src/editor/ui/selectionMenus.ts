@@ -1,5 +1,5 @@
 import { useEffect } from 'react'
-import { createValue } from '../viewState/value'
+import { createValue } from '@/lib/value'
 
 /** How many bars with an own "Copy" stand over selected text now. */
 export const openSelectionMenus = createValue(0)

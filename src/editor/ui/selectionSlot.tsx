@@ -1,6 +1,6 @@
 import type { ComponentType, ReactNode } from 'react'
+import { createValue, useValue } from '@/lib/value'
 import { findMountedEditor, type MountedEditor } from '../focusedEditor'
-import { createValue, useValue } from '../viewState/value'
 
 /** The last place of the bars over selected text, for a tool of a room above the editors. */
 

@@ -1,10 +1,10 @@
 import { type Editor, getMarkRange, posToDOMRect } from '@tiptap/core'
 import { NodeSelection, type Selection, TextSelection } from '@tiptap/pm/state'
 import { CellSelection } from '@tiptap/pm/tables'
+import { createValue, type Value } from '@/lib/value'
 import { attachmentLinkName } from '../linkClicks'
 import { type DetectedTarget, detectPhoneOrUrl } from '../links'
 import { cellToolsWidth } from '../tables/phoneInCell'
-import { createValue, type Value } from '../viewState/value'
 import { type Place, placeFloatingMenu, placePictureBubble } from './bubblePlaces'
 import { findBlockAround } from './caret'
 

@@ -1,4 +1,4 @@
-import { createValue, type Value } from './value'
+import { createValue, type Value } from '@/lib/value'
 
 /** The pill at the bottom of the window that accompanies pastes, drops and conversions. */
 export type EditorNotice =

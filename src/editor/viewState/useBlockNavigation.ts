@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { t } from '@/i18n'
+import { useValue } from '@/lib/value'
 import { toast } from '@/shell/feedback'
 import type { EditorSession } from '../editorSession'
 import {
@@ -8,7 +9,6 @@ import {
   takePendingBlockNavigation,
 } from '../nodes/links/blockNavigation'
 import { showBlock } from './blockHighlight'
-import { useValue } from './value'
 
 const attempts = 20
 

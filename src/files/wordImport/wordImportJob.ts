@@ -1,5 +1,6 @@
 import './texts'
 import { t } from '@/i18n'
+import { createValue } from '@/lib/value'
 import { showWordImport } from '../fileDialogs'
 import type { DocxArchiveStats } from '../word/docxArchive'
 import { asImportError, type DocxImportError, type ImportRemains, importError } from './importError'
@@ -55,21 +56,11 @@ interface WordImportJob {
 
 const successShown = 900
 
-let state: WordImportJobState | null = null
+const state = createValue<WordImportJobState | null>(null)
 let job: WordImportJob | null = null
-const listeners = new Set<() => void>()
 
-export const getWordImportJob = () => state
-
-export function subscribeWordImportJob(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
-}
-
-function setWordImportJobState(next: WordImportJobState | null): void {
-  state = next
-  for (const listener of listeners) listener()
-}
+export const getWordImportJob = state.get
+export const subscribeWordImportJob = state.subscribe
 
 /**
  * One import at a time. A failed one waits for the user: it succeeds late, by another try, or fails when its dialog is
@@ -101,22 +92,22 @@ async function runWordImportJob(current: WordImportJob): Promise<void> {
     metrics: { originalBytes: file.size },
     canRetry: false,
   }
-  setWordImportJobState(started)
+  state.set(started)
   try {
     const result = await executor(controller.signal)
     if (job !== current) return
     const success: WordImportJobState = {
-      ...(state ?? started),
+      ...(state.get() ?? started),
       status: 'success',
       stage: 'complete',
       percent: 100,
       message: t('wordImport.says.success'),
     }
     job = null
-    setWordImportJobState(success)
+    state.set(success)
     current.resolve(result)
     setTimeout(() => {
-      if (state === success) setWordImportJobState(null)
+      if (state.get() === success) state.set(null)
     }, successShown)
   } catch (failure) {
     if (job !== current) return
@@ -126,8 +117,8 @@ async function runWordImportJob(current: WordImportJob): Promise<void> {
     const cancelled = remains ? 'wordImport.says.cancelledWithRest' : 'wordImport.says.cancelled'
     current.lastError = error
     current.controller = undefined
-    setWordImportJobState({
-      ...(state ?? started),
+    state.set({
+      ...(state.get() ?? started),
       status: 'error',
       message: t(isCancelled ? cancelled : 'wordImport.says.failed'),
       error: isCancelled ? t('wordImport.says.cancelledHint') : error.message,
@@ -138,12 +129,13 @@ async function runWordImportJob(current: WordImportJob): Promise<void> {
 }
 
 export function reportWordImportProgress({ metrics, ...progress }: WordImportProgress): void {
-  if (state?.status !== 'running') return
-  setWordImportJobState({
-    ...state,
+  const current = state.get()
+  if (current?.status !== 'running') return
+  state.set({
+    ...current,
     ...progress,
     percent: Math.min(Math.max(progress.percent, 0), 100),
-    metrics: { ...state.metrics, ...metrics },
+    metrics: { ...current.metrics, ...metrics },
   })
 }
 
@@ -152,13 +144,13 @@ export function cancelWordImportJob(): void {
 }
 
 export function retryWordImportJob(): void {
-  if (job && state?.status === 'error') void runWordImportJob(job)
+  if (job && state.get()?.status === 'error') void runWordImportJob(job)
 }
 
 export function closeWordImportJob(): void {
   const closed = job
   job = null
-  setWordImportJobState(null)
+  state.set(null)
   closed?.controller?.abort()
   closed?.reject(closed.lastError ?? importError('IMPORT_CANCELLED', 'cancelled'))
 }

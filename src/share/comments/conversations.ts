@@ -1,10 +1,10 @@
 import { api } from '@/api'
 import type { NoteComment } from '@/api/routes/sharing'
 import { getTokenUserId } from '@/api/session'
-import { createValue, type Value } from '@/editor/viewState/value'
 import { forgetChoice, readChoice } from '@/lib/choices'
 import { latest } from '@/lib/latest'
 import { randomUuid } from '@/lib/randomUuid'
+import { createValue, type Value } from '@/lib/value'
 import { openShelf, pageId } from '@/offline'
 import { type CommentAnchor, serializeCommentAnchor } from './anchor'
 

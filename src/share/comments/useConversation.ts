@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { useValue } from '@/editor/viewState/value'
+import { useValue } from '@/lib/value'
 import { toast } from '@/shell/feedback'
 import { failureText } from '@/shell/feedback/useSending'
 import { createConversations, emptyConversation } from './conversations'

@@ -1,22 +1,9 @@
-import { useSyncExternalStore } from 'react'
+import { createValue, useValue } from '@/lib/value'
 
 /** The dialogs outlive the menu whose entries open them. */
 export type CalendarDialog = 'feed' | 'copies' | null
 
-let shown: CalendarDialog = null
-const listeners = new Set<() => void>()
+const shown = createValue<CalendarDialog>(null)
 
-export function showCalendarDialog(dialog: CalendarDialog) {
-  shown = dialog
-  for (const listener of listeners) listener()
-}
-
-export function useCalendarDialog(): CalendarDialog {
-  return useSyncExternalStore(
-    (listener) => {
-      listeners.add(listener)
-      return () => listeners.delete(listener)
-    },
-    () => shown,
-  )
-}
+export const showCalendarDialog = (dialog: CalendarDialog) => shown.set(dialog)
+export const useCalendarDialog = () => useValue(shown)
