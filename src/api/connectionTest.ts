@@ -1,4 +1,5 @@
 import { t } from '@/i18n'
+import { messageOf } from '@/lib/messageOf'
 import { callServer, isAbort } from './callServer'
 import { normalizeServerUrl } from './serverAddress'
 
@@ -44,7 +45,7 @@ export async function testServerConnection(serverAddress: string): Promise<Conne
     const body: { status?: unknown } | null = await response.json()
     return body?.status === 'ok' ? { ok: true } : { ok: false, error: 'Invalid response' }
   } catch (error) {
-    const message = (error instanceof Error ? error.message : String(error ?? '')) || t('api.noConnection')
+    const message = messageOf(error, String(error ?? '')) || t('api.noConnection')
     console.error('[api] testServerConnection failed', { url, error: message })
     if (error instanceof HeadTimeout) {
       return { ok: false, error: t('login.timeout', { url }), isSilent: true }
@@ -83,7 +84,7 @@ async function probe(url: string): Promise<Omit<ConnectionCheckStep, 'step'>> {
 
 function describeProbeFailure(error: unknown): string {
   if (error instanceof HeadTimeout) return t('api.check.timeout', { seconds: maxProbe / 1000 })
-  const message = error instanceof Error ? error.message : ''
+  const message = messageOf(error, '')
   if (error instanceof TypeError) return t('api.check.network', { message })
   return message || t('api.check.unknown')
 }

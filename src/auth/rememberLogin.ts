@@ -1,3 +1,4 @@
+import { messageOf } from '@/lib/messageOf'
 import { getDesktopCredentials } from '@/platform/desktopBridge'
 import { hasSecureStorage, openSecureStorage } from '@/platform/secureStorage'
 
@@ -85,7 +86,7 @@ export async function saveRememberedCredentials({ remember, ...input }: SaveInpu
     return { ok: true, encrypted: false }
   } catch (error) {
     console.warn('[rememberLogin] save failed:', error)
-    return { ok: false, encrypted: false, error: error instanceof Error ? error.message : String(error) }
+    return { ok: false, encrypted: false, error: messageOf(error) }
   }
 }
 

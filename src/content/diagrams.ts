@@ -59,7 +59,7 @@ export async function renderMermaidSvg(source: string, theme?: DiagramTheme): Pr
     const { svg } = await renderer.render(`mermaid-svg-${rendered}`, theme ? inTheme(text, theme) : text)
     return { svg, error: '' }
   } catch (error) {
-    return { svg: '', error: messageOf(error) || 'Mermaid' }
+    return { svg: '', error: drawingFault(error) || 'Mermaid' }
   }
 }
 
@@ -71,7 +71,7 @@ function inTheme(source: string, theme: DiagramTheme): string {
   return `${settings}%%{init: ${chosen}}%%\n${source.slice(settings.length)}`
 }
 
-function messageOf(error: unknown): string {
+function drawingFault(error: unknown): string {
   if (error instanceof Error) return error.message
   const { str } = (error ?? {}) as { str?: unknown }
   return typeof str === 'string' ? str : String(error ?? '')

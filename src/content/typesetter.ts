@@ -1,3 +1,5 @@
+import { messageOf } from '@/lib/messageOf'
+
 export interface RenderedLatex {
   /** Empty when there is nothing to show. */
   html: string
@@ -40,7 +42,7 @@ export async function renderLatex(source: string, { displayMode }: { displayMode
     })
     return { html, error: '' }
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error ?? '')
+    const message = messageOf(error, String(error ?? ''))
     return { html: '', error: message || 'KaTeX' }
   }
 }

@@ -5,9 +5,9 @@ import { useTranslation } from 'react-i18next'
 import { personalWorkspace } from '@/api/session'
 import { exportAllNotes } from '@/export/exportService'
 import { downloadSpacePackage } from '@/export/package/downloadSpacePackage'
+import { messageOf } from '@/lib/messageOf'
 import type { TransferProgress } from '@/lib/transferProgress'
 import { toast } from '@/shell/feedback'
-import { failureText } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import type { ScopeTarget } from './dataScope'
@@ -35,7 +35,7 @@ export function ScopeExport({ target }: { target: ScopeTarget }) {
       toast.success(t('scopeExport.success'))
     } catch (error) {
       console.error('[SornaPackageExport] Failed:', error)
-      toast.error(failureText(error, t('scopeExport.failed')))
+      toast.error(messageOf(error, t('scopeExport.failed')))
     }
     setRunning(null)
   }

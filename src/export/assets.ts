@@ -5,6 +5,7 @@ import { callServer } from '@/api/callServer'
 import { getBaseUrl } from '@/api/serverAddress'
 import { findCodeRanges } from '@/content/codeRanges'
 import { forEachFew } from '@/lib/forEachFew'
+import { messageOf } from '@/lib/messageOf'
 import { assetName, type ExportImageStats } from './archiveForm'
 import { type ArchiveFolder, addressOfAsset, sanitizeFileName } from './archiveNames'
 import { type AttachmentMention, findAttachments, rewriteAttachments } from './attachmentAddresses'
@@ -103,7 +104,7 @@ function recordFailure(
   error: unknown,
 ) {
   stats.failed += 1
-  stats.failures.push({ ...failure, error: error instanceof Error ? error.message : String(error) })
+  stats.failures.push({ ...failure, error: messageOf(error) })
 }
 
 /**

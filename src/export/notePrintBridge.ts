@@ -1,3 +1,4 @@
+import { messageOf } from '@/lib/messageOf'
 import { openHiddenFrame, pause, waitForPictures } from './frame'
 
 export interface PrintResult {
@@ -28,6 +29,6 @@ export async function requestNotePrint(html: string, title: string): Promise<Pri
     return { ok: true }
   } catch (error) {
     remove()
-    return { ok: false, error: error instanceof Error ? error.message : String(error) }
+    return { ok: false, error: messageOf(error) }
   }
 }

@@ -1,6 +1,7 @@
 import { api } from '@/api'
 import { saveBlob } from '@/files/download'
 import { t } from '@/i18n'
+import { messageOf } from '@/lib/messageOf'
 import { exportDesktopPdf } from '@/platform/desktopBridge'
 import { sanitizeFileName } from './archiveNames'
 import { collectLines, cutPageSlices, type PageSlice } from './cuts'
@@ -34,7 +35,7 @@ export async function exportSingleNoteAsPDF(noteOrId: ReadingNote | string): Pro
     return isSaved ? { ok: true, mode: 'web' } : { ok: false, mode: 'canceled' }
   } catch (error) {
     console.error('导出 PDF 失败:', error)
-    return { ok: false, mode: 'error', error: error instanceof Error ? error.message : String(error) }
+    return { ok: false, mode: 'error', error: messageOf(error) }
   }
 }
 

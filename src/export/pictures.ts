@@ -3,6 +3,7 @@ import { getBaseUrl } from '@/api/serverAddress'
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { t } from '@/i18n'
 import { forEachFew } from '@/lib/forEachFew'
+import { messageOf } from '@/lib/messageOf'
 import { blobToDataUrl } from './assets'
 
 /** A picture that could not be had. */
@@ -27,7 +28,7 @@ export async function inlinePreviewPictures(root: ParentNode, failures: FailedRe
       cache.set(address, data)
       picture.setAttribute('src', await data)
     } catch (error) {
-      if (error) failures.push({ src: address, reason: error instanceof Error ? error.message : String(error) })
+      if (error) failures.push({ src: address, reason: messageOf(error) })
       picture.setAttribute('src', fallbackPictureDataUri(address))
       picture.setAttribute('alt', `${t('export.pictureFailed')}${address}`)
     }

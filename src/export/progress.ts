@@ -1,4 +1,5 @@
 import { t } from '@/i18n'
+import { messageOf } from '@/lib/messageOf'
 import type { OnProgress } from '@/lib/transferProgress'
 import { type ExportImageStats, nameMissing } from './archiveForm'
 
@@ -23,7 +24,7 @@ export function toldNotes(waiting: number, locked = 0): string {
 }
 
 export function tellFailure(error: unknown, onProgress: OnProgress): false {
-  const message = t('export.exportFailed', { error: error instanceof Error ? error.message : String(error) })
+  const message = t('export.exportFailed', { error: messageOf(error) })
   onProgress({ phase: 'error', current: 0, total: 0, message })
   return false
 }

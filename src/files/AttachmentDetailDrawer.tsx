@@ -8,9 +8,9 @@ import type { FileDetails } from '@/api/routes/files'
 import { t as translate } from '@/i18n'
 import { isComposing } from '@/lib/isComposing'
 import { latest } from '@/lib/latest'
+import { messageOf } from '@/lib/messageOf'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { showConfirmDialog, toast } from '@/shell/feedback'
-import { failureText } from '@/shell/feedback/useSending'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Drawer } from '@/ui/Drawer'
@@ -61,7 +61,7 @@ export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
       (error) => {
         if (!isLatest()) return
         console.error('[AttachmentDetailDrawer] load failed:', error)
-        toast.error(failureText(error, translate('files.detailsFailed')))
+        toast.error(messageOf(error, translate('files.detailsFailed')))
         onClose()
       },
     )
@@ -91,7 +91,7 @@ export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
       onAfterDelete?.(file.id)
     } catch (error) {
       console.error('[AttachmentDetailDrawer] delete failed:', error)
-      toast.error(failureText(error, t('files.deleteFailed')))
+      toast.error(messageOf(error, t('files.deleteFailed')))
     }
   }
 
@@ -289,7 +289,7 @@ function Rename({ file, onCancel, onRenamed }: RenameProps) {
       onRenamed(filename)
     } catch (error) {
       console.error('[AttachmentDetailDrawer] rename failed:', error)
-      toast.error(failureText(error, t('files.renameFailed')))
+      toast.error(messageOf(error, t('files.renameFailed')))
       setSaving(false)
     }
   }

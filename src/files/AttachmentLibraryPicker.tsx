@@ -9,7 +9,7 @@ import { t as translate } from '@/i18n'
 import { formatBytes } from '@/lib/formatBytes'
 import { isComposing } from '@/lib/isComposing'
 import { latest } from '@/lib/latest'
-import { failureText } from '@/shell/feedback/useSending'
+import { messageOf } from '@/lib/messageOf'
 import { Badge } from '@/ui/Badge'
 import { Dialog } from '@/ui/Dialog'
 import { EmptyState } from '@/ui/EmptyState'
@@ -62,7 +62,7 @@ export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentL
         if (!isLatest()) return
         console.error('[AttachmentLibraryPicker] load failed:', error)
         setFiles([])
-        setFailure(failureText(error, translate('tiptap.attachmentLibraryLoadFailed')))
+        setFailure(messageOf(error, translate('tiptap.attachmentLibraryLoadFailed')))
       }
       setLoading(false)
     }

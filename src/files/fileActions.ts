@@ -1,9 +1,9 @@
 import { resolveAttachmentUrl } from '@/api'
 import type { LibraryFile } from '@/api/routes/files'
 import { t } from '@/i18n'
+import { messageOf } from '@/lib/messageOf'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
-import { failureText } from '@/shell/feedback/useSending'
 import { downloadAttachment } from './download'
 import { buildImageLinkText, directLinkOf, getImageLinkFormatLabel, type ImageLinkFormat } from './links'
 
@@ -26,6 +26,6 @@ export async function saveFile(file: LibraryFile): Promise<void> {
     await downloadAttachment(resolveAttachmentUrl(file.url), file.filename || `file-${file.id}`)
   } catch (error) {
     console.error('[FileManager] download failed:', error)
-    toast.error(t('files.downloadFailed', { message: failureText(error, t('files.unknownError')) }))
+    toast.error(t('files.downloadFailed', { message: messageOf(error, t('files.unknownError')) }))
   }
 }

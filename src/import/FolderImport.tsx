@@ -2,10 +2,11 @@ import { useTranslation } from 'react-i18next'
 import './texts'
 import { type ReactNode, useState } from 'react'
 import { latest } from '@/lib/latest'
+import { messageOf } from '@/lib/messageOf'
 import type { OnProgress } from '@/lib/transferProgress'
 import { Button } from '@/ui/Button'
 import { TextField } from '@/ui/Field'
-import { comparePaths, formatImportFileSize, importedText, messageOf } from './importRun'
+import { comparePaths, formatImportFileSize, importedText } from './importRun'
 import {
   ImportFigures,
   ImportPanel,

@@ -300,5 +300,3 @@ export function textsInTurn<T>(
 
 /** Pickers and archives tell files in any order; people see them by name. */
 export const comparePaths = new Intl.Collator('zh', { numeric: true }).compare
-
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

@@ -4,6 +4,7 @@ import { api } from '@/api'
 import type { ImportNote } from '@/api/importBatches'
 import { personalWorkspace } from '@/api/session'
 import { listLinkTargets } from '@/content/outgoingLinks'
+import { messageOf } from '@/lib/messageOf'
 import { createPauses } from '@/lib/pauses'
 import { replaceIds } from '@/lib/replaceIds'
 import type { OnProgress } from '@/lib/transferProgress'
@@ -17,7 +18,6 @@ import {
   isCutOff,
   isRefusal,
   leftOut,
-  messageOf,
   type PlacedNote,
   reserveNoteIds,
   safeUploadFileName,

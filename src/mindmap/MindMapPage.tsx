@@ -8,8 +8,8 @@ import { api } from '@/api'
 import { getCurrentWorkspace, workspaceChangedEvent } from '@/api/session'
 import { announce, on } from '@/lib/events'
 import { formatNumber } from '@/lib/formatDate'
+import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
-import { failureText } from '@/shell/feedback/useSending'
 import { PageHeader } from '@/shell/PageHeader'
 import { useContextMenu } from '@/shell/store'
 import { Button } from '@/ui/Button'
@@ -76,7 +76,7 @@ export function MindMapPage() {
     try {
       await create(titleOf(template), documentOf(template, i18n.language.startsWith('zh')))
     } catch (failure) {
-      toast.error(failureText(failure, t('mindMap.createFailed')))
+      toast.error(messageOf(failure, t('mindMap.createFailed')))
     }
   }
   const importOutline = async (text: string) => {

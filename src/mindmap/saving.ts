@@ -5,8 +5,8 @@ import { t } from '@/i18n'
 import { crc32 } from '@/lib/crc32'
 import { conflictCopyTitle, getOfflineScope } from '@/offline'
 import { toast } from '@/shell/feedback'
-import { failureText } from '@/shell/feedback/useSending'
 import './texts'
+import { messageOf } from '@/lib/messageOf'
 import { type MindMapDocument, parseMindMapData } from './document'
 import { joinMindMaps } from './joinMaps'
 import { listUnattended, waitingMaps } from './waiting'
@@ -148,7 +148,7 @@ function createMindMapSaving() {
       // Away in the middle of it: the next try begins anew.
     }
     const isFinal = status >= 400 && status < 500 && ![401, 403, 404, 408, 409, 425, 429].includes(status)
-    if (isFinal && entry.failures === 0) toast.error(failureText(error, t('mindMap.unsaved')))
+    if (isFinal && entry.failures === 0) toast.error(messageOf(error, t('mindMap.unsaved')))
     start(entry, retries[Math.min(entry.failures, retries.length - 1)] as number)
     entry.failures += 1
   }

@@ -5,8 +5,8 @@ import type { MindMap } from '@/api/records'
 import { t } from '@/i18n'
 import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
+import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
-import { failureText } from '@/shell/feedback/useSending'
 import { createCanvasView } from './canvas/view'
 import { parseMindMapData } from './document'
 import { createMindMapEditor, type MindMapEditor } from './editor/createEditor'
@@ -99,7 +99,7 @@ export function useOpenMap(list: MindMapList) {
         const map = await api.getMindMap(id)
         if (isLatest()) show(map)
       } catch (failure) {
-        if (isLatest()) toast.error(failureText(failure, t('mindMap.loadFailed')))
+        if (isLatest()) toast.error(messageOf(failure, t('mindMap.loadFailed')))
       }
     },
     [ask, leave, show],

@@ -4,13 +4,13 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
+import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { Input } from '@/ui/Input'
 import { renameNote } from './commands/renameNote'
-import { messageOf } from './commands/writeNotes'
 
 export interface RenameNoteDialogProps {
   /** null: not shown */
@@ -130,7 +130,7 @@ function useNoteToRename(noteId: string | null, initialTitle: string, onClose: (
       (error) => {
         if (!isCurrent) return
         console.error('Failed to load note before rename:', error)
-        toast.error(messageOf(error) || t('notes.rename.failed'))
+        toast.error(messageOf(error, '') || t('notes.rename.failed'))
         close.current()
       },
     )

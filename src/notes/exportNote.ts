@@ -2,10 +2,10 @@ import './texts'
 import type { Note } from '@/api/records'
 import * as exportService from '@/export/exportService'
 import { type TextKey, t } from '@/i18n'
+import { messageOf } from '@/lib/messageOf'
 import type { OnProgress } from '@/lib/transferProgress'
 import { toast } from '@/shell/feedback'
 import { freshNote } from './commands/freshNote'
-import { messageOf } from './commands/writeNotes'
 
 export type ExportFormat = 'md' | 'pdf' | 'png' | 'jpg' | 'docx'
 
@@ -52,7 +52,7 @@ async function tell(said: Said, work: (onProgress: OnProgress) => Promise<boolea
     else if (missing.length > 0) toast.warning(missing.join('\n'), longEnoughToRead)
     else toast.success(t(said.done))
   } catch (error) {
-    toast.error(said.failed(messageOf(error)))
+    toast.error(said.failed(messageOf(error, '')))
   } finally {
     toast.dismiss(running)
   }

@@ -1,11 +1,12 @@
 import './texts'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
+import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
 import type { NoteContext } from './commands'
 import { rowOf, showNewNote } from './commands/createNote'
 import { findPlaceForNew } from './commands/placeForNew'
-import { codeOf, messageOf } from './commands/writeNotes'
+import { codeOf } from './commands/writeNotes'
 import { importedKinds } from './importedKinds'
 
 const wordService = () => import('@/files/wordNoteService')
@@ -43,7 +44,7 @@ export async function importWordNote(context: NoteContext, notebookId: string, f
   } catch (error) {
     if (codeOf(error) === 'IMPORT_CANCELLED') return null
     console.error('创建笔记失败:', error)
-    toast.error(messageOf(error) || t('noteList.createFailed'))
+    toast.error(messageOf(error, '') || t('noteList.createFailed'))
     return null
   }
 }
@@ -77,7 +78,7 @@ export async function importDroppedFiles(context: NoteContext, files: readonly F
     } catch (error) {
       if (codeOf(error) === 'IMPORT_CANCELLED') continue
       console.error('导入文件失败:', file.name, error)
-      failures.push([file.name, messageOf(error)].filter(Boolean).join(': '))
+      failures.push([file.name, messageOf(error, '')].filter(Boolean).join(': '))
     }
   }
   toast.dismiss(running)

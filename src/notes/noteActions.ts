@@ -2,11 +2,12 @@ import { api } from '@/api'
 import type { Notebook, NoteListItem } from '@/api/records'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
+import { messageOf } from '@/lib/messageOf'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import type { AppActions, AppState } from '@/shell/store'
 import { changeNotes } from './commands/changeNotes'
 import { closeNote } from './commands/openNote'
-import { codeOf, messageOf, type WriteOutcome, writeNotes } from './commands/writeNotes'
+import { codeOf, type WriteOutcome, writeNotes } from './commands/writeNotes'
 import { listOpenNotebooks } from './lockedNotebooks'
 import { reloadTags } from './useNoteRows'
 
@@ -43,7 +44,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
 
   function fail(what: string, error: unknown): void {
     console.error(`[NoteList] ${what} failed:`, error)
-    toast.error(messageOf(error) || t('notes.actionFailed'))
+    toast.error(messageOf(error, '') || t('notes.actionFailed'))
   }
 
   /** Lists on this device may still hold what a waiting change has taken away, so they are not asked then. */
@@ -79,7 +80,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
       const outcome = await writeNotes([note.id], { isTrashed: 0 })
       const [error] = outcome.errors
       if (codeOf(error) === 'NOTEBOOK_TRASHED') {
-        toast.warning(messageOf(error) || t('noteList.restoreNotebookTrashed'))
+        toast.warning(messageOf(error, '') || t('noteList.restoreNotebookTrashed'))
       } else if (error) fail('restore', error)
       await settle(outcome)
     },
@@ -140,9 +141,9 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
       console.error('[NoteList] move failed:', errors)
       if (moved > 0) {
         toast.warning(t('noteList.bulkMovePartial', { success: moved, failed: errors.length }))
-      } else if (errors.every((error) => messageOf(error).includes('CROSS_WORKSPACE_MOVE_FORBIDDEN'))) {
+      } else if (errors.every((error) => messageOf(error, '').includes('CROSS_WORKSPACE_MOVE_FORBIDDEN'))) {
         toast.error(t('notes.moveToOtherSpace'))
-      } else toast.error(t('noteList.bulkMoveFailed', { error: messageOf(errors[0]) }))
+      } else toast.error(t('noteList.bulkMoveFailed', { error: messageOf(errors[0], '') }))
     },
 
     async emptyTrash(): Promise<void> {
@@ -174,7 +175,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
         void actions.refreshNotebooks()
       } catch (error) {
         console.error('清空回收站失败', error)
-        toast.error(messageOf(error) || t('sidebar.emptyTrashFailed'))
+        toast.error(messageOf(error, '') || t('sidebar.emptyTrashFailed'))
       }
     },
   }

@@ -6,6 +6,7 @@ import type { LocalNote } from '@/api/services'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
+import { messageOf } from '@/lib/messageOf'
 import { openNotes } from '@/shell/openNotes'
 import { bearerRequest } from './bearerRequest'
 import { autoResolveVersionConflicts } from './conflicts/resolve'
@@ -322,7 +323,7 @@ async function pullServerLists(): Promise<void> {
     if (status === 'fulfilled') return []
     const { reason } = outcome as { reason: unknown }
     console.warn(`[syncEngine] pull ${name} failed:`, reason)
-    return [t(key, { error: reason instanceof Error ? reason.message : String(reason) })]
+    return [t(key, { error: messageOf(reason) })]
   })
   if (parts.length > 0) {
     throw new Error(t('offline.sync.incomplete', { parts: parts.join(t('offline.sync.between')) }))
@@ -348,8 +349,6 @@ function concludeRun(): string | null {
   setSyncState(error ? 'error' : 'ready', error)
   return error
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
 /** Whole spaces follow when their time has come. Nobody waits for them. */
 export function requestOfflineWorkspaceSync(force = false): void {

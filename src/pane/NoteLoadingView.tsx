@@ -1,6 +1,7 @@
 import clsx from 'clsx'
 import { ChevronLeft, CircleAlert, RefreshCw } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { messageOf } from '@/lib/messageOf'
 import type { NoteLoadingState } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
@@ -36,7 +37,7 @@ export function NoteLoadingView({
 }: NoteLoadingViewProps) {
   const { t } = useTranslation()
   const { error, slow, pendingSummary } = state
-  const message = error instanceof Error ? error.message : error
+  const message = error && messageOf(error)
   return (
     <div
       data-note-loading-state={error ? 'error' : slow ? 'slow' : 'loading'}

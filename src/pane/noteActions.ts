@@ -1,10 +1,10 @@
 import { useEffect, useMemo, useRef } from 'react'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { t } from '@/i18n'
+import { messageOf } from '@/lib/messageOf'
 import { type NoteCommand, useNoteContext } from '@/notes/commands'
 import { changeNotes } from '@/notes/commands/changeNotes'
 import { favorite, lock, pin } from '@/notes/commands/flags'
-import { messageOf } from '@/notes/commands/writeNotes'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { findShownNote, useAppActions, useAppSnapshot } from '@/shell/store'
 import type { NoteController } from './controller'
@@ -81,7 +81,7 @@ export function useNoteActions(currentController: NoteController): NoteActions {
         const { errors } = await changeNotes(context, [note.id], { notebookId })
         void app.refreshNotebooks()
         if (errors.length === 0) return
-        const message = messageOf(errors[0])
+        const message = messageOf(errors[0], '')
         const isOtherSpace = message.includes('CROSS_WORKSPACE_MOVE_FORBIDDEN')
         toast.error(isOtherSpace ? t('pane.moveAcrossSpaces') : message || t('pane.moveFailed'))
       },
@@ -90,7 +90,7 @@ export function useNoteActions(currentController: NoteController): NoteActions {
         const { note } = latest.current.controller
         if (!note?.isTrashed) return
         const { errors } = await changeNotes(context, [note.id], { isTrashed: 0 })
-        if (errors.length > 0) toast.error(messageOf(errors[0]) || t('pane.restoreFailed'))
+        if (errors.length > 0) toast.error(messageOf(errors[0], '') || t('pane.restoreFailed'))
         void app.refreshNotebooks()
         app.refreshNotes()
       },

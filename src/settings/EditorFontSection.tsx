@@ -3,6 +3,7 @@ import { type ChangeEvent, type ReactNode, useCallback, useEffect, useRef, useSt
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { EditorFont } from '@/api/routes/site'
+import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
 import { builtInFonts, useSiteConfig } from '@/shell/site'
 import { Button } from '@/ui/Button'
@@ -38,7 +39,7 @@ export function EditorFontSection({ isAdmin }: { isAdmin: boolean }) {
       await api.deleteFont(id)
       if (id === current) await updateEditorFont('')
     } catch (error) {
-      toast.error(error instanceof Error ? error.message : t('settings.saveFailed'))
+      toast.error(messageOf(error, t('settings.saveFailed')))
     }
     await load()
   }

@@ -7,6 +7,7 @@ import type { NoteTransferPreview, NoteTransferRequest, NoteTransferResult } fro
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { announce, on } from '@/lib/events'
 import { latest } from '@/lib/latest'
+import { messageOf } from '@/lib/messageOf'
 import { sendWaitingNotes } from '@/offline'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { useWorkspaces } from '@/workspace/workspaces'
@@ -16,8 +17,6 @@ export type TransferMode = NoteTransferRequest['mode']
 type Work = 'check' | 'run'
 
 const say = (key: TextIn<'noteTransfer'>) => t(`noteTransfer.${key}`)
-const messageOf = (error: unknown, otherwise: TextIn<'noteTransfer'>) =>
-  (error instanceof Error && error.message) || say(otherwise)
 
 /** Everything about one transfer: where from, where to, and the check that it needs before it runs. */
 export function useNoteTransfer() {
@@ -65,7 +64,7 @@ export function useNoteTransfer() {
     } catch (caught) {
       if (!isLatest()) return
       setNotes([])
-      setError(messageOf(caught, 'sourceFailed'))
+      setError(messageOf(caught, say('sourceFailed')))
     }
   }
 
@@ -80,7 +79,7 @@ export function useNoteTransfer() {
     } catch (caught) {
       if (!isLatest()) return
       setNotebooks([])
-      setError(messageOf(caught, 'targetFailed'))
+      setError(messageOf(caught, say('targetFailed')))
     }
   }
 
@@ -133,7 +132,7 @@ export function useNoteTransfer() {
     } catch (caught) {
       if (isLatest()) {
         setPreview(null)
-        setError(messageOf(caught, 'checkFailed'))
+        setError(messageOf(caught, say('checkFailed')))
       }
     }
     setWork(null)
@@ -164,7 +163,7 @@ export function useNoteTransfer() {
       // Whoever is done may leave meanwhile.
       if (mode === 'move') void loadNotes(source)
     } catch (caught) {
-      setError(messageOf(caught, 'runFailed'))
+      setError(messageOf(caught, say('runFailed')))
       if ((caught as { code?: string }).code === 'SOURCE_VERSION_CONFLICT') setPreview(null)
     }
     setWork(null)

@@ -8,7 +8,7 @@ import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
 import type { KnowledgeTreeNode } from './model'
-import { messageOf } from './treeStore'
+import { failureMessage } from './treeStore'
 
 const shortest = 4
 const longest = 64
@@ -48,7 +48,7 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
       await work()
       onClose()
     } catch (failure) {
-      setError(messageOf(failure, `tree.password.${failureKey}`))
+      setError(failureMessage(failure, `tree.password.${failureKey}`))
     } finally {
       setBusy(false)
     }

@@ -8,7 +8,7 @@ import { readChoice, writeChoice } from '@/lib/choices'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot, useAppValue } from '@/shell/store'
 import { TagColorPicker } from '@/ui/TagColorPicker'
-import { messageOf } from './treeStore'
+import { failureMessage } from './treeStore'
 import type { TreeVariant } from './useTreeNodes'
 
 const expandedKey = 'sorna-tags-expanded'
@@ -154,7 +154,7 @@ function useTagActions(variant: TreeVariant) {
 
   const fail = (message: string, error: unknown) => {
     console.error(message, error)
-    toast.error(messageOf(error, 'tree.actionFailed'))
+    toast.error(failureMessage(error, 'tree.actionFailed'))
   }
 
   return {

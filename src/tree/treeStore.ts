@@ -1,6 +1,7 @@
 import { getServerUrl } from '@/api'
 import { getCurrentWorkspace, getTokenUserId } from '@/api/session'
 import { type TextKey, t } from '@/i18n'
+import { messageOf } from '@/lib/messageOf'
 import { joinLoads } from './joinLoads'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
 import { applyTreeSortOrder, type KnowledgeTreeNode } from './model'
@@ -63,7 +64,7 @@ export function createTreeStore() {
       const nodes = state.isKnown || (status >= 400 && status < 500) ? [] : await readTreeOfDevice()
       if (!isCurrent()) return
       if (nodes.length === 0) {
-        set({ isLoading: false, error: messageOf(own.reason, 'tree.load.failed') })
+        set({ isLoading: false, error: failureMessage(own.reason, 'tree.load.failed') })
         return
       }
       const isFirst = state.nodes.length === 0
@@ -90,7 +91,7 @@ export function createTreeStore() {
       isKnown: true,
       isLoading: false,
       error: null,
-      sharedError: shared.status === 'rejected' ? messageOf(shared.reason, 'tree.load.sharedFailed') : null,
+      sharedError: shared.status === 'rejected' ? failureMessage(shared.reason, 'tree.load.sharedFailed') : null,
       expanded: new Set(nodes.filter(isOpen).map((node) => node.id)),
     })
   }
@@ -137,8 +138,8 @@ export type TreeStore = ReturnType<typeof createTreeStore>
 
 export const treeStore = createTreeStore()
 
-export function messageOf(error: unknown, fallbackKey: TextKey): string {
+export function failureMessage(error: unknown, fallbackKey: TextKey): string {
   // Browsers say it in English, each in its own words.
   if (error instanceof TypeError) return t('api.noNetwork')
-  return (error instanceof Error && error.message) || t(fallbackKey)
+  return messageOf(error, t(fallbackKey))
 }

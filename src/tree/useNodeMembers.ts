@@ -4,6 +4,7 @@ import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
 import type { User } from '@/api/records'
 import { latest } from '@/lib/latest'
+import { messageOf } from '@/lib/messageOf'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { knowledgeTreeApi, type NodeMember, type NodeRole } from './knowledgeTreeApi'
 import { memberName } from './nodeRoles'
@@ -38,7 +39,7 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
       ])
       if (isLatest()) setLoaded({ members: direct, inherits: inheritsFromParent, me })
     } catch (failure) {
-      if (isLatest()) toast.error(messageOf(failure) || t('nodeMembers.loadFailed'))
+      if (isLatest()) toast.error(messageOf(failure, '') || t('nodeMembers.loadFailed'))
     }
     if (isLatest()) setLoading(false)
   }, [ask, nodeId])
@@ -64,7 +65,7 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
       await work()
       return true
     } catch (error) {
-      toast.error(messageOf(error) || t(`nodeMembers.${failure}`))
+      toast.error(messageOf(error, '') || t(`nodeMembers.${failure}`))
       return false
     } finally {
       setBusy(null)
@@ -111,8 +112,4 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
   }
 
   return { members, inherits, me, isLoading, busy, add, changeRole, remove }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : ''
 }

@@ -6,7 +6,7 @@ import { toast } from '@/shell/feedback'
 import type { EditorSplitState } from '@/shell/store'
 import { getNodeAncestors, type KnowledgeTreeNode } from './model'
 import { rememberOpenedNode } from './treePrefs'
-import { messageOf, treeStore } from './treeStore'
+import { failureMessage, treeStore } from './treeStore'
 import type { TreeVariant } from './useTreeNodes'
 
 interface OpenTreeNoteOptions {
@@ -30,7 +30,7 @@ export function useOpenTreeNote(variant: TreeVariant) {
       const options = {
         summary: { title, notebookId: folder?.resourceId ?? '', contentFormat },
         showsFolder: true,
-        onError: (error: unknown) => toast.error(messageOf(error, failureKey)),
+        onError: (error: unknown) => toast.error(failureMessage(error, failureKey)),
       } as const
       if (direction) openBeside(context, noteId, direction, options)
       else openNote(context, noteId, options)

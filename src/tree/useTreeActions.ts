@@ -14,7 +14,7 @@ import { useAppActions, useAppSnapshot } from '@/shell/store'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
 import { groupTreeChildren, type KnowledgeTreeNode, type NodeKind, refuseMove, type TreeImportKind } from './model'
 import { nodeTitle } from './nodeTitle'
-import { messageOf, treeStore } from './treeStore'
+import { failureMessage, treeStore } from './treeStore'
 import { useOpenTreeNote } from './useOpenTreeNote'
 import type { TreeVariant } from './useTreeNodes'
 import { createWithoutServer, isUnanswered, moveWithoutServer, trashWithoutServer } from './withoutServer'
@@ -90,7 +90,7 @@ export function useTreeActions(variant: TreeVariant) {
         await work()
         return true
       } catch (error) {
-        toast.error(messageOf(error, failureKey))
+        toast.error(failureMessage(error, failureKey))
         return false
       }
     }
@@ -175,7 +175,7 @@ export function useTreeActions(variant: TreeVariant) {
           })
         } catch (error) {
           takeTyping()
-          setNewNode({ ...entry, title, saving: false, error: messageOf(error, 'tree.create.failed') })
+          setNewNode({ ...entry, title, saving: false, error: failureMessage(error, 'tree.create.failed') })
           return
         }
         // Whoever has gone to another space meanwhile finds it when they come back.

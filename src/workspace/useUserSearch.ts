@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 import { api } from '@/api'
+import { messageOf } from '@/lib/messageOf'
 import type { Person } from './userDisplayName'
 
 const typingPause = 250
@@ -36,7 +37,7 @@ export function useUserSearch(query: string, isOn: boolean, disabled: ReadonlyMa
           return { ...idle, answers: sought, results, active: first === -1 ? undefined : first }
         })
       } catch (failure) {
-        if (isCurrent) setSearch({ ...idle, error: failure instanceof Error ? failure.message : '' })
+        if (isCurrent) setSearch({ ...idle, error: messageOf(failure, '') })
       }
     }
     const timer = window.setTimeout(ask, sought ? typingPause : 0)

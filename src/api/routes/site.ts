@@ -1,4 +1,5 @@
 import { t } from '@/i18n'
+import { messageOf } from '@/lib/messageOf'
 import type { Done, LatestReleaseInfo, ServerVersionInfo, SiteSettings, User, UserPreferences } from '../records'
 import { always, fetchPublic, getJson, route, sendForm, sendJson, withQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'
@@ -65,7 +66,7 @@ export const siteRoutes = {
       const response = await fetchPublic('/releases/latest')
       return response.ok ? await response.json() : { available: false, reason: `HTTP ${response.status}` }
     } catch (error) {
-      return { available: false, reason: error instanceof Error ? error.message : String(error) }
+      return { available: false, reason: messageOf(error) }
     }
   },
   getSiteSettings: () => getJson<SiteSettings>('/settings'),

@@ -3,8 +3,8 @@ import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { BackupDirCheck, BackupStatus } from '@/api/routes/admin'
+import { messageOf } from '@/lib/messageOf'
 import { showConfirmDialog } from '@/shell/feedback'
-import { failureText } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Input } from '@/ui/Input'
 import { formatDataSize } from '../formatDataSize'
@@ -34,7 +34,7 @@ export function BackupDirCard({ status, write, onSwitched }: BackupDirCardProps)
     try {
       setVerdict(await api.backup.setDir(typed, true))
     } catch (error) {
-      setVerdict({ ok: false, resolved: typed, message: failureText(error, 'check failed') })
+      setVerdict({ ok: false, resolved: typed, message: messageOf(error, 'check failed') })
     }
     setRunning(null)
   }
@@ -53,7 +53,7 @@ export function BackupDirCard({ status, write, onSwitched }: BackupDirCardProps)
         onSwitched()
       } else if (done !== 'cancelled') setMessage({ kind: 'error', text: done.message || 'switch failed' })
     } catch (error) {
-      setMessage({ kind: 'error', text: failureText(error, 'switch failed') })
+      setMessage({ kind: 'error', text: messageOf(error, 'switch failed') })
     }
     setRunning(null)
   }

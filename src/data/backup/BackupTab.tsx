@@ -5,8 +5,8 @@ import { api } from '@/api'
 import type { BackupEntry, BackupStatus, BackupType } from '@/api/routes/admin'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { latest } from '@/lib/latest'
+import { messageOf } from '@/lib/messageOf'
 import { showConfirmDialog } from '@/shell/feedback'
-import { failureText } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { formatDataSize } from '../formatDataSize'
@@ -52,7 +52,7 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
         setBackups(list)
       }
     } catch (error) {
-      if (isNewest()) setFailure(failureText(error, 'load failed'))
+      if (isNewest()) setFailure(messageOf(error, 'load failed'))
     }
     if (isNewest()) setLoading(false)
   }, [newest])
@@ -73,7 +73,7 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
         void load()
       }
     } catch (error) {
-      const reason = failureText(error, 'error')
+      const reason = messageOf(error, 'error')
       setMessage({ kind: 'error', text: t(`dataManager.backup.${texts[1]}`, { error: reason }) })
     }
     setRunning(null)
@@ -92,7 +92,7 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
     try {
       if ((await write((token) => api.backup.remove(filename, token))) !== 'cancelled') void load()
     } catch (error) {
-      setFailure(failureText(error, 'delete failed'))
+      setFailure(messageOf(error, 'delete failed'))
     }
   }
 

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { BackupEntry, BackupRestorePlan } from '@/api/routes/admin'
 import { formatNumber } from '@/lib/formatDate'
-import { failureText } from '@/shell/feedback/useSending'
+import { messageOf } from '@/lib/messageOf'
 import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
@@ -49,7 +49,7 @@ export function RestoreBackupDialog({ target, write, onClose, onSuccess }: Resto
         setPlan(dryRun)
         setPhase('preview')
       },
-      (error) => isOpen && fail(failureText(error, 'preview failed')),
+      (error) => isOpen && fail(messageOf(error, 'preview failed')),
     )
     return () => {
       isOpen = false
@@ -68,7 +68,7 @@ export function RestoreBackupDialog({ target, write, onClose, onSuccess }: Resto
         setTimeout(onSuccess, farewell)
       }
     } catch (error) {
-      fail(failureText(error, 'restore failed'))
+      fail(messageOf(error, 'restore failed'))
     }
   }
 

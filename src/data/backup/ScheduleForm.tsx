@@ -3,7 +3,7 @@ import { useEffect, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { AutoBackupSettings, BackupStatus } from '@/api/routes/admin'
-import { failureText } from '@/shell/feedback/useSending'
+import { messageOf } from '@/lib/messageOf'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { Input } from '@/ui/Input'
@@ -78,7 +78,7 @@ export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
         onSaved()
       }
     } catch (error) {
-      const reason = failureText(error, 'error')
+      const reason = messageOf(error, 'error')
       setMessage({ kind: 'error', text: t('dataManager.backup.saveAutoFailed', { error: reason }) })
     }
     setSaving(false)

@@ -2,7 +2,7 @@ import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { BackupEntry, BackupType } from '@/api/routes/admin'
-import { failureText } from '@/shell/feedback/useSending'
+import { messageOf } from '@/lib/messageOf'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { Field, TextField } from '@/ui/Field'
@@ -57,7 +57,7 @@ export function SendBackupEmailDialog({ target, defaultTo, write, onClose, onSen
       }
       if (sent !== 'cancelled' && sent.generatedNew) onSent()
     } catch (error) {
-      const reason = failureText(error, 'error')
+      const reason = messageOf(error, 'error')
       setMessage({ kind: 'error', text: t('dataManager.backup.sendEmailFailed', { error: reason }) })
       // A new backup may stand there all the same.
       if (format !== 'current') onSent()

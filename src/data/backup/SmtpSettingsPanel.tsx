@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { SmtpSettings } from '@/api/routes/admin'
 import { formatDayAndTime } from '@/lib/formatDate'
-import { failureText } from '@/shell/feedback/useSending'
+import { messageOf } from '@/lib/messageOf'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { TextField } from '@/ui/Field'
@@ -48,7 +48,7 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
           setForm(settings)
           setLoaded(true)
         },
-        (error) => setMessage({ kind: 'error', text: failureText(error, 'load failed') }),
+        (error) => setMessage({ kind: 'error', text: messageOf(error, 'load failed') }),
       )
       .finally(() => setLoading(false))
   }, [isOpen, isLoaded])
@@ -75,7 +75,7 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
         setMessage({ kind: 'ok', text: t('dataManager.smtp.saveSuccess') })
       }
     } catch (error) {
-      setMessage({ kind: 'error', text: t('dataManager.smtp.saveFailed', { error: failureText(error, 'error') }) })
+      setMessage({ kind: 'error', text: t('dataManager.smtp.saveFailed', { error: messageOf(error, 'error') }) })
     }
     setSaving(false)
   }
@@ -193,7 +193,7 @@ function TestMail({ write }: { write: SudoWrite }) {
         setMessage({ kind: done.success ? 'ok' : 'error', text })
       }
     } catch (error) {
-      setMessage({ kind: 'error', text: failed(failureText(error, 'error')) })
+      setMessage({ kind: 'error', text: failed(messageOf(error, 'error')) })
     }
     setTesting(false)
   }

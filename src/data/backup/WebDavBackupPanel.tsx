@@ -6,8 +6,8 @@ import { api } from '@/api'
 import type { BackupEntry, WebDavConfig, WebDavSettings } from '@/api/routes/admin'
 import { formatBytes } from '@/lib/formatBytes'
 import { formatDayAndTime } from '@/lib/formatDate'
+import { messageOf } from '@/lib/messageOf'
 import { showConfirmDialog, toast } from '@/shell/feedback'
-import { failureText } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { TextField } from '@/ui/Field'
@@ -57,7 +57,7 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
   }, [])
 
   useEffect(() => {
-    api.backup.webDav.get().then(take, (error) => setNotice({ kind: 'error', text: failureText(error, 'error') }))
+    api.backup.webDav.get().then(take, (error) => setNotice({ kind: 'error', text: messageOf(error, 'error') }))
   }, [take])
   useEffect(() => {
     setChosen((name) => (backups.some(({ filename }) => filename === name) ? name : (backups[0]?.filename ?? '')))
@@ -86,7 +86,7 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
     try {
       setNotice(await work())
     } catch (error) {
-      setNotice({ kind: 'error', text: t(`webDavBackup.${action}Failed`) + failureText(error, 'error') })
+      setNotice({ kind: 'error', text: t(`webDavBackup.${action}Failed`) + messageOf(error, 'error') })
     }
     setRunning(null)
   }

@@ -4,8 +4,8 @@ import { CloudCog } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
 import type { AttachmentStorageConfig, AttachmentStorageStatus, RemoteStorageCheck } from '@/api/routes/admin'
+import { messageOf } from '@/lib/messageOf'
 import { showConfirmDialog } from '@/shell/feedback'
-import { failureText } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { TextField } from '@/ui/Field'
@@ -58,7 +58,7 @@ export function AttachmentStorageSection() {
     try {
       setMessage(await action())
     } catch (error) {
-      setMessage({ kind: 'error', text: failureText(error, t(`attachmentStorage.${failed}`)) })
+      setMessage({ kind: 'error', text: messageOf(error, t(`attachmentStorage.${failed}`)) })
     }
     setRunning(null)
   }

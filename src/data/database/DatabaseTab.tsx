@@ -4,8 +4,8 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { AttachmentHealthReport, DataFileInfo } from '@/api/routes/admin'
 import { latest } from '@/lib/latest'
+import { messageOf } from '@/lib/messageOf'
 import { showConfirmDialog } from '@/shell/feedback'
-import { failureText } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { formatDataSize } from '../formatDataSize'
 import { Block, type Message, Notice } from '../parts'
@@ -45,7 +45,7 @@ export function DatabaseTab() {
       const found = await api.dataFile.getInfo()
       if (isNewest()) setInfo(found)
     } catch (error) {
-      if (isNewest()) setFailure(failureText(error, t('dataManager.dataFile.refresh')))
+      if (isNewest()) setFailure(messageOf(error, t('dataManager.dataFile.refresh')))
     }
     if (isNewest()) setLoading(false)
   }, [newest, t])
@@ -58,7 +58,7 @@ export function DatabaseTab() {
     try {
       setMessage(await action())
     } catch (error) {
-      setMessage({ kind: 'error', text: failed(failureText(error, 'error')) })
+      setMessage({ kind: 'error', text: failed(messageOf(error, 'error')) })
     }
     setRunning(null)
   }

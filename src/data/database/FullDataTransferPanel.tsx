@@ -5,8 +5,8 @@ import { useRef, useState } from 'react'
 import { api } from '@/api'
 import { formatBytes } from '@/lib/formatBytes'
 import { formatNumber } from '@/lib/formatDate'
+import { messageOf } from '@/lib/messageOf'
 import { showConfirmDialog, toast } from '@/shell/feedback'
-import { failureText } from '@/shell/feedback/useSending'
 import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
@@ -54,10 +54,7 @@ export function FullDataTransferPanel() {
     try {
       await work()
     } catch (error) {
-      say(
-        'error',
-        t(kind === 'export' ? 'fullData.exportFailed' : 'fullData.importFailed') + failureText(error, 'error'),
-      )
+      say('error', t(kind === 'export' ? 'fullData.exportFailed' : 'fullData.importFailed') + messageOf(error, 'error'))
     }
     setJob(null)
   }

@@ -6,8 +6,8 @@ import { getCurrentWorkspace } from '@/api/session'
 import { importPackage } from '@/import/package/importPackage'
 import { openImportHistory } from '@/import/package/requests'
 import { useReloadNotes } from '@/import/parts'
+import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
-import { failureText } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Block } from '../parts'
 
@@ -29,7 +29,7 @@ export function PackageRestoreCard() {
       }
     } catch (error) {
       console.error('[SornaPackageImport] Failed:', error)
-      toast.error(failureText(error, t('packageRestore.failed')))
+      toast.error(messageOf(error, t('packageRestore.failed')))
     }
     setRunning(false)
   }

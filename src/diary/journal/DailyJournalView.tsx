@@ -31,7 +31,7 @@ import { getOrCreateJournal, type JournalScope, resolveJournalScope } from '@/no
 import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { toast } from '@/shell/feedback'
 import { knowledgeTreeApi } from '@/tree/knowledgeTreeApi'
-import { messageOf } from '@/tree/treeStore'
+import { failureMessage } from '@/tree/treeStore'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
@@ -94,7 +94,7 @@ export function DailyJournalView(props: DailyJournalViewProps) {
         : (['dailyRecords.opened', 'dailyRecords.created'] as const)
       toast.success(t(entry.existed ? opened : created))
     } catch (error) {
-      toast.error(messageOf(error, 'dailyRecords.createFailed'))
+      toast.error(failureMessage(error, 'dailyRecords.createFailed'))
     }
     setOpening(false)
   }
@@ -114,7 +114,7 @@ export function DailyJournalView(props: DailyJournalViewProps) {
       openJournalNote(await api.getNote(String(child.resourceId)))
       toast.success(t('dailyRecords.childCreated'))
     } catch (error) {
-      toast.error(messageOf(error, 'dailyRecords.childFailed'))
+      toast.error(failureMessage(error, 'dailyRecords.childFailed'))
     }
     setCreatingChild(false)
   }
@@ -123,7 +123,7 @@ export function DailyJournalView(props: DailyJournalViewProps) {
     try {
       openJournalNote(await api.getNote(noteId))
     } catch (error) {
-      toast.error(messageOf(error, 'dailyRecords.openFailed'))
+      toast.error(failureMessage(error, 'dailyRecords.openFailed'))
     }
   }
 

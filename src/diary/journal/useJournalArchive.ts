@@ -4,7 +4,7 @@ import { ApiError } from '@/api/request'
 import { t } from '@/i18n'
 import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { showConfirmDialog, toast } from '@/shell/feedback'
-import { messageOf } from '@/tree/treeStore'
+import { failureMessage } from '@/tree/treeStore'
 
 const cleanupKey = 'sorna.journalArchive.lastCleanupId'
 const shownCandidates = 6
@@ -49,7 +49,7 @@ export function useJournalArchive(onChange: () => void) {
           : t(organized > 0 ? 'journalArchive.inPlace' : 'journalArchive.nothing')
       toast.success(skipped > 0 ? said + t('journalArchive.skipped', { skipped }) : said)
     } catch (error) {
-      toast.error(messageOf(error, 'journalArchive.organizeFailed'))
+      toast.error(failureMessage(error, 'journalArchive.organizeFailed'))
     }
     setBusy(null)
   }
@@ -90,7 +90,7 @@ export function useJournalArchive(onChange: () => void) {
       }
     } catch (error) {
       if (error instanceof ApiError && error.status === 409) toast.info(t('journalArchive.stale'))
-      else toast.error(messageOf(error, 'journalArchive.cleanFailed'))
+      else toast.error(failureMessage(error, 'journalArchive.cleanFailed'))
     }
     setBusy(null)
   }
@@ -108,7 +108,7 @@ export function useJournalArchive(onChange: () => void) {
     } catch (error) {
       // The folders are gone for good, so there is nothing left to undo.
       if (error instanceof ApiError && [404, 410].includes(error.status)) remember(null)
-      toast.error(messageOf(error, 'journalArchive.undoFailed'))
+      toast.error(failureMessage(error, 'journalArchive.undoFailed'))
     }
     setBusy(null)
   }

@@ -10,7 +10,7 @@ import { checkJournal, type JournalScope } from '@/notes/journals/journals'
 import { toast } from '@/shell/feedback'
 import { knowledgeTreeApi } from '@/tree/knowledgeTreeApi'
 import type { KnowledgeTreeNode } from '@/tree/model'
-import { messageOf, treeStore } from '@/tree/treeStore'
+import { failureMessage, treeStore } from '@/tree/treeStore'
 
 const momentLimit = 100
 const backlinkLimit = 100
@@ -50,7 +50,7 @@ export function useJournalDay(dateKey: string, scope: JournalScope) {
       if (!isLatest()) return
       console.error('[DailyJournalView] load failed:', error)
       setFailedKey(key)
-      toast.error(messageOf(error, 'dailyRecords.loadFailed'))
+      toast.error(failureMessage(error, 'dailyRecords.loadFailed'))
     }
   }, [ask, key, dateKey, scope])
   useEffect(() => {

@@ -1,5 +1,6 @@
 import { api } from '@/api'
 import { t } from '@/i18n'
+import { messageOf } from '@/lib/messageOf'
 import { randomUuid } from '@/lib/randomUuid'
 import type { Shelf } from '@/offline'
 import { showConfirmDialog, toast } from '@/shell/feedback'
@@ -121,7 +122,7 @@ export class UnsentMoment {
       this.changeItem(localKey, { ...stored, status: 'ready' })
     } catch (error) {
       console.error('Diary media upload failed:', error)
-      const message = (error instanceof Error && error.message) || ''
+      const message = messageOf(error, '')
       if (file && isForLater(error) && (await keeping)) return this.changeItem(localKey, { status: 'waiting' })
       if (tells) toast.error(message || t('diary.media.uploadFailed'))
       this.changeItem(localKey, { status: 'error', errorMessage: message || 'upload failed' })

@@ -1,3 +1,5 @@
+import { messageOf } from '@/lib/messageOf'
+
 export type AnalysisAnswer<Result> =
   { requestId: number; result: Result; error?: undefined } | { requestId: number; result?: undefined; error: string }
 
@@ -109,7 +111,7 @@ export function answerRequests<Request extends { requestId: number }>(analyze: (
     try {
       scope.postMessage({ requestId, result: analyze(data) })
     } catch (error) {
-      scope.postMessage({ requestId, error: error instanceof Error ? error.message : String(error) })
+      scope.postMessage({ requestId, error: messageOf(error) })
     }
   })
 }

@@ -1,6 +1,7 @@
 import { Fragment, Slice } from '@tiptap/pm/model'
 import { noteLinkHref, noteLinkRel } from '@/content/noteLink'
 import { t } from '@/i18n'
+import { messageOf } from '@/lib/messageOf'
 import { getOrCreateJournal, journalLinkToastText } from '@/notes/journals/journals'
 import {
   askForJournalDate,
@@ -25,7 +26,7 @@ export function insertJournalLink(session: EditorSession, dateKey: string): Prom
       const content = new Slice(Fragment.fromArray([link, schema.text(' ')]), 0, 0)
       if (insertAt(session, anchor, content)) toast.success(journalLinkToastText(journal, dateKey))
     } catch (error) {
-      toast.error((error instanceof Error && error.message) || t('journal.failed'))
+      toast.error(messageOf(error, t('journal.failed')))
     }
   })
 }

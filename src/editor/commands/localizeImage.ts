@@ -1,5 +1,6 @@
 import { api } from '@/api'
 import { t } from '@/i18n'
+import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
 import type { EditorSession } from '../editorSession'
 import { selectedImage } from './images'
@@ -32,7 +33,7 @@ export async function localizeSelectedImage(session: EditorSession): Promise<voi
     else toast.error(t('tiptap.imageLocalizeTargetChanged'))
   } catch (error) {
     console.error('Localize selected image failed:', error)
-    toast.error((error instanceof Error && error.message) || t('tiptap.imageLocalizeFailed'))
+    toast.error(messageOf(error, t('tiptap.imageLocalizeFailed')))
   } finally {
     session.anchors.release(anchor)
     underWay.delete(session)

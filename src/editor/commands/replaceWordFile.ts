@@ -5,6 +5,7 @@ import type { Mark, Node } from '@tiptap/pm/model'
 import type { Transaction } from '@tiptap/pm/state'
 import { replaceWordAttachment, wordFileLabel } from '@/files/wordNoteService'
 import { t } from '@/i18n'
+import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
 import type { EditorSession } from '../editorSession'
 import { isEditorWritable } from '../isEditorWritable'
@@ -22,7 +23,7 @@ export async function replaceWordFile(session: EditorSession, fileId: string, fi
     if (!isHere || !relinkWordFile(editor, fileId, stored)) throw new Error(t('word.linkGone'))
     toast.success(t('word.replaced'))
   } catch (error) {
-    toast.error((error instanceof Error && error.message) || t('word.replaceFailed'))
+    toast.error(messageOf(error, t('word.replaceFailed')))
     throw error
   }
 }

@@ -3,6 +3,7 @@ import { describeUploadError, type UploadErrorCode } from '@/api/upload'
 import { toInlineAttachmentUrl } from '@/content/videoLines'
 import { type TextIn, t } from '@/i18n'
 import { announce, type SornaEvents } from '@/lib/events'
+import { messageOf } from '@/lib/messageOf'
 
 /** Puts files on the server as attachments of a note, and tells the page about pictures and videos on their way. */
 
@@ -83,7 +84,7 @@ export async function uploadEditorVideo({
     publishMediaUploadLifecycle({ ...upload, phase: 'success', result })
     return result
   } catch (error) {
-    const message = (error instanceof Error && error.message) || t('tiptap.videoUploadFailed')
+    const message = messageOf(error, t('tiptap.videoUploadFailed'))
     publishMediaUploadLifecycle({ ...upload, phase: 'error', error: message })
     throw error
   }
@@ -92,13 +93,13 @@ export async function uploadEditorVideo({
 /** What to tell of an upload that was rejected. */
 export function uploadFailureText(error: unknown, otherwise: TextIn<'tiptap'> = 'attachmentUploadFailed'): string {
   if (error instanceof PictureUploadError) return error.message
-  const isTooLarge = /最大|max\s*\d+\s*MB/i.test(error instanceof Error ? error.message : '')
+  const isTooLarge = /最大|max\s*\d+\s*MB/i.test(messageOf(error, ''))
   return t(`tiptap.${isTooLarge ? 'attachmentTooLarge' : otherwise}`)
 }
 
 /** What the server, or the line, said; for places that show each file by itself. */
 export function uploadFailureReason(error: unknown): string {
-  return (error instanceof Error && error.message) || t('tiptap.attachmentUploadFailed')
+  return messageOf(error, t('tiptap.attachmentUploadFailed'))
 }
 
 export function isVideoFile({ type, name }: Pick<File, 'type' | 'name'>): boolean {

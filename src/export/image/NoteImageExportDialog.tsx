@@ -4,6 +4,7 @@ import { type ReactNode, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { t } from '@/i18n'
 import '../texts'
+import { messageOf } from '@/lib/messageOf'
 import type { TransferProgress } from '@/lib/transferProgress'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { openAndroidUri } from '@/platform/mediaStore'
@@ -82,7 +83,7 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
     try {
       await openAndroidUri(openUri, openType)
     } catch (failure) {
-      toast.error(failure instanceof Error ? failure.message : String(failure))
+      toast.error(messageOf(failure))
     }
   }
 

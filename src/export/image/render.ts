@@ -2,6 +2,7 @@ import { t } from '@/i18n'
 import '../texts'
 import { zip } from 'fflate'
 import { saveBlob } from '@/files/download'
+import { messageOf } from '@/lib/messageOf'
 import type { OnProgress } from '@/lib/transferProgress'
 import {
   type PhoneFile,
@@ -114,7 +115,7 @@ export async function renderNoteImageFiles(
     return { ok: true, ...result(), files, paginated, ...place }
   } catch (error) {
     console.error('导出图片失败:', error)
-    const message = error instanceof Error ? error.message : String(error)
+    const message = messageOf(error)
     return { ok: false, ...result(), files: [], paginated: false, error: message }
   } finally {
     preview?.cleanup()

@@ -5,9 +5,9 @@ import { api } from '@/api'
 import type { AttachmentFolder } from '@/api/routes/files'
 import { getCurrentWorkspace, inWorkspace } from '@/api/session'
 import { isComposing } from '@/lib/isComposing'
+import { messageOf } from '@/lib/messageOf'
 import { pickFiles } from '@/platform/pickFile'
 import { toast } from '@/shell/feedback'
-import { failureText } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { IconButton } from '@/ui/IconButton'
@@ -62,7 +62,7 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
       setFolderId(folder.id)
       toast.success(t('fileManager.folderCreated'))
     } catch (error) {
-      toast.error(failureText(error, t('files.createFailed')))
+      toast.error(messageOf(error, t('files.createFailed')))
     }
     setNaming(false)
   }

@@ -5,8 +5,8 @@ import { getCurrentWorkspace, inWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { announce, on } from '@/lib/events'
 import { latest } from '@/lib/latest'
+import { messageOf } from '@/lib/messageOf'
 import { showConfirmDialog, toast } from '@/shell/feedback'
-import { failureText } from '@/shell/feedback/useSending'
 import { copyDirectLink, saveFile } from '../fileActions'
 import { formatFileSize } from '../formats'
 import type { ImageLinkFormat } from '../links'
@@ -122,7 +122,7 @@ export function useFileManager() {
       if (!isLatest()) return
       console.error('[FileManager] list failed:', error)
       // Entries that answer this very question stay; others would pass for its answer.
-      if (now.current.shown.key === key) toast.error(failureText(error, t('files.loadFailed')))
+      if (now.current.shown.key === key) toast.error(messageOf(error, t('files.loadFailed')))
       else setShown(nothing)
       setLoad(now.current.shown.key === key ? 'ready' : 'failed')
     }
@@ -226,7 +226,7 @@ export function useFileManager() {
         arrived += 1
       } catch (error) {
         console.error('[FileManager] upload failed:', error)
-        toast.error(`${file.name}: ${failureText(error, t('files.uploadFailed'))}`)
+        toast.error(`${file.name}: ${messageOf(error, t('files.uploadFailed'))}`)
       }
     }
     uploads.current = null
@@ -262,7 +262,7 @@ export function useFileManager() {
       }
     } catch (error) {
       console.error('[FileManager] batch delete failed:', error)
-      toast.error(failureText(error, t('files.deleteManyFailed')))
+      toast.error(messageOf(error, t('files.deleteManyFailed')))
     }
     setBusy(null)
   }
@@ -292,7 +292,7 @@ export function useFileManager() {
       announce('sorna:storage-changed', { reason: 'cleanup-orphans' })
     } catch (error) {
       console.error('[FileManager] cleanup failed:', error)
-      toast.error(failureText(error, t('files.cleanFailed')))
+      toast.error(messageOf(error, t('files.cleanFailed')))
     } finally {
       setBusy(null)
     }
@@ -334,7 +334,7 @@ export function useFileManager() {
           removeShown([id])
         } catch (error) {
           console.error('[FileManager] delete failed:', error)
-          toast.error(failureText(error, t('files.deleteFailed')))
+          toast.error(messageOf(error, t('files.deleteFailed')))
         }
       },
     }),

@@ -8,9 +8,9 @@ import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { sanitizeDisplayHtml, sanitizeSvg } from '@/content/sanitize'
 import { decodeText } from '@/lib/decodeText'
 import { detectCodeLanguage, getFileExtension, getTextPreviewKind } from '@/lib/fileKinds'
+import { messageOf } from '@/lib/messageOf'
 import { useCopy } from '@/platform/useCopy'
 import { toast } from '@/shell/feedback'
-import { failureText } from '@/shell/feedback/useSending'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { PreviewNotice, type PreviewProps, PreviewWaiting } from './PreviewNotice'
@@ -46,7 +46,7 @@ export function AttachmentTextPreview(file: PreviewProps) {
     setText(undefined)
     setFailure(undefined)
     readText(url, isPartial, leaving.signal).then(setText, (error) => {
-      if (!leaving.signal.aborted) setFailure(failureText(error, ''))
+      if (!leaving.signal.aborted) setFailure(messageOf(error, ''))
     })
     return () => leaving.abort()
   }, [url, isPartial])

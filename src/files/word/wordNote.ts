@@ -2,6 +2,7 @@ import './texts'
 import { api } from '@/api'
 import type { Attachment, Note } from '@/api/records'
 import { t } from '@/i18n'
+import { messageOf } from '@/lib/messageOf'
 import { formatWordImportSize } from './docxArchive'
 import { docxType, withDocxEnding, withoutDocxEnding } from './docxFile'
 import { createBlankDocx } from './writeDocx'
@@ -57,7 +58,7 @@ export async function createWordNote(
     const blob = await createBlankDocx({ title, author })
     file = await api.attachments.upload(created.id, new File([blob], filename, { type: docxType }))
   } catch (error) {
-    const message = error instanceof Error ? error.message : String(error)
+    const message = messageOf(error)
     throw new Error(t('word.notCreated', { message }), { cause: error })
   }
   const { id: attachmentId, url, size } = file

@@ -1,6 +1,7 @@
 import './texts'
 import type { TextIn } from '@/i18n'
 import { t } from '@/i18n'
+import { messageOf } from '@/lib/messageOf'
 
 export type WordImportCode =
   | 'DOCX_INVALID'
@@ -52,6 +53,6 @@ export const importError = (
 /** Any failure of an import, as it leaves it. */
 export function asImportError(error: unknown): DocxImportError {
   if (error instanceof DocxImportError) return error
-  const message = error instanceof Error ? error.message : String(error ?? '')
+  const message = messageOf(error, String(error ?? ''))
   return new DocxImportError('SAVE_FAILED', message || t('wordImport.says.failed'), { cause: error })
 }

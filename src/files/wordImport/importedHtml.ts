@@ -3,6 +3,7 @@ import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
 import { getInlineImageSchema } from '@/content/headlessExtensions'
 import { htmlToRichText, parseInertHtml, raiseDigits } from '@/content/richTextHtml'
 import { t } from '@/i18n'
+import { messageOf } from '@/lib/messageOf'
 import { DocxImportError, importError } from './importError'
 import { keepNumbers } from './numbers'
 import { placeholderScheme } from './placeholder'
@@ -95,7 +96,7 @@ export function htmlToRichTextJson(html: string): string {
     // A note's pictures stand in its lines, as they do in the visible editor.
     content = JSON.stringify(htmlToRichText(html, getInlineImageSchema()))
   } catch (error) {
-    throw error instanceof DocxImportError ? error : failed(error instanceof Error ? error.message : String(error))
+    throw error instanceof DocxImportError ? error : failed(messageOf(error))
   }
   if (content === JSON.stringify(EMPTY_RICH_TEXT_DOC) && htmlPlainText(html)) {
     throw failed(t('wordImport.errors.convertedEmpty'))

@@ -6,6 +6,7 @@ import { directJson, route, workspaceQuery } from '@/api/routeHelpers'
 import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
 import { t } from '@/i18n'
 import { formatNumber } from '@/lib/formatDate'
+import { messageOf } from '@/lib/messageOf'
 import { randomUuid } from '@/lib/randomUuid'
 import { WORD_IMPORT_LIMITS } from '../word/docxArchive'
 import { withoutDocxEnding } from '../word/docxFile'
@@ -207,7 +208,7 @@ async function uploadDocxImages(
         stored.push(attachment)
         urls.set(id, attachment.url)
       } catch (error) {
-        const reason = error instanceof Error ? error.message : String(error)
+        const reason = messageOf(error)
         const isCancelled = error instanceof DocxImportError
         failure ??= isCancelled
           ? error

@@ -6,6 +6,7 @@ import { Check, CircleAlert, FileText, Image, Import } from 'lucide-react'
 import { type ReactNode, useEffect, useId, useState } from 'react'
 import { announce } from '@/lib/events'
 import { formatBytes } from '@/lib/formatBytes'
+import { messageOf } from '@/lib/messageOf'
 import {
   cancelShareUpload,
   completeShareItems,
@@ -121,7 +122,7 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
         toast.error(t(kind === 'new' ? 'androidShare.noEmptyNote' : 'androidShare.nothing'))
       else {
         console.error('[AndroidShareImport] import failed', error)
-        toast.error((error instanceof Error && error.message) || t('androidShare.failed'))
+        toast.error(messageOf(error, t('androidShare.failed')))
       }
     }
     await look()
@@ -309,7 +310,7 @@ async function tellFailure(work: Promise<unknown>): Promise<void> {
   try {
     await work
   } catch (error) {
-    toast.error(error instanceof Error ? error.message : String(error))
+    toast.error(messageOf(error))
   }
 }
 

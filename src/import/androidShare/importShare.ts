@@ -6,6 +6,7 @@ import { getBaseUrl } from '@/api/serverAddress'
 import { getAuthToken, personalWorkspace } from '@/api/session'
 import { readChoice, writeChoice } from '@/lib/choices'
 import { crc32 } from '@/lib/crc32'
+import { messageOf } from '@/lib/messageOf'
 import { changeNoteText, getOfflineScope, isServerAway, readNoteFromServer } from '@/offline'
 import { completeShareItems, type ShareImportPayload, type ShareUpload, uploadShareItem } from '@/platform/shareImport'
 import { buildShareAppend, defaultShareTitle, hasShareText } from './shareText'
@@ -213,7 +214,7 @@ async function uploadItem(payloadId: string, itemId: string, place: Place, follo
     follow(itemId, 'success')
     return { ...file, url: file.url?.startsWith('/api/attachments/') ? file.url : `/api/attachments/${file.id}` }
   } catch (error) {
-    const message = error instanceof Error ? error.message : ''
+    const message = messageOf(error, '')
     follow(itemId, 'error', message || t('androidShare.uploadFailed'))
     return null
   }

@@ -7,12 +7,13 @@ import { isWritableNote, type Notebook, type NoteListItem } from '@/api/records'
 import type { Workspace } from '@/api/routes/accounts'
 import type { AttachmentFolder } from '@/api/routes/files'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
+import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
 import type { ShareTarget } from './importShare'
 
 const writers = ['owner', 'admin', 'editor']
 
-const tell = (error: unknown, otherwise: string) => toast.error((error instanceof Error && error.message) || otherwise)
+const tell = (error: unknown, otherwise: string) => toast.error(messageOf(error, otherwise))
 
 /** The choice stays while it is offered, else the first takes its place. */
 const kept = (id: string, offered: readonly { id: string }[]) =>

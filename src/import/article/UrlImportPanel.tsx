@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { UrlImportAnswer } from '@/api/routes/transfer'
 import { announce } from '@/lib/events'
+import { messageOf } from '@/lib/messageOf'
 import { Button } from '@/ui/Button'
 import { TextField } from '@/ui/Field'
 import { askBeforeLeaving } from '../importRun'
@@ -43,7 +44,7 @@ export function UrlImportPanel() {
       say('done', t('urlImport.importSuccess', { title: answer.title }) + lost)
       await reload()
     } catch (error) {
-      say('error', (error instanceof Error && error.message) || t('urlImport.importFailed'))
+      say('error', messageOf(error, t('urlImport.importFailed')))
     }
   }
 

@@ -9,12 +9,13 @@ import {
   type WechatImportItem,
   type WechatImportReport,
 } from '@/api/favoritesImport'
+import { messageOf } from '@/lib/messageOf'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { TextField } from '@/ui/Field'
 import { HelpBox, HelpSteps } from '../HelpBox'
-import { askBeforeLeaving, formatImportFileSize, messageOf } from '../importRun'
+import { askBeforeLeaving, formatImportFileSize } from '../importRun'
 import {
   FilePickerButton,
   ImportFigures,

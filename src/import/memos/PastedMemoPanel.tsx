@@ -3,6 +3,7 @@ import { Check, Copy, RotateCcw } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
+import { messageOf } from '@/lib/messageOf'
 import { useCopy } from '@/platform/useCopy'
 import { Button } from '@/ui/Button'
 import { Field } from '@/ui/Field'
@@ -77,7 +78,7 @@ function PastedMemoPanel({ service }: { service: MemoService }) {
       say('done', t(`${service}.importSuccess`, { count }))
       await reload()
     } catch (error) {
-      say('error', (error instanceof Error && error.message) || t(`${service}.importFailed`))
+      say('error', messageOf(error, t(`${service}.importFailed`)))
     }
   }
 

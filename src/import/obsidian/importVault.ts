@@ -7,6 +7,7 @@ import { getCurrentWorkspace } from '@/api/session'
 import { findCodeRanges } from '@/content/codeRanges'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { runConversion } from '@/content/runConversion'
+import { messageOf } from '@/lib/messageOf'
 import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
 import {
@@ -18,7 +19,6 @@ import {
   importedText,
   isCutOff,
   leftOut,
-  messageOf,
   type PlacedNote,
   plainDocument,
   reserveNoteIds,

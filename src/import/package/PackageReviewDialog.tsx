@@ -18,6 +18,7 @@ import type {
   PackageImportPreview,
   PackageImportStrategy,
 } from '@/api/routes/packageImports'
+import { messageOf } from '@/lib/messageOf'
 import type { QueuedRequest } from '@/lib/requestQueue'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
@@ -123,9 +124,7 @@ export function PackageReviewDialog({ request }: { request: QueuedRequest<Packag
       const loaded = await question.loadPreview(next)
       setPlans((known) => ({ ...known, [next]: loaded }))
     } catch (error) {
-      setLoadError(
-        `${t('packageReview.loadFailed')}${t('common.colon')}${error instanceof Error ? error.message : String(error)}`,
-      )
+      setLoadError(`${t('packageReview.loadFailed')}${t('common.colon')}${messageOf(error)}`)
     }
     setLoading(false)
   }

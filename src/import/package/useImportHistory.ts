@@ -4,8 +4,8 @@ import { useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
 import type { ImportBatch } from '@/api/routes/packageImports'
 import { latest } from '@/lib/latest'
+import { messageOf } from '@/lib/messageOf'
 import { showConfirmDialog } from '@/shell/feedback'
-import { messageOf } from '../importRun'
 
 const shownBatches = 50
 

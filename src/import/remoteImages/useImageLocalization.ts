@@ -8,10 +8,10 @@ import {
   type ImageLocalizationScope,
 } from '@/api/imageLocalization'
 import { latest } from '@/lib/latest'
+import { messageOf } from '@/lib/messageOf'
 import { sendWaitingNotes } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { useAppActions } from '@/shell/store'
-import { messageOf } from '../importRun'
 import { isImageJobActive, isImageJobFinished } from './imageJob'
 
 const IMAGE_JOB_POLL_INTERVAL_MS = 1200

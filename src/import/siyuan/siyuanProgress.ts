@@ -2,7 +2,7 @@ import { t } from '@/i18n'
 import '../texts'
 import { ApiError } from '@/api/request'
 import { onSiyuanImport, type SiyuanImportStep } from '@/api/siyuanImport'
-import { messageOf } from '../importRun'
+import { messageOf } from '@/lib/messageOf'
 import { normalizeSiyuanPackageName, scanSiyuanZip } from './siyuanWorkspace'
 
 export interface SiyuanProgressState {

@@ -4,6 +4,7 @@ import { api } from '@/api'
 import type { ImportNote } from '@/api/importBatches'
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { decodeText } from '@/lib/decodeText'
+import { messageOf } from '@/lib/messageOf'
 import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
 import {
@@ -15,7 +16,6 @@ import {
   dropUnfinished,
   formatImportFileSize,
   importedText,
-  messageOf,
   type PlacedNote,
   safeUploadFileName,
 } from '../importRun'

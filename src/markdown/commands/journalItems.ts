@@ -1,6 +1,7 @@
 import type { EditorView } from '@codemirror/view'
 import { CalendarDays, Clock } from 'lucide-react'
 import { t } from '@/i18n'
+import { messageOf } from '@/lib/messageOf'
 import { getOrCreateJournal, journalLinkToastText } from '@/notes/journals/journals'
 import {
   askForJournalDate,
@@ -47,7 +48,7 @@ async function runItem(view: EditorView, places: InsertPlaces, item: JournalSlas
     if (insert(`[[note:${journal.id}|${dateKey}]] `)) toast.success(journalLinkToastText(journal, dateKey))
     view.focus()
   } catch (error) {
-    toast.error((error instanceof Error && error.message) || t('journal.failed'))
+    toast.error(messageOf(error, t('journal.failed')))
   } finally {
     places.release(place)
   }

@@ -1,5 +1,6 @@
 import { saveBlob } from '@/files/download'
 import { t } from '@/i18n'
+import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
 import type { MindMapDocument } from '../document'
 import { mindMapToMarkdown } from './markdown'
@@ -28,6 +29,6 @@ export async function downloadMindMap(
     if (!blob) throw new Error()
     await saveBlob(blob, `${title || 'mindmap'}.${format}`)
   } catch (failure) {
-    toast.error((failure instanceof Error && failure.message) || t('mindMap.exportFailed'))
+    toast.error(messageOf(failure, t('mindMap.exportFailed')))
   }
 }

@@ -5,8 +5,8 @@ import { workspaceChangedEvent } from '@/api/session'
 import { type TextIn, t } from '@/i18n'
 import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
+import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
-import { failureText } from '@/shell/feedback/useSending'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { mindMapSaving } from '../saving'
 
@@ -50,7 +50,7 @@ export function useMindMapList() {
       await work()
       return true
     } catch (failure) {
-      toast.error(failureText(failure, t(`mindMap.${failed}`)))
+      toast.error(messageOf(failure, t(`mindMap.${failed}`)))
       return false
     }
   }

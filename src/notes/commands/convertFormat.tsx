@@ -3,11 +3,11 @@ import { api } from '@/api'
 import type { ContentFormat, Note } from '@/api/records'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
+import { messageOf } from '@/lib/messageOf'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { findPlace } from '@/shell/store'
 import type { NoteCommand } from './command'
 import { noteChanged } from './noteChanged'
-import { messageOf } from './writeNotes'
 
 const isMarkdown = (note: { contentFormat?: ContentFormat } | undefined) => note?.contentFormat === 'markdown'
 
@@ -48,7 +48,7 @@ export const convertFormat: NoteCommand = {
       context.app.refreshNotes()
     } catch (error) {
       console.error('Converting a note failed:', error)
-      toast.error(messageOf(error) || t('tree.actionFailed'))
+      toast.error(messageOf(error, '') || t('tree.actionFailed'))
     }
   },
 }

@@ -3,6 +3,7 @@ import type { Note, NoteListItem } from '@/api/records'
 import type { NewNote } from '@/api/routes/notes'
 import { getCurrentWorkspace } from '@/api/session'
 import { type TextKey, t } from '@/i18n'
+import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
 import { hearTyping, setWritingStart, takeTyping } from '../writingStart'
 import type { NoteContext } from './context'
@@ -41,7 +42,7 @@ export async function createNote(
   } catch (error) {
     takeTyping()
     console.error('创建笔记失败:', error)
-    toast.error((error instanceof Error && error.message) || t(failureKey))
+    toast.error(messageOf(error, t(failureKey)))
     return null
   }
 }

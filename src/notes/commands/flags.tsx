@@ -1,11 +1,11 @@
 import { Lock, LockOpen, type LucideIcon, Pin, PinOff, Star, StarOff } from 'lucide-react'
 import { type Flag, isWritableNote } from '@/api/records'
 import { type TextKey, t } from '@/i18n'
+import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
 import { changeNotes } from './changeNotes'
 import type { CommandNote, NoteCommand } from './command'
 import type { NoteFlag } from './noteChanged'
-import { messageOf } from './writeNotes'
 
 type State = readonly [labelKey: TextKey, icon: LucideIcon]
 
@@ -33,7 +33,7 @@ function flagCommand(id: string, flag: NoteFlag, off: State, on: State): NoteCom
       )
       if (errors.length === 0) return
       console.error(`[notes] ${flag} not changed:`, errors)
-      toast.error(messageOf(errors[0]) || t('notes.actionFailed'))
+      toast.error(messageOf(errors[0], '') || t('notes.actionFailed'))
     },
   }
 }

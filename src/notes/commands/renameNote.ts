@@ -2,11 +2,12 @@ import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
+import { messageOf } from '@/lib/messageOf'
 import { isSharedHere } from '@/offline'
 import { toast } from '@/shell/feedback'
 import type { NoteContext } from './context'
 import { noteChanged } from './noteChanged'
-import { isQueuedWrite, messageOf } from './writeNotes'
+import { isQueuedWrite } from './writeNotes'
 
 /** Saves a title and shows it everywhere. Gives the message of what went wrong, or null. */
 export async function renameNote(
@@ -24,11 +25,11 @@ export async function renameNote(
   } catch (error) {
     if (!isQueuedWrite(error)) {
       console.error('Failed to rename note:', error)
-      const message = messageOf(error) || t('notes.rename.failed')
+      const message = messageOf(error, '') || t('notes.rename.failed')
       toast.error(message)
       return message
     }
-    toast.info(messageOf(error))
+    toast.info(messageOf(error, ''))
     // Saves that the server has answered tell the tree by themselves.
     announce('sorna:knowledge-tree-changed', { reason: 'note-title-updated', resourceId: note.id, title })
   }

@@ -1,6 +1,7 @@
 import { api } from '@/api'
 import type { NoteChange } from '@/api/routes/notes'
 import { forEachFew } from '@/lib/forEachFew'
+import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
 
 export interface WriteOutcome {
@@ -17,7 +18,7 @@ export async function writeNotes(noteIds: readonly string[], change: NoteChange)
     try {
       await api.updateNote(noteId, change)
     } catch (error) {
-      if (isQueuedWrite(error)) notice = messageOf(error)
+      if (isQueuedWrite(error)) notice = messageOf(error, '')
       else errors.push(Object.assign(error instanceof Error ? error : new Error(String(error)), { noteId }))
     }
   })
@@ -28,10 +29,6 @@ export async function writeNotes(noteIds: readonly string[], change: NoteChange)
 /** The change is safe on this device and reaches the server later: nothing has failed. */
 export function isQueuedWrite(error: unknown): boolean {
   return codeOf(error) === 'OFFLINE_WRITE_QUEUED'
-}
-
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : ''
 }
 
 export function codeOf(error: unknown): string | undefined {

@@ -4,6 +4,7 @@ import { Image, SmilePlus, Trash2 } from 'lucide-react'
 import { type FormEvent, useEffect, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { ApiError } from '@/api/request'
+import { messageOf } from '@/lib/messageOf'
 import { isDataImageIcon, isShortIcon, maxIconLength } from '@/lib/noteIcon'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
@@ -66,9 +67,7 @@ export function NoteIconDialog({ noteId, onClose }: NoteIconDialogProps) {
       onClose()
     } catch (failure) {
       const isLocked = failure instanceof ApiError && failure.code === 'NOTE_LOCKED'
-      const message = isLocked
-        ? t('noteIcon.locked')
-        : (failure instanceof Error && failure.message) || t('noteIcon.failed')
+      const message = isLocked ? t('noteIcon.locked') : messageOf(failure, t('noteIcon.failed'))
       setError(message)
       toast.error(message)
       setBusy(null)

@@ -5,6 +5,7 @@ import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { richTextToPlainText } from '@/content/noteBlocks'
 import { t } from '@/i18n'
 import type { SornaEvents } from '@/lib/events'
+import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
 import { changeNoteText } from '../changeNoteText'
 
@@ -16,7 +17,7 @@ export async function addToNote(noteId: string, copy: Copy): Promise<void> {
     await changeNoteText(noteId, (note) => withRest(note, copy))
     toast.success(t('offline.conflict.added'))
   } catch (error) {
-    toast.error(error instanceof Error ? error.message : t('offline.conflict.failed'))
+    toast.error(messageOf(error, t('offline.conflict.failed')))
   }
 }
 

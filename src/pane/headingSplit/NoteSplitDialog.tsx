@@ -5,8 +5,8 @@ import { useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Note, NoteSplitResult } from '@/api/records'
 import { type NoteSection, type SectionLevel, scanSections } from '@/content/headingSections'
+import { messageOf } from '@/lib/messageOf'
 import { randomUuid } from '@/lib/randomUuid'
-import { messageOf } from '@/notes/commands/writeNotes'
 import { readNoteFromServer } from '@/offline'
 import { useAppActions } from '@/shell/store'
 import { Button } from '@/ui/Button'
@@ -88,7 +88,7 @@ export function NoteSplitDialog({ session, onClose }: NoteSplitDialogProps) {
     } catch (reason) {
       const { code, blockLinkCount = 0 } = reason instanceof NoteSplitError ? reason : {}
       if (code === 'BLOCK_LINKS_REQUIRE_CONFIRMATION' && blockLinkCount > 0) setBlockLinks(blockLinkCount)
-      else setError(messageOf(reason) || t('noteSplit.failed'))
+      else setError(messageOf(reason, '') || t('noteSplit.failed'))
     }
     setBusy(null)
   }
@@ -101,7 +101,7 @@ export function NoteSplitDialog({ session, onClose }: NoteSplitDialogProps) {
       show((await undoNoteSplit(result.sourceNote.id, result.operationId)).sourceNote)
       onClose()
     } catch (reason) {
-      setError(messageOf(reason) || t('noteSplit.undoFailed'))
+      setError(messageOf(reason, '') || t('noteSplit.undoFailed'))
       setBusy(null)
     }
   }
@@ -231,7 +231,7 @@ function useLatestText(session: NoteSession) {
         if (latest.contentFormat === 'markdown' || latest.contentFormat === 'tiptap-json') setNote(latest)
         else setLoadError(t('noteSplit.unsupported'))
       } catch (error) {
-        setLoadError(messageOf(error) || t('noteSplit.loadFailed'))
+        setLoadError(messageOf(error, '') || t('noteSplit.loadFailed'))
       }
     }
     void load()

@@ -6,6 +6,7 @@ import { type ReactNode, useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
 import { APP_VERSION } from '@/lib/appVersion'
 import { latest } from '@/lib/latest'
+import { messageOf } from '@/lib/messageOf'
 import {
   canCheckDesktopUpdates,
   checkDesktopUpdates,
@@ -125,7 +126,7 @@ function DesktopSection({ downloadPage }: { downloadPage?: string }) {
       // Otherwise the shell's own messages say how it goes on.
       if (!ok && reason) setStatus({ status: 'error', message: reason })
     } catch (error) {
-      setStatus({ status: 'error', message: error instanceof Error ? error.message : String(error) })
+      setStatus({ status: 'error', message: messageOf(error) })
     }
   }
 

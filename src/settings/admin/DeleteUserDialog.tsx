@@ -3,8 +3,9 @@ import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { ManagedUser, UserDataSummary } from '@/api/routes/accounts'
+import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
-import { failureText, useSending } from '@/shell/feedback/useSending'
+import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine } from '@/ui/Field'
@@ -42,7 +43,7 @@ export function DeleteUserDialog({ user, withTabSudo, onClose, onDeleted }: Dele
 
   useEffect(() => {
     let isOpen = true
-    const tell = (failure: unknown) => isOpen && setError(failureText(failure, t('userManagement.deleteFailed')))
+    const tell = (failure: unknown) => isOpen && setError(messageOf(failure, t('userManagement.deleteFailed')))
     api.adminGetUserDataSummary(user.id).then(
       (answer) => isOpen && setSummary(answer),
       (failure) => {

@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
+import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
-import { failureText } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Spinner } from '@/ui/Spinner'
 import { Switch } from '@/ui/Switch'
@@ -31,7 +31,7 @@ export function RegistrationSwitch() {
       setAllowRegistration(isOpen)
       toast.success(t(isOpen ? 'userManagement.registrationOpened' : 'userManagement.registrationClosed'))
     } catch (failure) {
-      toast.error(failureText(failure, t('userManagement.updateFailed')))
+      toast.error(messageOf(failure, t('userManagement.updateFailed')))
     }
     setBusy(false)
   }

@@ -6,8 +6,8 @@ import { api } from '@/api'
 import type { ManagedUser } from '@/api/routes/accounts'
 import { tokenChangedEvent } from '@/api/session'
 import { announce } from '@/lib/events'
+import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
-import { failureText } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { SearchField } from '@/ui/SearchField'
 import { Select } from '@/ui/Select'
@@ -47,7 +47,7 @@ export function UserManagementTab({ currentUserId }: { currentUserId: string }) 
       toast.success(t(isDisabled ? 'userManagement.disabled' : 'userManagement.enabled'))
       void load()
     } catch (failure) {
-      toast.error(failureText(failure, t('userManagement.updateFailed')))
+      toast.error(messageOf(failure, t('userManagement.updateFailed')))
     }
   }
 

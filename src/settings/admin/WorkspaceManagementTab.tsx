@@ -7,8 +7,8 @@ import { api } from '@/api'
 import { realtimeClient } from '@/api/realtime'
 import type { Workspace } from '@/api/routes/accounts'
 import { latest } from '@/lib/latest'
+import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
-import { failureText } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { SearchField } from '@/ui/SearchField'
@@ -91,7 +91,7 @@ function useAllWorkspaces() {
       const answer = await api.listAllWorkspaces()
       if (isLatest()) setWorkspaces(answer)
     } catch (failure) {
-      if (isLatest()) toast.error(failureText(failure, t('workspaceManagement.loadFailed')))
+      if (isLatest()) toast.error(messageOf(failure, t('workspaceManagement.loadFailed')))
     }
     if (isLatest()) setLoading(false)
   }, [ask, t])

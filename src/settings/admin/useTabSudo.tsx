@@ -2,7 +2,8 @@ import { type ReactNode, type SubmitEvent, useId, useRef, useState } from 'react
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { ApiError } from '@/api/request'
-import { failureText, useSending } from '@/shell/feedback/useSending'
+import { messageOf } from '@/lib/messageOf'
+import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine, TextField } from '@/ui/Field'
@@ -59,9 +60,7 @@ function SudoPrompt({ onSettle }: { onSettle: Settle }) {
       } catch (failure) {
         const isTooOften = failure instanceof ApiError && failure.status === 429
         throw new Error(
-          isTooOften
-            ? t('userManagement.sudoRateLimited')
-            : failureText(failure, t('userManagement.sudoWrongPassword')),
+          isTooOften ? t('userManagement.sudoRateLimited') : messageOf(failure, t('userManagement.sudoWrongPassword')),
         )
       }
     })

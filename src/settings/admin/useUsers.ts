@@ -4,8 +4,8 @@ import { api } from '@/api'
 import type { User } from '@/api/records'
 import type { ManagedUser } from '@/api/routes/accounts'
 import { latest } from '@/lib/latest'
+import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
-import { failureText } from '@/shell/feedback/useSending'
 
 export interface UserFilters {
   q: string
@@ -33,7 +33,7 @@ export function useUsers({ q, role, status }: UserFilters) {
       })
       if (isLatest()) setUsers(answer)
     } catch (failure) {
-      if (isLatest()) toast.error(failureText(failure, t('userManagement.loadFailed')))
+      if (isLatest()) toast.error(messageOf(failure, t('userManagement.loadFailed')))
     }
     if (isLatest()) setLoading(false)
   }, [ask, q, role, status, t])

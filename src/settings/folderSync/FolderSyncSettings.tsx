@@ -5,6 +5,7 @@ import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { announce } from '@/lib/events'
 import { latest } from '@/lib/latest'
+import { messageOf } from '@/lib/messageOf'
 import {
   type DesktopFolderSync,
   type FolderSyncChanges,
@@ -55,7 +56,7 @@ function Folders({ folderSync }: { folderSync: DesktopFolderSync }) {
       await task()
       return true
     } catch (error) {
-      toast.error((error instanceof Error && error.message) || t(`folderSyncPage.${failure}`))
+      toast.error(messageOf(error, t(`folderSyncPage.${failure}`)))
       return false
     } finally {
       setBusy((current) => new Set([...current].filter((one) => one !== subject)))

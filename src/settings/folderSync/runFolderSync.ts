@@ -4,6 +4,7 @@ import './texts'
 import { api } from '@/api'
 import type { FolderSyncImportResult } from '@/api/routes/transfer'
 import { getTokenUserId } from '@/api/session'
+import { messageOf } from '@/lib/messageOf'
 import {
   type DesktopFolderSync,
   type FolderSyncConfig,
@@ -254,8 +255,6 @@ export async function appendFolderSyncLog(folderId: string, type: string, messag
 }
 
 const failed = (error: string): Applied => ({ outcome: { success: false, error }, counted: ['failed'] })
-
-const messageOf = (error: unknown, otherwise: string) => (error instanceof Error && error.message) || otherwise
 
 /** Some shells refuse records with members that say nothing. */
 function defined(outcome: FolderSyncOutcome): FolderSyncOutcome {

@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { api, broadcastAuthChanged } from '@/api'
 import { apiServices } from '@/api/services'
 import { clearRememberedCredentials } from '@/auth/rememberLogin'
+import { messageOf } from '@/lib/messageOf'
 import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 import { Button } from '@/ui/Button'
 import { Input } from '@/ui/Input'
@@ -68,7 +69,7 @@ export function AccountSecurityForm() {
         window.setTimeout(() => setSuccessText(''), successTime)
       }
     } catch (failure) {
-      fail((failure instanceof Error && failure.message) || t('securitySettings.updateFailed'))
+      fail(messageOf(failure, t('securitySettings.updateFailed')))
     }
     setSubmitting(false)
   }

@@ -3,6 +3,7 @@ import { type SubmitEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { TwoFactorSetup } from '@/api/routes/accounts'
+import { messageOf } from '@/lib/messageOf'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
@@ -34,7 +35,7 @@ export function PairingPanel({ setup, onCopy, onActivated, onCancel }: PairingPa
       const { recoveryCodes } = await api.activateTwoFactor(setup.pending, code.trim())
       onActivated(recoveryCodes)
     } catch (failure) {
-      setError((failure instanceof Error && failure.message) || t('securitySettings.twoFactor.codeInvalid'))
+      setError(messageOf(failure, t('securitySettings.twoFactor.codeInvalid')))
       setBusy(false)
     }
   }

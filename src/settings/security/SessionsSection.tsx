@@ -6,6 +6,7 @@ import { api } from '@/api'
 import type { AuthSession } from '@/api/routes/accounts'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { latest } from '@/lib/latest'
+import { messageOf } from '@/lib/messageOf'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
@@ -22,7 +23,7 @@ export function SessionsSection() {
 
   /** The list is read again either way: a session may have ended by itself. */
   const end = async (request: Promise<unknown>) => {
-    await request.catch((failure) => toast.error((failure instanceof Error && failure.message) || t('security.failed')))
+    await request.catch((failure) => toast.error(messageOf(failure, t('security.failed'))))
     await load()
   }
 

@@ -1,5 +1,6 @@
 import { type SubmitEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { messageOf } from '@/lib/messageOf'
 import { Button } from '@/ui/Button'
 import { Input } from '@/ui/Input'
 import { EndButton } from './SecuritySection'
@@ -25,7 +26,7 @@ export function SwitchOffPanel({ switchOff, onCancel }: SwitchOffPanelProps) {
     try {
       await switchOff(code.trim())
     } catch (failure) {
-      setError((failure instanceof Error && failure.message) || t('securitySettings.twoFactor.codeInvalid'))
+      setError(messageOf(failure, t('securitySettings.twoFactor.codeInvalid')))
     }
     setBusy(false)
   }

@@ -5,6 +5,7 @@ import { api, withSudo } from '@/api'
 import type { TwoFactorSetup, TwoFactorStatus } from '@/api/routes/accounts'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { latest } from '@/lib/latest'
+import { messageOf } from '@/lib/messageOf'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { showPromptDialog } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
@@ -63,7 +64,7 @@ export function TwoFactorSection() {
     try {
       setPanel({ mode: 'setup', setup: await api.setupTwoFactor() })
     } catch (failure) {
-      showNotice((failure instanceof Error && failure.message) || 'setup failed')
+      showNotice(messageOf(failure, 'setup failed'))
       // Switched on in another window, perhaps.
       void load()
     }
@@ -84,7 +85,7 @@ export function TwoFactorSection() {
       const renewed = await withPassword(t('securitySettings.twoFactor.regenerateHint'), api.regenerateRecoveryCodes)
       if (renewed) showRecoveryCodes(renewed.recoveryCodes)
     } catch (failure) {
-      showNotice((failure instanceof Error && failure.message) || 'regenerate failed')
+      showNotice(messageOf(failure, 'regenerate failed'))
     }
   }
 

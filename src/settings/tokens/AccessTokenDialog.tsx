@@ -4,6 +4,7 @@ import { TriangleAlert } from 'lucide-react'
 import { type FormEvent, type ReactNode, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TokenNotebookOption, TokenNotebookResource } from '@/api/routes/accounts'
+import { messageOf } from '@/lib/messageOf'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
@@ -45,7 +46,7 @@ export function AccessTokenDialog(props: AccessTokenDialogProps) {
     try {
       await onSubmit({ ...form, name })
     } catch (failure) {
-      setError((failure instanceof Error && failure.message) || t('accessTokens.saveFailed'))
+      setError(messageOf(failure, t('accessTokens.saveFailed')))
     }
     setSaving(false)
   }

@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { PersonalAccessToken, TokenNotebookOption } from '@/api/routes/accounts'
 import { latest } from '@/lib/latest'
+import { messageOf } from '@/lib/messageOf'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
@@ -32,7 +33,7 @@ export function AccessTokensPage() {
       const answer = await accessTokenRequest<{ notebooks?: TokenNotebookOption[] }>('/tokens/notebook-options')
       setNotebooks(answer.notebooks ?? [])
     } catch (failure) {
-      toast.error(messageOf(failure) || t('accessTokens.notebooksFailed'))
+      toast.error(messageOf(failure, '') || t('accessTokens.notebooksFailed'))
     }
   }
 
@@ -75,7 +76,7 @@ export function AccessTokensPage() {
       toast.success(t('accessTokens.revokeDone'))
       void load()
     } catch (failure) {
-      toast.error(messageOf(failure) || t('accessTokens.revokeFailed'))
+      toast.error(messageOf(failure, '') || t('accessTokens.revokeFailed'))
     }
   }
 
@@ -169,7 +170,7 @@ function useAccessTokens() {
     } catch (failure) {
       if (!isLatest()) return
       setHasFailed(true)
-      toast.error(messageOf(failure) || t('accessTokens.loadFailed'))
+      toast.error(messageOf(failure, '') || t('accessTokens.loadFailed'))
     }
     setLoading(false)
   }, [ask])
@@ -178,8 +179,4 @@ function useAccessTokens() {
     return () => void ask()
   }, [load, ask])
   return { tokens, availableScopes, loading, hasFailed, load }
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : ''
 }

@@ -4,6 +4,7 @@ import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { TokenUsageReport } from '@/api/routes/accounts'
+import { messageOf } from '@/lib/messageOf'
 import { Badge } from '@/ui/Badge'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Spinner } from '@/ui/Spinner'
@@ -69,7 +70,7 @@ function useUsage(days: number) {
       .usage(days)
       .then(
         (answer) => isCurrent && setReport(answer),
-        (failure) => isCurrent && setError(failure instanceof Error ? failure.message : ''),
+        (failure) => isCurrent && setError(messageOf(failure, '')),
       )
       .finally(() => isCurrent && setLoading(false))
     return () => {

@@ -11,6 +11,7 @@ import {
   systemUpdate,
 } from '@/api/systemUpdate'
 import { formatClockSeconds } from '@/lib/formatDate'
+import { messageOf } from '@/lib/messageOf'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { IconButton } from '@/ui/IconButton'
@@ -18,7 +19,7 @@ import { Input } from '@/ui/Input'
 import { Spinner } from '@/ui/Spinner'
 import { useCurrentUser } from '../useCurrentUser'
 import { SudoPasswordDialog } from './SudoPasswordDialog'
-import { isInProgress, messageOf, serverUpgrade } from './serverUpgrade'
+import { isInProgress, serverUpgrade } from './serverUpgrade'
 import { formatBinarySize, shortenDigest, systemUpdatePhaseLabel } from './upgradeTexts'
 
 /** What the administrator's password is asked for. */

@@ -1,5 +1,6 @@
 import { readChoice, writeChoice } from '@/lib/choices'
 import { announce } from '@/lib/events'
+import { messageOf } from '@/lib/messageOf'
 import {
   checkDesktopUpdates,
   type DesktopUpdateStatus,
@@ -197,5 +198,3 @@ export function createDesktopUpdater() {
 }
 
 export const desktopUpdater = createDesktopUpdater()
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

@@ -1,4 +1,5 @@
 import { type SystemUpdateJob, type SystemUpdateStatus, systemUpdate } from '@/api/systemUpdate'
+import { messageOf } from '@/lib/messageOf'
 import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 
 /*
@@ -102,6 +103,4 @@ export function createServerUpgrade(reload = () => location.reload()) {
 }
 
 export const serverUpgrade = createServerUpgrade()
-
-export const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 const statusOf = (error: unknown) => (error as { status?: number } | null)?.status

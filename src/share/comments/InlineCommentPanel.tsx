@@ -6,8 +6,8 @@ import { api } from '@/api'
 import { fillSelectionSlot } from '@/editor/ui/selectionSlot'
 import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
+import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
-import { failureText } from '@/shell/feedback/useSending'
 import { findShownNote, useAppSnapshot, useAppValue } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
@@ -62,7 +62,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
       const asked = findShownNote(getState(), id) ?? (await api.getNote(id))
       if (isLatest()) choose(asked)
     } catch (error) {
-      if (isLatest()) toast.error(failureText(error, t('comments.openFailed')))
+      if (isLatest()) toast.error(messageOf(error, t('comments.openFailed')))
     }
     // Behind the menu that opened the panel, which gives the keyboard back to its button.
     setTimeout(() => composer.current?.focus(), 120)

@@ -1,7 +1,7 @@
 import type { NoteComment } from '@/api/routes/sharing'
 import { t } from '@/i18n'
+import { messageOf } from '@/lib/messageOf'
 import { showConfirmDialog, toast } from '@/shell/feedback'
-import { failureText } from '@/shell/feedback/useSending'
 import type { Conversations } from './conversations'
 
 /** What the panel of a note offers, each with its message in the end. */
@@ -10,7 +10,7 @@ async function attempt<Result>(work: () => Promise<Result>, failure: string): Pr
   try {
     return await work()
   } catch (error) {
-    toast.error(failureText(error, failure))
+    toast.error(messageOf(error, failure))
     return null
   }
 }

@@ -1,8 +1,8 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { messageOf } from '@/lib/messageOf'
 import { useValue } from '@/lib/value'
 import { toast } from '@/shell/feedback'
-import { failureText } from '@/shell/feedback/useSending'
 import { createConversations, emptyConversation } from './conversations'
 
 const pollInterval = 10_000
@@ -24,7 +24,7 @@ export function useConversation(noteId: string | undefined, isOpen: boolean) {
     }
   })
   const toldOf = useEffectEvent((id: string, error: unknown) => {
-    if (isOpen && id === noteId) toast.error(failureText(error, t('comments.loadFailed')))
+    if (isOpen && id === noteId) toast.error(messageOf(error, t('comments.loadFailed')))
   })
 
   useEffect(() => {

@@ -7,7 +7,8 @@ import { api } from '@/api'
 import { COMMENT_CANCELLED } from '@/api/guestName'
 import { formatRecentClock } from '@/lib/formatDate'
 import { isComposing } from '@/lib/isComposing'
-import { codeOf, messageOf } from '@/notes/commands/writeNotes'
+import { messageOf } from '@/lib/messageOf'
+import { codeOf } from '@/notes/commands/writeNotes'
 import { toast } from '@/shell/feedback'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
@@ -46,7 +47,7 @@ export function SharedComments({ ref, shareToken, shared, nickname }: SharedComm
     } catch (error) {
       if (codeOf(error) !== COMMENT_CANCELLED) {
         console.error('提交评论失败:', error)
-        toast.error(messageOf(error) || t('guestPage.commentFailed'))
+        toast.error(messageOf(error, '') || t('guestPage.commentFailed'))
       }
     }
     setSending(false)

@@ -7,7 +7,8 @@ import type { Note } from '@/api/records'
 import type { SharedNoteContent } from '@/api/routes/sharing'
 import { detectFormat } from '@/content/formats'
 import type { EditorHandle, EditorUpdate } from '@/editor/saveContract'
-import { codeOf, messageOf } from '@/notes/commands/writeNotes'
+import { messageOf } from '@/lib/messageOf'
+import { codeOf } from '@/notes/commands/writeNotes'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { type GuestDraft, keepGuestDrafts, takeOverGuestDrafts } from './guestDrafts'
 import { GuestSaver } from './guestSaver'
@@ -115,7 +116,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
       setMessage(t(`guestPage.${code}`))
       void leaveEditing()
     } else if (code === 'LOGIN_REQUIRED') void signInAgain()
-    else setMessage(messageOf(error) || t('guestPage.error'))
+    else setMessage(messageOf(error, '') || t('guestPage.error'))
   })
 
   /** The session may only have been renewed since; else the text waits in the tab until they are back. */
@@ -144,7 +145,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
       return await refreshSharedContent()
     } catch (error) {
       console.error('刷新内容失败:', error)
-      toast.error(messageOf(error) || t('guestPage.refreshFailed'))
+      toast.error(messageOf(error, '') || t('guestPage.refreshFailed'))
       return null
     }
   }
@@ -203,7 +204,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
         known = await askForViewer()
         if (!known) return goToSignIn(shareToken)
       } catch (error) {
-        toast.error(messageOf(error) || t('guestPage.loadFailed'))
+        toast.error(messageOf(error, '') || t('guestPage.loadFailed'))
         return
       }
     }

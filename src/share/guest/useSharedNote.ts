@@ -4,7 +4,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
 import type { NoteComment, SharedNoteContent, SharedNoteInfo } from '@/api/routes/sharing'
 import { latest } from '@/lib/latest'
-import { messageOf } from '@/notes/commands/writeNotes'
+import { messageOf } from '@/lib/messageOf'
 import { isServerAway } from './guestSaver'
 
 const SHARED_POLL_INTERVAL_MS = 5000
@@ -52,7 +52,7 @@ export function useSharedNote(shareToken: string) {
         }
       }
     } catch (error) {
-      if (isLatest()) setLoadError(messageOf(error) || t('guestPage.loadFailed'))
+      if (isLatest()) setLoadError(messageOf(error, '') || t('guestPage.loadFailed'))
     }
     if (isLatest()) setLoading(false)
   }, [ask, shareToken, take])
@@ -78,7 +78,7 @@ export function useSharedNote(shareToken: string) {
       }
       return ''
     } catch (error) {
-      return messageOf(error) || t('guestPage.checkFailed')
+      return messageOf(error, '') || t('guestPage.checkFailed')
     }
   }
 

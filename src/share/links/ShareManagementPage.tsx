@@ -4,8 +4,8 @@ import clsx from 'clsx'
 import { CloudOff, RefreshCw, Share2 } from 'lucide-react'
 import { useRef, useState } from 'react'
 import type { ManagedNoteShare } from '@/api/routes/sharing'
+import { messageOf } from '@/lib/messageOf'
 import { useOpenNote } from '@/notes/commands/openNote'
-import { messageOf } from '@/notes/commands/writeNotes'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { PageHeader } from '@/shell/PageHeader'
@@ -52,7 +52,7 @@ export function ShareManagementPage() {
     app.setViewMode('all')
     openNote(noteId, {
       summary: { title: noteTitle },
-      onError: (failure) => toast.error(messageOf(failure) || t('shareManagement.noteFailed')),
+      onError: (failure) => toast.error(messageOf(failure, '') || t('shareManagement.noteFailed')),
     })
   }
   const rowProps = (share: ManagedNoteShare): ShareRowProps => ({

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { messageOf } from '@/notes/commands/writeNotes'
+import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
 import { useSiteConfig } from '@/shell/site'
 
@@ -20,7 +20,7 @@ export function usePublicOriginForm(texts: { saved: string; restored: string; fa
       toast.success(origin ? texts.saved : texts.restored)
       return true
     } catch (error) {
-      toast.error(messageOf(error) || texts.failed)
+      toast.error(messageOf(error, '') || texts.failed)
       return false
     } finally {
       setSaving(false)

@@ -6,7 +6,7 @@ import type { ManagedNoteShare, ShareManagementQuery, SharePermission, ShareStat
 import { workspaceChangedEvent } from '@/api/session'
 import { announce, on } from '@/lib/events'
 import { latest } from '@/lib/latest'
-import { messageOf } from '@/notes/commands/writeNotes'
+import { messageOf } from '@/lib/messageOf'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { changeLink, type ShareAction } from './changeLink'
 import { normalizeShareManagementList, SHARE_MANAGEMENT_PAGE_SIZE, type ShareManagementList } from './records'
@@ -70,7 +70,7 @@ export function useShareManagement() {
         const last = Math.max(1, Math.ceil(next.total / SHARE_MANAGEMENT_PAGE_SIZE))
         if (page > last) setFilters((known) => ({ ...known, page: last }))
       } catch (failure) {
-        if (isLatest()) setError(messageOf(failure) || t('shareManagement.loadFailed'))
+        if (isLatest()) setError(messageOf(failure, '') || t('shareManagement.loadFailed'))
       }
       if (isLatest()) setBusy(null)
     },
@@ -131,7 +131,7 @@ export function useShareManagement() {
       announce('sorna:note-shares-changed')
       void refresh()
     } catch (failure) {
-      toast.error(messageOf(failure) || t('shareManagement.actionFailed'))
+      toast.error(messageOf(failure, '') || t('shareManagement.actionFailed'))
     }
   }
 

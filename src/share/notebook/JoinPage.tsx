@@ -4,7 +4,7 @@ import { type ReactNode, useEffect, useState } from 'react'
 import { api } from '@/api'
 import { ApiError } from '@/api/request'
 import type { NotebookShareInfo } from '@/api/routes/sharing'
-import { messageOf } from '@/notes/commands/writeNotes'
+import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
 import { hasStoredToken, navigateToAppPath } from '@/shell/paths'
 import { keepShownAtStart } from '@/shell/shownAtStart'
@@ -34,7 +34,7 @@ export function NotebookShareJoinPage({ token }: { token: string }) {
       (offer) => isCurrent && setState({ offer }),
       (error) => {
         if (!isCurrent) return
-        setState(isSignedOut(error) ? 'signed-out' : { failure: messageOf(error) || t('joinNotebook.loadFailed') })
+        setState(isSignedOut(error) ? 'signed-out' : { failure: messageOf(error, '') || t('joinNotebook.loadFailed') })
       },
     )
     return () => {
@@ -53,7 +53,7 @@ export function NotebookShareJoinPage({ token }: { token: string }) {
       navigateToAppPath('/')
     } catch (error) {
       if (isSignedOut(error)) setState('signed-out')
-      else toast.error(messageOf(error) || t('joinNotebook.joinFailed'))
+      else toast.error(messageOf(error, '') || t('joinNotebook.joinFailed'))
     }
     setJoining(false)
   }

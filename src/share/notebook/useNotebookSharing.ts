@@ -12,7 +12,7 @@ import {
 } from '@/api/routes/publication'
 import type { NotebookMember, NotebookShareLink } from '@/api/routes/sharing'
 import { latest } from '@/lib/latest'
-import { messageOf } from '@/notes/commands/writeNotes'
+import { messageOf } from '@/lib/messageOf'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { type DialogOptions, showConfirmDialog, toast } from '@/shell/feedback'
 import { buildPublicLink } from '@/shell/site/publicOrigin'
@@ -78,7 +78,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
     let isShown = true
     setLoading(true)
     load()
-      .catch((error) => isShown && toast.error(messageOf(error) || t('notebookSharing.loadFailed')))
+      .catch((error) => isShown && toast.error(messageOf(error, '') || t('notebookSharing.loadFailed')))
       .finally(() => isShown && setLoading(false))
     return () => {
       isShown = false
@@ -96,7 +96,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
       await load()
       return true
     } catch (error) {
-      toast.error(messageOf(error) || failed)
+      toast.error(messageOf(error, '') || failed)
       await load().catch(() => {}) // the failure was told
       return false
     } finally {
@@ -192,7 +192,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
         if (detachedFromParent) toast.info(t('notebookSharing.detached'))
         return true
       } catch (error) {
-        toast.error(messageOf(error) || t('notebookSharing.transferFailed'))
+        toast.error(messageOf(error, '') || t('notebookSharing.transferFailed'))
         return false
       } finally {
         setBusy(false)

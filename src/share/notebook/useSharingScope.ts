@@ -10,7 +10,7 @@ import {
   publicationApi,
 } from '@/api/routes/publication'
 import type { NotebookShareLink, NotebookShareLinkChange } from '@/api/routes/sharing'
-import { messageOf } from '@/notes/commands/writeNotes'
+import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
 import { fromShareLinkExpiryInput, toShareLinkExpiryInput } from '../links/records'
 import { isFlagSet } from './records'
@@ -75,7 +75,7 @@ export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
       await work()
       if (done) toast.success(done)
     } catch (error) {
-      toast.error(messageOf(error) || failed)
+      toast.error(messageOf(error, '') || failed)
     } finally {
       if (isLong) setBusy(false)
     }
@@ -86,7 +86,7 @@ export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
     try {
       setComments(await publicationApi.getManagedComments(notebookId))
     } catch (error) {
-      toast.error(messageOf(error) || t('sharingScope.commentsFailed'))
+      toast.error(messageOf(error, '') || t('sharingScope.commentsFailed'))
     }
   }
 

@@ -3,7 +3,7 @@ import './texts'
 import { ArrowLeft, CloudOff, Globe } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { type PublicNotebookSummary, publicationApi } from '@/api/routes/publication'
-import { messageOf } from '@/notes/commands/writeNotes'
+import { messageOf } from '@/lib/messageOf'
 import { buildAppPathUrl, hasStoredToken } from '@/shell/paths'
 import { Badge } from '@/ui/Badge'
 import { EmptyState } from '@/ui/EmptyState'
@@ -20,7 +20,7 @@ export function PublicSpaceIndex() {
   useEffect(() => {
     publicationApi
       .getPublicIndex()
-      .then(setNotebooks, (error) => setFailure(messageOf(error) || t('publicNotebook.spaceFailed')))
+      .then(setNotebooks, (error) => setFailure(messageOf(error, '') || t('publicNotebook.spaceFailed')))
   }, [])
 
   return (

@@ -1,4 +1,5 @@
 import { useState } from 'react'
+import { messageOf } from '@/lib/messageOf'
 
 /** One request of a form at a time. Its failure stands in the form until the next attempt. */
 export function useSending(fallback: string) {
@@ -11,14 +12,10 @@ export function useSending(fallback: string) {
     try {
       await work()
     } catch (failure) {
-      setError(failureText(failure, fallback))
+      setError(messageOf(failure, fallback))
     }
     setBusy(false)
   }
 
   return { busy, error, setError, send }
-}
-
-export function failureText(failure: unknown, fallback: string): string {
-  return (failure instanceof Error && failure.message) || fallback
 }

@@ -5,6 +5,7 @@ import { Plus } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
 import type { CalendarExportTarget, NewCalendarExportTarget } from '@/api/routes/habits'
+import { messageOf } from '@/lib/messageOf'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
@@ -54,7 +55,7 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
   }, [load])
 
   const fail = (error: unknown, otherwise: TextIn<'calendarCopies'>) =>
-    toast.error((error instanceof Error && error.message) || t(`calendarCopies.${otherwise}`))
+    toast.error(messageOf(error, t(`calendarCopies.${otherwise}`)))
 
   async function save() {
     if (!form) return

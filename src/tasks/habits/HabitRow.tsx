@@ -5,6 +5,7 @@ import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { CheckinStatus, Habit } from '@/api/routes/habits'
 import { dateKeyFromToday } from '@/lib/dateKeys'
+import { messageOf } from '@/lib/messageOf'
 import { openShelf } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { Badge } from '@/ui/Badge'
@@ -56,7 +57,7 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
       await action()
     } catch (error) {
       console.error('Habit action failed:', error)
-      toast.error(error instanceof Error ? error.message : t('habits.toast.actionFailed'))
+      toast.error(messageOf(error, t('habits.toast.actionFailed')))
     }
     setRunning(null)
   }

@@ -1,6 +1,7 @@
 import { api } from '@/api'
 import type { TaskAttachmentUpload } from '@/api/routes/tasks'
 import { t } from '@/i18n'
+import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
 
 const maxPictureSize = 50 * 2 ** 20
@@ -23,7 +24,7 @@ export async function uploadTaskPictures(
       try {
         onUploaded(await api.taskAttachments.upload(file, taskId))
       } catch (error) {
-        toast.error((error instanceof Error && error.message) || t('tasks.uploadFailed'))
+        toast.error(messageOf(error, t('tasks.uploadFailed')))
       }
     }
   }

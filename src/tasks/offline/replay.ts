@@ -3,6 +3,7 @@ import type { NewCheckin } from '@/api/routes/habits'
 import type { NewTask, TaskChange } from '@/api/routes/tasks'
 import { isSessionOver } from '@/api/session'
 import { t } from '@/i18n'
+import { messageOf } from '@/lib/messageOf'
 import { inOneWindow, isServerAway } from '@/offline'
 import { upsertById, upsertTask } from '../model/lists'
 import { applyLocalCheckin, enqueue, newOp, remap, withWaiting } from './changes'
@@ -91,7 +92,7 @@ async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: (
         withWaiting(follow({ ...fresh, queue: fresh.queue.filter(({ id }) => id !== op.id) }), scope.workspace),
       )
     } catch (error) {
-      const message = error instanceof Error ? error.message : String(error || t('tasks.notSent'))
+      const message = messageOf(error, String(error || t('tasks.notSent')))
       if (isNotAboutTheChange(error)) {
         mark(op.id, { sending: false })
         return

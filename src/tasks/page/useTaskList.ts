@@ -5,6 +5,7 @@ import type { NewTask, Task, TaskChange, TaskDependency, TaskUpdateResult } from
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { on } from '@/lib/events'
+import { messageOf } from '@/lib/messageOf'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
 import { withoutOrigin } from '../model/fields'
@@ -369,6 +370,6 @@ const isDateAlone = (fields: TaskChange) =>
   Object.keys(fields).every((name) => name === 'startDate' || name === 'dueDate')
 
 function withReason(key: 'bulkDeleteFailed' | 'bulkCompleteFailed', error: unknown): string {
-  const reason = error instanceof Error ? error.message : ''
+  const reason = messageOf(error, '')
   return reason ? `${t(`tasks.toast.${key}`)}: ${reason}` : t(`tasks.toast.${key}`)
 }

@@ -5,6 +5,7 @@ import clsx from 'clsx'
 import { FileArchive, FileJson, FileSpreadsheet, FileUp } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { formatBytes } from '@/lib/formatBytes'
+import { messageOf } from '@/lib/messageOf'
 import type { TransferProgress } from '@/lib/transferProgress'
 import { pickFile } from '@/platform/pickFile'
 import { Badge } from '@/ui/Badge'
@@ -47,7 +48,7 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
       await work()
     } catch (caught) {
       console.error('Moving tasks failed:', caught)
-      setError((caught instanceof Error && caught.message) || t(`taskTransfer.${failure}`))
+      setError(messageOf(caught, t(`taskTransfer.${failure}`)))
     }
     setBusy(null)
     setProgress(null)

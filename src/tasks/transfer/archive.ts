@@ -16,7 +16,7 @@ import {
   validateTaskBackupV2,
 } from './format'
 import { distinctWarnings, importTasks, type TaskImportOptions, type TaskImportResult } from './import'
-import { messageOf } from './messageOf'
+import { failureMessage } from './messageOf'
 import {
   fetchTaskImage,
   findTaskImages,
@@ -305,7 +305,7 @@ export async function importTaskArchive(
         uploads.push(upload.id)
       } catch (error) {
         skipped += 1
-        const reason = messageOf(error)
+        const reason = failureMessage(error)
         warnings.push(t('taskTransferFiles.wasNotRestored', { filename: image.filename, reason }))
       }
     }
@@ -316,7 +316,7 @@ export async function importTaskArchive(
     } catch (error) {
       await Promise.all(uploads.map((id) => api.taskAttachments.remove(id).catch(() => {})))
       skipped += uploads.length
-      const reason = messageOf(error)
+      const reason = failureMessage(error)
       warnings.push(t('taskTransferFiles.picturesWereNotRestored', { title: task.title, reason }))
     }
   }

@@ -13,7 +13,7 @@ import {
   type TaskBackupTask,
   validateTaskBackupV2,
 } from './format'
-import { messageOf } from './messageOf'
+import { failureMessage } from './messageOf'
 import { openTaskServer, type TaskServer, wasRefused } from './taskServer'
 
 type TaskWarning = 'parentMissing' | 'sourceMissing' | 'dateUnreadable' | 'noDueDate' | 'ruleInvalid'
@@ -131,7 +131,7 @@ export async function importTasks(value: TaskBackup, options: TaskImportOptions 
     return { ...(await write(server, backup, options, created)), server }
   } catch (error) {
     const isClean = !server || (await rollbackTaskImport(server, created))
-    const reason = messageOf(error)
+    const reason = failureMessage(error)
     if (isClean) {
       throw new Error(t('taskTransferFiles.importFailedAndWhat', { reason }))
     }

@@ -5,8 +5,8 @@ import { useId } from 'react'
 import { api } from '@/api'
 import type { WorkspaceFeatures } from '@/api/routes/accounts'
 import { announce } from '@/lib/events'
+import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
-import { failureText } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
 import { Switch } from '@/ui/Switch'
@@ -32,7 +32,7 @@ export function FeatureList({ workspaceId, features, isOwner, setFeatures, onRet
       announce('sorna:workspace-features-changed', { workspaceId, features: answer })
     } catch (failure) {
       setFeatures((now) => ({ ...now, [key]: !isOn }))
-      toast.error(failureText(failure, t('workspaceManage.saveFailed')))
+      toast.error(messageOf(failure, t('workspaceManage.saveFailed')))
     }
   }
 

@@ -6,10 +6,10 @@ import { useState } from 'react'
 import { api } from '@/api'
 import type { WorkspaceInvite } from '@/api/routes/accounts'
 import { formatDayAndTime } from '@/lib/formatDate'
+import { messageOf } from '@/lib/messageOf'
 import { parseServerDate } from '@/lib/serverTime'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { showConfirmDialog, toast } from '@/shell/feedback'
-import { failureText } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
@@ -38,7 +38,7 @@ export function InviteList({ workspaceId, invites, onChanged, onRetry }: InviteL
       toast.success(t('workspaceManage.revoked'))
       onChanged()
     } catch (failure) {
-      toast.error(failureText(failure, t('workspaceManage.revokeFailed')))
+      toast.error(messageOf(failure, t('workspaceManage.revokeFailed')))
     }
   }
 

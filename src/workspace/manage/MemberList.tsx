@@ -4,8 +4,8 @@ import { UserMinus } from 'lucide-react'
 import { api } from '@/api'
 import type { WorkspaceMember, WorkspaceRole } from '@/api/routes/accounts'
 import { formatDay } from '@/lib/formatDate'
+import { messageOf } from '@/lib/messageOf'
 import { showConfirmDialog, toast } from '@/shell/feedback'
-import { failureText } from '@/shell/feedback/useSending'
 import { IconButton } from '@/ui/IconButton'
 import { Select } from '@/ui/Select'
 import { givenRoles } from '../roles'
@@ -27,7 +27,7 @@ export function MemberList({ workspaceId, members, isManager, onChanged }: Membe
       toast.success(t('workspaceManage.roleChanged'))
       onChanged()
     } catch (failure) {
-      toast.error(failureText(failure, t('workspaceManage.roleFailed')))
+      toast.error(messageOf(failure, t('workspaceManage.roleFailed')))
     }
   }
 
@@ -39,7 +39,7 @@ export function MemberList({ workspaceId, members, isManager, onChanged }: Membe
       toast.success(t('workspaceManage.removed'))
       onChanged()
     } catch (failure) {
-      toast.error(failureText(failure, t('workspaceManage.removeFailed')))
+      toast.error(messageOf(failure, t('workspaceManage.removeFailed')))
     }
   }
 

@@ -2,8 +2,8 @@ import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
 import type { Workspace, WorkspaceFeatures, WorkspaceInvite, WorkspaceMember } from '@/api/routes/accounts'
 import { latest } from '@/lib/latest'
+import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
-import { failureText } from '@/shell/feedback/useSending'
 import { managesWorkspace } from '../roles'
 
 export interface WorkspaceDetails {
@@ -35,7 +35,7 @@ export function useWorkspaceDetails(workspaceId: string, loadFailed: string) {
         : [null, null]
       if (isLatest()) setDetails({ workspace, members, invites, features })
     } catch (failure) {
-      if (isLatest()) toast.error(failureText(failure, loadFailed))
+      if (isLatest()) toast.error(messageOf(failure, loadFailed))
     }
     if (isLatest()) setIsLoading(false)
   }, [ask, workspaceId, loadFailed])

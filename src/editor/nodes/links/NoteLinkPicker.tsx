@@ -18,6 +18,7 @@ import { api } from '@/api'
 import type { NoteBlockSummary } from '@/api/routes/blocks'
 import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
 import { type NoteLinkTitleMode, splitNoteLinkQuery } from '@/content/noteLink'
+import { messageOf } from '@/lib/messageOf'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
 import { getPageHeight, getVisibleHeight } from '@/platform/visibleHeight'
 import { toast } from '@/shell/feedback'
@@ -108,7 +109,7 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
       openNotes.takeAddition(marked, askedAt)
     } catch (error) {
       if ((error as { status?: number }).status === 404) reloadBlocks()
-      else toast.error(error instanceof Error ? error.message : t('links.notMarked'))
+      else toast.error(messageOf(error, t('links.notMarked')))
     }
     setMarking(null)
   }
@@ -134,7 +135,7 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
       })
       select({ id, title, notebookId: home, updatedAt }, null)
     } catch (error) {
-      toast.error(error instanceof Error ? error.message : t('noteList.createFailed'))
+      toast.error(messageOf(error, t('noteList.createFailed')))
     }
     setCreating(false)
   }
