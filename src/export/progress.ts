@@ -1,3 +1,4 @@
+import './texts'
 import { t } from '@/i18n'
 import type { OnProgress } from '@/lib/transferProgress'
 import { type ExportImageStats, nameMissing } from './archiveForm'
