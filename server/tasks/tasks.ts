@@ -97,6 +97,14 @@ export function createTaskStore(services: Services) {
   /** In the order of their ids. */
   const answers = (ids: readonly string[]) => findTasks.all(JSON.stringify(ids)) as Task[]
 
+  /** By their ids, the keys with which the user has made tasks. */
+  function keysOf(user: Asker, keys: readonly string[]): ReadonlyMap<string, string> {
+    const made = keys.flatMap(
+      (key) => (findByKey.get(user.id, key) as { id: string; clientKey: string } | undefined) ?? [],
+    )
+    return new Map(made.map(({ id, clientKey }) => [id, clientKey]))
+  }
+
   /** Something that belongs to tasks, such as a project or a label, in the same space. */
   function inSpace(table: 'task_projects' | 'task_labels', id: string, space: Space): boolean {
     const row = db.prepare(`SELECT userId, workspaceId FROM ${table} WHERE id = ?`).get(id) as Space | undefined
@@ -304,7 +312,7 @@ export function createTaskStore(services: Services) {
     tell.run(stored.id, stored.userId, stored.workspaceId, 'completed', completedAt)
   }
 
-  return { access, task, answer, answers, inSpace, create, update, remove, list, setCompletedAt }
+  return { access, task, answer, answers, keysOf, inSpace, create, update, remove, list, setCompletedAt }
 }
 
 const textOfTask = ({ title, description }: Partial<Pick<Task, 'title' | 'description'>>) => `${title}\n${description}`

@@ -2,7 +2,8 @@ import type { Task } from '@/api/routes/tasks'
 import { clampTaskInteger } from './fields'
 
 /** What only the server says of a task. */
-type GivenField = 'id' | 'userId' | 'workspaceId' | 'createdAt' | 'updatedAt' | 'activeReminderCount' | 'creatorName'
+type GivenField =
+  ('id' | 'userId' | 'workspaceId' | 'createdAt' | 'updatedAt') | ('activeReminderCount' | 'creatorName' | 'clientKey')
 
 /** What a new task has, and all that can be written in one: the server's columns and the copies on devices follow. */
 export const newTask: Required<Omit<Task, GivenField>> = {
