@@ -2,7 +2,7 @@ import { api } from '@/api'
 import type { ExportedNote } from '@/api/routes/transfer'
 import { htmlToMarkdown } from '@/content/htmlToMarkdown'
 import { richTextToHtml } from '@/content/richTextHtml'
-import { exportAllNotes } from '@/export/exportService'
+import { exportAllNotes } from '@/export/space'
 import { startI18n } from '@/i18n'
 
 /** The page of `exports.bench.ts`: a space of rich text on its way to the server, which is not there. */

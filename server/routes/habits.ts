@@ -48,7 +48,7 @@ export const habitRoutes: RouteFamily = (app, services) => {
       ).map((checkin) => [checkin.habitId, checkin]),
     )
     return store
-      .list<Habit>(user, space, 'habits', fields, 'sortOrder, createdAt, id')
+      .list<Habit>(user, space, 'habits', `${fields}, clientKey`, 'sortOrder, createdAt, id')
       .filter((one) => request.query.includeArchived === '1' || !one.archivedAt)
       .map((one) => {
         const checkin = checkins.get(one.id)

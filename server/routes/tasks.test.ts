@@ -63,10 +63,12 @@ describe('a repeating task', () => {
   })
 })
 
-it('answers a repeated attempt with the first record', async () => {
+it('answers a repeated attempt with the first record, which lists name by its key', async () => {
   const task = { title: 'Once', clientKey: 'key-1' }
   const [first, second] = await Promise.all([add(task), add(task)])
   expect(second.id).toBe(first.id)
+  const list = await ask<Task[]>('GET', '/tasks?clientKeys=key-1,key-2')
+  expect(list.filter(({ clientKey }) => clientKey)).toMatchObject([{ id: first.id, clientKey: 'key-1' }])
 })
 
 it('keeps trees free of circles, spaces apart, and deletes a branch whole', async () => {

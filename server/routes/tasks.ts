@@ -28,35 +28,44 @@ export const taskRoutes: RouteFamily = (app, services) => {
   const store = createTaskStore(services)
   const { access } = store
 
-  app.get<{ Querystring: InSpace['Querystring'] & { filter?: string; noteId?: string; projectId?: string } }>(
-    '/tasks',
-    async (request, reply) => {
-      const user = auth.requireUser(request)
-      const { workspaceId, noteId, projectId, filter } = request.query
-      const space = access.openSpace(user, workspaceId)
-      const now = localTime(timeZoneOf(request)).slice(0, 16)
-      const chosen = filters.find((one) => one === filter) ?? 'all'
-      const ids = store
-        .list<{ id: string }>(
-          user,
-          space,
-          'tasks',
-          'id',
-          // Whoever adds tasks wants to see the newest; steps are written in their order.
-          'tasks.sortOrder, CASE WHEN tasks.parentId IS NULL THEN -tasks.rowid ELSE tasks.rowid END',
-        )
-        .map(({ id }) => id)
-      const found: string[] = []
-      for (let at = 0; at < ids.length; at += portion) {
-        if (at > 0) await nextTurn()
-        for (const task of store.answers(ids.slice(at, at + portion))) {
-          const isWanted = (!noteId || task.noteId === noteId) && (!projectId || task.projectId === projectId)
-          if (isWanted && matchesTaskFilter(task, chosen, now)) found.push(JSON.stringify(task))
+  interface ListQuery {
+    workspaceId?: string
+    filter?: string
+    noteId?: string
+    projectId?: string
+    clientKeys?: string
+  }
+
+  app.get<{ Querystring: ListQuery }>('/tasks', async (request, reply) => {
+    const user = auth.requireUser(request)
+    const { workspaceId, noteId, projectId, filter, clientKeys } = request.query
+    const space = access.openSpace(user, workspaceId)
+    const now = localTime(timeZoneOf(request)).slice(0, 16)
+    const chosen = filters.find((one) => one === filter) ?? 'all'
+    const ids = store
+      .list<{ id: string }>(
+        user,
+        space,
+        'tasks',
+        'id',
+        // Whoever adds tasks wants to see the newest; steps are written in their order.
+        'tasks.sortOrder, CASE WHEN tasks.parentId IS NULL THEN -tasks.rowid ELSE tasks.rowid END',
+      )
+      .map(({ id }) => id)
+    const keys = store.keysOf(user, clientKeys?.split(',').slice(0, 100) ?? [])
+    const found: string[] = []
+    for (let at = 0; at < ids.length; at += portion) {
+      if (at > 0) await nextTurn()
+      for (const task of store.answers(ids.slice(at, at + portion))) {
+        const isWanted = (!noteId || task.noteId === noteId) && (!projectId || task.projectId === projectId)
+        const clientKey = keys.get(task.id)
+        if (isWanted && matchesTaskFilter(task, chosen, now)) {
+          found.push(JSON.stringify(clientKey ? { ...task, clientKey } : task))
         }
       }
-      return reply.type('application/json; charset=utf-8').send(`[${found.join()}]`)
-    },
-  )
+    }
+    return reply.type('application/json; charset=utf-8').send(`[${found.join()}]`)
+  })
 
   app.get<InSpace>('/tasks/stats/summary', (request) => {
     const user = auth.requireUser(request)

@@ -4,6 +4,7 @@ import type { Task, TaskPriority, TaskStatus, TaskUpdateResult } from '@/api/rou
 import { isDateKey } from '@/lib/dateKeys'
 import { sliceText } from '@/lib/sliceText'
 import { clampTaskInteger, composeDueAt, taskDatePart, taskDueDay, taskTimePart } from '@/tasks/model/fields'
+import { newTask, readPlainFields } from '@/tasks/model/record'
 import { nextRepeatDay, parseRepeatRule, repeats } from '@/tasks/model/repeat'
 import type { Asker, Right, Space, Thing } from '../access'
 import { localDay, timeZoneOf } from '../clientTime'
@@ -28,15 +29,16 @@ export interface StoredTask extends Task {
   inboxAt: string | null
 }
 
-const columns = `id userId workspaceId title description priority status isCompleted completedAt startDate dueDate dueAt
-  noteId parentId projectId sortOrder repeatRule repeatInterval repeatRuleJson repeatEndDate repeatEndCount repeatGroupId
-  repeatGeneratedFromId repeatSeriesDay repeatNumber estimatedMinutes captureSourceType captureSourceId
-  captureSourceTitle captureExcerpt inboxAt clientKey createdAt updatedAt`.split(/\s+/)
-
-const shown = columns.filter(
-  (name) =>
-    !['repeatSeriesDay', 'repeatNumber', 'captureSourceId', 'captureExcerpt', 'inboxAt', 'clientKey'].includes(name),
-)
+const shown = ['id', 'userId', 'workspaceId', ...Object.keys(newTask), 'createdAt', 'updatedAt']
+const columns = [
+  ...shown,
+  'repeatSeriesDay',
+  'repeatNumber',
+  'captureSourceId',
+  'captureExcerpt',
+  'inboxAt',
+  'clientKey',
+]
 
 const statuses: readonly TaskStatus[] = ['todo', 'doing', 'blocked', 'done']
 const repeatKinds = ['none', 'daily', 'weekly', 'monthly', 'yearly', 'custom'] as const
@@ -95,6 +97,14 @@ export function createTaskStore(services: Services) {
   /** In the order of their ids. */
   const answers = (ids: readonly string[]) => findTasks.all(JSON.stringify(ids)) as Task[]
 
+  /** By their ids, the keys with which the user has made tasks. */
+  function keysOf(user: Asker, keys: readonly string[]): ReadonlyMap<string, string> {
+    const made = keys.flatMap(
+      (key) => (findByKey.get(user.id, key) as { id: string; clientKey: string } | undefined) ?? [],
+    )
+    return new Map(made.map(({ id, clientKey }) => [id, clientKey]))
+  }
+
   /** Something that belongs to tasks, such as a project or a label, in the same space. */
   function inSpace(table: 'task_projects' | 'task_labels', id: string, space: Space): boolean {
     const row = db.prepare(`SELECT userId, workspaceId FROM ${table} WHERE id = ?`).get(id) as Space | undefined
@@ -129,10 +139,7 @@ export function createTaskStore(services: Services) {
       change.noteId = note && everywhere.may(user, 'read', note) ? (noteId ?? null) : null
     }
     if (input.sortOrder !== undefined) change.sortOrder = Math.trunc(numberOf(input, 'sortOrder') ?? 0)
-    if ('estimatedMinutes' in input) {
-      const minutes = numberOf(input, 'estimatedMinutes')
-      change.estimatedMinutes = minutes === undefined ? null : clampTaskInteger(minutes, 0, 100_000, 0)
-    }
+    Object.assign(change, readPlainFields(input))
     readRepeat(input, change)
     readState(input, change)
     return change
@@ -176,27 +183,9 @@ export function createTaskStore(services: Services) {
     if (!change.title) throw invalid('A task needs a title.', '任务标题不能为空')
     const id = randomUUID()
     const row = {
-      description: '',
-      priority: 2,
-      status: 'todo',
-      isCompleted: 0,
-      startDate: null,
-      dueDate: null,
-      dueAt: null,
-      noteId: null,
-      parentId: null,
-      projectId: null,
-      sortOrder: 0,
-      repeatRule: 'none',
-      repeatInterval: 1,
-      repeatRuleJson: null,
-      repeatEndDate: null,
-      repeatEndCount: null,
+      ...newTask,
       ...series,
-      estimatedMinutes: null,
-      captureSourceType: null,
       captureSourceId: null,
-      captureSourceTitle: null,
       captureExcerpt: null,
       inboxAt: null,
       ...change,
@@ -323,7 +312,7 @@ export function createTaskStore(services: Services) {
     tell.run(stored.id, stored.userId, stored.workspaceId, 'completed', completedAt)
   }
 
-  return { access, task, answer, answers, inSpace, create, update, remove, list, setCompletedAt }
+  return { access, task, answer, answers, keysOf, inSpace, create, update, remove, list, setCompletedAt }
 }
 
 const textOfTask = ({ title, description }: Partial<Pick<Task, 'title' | 'description'>>) => `${title}\n${description}`

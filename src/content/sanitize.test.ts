@@ -47,9 +47,9 @@ test('drawings keep their shapes and lose their scripts', () => {
   expect(sanitizeSvg(svg)).toBe('<svg viewBox="0 0 1 1"><text x="1">a</text></svg>')
 })
 
-test('a drawing is shown as a picture, but none is taken into an editor', () => {
+test('a drawing is a picture like any other', () => {
   const html = '<img src="data:image/svg+xml,x" alt="x">'
   expect(sanitizeDisplayHtml(html)).toBe(html)
   expect(sanitizeSharedHtml(html).querySelector('img')?.outerHTML).toBe(html)
-  expect(sanitizeEditorHtml(html)).toBe('<img alt="x">')
+  expect(sanitizeEditorHtml(html)).toBe(html)
 })

@@ -44,21 +44,20 @@ export function sanitize(html: string, settings: Config = {}): string {
 const noteClass =
   /^(?:language-\S+|(?:contains-)?task-list(?:-item)?|task-item|highlight-mark|video-embed|callout(?:-title)?)$/
 
-/** The sanitiser lets pictures hold any data, and a drawing among them could hold more than a picture. */
-function dropForeignData(_: Element, attribute: UponSanitizeAttributeHookEvent): void {
+/**
+ * The sanitiser lets pictures hold any data. Drawings are pictures like all others: as such they run nothing and load
+ * nothing.
+ */
+function dropForeignData(element: Element, attribute: UponSanitizeAttributeHookEvent): void {
   const value = attribute.attrValue.replace(/\s/g, '')
-  if (/^data:/i.test(value) && !editorProfile.ALLOWED_URI_REGEXP?.test(value)) attribute.keepAttr = false
+  const isDrawing =
+    attribute.attrName === 'src' && element.nodeName === 'IMG' && /^data:image\/svg\+xml[;,]/i.test(value)
+  if (!isDrawing && /^data:/i.test(value) && !editorProfile.ALLOWED_URI_REGEXP?.test(value)) attribute.keepAttr = false
 }
 
-/** Where a text is only shown, drawings are pictures like all others: as such they run nothing and load nothing. */
-function dropDataButPictures(element: Element, attribute: UponSanitizeAttributeHookEvent): void {
-  const isDrawing = attribute.attrName === 'src' && /^\s*data:image\/svg\+xml[;,]/i.test(attribute.attrValue)
-  if (!isDrawing || element.nodeName !== 'IMG') dropForeignData(element, attribute)
-}
-
-function createNotePurifier(dropData = dropForeignData): typeof DOMPurify {
+function createNotePurifier(): typeof DOMPurify {
   const purifier = createPurifier()
-  purifier.addHook('uponSanitizeAttribute', dropData)
+  purifier.addHook('uponSanitizeAttribute', dropForeignData)
   purifier.addHook('uponSanitizeAttribute', (_, attribute) => {
     if (attribute.attrName !== 'class') return
     attribute.attrValue = words(attribute.attrValue)
@@ -85,7 +84,7 @@ let displayPurifier: typeof DOMPurify | undefined
  */
 export function sanitizeDisplayHtml(html: string): string {
   if (!displayPurifier) {
-    displayPurifier = createNotePurifier(dropDataButPictures)
+    displayPurifier = createNotePurifier()
     displayPurifier.addHook('afterSanitizeAttributes', (element) => {
       const href = element.getAttribute('href') ?? ''
       if (!/^(?:https?:|\/)/i.test(href)) return
@@ -111,7 +110,7 @@ export function sanitizeSharedHtml(html: string): DocumentFragment {
   if (!html) return document.createDocumentFragment()
   if (!guestPurifier) {
     guestPurifier = createPurifier()
-    guestPurifier.addHook('uponSanitizeAttribute', dropDataButPictures)
+    guestPurifier.addHook('uponSanitizeAttribute', dropForeignData)
     guestPurifier.addHook('uponSanitizeAttribute', (_, attribute) => {
       if (attribute.attrName !== 'class') return
       attribute.attrValue = words(attribute.attrValue)

@@ -1,3 +1,4 @@
+import './texts'
 import { api } from '@/api'
 import type { ExportedNote } from '@/api/routes/transfer'
 import { saveBlob } from '@/files/download'

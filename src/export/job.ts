@@ -1,3 +1,4 @@
+import './texts'
 import { api } from '@/api'
 import type { MarkdownExportJob } from '@/api/routes/transfer'
 import { type TextIn, t } from '@/i18n'

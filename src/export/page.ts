@@ -1,3 +1,4 @@
+import './texts'
 import type { CalloutKind } from '@/content/callouts'
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { t } from '@/i18n'

@@ -1,3 +1,4 @@
+import './texts'
 import { Zip, ZipDeflate, ZipPassThrough } from 'fflate'
 import { t } from '@/i18n'
 import { createPauses } from '@/lib/pauses'

@@ -9,7 +9,7 @@ import { packFewColours } from './fewColours'
 import { openHiddenFrame, waitForPictures } from './frame'
 import { buildExportHtmlDocument } from './page'
 import { encodeExportCanvas, paintPreviewSlice } from './paint'
-import { buildPdf, type PdfPicture, pdfArea } from './pdfFile'
+import { buildPdf, type PdfLink, type PdfPicture, pdfArea } from './pdfFile'
 import { inlinePreviewPictures } from './pictures'
 import type { ReadingNote } from './reading'
 
@@ -50,6 +50,26 @@ function hasPictures(article: Element, { offset, height }: PageSlice): boolean {
   })
 }
 
+/** Only links that lead somewhere from wherever the file is read. A link over two lines has two places. */
+function linksIn(article: Element, { offset, height }: PageSlice, times: number): PdfLink[] {
+  const page = article.getBoundingClientRect()
+  const start = page.top + offset
+  return [...article.querySelectorAll<HTMLAnchorElement>('a[href]')].flatMap((link) => {
+    const isForAll = /^(?:https?|mailto):/i.test(link.getAttribute('href') ?? '') && URL.canParse(link.href)
+    if (!isForAll) return []
+    const boxes = [link, ...link.querySelectorAll('img')].flatMap((part) => [...part.getClientRects()])
+    return boxes
+      .filter(({ top, bottom }) => top >= start - 1 && bottom <= start + height + 1)
+      .map(({ left, top, right, bottom }) => ({
+        address: link.href,
+        left: (left - page.left) * times,
+        top: (top - start) * times,
+        right: (right - page.left) * times,
+        bottom: (bottom - start) * times,
+      }))
+  })
+}
+
 async function encodePage(canvas: HTMLCanvasElement): Promise<PdfPicture['content']> {
   const pixels = canvas.getContext('2d')?.getImageData(0, 0, canvas.width, canvas.height).data
   const packed = pixels && (await packFewColours(pixels))
@@ -78,7 +98,12 @@ export async function renderHtmlToPdf(html: string): Promise<Blob> {
       const times = hasPictures(article, slice) ? scale.pictures : scale.text
       const canvas = await paintPreviewSlice({ article, styleText, background: '#fff', width }, slice, times)
       const { width: across, height: down } = canvas
-      pages.push({ content: await encodePage(canvas), width: across, height: down })
+      pages.push({
+        content: await encodePage(canvas),
+        width: across,
+        height: down,
+        links: linksIn(article, slice, times),
+      })
       // Phones have little memory for pictures, and no hurry to give it back.
       canvas.width = 0
     }

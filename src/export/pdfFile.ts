@@ -5,6 +5,16 @@ export interface PdfPicture {
   /** Pixels. */
   width: number
   height: number
+  links: readonly PdfLink[]
+}
+
+/** Where a link lies on its picture, in the picture's pixels. */
+export interface PdfLink {
+  address: string
+  left: number
+  top: number
+  right: number
+  bottom: number
 }
 
 const millimetre = 72 / 25.4
@@ -14,7 +24,7 @@ const margin = pdfMargin * millimetre
 /** Of the picture on a page, in millimetres. */
 export const pdfArea = { width: 210 - 2 * pdfMargin, height: 297 - 2 * pdfMargin }
 
-/** A PDF of A4 pages, each with one picture at the top of its margins. */
+/** A PDF of A4 pages, each with one picture at the top of its margins, and links that lead somewhere. */
 export function buildPdf(pictures: readonly PdfPicture[], title: string): Blob {
   const parts: (string | Blob)[] = ['%PDF-1.4\n']
   const offsets: number[] = []
@@ -40,14 +50,16 @@ export function buildPdf(pictures: readonly PdfPicture[], title: string): Blob {
   object(() => write('<< /Type /Catalog /Pages 2 0 R >>'))
   object(() => write(`<< /Type /Pages /Count ${pictures.length} /Kids [${ids.join(' ')}] >>`))
   object(() => write(`<< /Title ${textOf(title)} /Producer (sorna-note) >>`))
-  for (const [index, { content, width, height }] of pictures.entries()) {
+  let nextLink = firstPage + pictures.length * 3
+  for (const [index, { content, width, height, links }] of pictures.entries()) {
     const id = firstPage + index * 3
     const shown = { width: page.width - 2 * margin, height: ((page.width - 2 * margin) * height) / width }
     const place = [shown.width, 0, 0, shown.height, margin, page.height - margin - shown.height]
+    const annotations = links.map(() => `${nextLink++} 0 R`).join(' ')
     object(() =>
       write(
         `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 ${page.width.toFixed(2)} ${page.height.toFixed(2)}] ` +
-          `/Resources << /XObject << /P ${id + 2} 0 R >> >> /Contents ${id + 1} 0 R >>`,
+          `/Resources << /XObject << /P ${id + 2} 0 R >> >> /Contents ${id + 1} 0 R /Annots [${annotations}] >>`,
       ),
     )
     object(() => stream('', `q ${place.map((value) => value.toFixed(3)).join(' ')} cm /P Do Q`))
@@ -59,6 +71,19 @@ export function buildPdf(pictures: readonly PdfPicture[], title: string): Blob {
     object(() =>
       stream(`/Type /XObject /Subtype /Image ${size} /ColorSpace ${colours} /Filter ${filter}`, bytes as Blob),
     )
+  }
+  for (const { width, links } of pictures) {
+    const scale = (page.width - 2 * margin) / width
+    for (const { address, left, top, right, bottom } of links) {
+      const [from, to] = [margin + left * scale, margin + right * scale]
+      const place = [from, page.height - margin - bottom * scale, to, page.height - margin - top * scale]
+      object(() =>
+        write(
+          `<< /Type /Annot /Subtype /Link /Rect [${place.map((value) => value.toFixed(2)).join(' ')}] /Border [0 0 0] ` +
+            `/A << /S /URI /URI (${address.replace(/[\\()]/g, '\\$&')}) >> >>`,
+        ),
+      )
+    }
   }
   const start = length
   const entries = offsets.map((offset) => `${String(offset).padStart(10, '0')} 00000 n \n`)

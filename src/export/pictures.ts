@@ -1,3 +1,4 @@
+import './texts'
 import { callServer } from '@/api/callServer'
 import { getBaseUrl } from '@/api/serverAddress'
 import { escapeHtmlText } from '@/content/escapeHtml'

@@ -1,3 +1,4 @@
+import './texts'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/messageOf'
 import type { OnProgress } from '@/lib/transferProgress'

@@ -1,3 +1,4 @@
+import './texts'
 import { api } from '@/api'
 import type { ExportNoteRecord } from '@/api/routes/transfer'
 import { personalWorkspace } from '@/api/session'

@@ -1,13 +1,17 @@
 import './texts'
 import type { Note } from '@/api/records'
-import * as exportService from '@/export/exportService'
+import { exportNotebook, type NotebookExport } from '@/export/folder'
+import { drawFormula } from '@/export/formula'
+import { exportNoteAsImage } from '@/export/image'
+import { exportSingleNote } from '@/export/note'
+import { exportSingleNoteAsPDF } from '@/export/pdf'
+import { printNote as print } from '@/export/print'
 import { type TextKey, t } from '@/i18n'
 import { messageOf } from '@/lib/messageOf'
 import type { OnProgress } from '@/lib/transferProgress'
 import { toast } from '@/shell/feedback'
+import type { ExportFormat } from './commands/exports'
 import { freshNote } from './commands/freshNote'
-
-export type ExportFormat = 'md' | 'pdf' | 'png' | 'jpg' | 'docx'
 
 /** What the menus say while something leaves the system, and afterwards. */
 interface Said {
@@ -58,36 +62,42 @@ async function tell(said: Said, work: (onProgress: OnProgress) => Promise<boolea
   }
 }
 
+/** Makes a file of a note, and brings it where people want it. false: it failed. */
+type Writer = (note: Note, onProgress: OnProgress) => Promise<boolean | 'canceled'>
+
+const writers: Record<ExportFormat, Writer> = {
+  md: (note, onProgress) => exportSingleNote(note, { onProgress }),
+  pdf: writePdf,
+  // What fails there is told in its own dialog.
+  png: async (note) => (await exportNoteAsImage(note, { format: 'png' })) || 'canceled',
+  jpg: async (note) => (await exportNoteAsImage(note, { format: 'jpg' })) || 'canceled',
+  docx: writeWord,
+}
+
 export async function exportNote({ id, title }: Pick<Note, 'id' | 'title'>, format: ExportFormat, isTree: boolean) {
   const isPicture = format === 'png' || format === 'jpg'
   const said = isTree ? inTree(title) : isPicture ? asPicture() : inList(title)
-  await tell(said, async (onProgress) => {
-    const note = await freshNote(id)
-    // What fails there is told in its own dialog.
-    if (isPicture) return (await exportService.exportNoteAsImage(note, { format })) || 'canceled'
-    if (format === 'docx') return exportAsWord(note)
-    if (format === 'md') return exportService.exportSingleNote(note, { onProgress })
-    const { ok, mode, error } = await exportService.exportSingleNoteAsPDF(note)
-    if (!ok && mode !== 'canceled') throw new Error(error)
-    return ok || 'canceled'
-  })
+  await tell(said, async (onProgress) => writers[format](await freshNote(id), onProgress))
 }
 
-async function exportAsWord({ title, content, contentText, contentFormat }: Note): Promise<true | 'canceled'> {
+async function writePdf(note: Note): Promise<true | 'canceled'> {
+  const { ok, mode, error } = await exportSingleNoteAsPDF(note)
+  if (!ok && mode !== 'canceled') throw new Error(error)
+  return ok || 'canceled'
+}
+
+async function writeWord({ title, content, contentText, contentFormat }: Note): Promise<true | 'canceled'> {
   const { exportNoteAsDocx, downloadDocxBlob } = await import('@/files/wordNoteService').catch(() => {
     throw new Error(t('app.screenNotLoaded.text'))
   })
   const name = title || t('common.untitledNote')
-  const document = await exportNoteAsDocx(content || contentText || '', name, undefined, {
-    contentFormat,
-    drawFormula: exportService.drawFormula,
-  })
+  const document = await exportNoteAsDocx(content || contentText || '', name, undefined, { contentFormat, drawFormula })
   return (await downloadDocxBlob(document, name)) || 'canceled'
 }
 
 export async function printNote({ id }: Pick<Note, 'id'>): Promise<void> {
   try {
-    const { ok, error } = await exportService.printNote(await freshNote(id))
+    const { ok, error } = await print(await freshNote(id))
     if (!ok) throw new Error(error)
   } catch (error) {
     console.error('[notes] not printed:', error)
@@ -95,6 +105,6 @@ export async function printNote({ id }: Pick<Note, 'id'>): Promise<void> {
   }
 }
 
-export async function exportFolder(notebook: exportService.NotebookExport): Promise<void> {
-  await tell(inTree(notebook.notebookName), (onProgress) => exportService.exportNotebook(notebook, onProgress))
+export async function exportFolder(notebook: NotebookExport): Promise<void> {
+  await tell(inTree(notebook.notebookName), (onProgress) => exportNotebook(notebook, onProgress))
 }

@@ -44,6 +44,8 @@ export interface Task {
   captureSourceType?: 'note' | 'diary' | 'selection' | 'global' | 'manual' | null
   captureSourceTitle?: string | null
   creatorName?: string | null
+  /** The key with which this user made it, in lists that were asked for it. */
+  clientKey?: string
   createdAt: string
   updatedAt: string
 }
@@ -165,9 +167,16 @@ export interface TaskAttachmentUpload {
 }
 
 export const taskRoutes = {
-  getTasks: (filter?: TaskFilter, noteId?: string, projectId?: string) =>
+  /** `clientKeys`: the tasks made with these are to be known again. */
+  getTasks: (filter?: TaskFilter, noteId?: string, projectId?: string, clientKeys: readonly string[] = []) =>
     getJson<Task[]>(
-      withQuery('/tasks', { filter: filter === 'all' ? undefined : filter, noteId, projectId, ...workspaceQuery() }),
+      withQuery('/tasks', {
+        filter: filter === 'all' ? undefined : filter,
+        noteId,
+        projectId,
+        clientKeys: clientKeys.join() || undefined,
+        ...workspaceQuery(),
+      }),
     ),
   getTask: (id: string) => getJson<Task>(route`/tasks/${id}`),
   createTask: (task: NewTask) => sendJson<Task>('POST', withQuery('/tasks', workspaceQuery()), task),

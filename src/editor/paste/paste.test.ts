@@ -198,6 +198,12 @@ describe('HTML of other programs', () => {
     ],
     ['<img srcset="https://a.test/a.jpg 800w, https://a.test/b.jpg 2x">', '<img src="https://a.test/b.jpg">'],
     ['a<img src="data:image/gif;base64,R0lG">', 'a'],
+    ['a<img src="data:image/svg+xml,%3Csvg%2F%3E">', 'a'],
+    ['<img src="data:image/svg+xml,%3Crect%2F%3E">', '<img src="data:image/svg+xml,%3Crect%2F%3E">'],
+    [
+      '<img src="data:image/svg+xml;base64,PHJlY3QvPg==" srcset="https://a.test/a.png">',
+      '<img src="https://a.test/a.png">',
+    ],
     [
       `<img src="${location.origin}/api/attachments/0b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d?exp=1&amp;sig=2">`,
       '<img src="/api/attachments/0b54a3a4-58e6-4d5b-9c4e-0d1f6a8b7c9d">',

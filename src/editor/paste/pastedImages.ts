@@ -38,7 +38,8 @@ export function rescueLazyImages(root: ParentNode): PastedImageStats {
     const src = image.getAttribute('src')?.trim() ?? ''
     if (isWhole(src) && !isPlaceholder(src)) continue
     if (origin === undefined) origin = pageOrigin(root, images)
-    const address = absoluteAddress(lateSource(image) ?? (isPlaceholder(src) ? '' : src), origin)
+    const own = isPlaceholder(src) && !isDrawing(src) ? '' : src
+    const address = absoluteAddress(lateSource(image) ?? own, origin)
     if (isWhole(address)) {
       image.setAttribute('src', address)
       image.removeAttribute('srcset')
@@ -60,6 +61,17 @@ function isPlaceholder(address: string): boolean {
   if (!address || /^(?:about:blank$|data:image\/svg)/i.test(address)) return true
   if (/^data:image\/(?:gif|png);base64,/i.test(address)) return address.length < 200
   return /none\.gif$|\/(?:blank|placeholder|spacer|grey|loading)\.(?:gif|(?:png|svg)(?:\?.*)?)$/i.test(address)
+}
+
+/** Where no other picture is named, a drawing with shapes in it is the picture itself. */
+function isDrawing(address: string): boolean {
+  const [, encoding = '', data = ''] = /^data:image\/svg\+xml([^,]*),(.*)$/is.exec(address) ?? []
+  try {
+    const text = /;base64$/i.test(encoding) ? atob(data) : data
+    return /(?:<|%3c)(?:path|rect|circle|ellipse|line|poly(?:gon|line)|text|image|use|foreignObject)\b/i.test(text)
+  } catch {
+    return false // damaged
+  }
 }
 
 function lateSource(image: Element): string | null {

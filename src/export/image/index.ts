@@ -1,4 +1,3 @@
-import { api } from '@/api'
 import type { ReadingNote } from '../reading'
 import { NoteImageExportDialog } from './NoteImageExportDialog'
 import { lendImageExportDialog } from './NoteImageExportHost'
@@ -9,15 +8,6 @@ export async function exportNoteAsImage(note: ReadingNote, options: NoteImageExp
   try {
     lendImageExportDialog(NoteImageExportDialog)
     return await requestNoteImageExport(note, options)
-  } catch (error) {
-    console.error('导出图片失败:', error)
-    return false
-  }
-}
-
-export async function exportSingleNoteAsImage(noteId: string): Promise<boolean> {
-  try {
-    return await exportNoteAsImage(await api.getNote(noteId), { format: 'png' })
   } catch (error) {
     console.error('导出图片失败:', error)
     return false

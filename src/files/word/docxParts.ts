@@ -1,5 +1,5 @@
 import { docxType } from './docxFile'
-import { maxLevel } from './wordIr'
+import { gapStyle, maxLevel, noBullet } from './wordIr'
 
 /** The parts of a Word file that hold no text of the note, and how text gets into any of them. */
 
@@ -126,11 +126,18 @@ export function stylesPart(): string {
     '<w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/><w:qFormat/></w:style>',
     ...headings,
     '<w:style w:type="paragraph" w:styleId="Quote"><w:name w:val="Quote"/><w:basedOn w:val="Normal"/><w:qFormat/></w:style>',
+    `<w:style w:type="paragraph" w:customStyle="1" w:styleId="${gapStyle}"><w:name w:val="${gapStyle}"/><w:basedOn w:val="Normal"/>`,
+    '<w:pPr><w:spacing w:after="0" w:line="120" w:lineRule="exact"/></w:pPr></w:style>',
     '</w:styles>',
   ].join('')
 }
 
 const levels = Array.from({ length: maxLevel + 1 }, (_, level) => level)
+
+/** Lists without numbers: with bullets, and with nothing before a task's own box. */
+export const bulletInstance = 1
+export const boxInstance = 2
+export const firstNumbered = 3
 
 /** A list of numbers that begins anew: without an instance of its own, it would count on from the list before. */
 export interface ListInstance {
@@ -140,10 +147,10 @@ export interface ListInstance {
 }
 
 export function numberingPart(numbered: readonly ListInstance[]): string {
-  const definition = (id: number, format: string, textOf: (level: number) => string) => {
+  const definition = (id: number, format: string, textOf: (level: number) => string, more = '') => {
     const entries = levels.map(
       (level) =>
-        `<w:lvl w:ilvl="${level}"><w:start w:val="1"/><w:numFmt w:val="${format}"/><w:lvlText w:val="${textOf(level)}"/>` +
+        `<w:lvl w:ilvl="${level}"><w:start w:val="1"/><w:numFmt w:val="${format}"/>${more}<w:lvlText w:val="${textOf(level)}"/>` +
         `<w:lvlJc w:val="left"/><w:pPr><w:ind w:left="${(level + 1) * 360}" w:hanging="360"/></w:pPr></w:lvl>`,
     )
     return `<w:abstractNum w:abstractNumId="${id}"><w:multiLevelType w:val="hybridMultilevel"/>${entries.join('')}</w:abstractNum>`
@@ -158,7 +165,9 @@ export function numberingPart(numbered: readonly ListInstance[]): string {
     `${declaration}<w:numbering xmlns:w="${namespaces.w}">`,
     definition(0, 'bullet', () => '•'),
     definition(1, 'decimal', (level) => `%${level + 1}.`),
-    instance(1, 0),
+    definition(2, 'bullet', () => noBullet, '<w:suff w:val="nothing"/>'),
+    instance(bulletInstance, 0),
+    instance(boxInstance, 2),
     ...numbered.map(({ numId, starts }) => instance(numId, 1, starts)),
     '</w:numbering>',
   ].join('')

@@ -14,7 +14,9 @@ import { formulaMarks } from './formulaMarks'
 import { fetchPictureForWord, type PictureTurns, type WordPicture } from './pictureForWord'
 import {
   findHighlight,
+  gapStyle,
   maxLevel,
+  noBullet,
   usualMargins,
   usualPage,
   type WordAlignment,
@@ -112,8 +114,17 @@ async function mapInOrder<T>(nodes: readonly RichTextNode[] = [], convert: (node
   return results
 }
 
-const convertBlocks = (context: Context, nodes: readonly RichTextNode[] | undefined) =>
-  mapInOrder(nodes, (node) => convertBlock(context, node))
+function convertBlocks(context: Context, nodes: readonly RichTextNode[] | undefined): Promise<WordBlock[]> {
+  let isBelowShade = false
+  return mapInOrder(nodes, async (node) => {
+    const converted = await convertBlock(context, node)
+    const needsGap = isBelowShade && isShaded(converted[0])
+    isBelowShade = isShaded(converted.at(-1))
+    return needsGap ? [paragraph([], { styleId: gapStyle }), ...converted] : converted
+  })
+}
+
+const isShaded = (block: WordBlock | undefined) => block?.type === 'paragraph' && block.shading !== undefined
 
 function convertBlock(context: Context, node: RichTextNode): Promise<WordBlock[]> {
   const known = Object.hasOwn(blocks, node.type) ? blocks[node.type as NodeKindName] : undefined
@@ -230,6 +241,8 @@ const indented = (block: WordParagraph, left: number): WordParagraph => ({
   indent: { ...block.indent, left } satisfies WordIndent,
 })
 
+const markers: Partial<Record<ListKind, string>> = { bullet: '•', task: noBullet }
+
 async function convertList(context: Context, list: RichTextNode, kind: ListKind): Promise<WordBlock[]> {
   const ilvl = Math.min(context.depth, maxLevel)
   if (kind === 'ordered') context.numbered += 1
@@ -238,7 +251,7 @@ async function convertList(context: Context, list: RichTextNode, kind: ListKind)
   const item = {
     numId,
     ilvl,
-    marker: kind === 'ordered' ? `${ilvl + 1}.` : '•',
+    marker: markers[kind] ?? `${ilvl + 1}.`,
     numFmt: kind === 'ordered' ? 'decimal' : 'bullet',
     ...(start > 1 && { start }),
   }

@@ -81,7 +81,7 @@ it('a note survives the way into a Word file and back', async () => {
     '5. anew',
     '1. outer',
     '1. inner',
-    '• ☑ done',
+    '  ☑ done',
     'bell and half  a sign\nnextx^2',
     'https://example.org/a%20b',
     '🖼[picture: /lost]',

@@ -140,6 +140,10 @@ export type WordCellBorders = Partial<Record<'top' | 'right' | 'bottom' | 'left'
 export const usualPage = { w: 595, h: 842 }
 export const usualMargins = { top: 72, right: 72, bottom: 72, left: 72 }
 export const maxLevel = 8
+/** Before an item that begins with a sign of its own. */
+export const noBullet = ' '
+/** The style of an empty line that keeps two shaded blocks apart: without it Word would make one of them. */
+export const gapStyle = 'Gap'
 
 /** The only highlights that Word has, by the names that it writes. */
 export const highlightColors: Record<string, string> = {

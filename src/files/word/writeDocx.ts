@@ -5,12 +5,15 @@ import { crc32 } from '@/lib/crc32'
 import { docxType } from './docxFile'
 import {
   appProperties,
+  boxInstance,
+  bulletInstance,
   contentTypes,
   coreProperties,
   type DocxMediaEntry,
   documentPart,
   escapeAttribute,
   escapeText,
+  firstNumbered,
   type ListInstance,
   namespaces,
   numberingPart,
@@ -22,7 +25,9 @@ import {
 } from './docxParts'
 import {
   findHighlight,
+  gapStyle,
   maxLevel,
+  noBullet,
   usualMargins,
   usualPage,
   type WordBlock,
@@ -111,7 +116,7 @@ export class DocxPackageWriterState {
   readonly media: DocxMediaEntry[] = []
   readonly hyperlinks: { rId: string; href: string }[] = []
   /** The first is there also without a list. */
-  readonly numbered: ListInstance[] = [{ numId: 2, starts: null }]
+  readonly numbered: ListInstance[] = [{ numId: firstNumbered, starts: null }]
 
   allocHyperlinkRid(href: string): string {
     const rId = this.takeRid()
@@ -138,15 +143,15 @@ export class DocxPackageWriterState {
   }
 
   /** Bullets share one instance; each list of numbers has its own and begins with its own number. */
-  listInstance({ numId, numFmt, ilvl, start = 1 }: WordListInfo): number {
-    if (numFmt === 'bullet') return 1
+  listInstance({ numId, numFmt, marker, ilvl, start = 1 }: WordListInfo): number {
+    if (numFmt === 'bullet') return marker === noBullet ? boxInstance : bulletInstance
     let instance = this.lists.get(numId)
     if (!instance) {
       const isFirst = this.lists.size === 0
       const starts = Array.from({ length: maxLevel + 1 }, (_, level) => (level === ilvl ? start : 1))
-      instance = { numId: this.lists.size + 2, starts: isFirst && start === 1 ? null : starts }
+      instance = { numId: this.lists.size + firstNumbered, starts: isFirst && start === 1 ? null : starts }
       this.lists.set(numId, instance)
-      this.numbered[instance.numId - 2] = instance
+      this.numbered[instance.numId - firstNumbered] = instance
     }
     return instance.numId
   }
@@ -245,7 +250,7 @@ const clampLevel = (level: number) => Math.min(Math.max(Math.trunc(level) || 0, 
 
 function styleOf({ headingLevel = 0, styleId }: WordParagraph): string | undefined {
   if (headingLevel >= 1 && headingLevel <= 6) return `Heading${headingLevel}`
-  return /^(?:Heading[1-6]|Quote)$/.test(styleId ?? '') ? styleId : undefined
+  return styleId === gapStyle || /^(?:Heading[1-6]|Quote)$/.test(styleId ?? '') ? styleId : undefined
 }
 
 function writeInlines(state: DocxPackageWriterState, items: readonly WordInline[]): string {

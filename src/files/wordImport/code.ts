@@ -1,3 +1,5 @@
+import { gapStyle } from '../word/wordIr'
+
 /** Word has no code: it is what stands in a typewriter's letters while the rest of the document does not. */
 
 interface Part {
@@ -17,20 +19,27 @@ const codeNames = /^(?:code|source code|html preformatted|preformatted text|ไปฃ็
 const [block, inline] = ['sorna code', 'sorna inline code']
 /** Lines without letters would go. */
 const blankLine = '\uE0C0'
+const gap = '\uE0C1'
 
 export const codeStyles = [`p[style-name='${block}'] => pre:separator('\\n')`, `r[style-name='${inline}'] => code`]
-export const withBlankLines = (html: string) => html.replaceAll(blankLine, '')
+export const withBlankLines = (html: string) => html.replaceAll(`<p>${gap}</p>`, '').replaceAll(blankLine, '')
 
 const textOf = (part: Part): string =>
   part.type === 'tab' ? '\t' : (part.value ?? '') + (part.children ?? []).map(textOf).join('')
 
 const runsOf = (part: Part): Part[] => (part.type === 'run' ? [part] : (part.children ?? []).flatMap(runsOf))
 
+const lineOf = (value: string): Part[] => [{ type: 'run', highlight: null, children: [{ type: 'text', value }] }]
+
 const isTyped = (run: Part) => typewriters.test(run.font ?? '')
 
 /** Changes the document before it is converted. */
 export function findCode<Document>(document: Document): Document {
   const paragraphs = paragraphsOf(document as Part)
+  for (const paragraph of paragraphs) {
+    if (paragraph.styleName === gapStyle)
+      Object.assign(paragraph, { children: lineOf(gap), styleId: null, styleName: null })
+  }
   const typed = paragraphs.flatMap(runsOf).filter(isTyped)
   const length = (parts: readonly Part[]) => parts.reduce((sum, part) => sum + textOf(part).trim().length, 0)
   // Somebody who writes everything like that writes no code.
@@ -58,7 +67,7 @@ function markCode(part: Part): void {
     const isBetween = next > at && found[at - 1] === true && found[next] === true
     if (isBetween) {
       found[at] = true
-      child.children = [{ type: 'run', children: [{ type: 'text', value: blankLine }] }]
+      child.children = lineOf(blankLine)
     }
     if (found[at]) {
       Object.assign(child, { styleId: null, styleName: block })

@@ -146,12 +146,16 @@ it('keeps numbers, underlines, sizes of pictures and the indentation of code', a
   )
 })
 
-it('formulas and quotes of a note come back from its Word file', async () => {
+it('formulas, tasks, code and quotes of a note come back from its Word file, each by itself', async () => {
   const formula = (type: string, latex: string) => ({ type, attrs: { latex } })
+  const line = (text: string) => ({ type: 'paragraph', content: [{ type: 'text', text }] })
   const content = [
     { type: 'paragraph', content: [{ type: 'text', text: 'so ' }, formula('mathInline', 'a < "b"')] },
     formula('mathBlock', '\\frac{1}{2}'),
-    { type: 'blockquote', content: [{ type: 'paragraph', content: [{ type: 'text', text: 'said' }] }] },
+    ...['said', 'answered'].map((text) => ({ type: 'blockquote', content: [line(text)] })),
+    ...['a()\n\nb()', 'c()'].map((text) => ({ type: 'codeBlock', content: [{ type: 'text', text }] })),
+    { type: 'taskList', content: [{ type: 'taskItem', attrs: { checked: true }, content: [line('done')] }] },
+    line('Prose that is longer than all code'),
   ]
   const drawFormula = async () => ({ address: 'data:image/png;base64,iVBORw0K', width: 40, height: 20, depth: 4 })
   const file = await irToDocx(await richTextToWordIr({ type: 'doc', content }, { drawFormula }))

@@ -1,17 +1,27 @@
 import { FileImage, FileText, FileType, FileType2, type LucideIcon, Printer } from 'lucide-react'
-import { type TextKey, t } from '@/i18n'
+import { t } from '@/i18n'
 import { isNativeApp } from '@/platform/nativeApp'
 import { loadCode } from '@/shell/feedback'
-import type { ExportFormat } from '../exportNote'
 import type { CommandNote, NoteCommand } from './command'
 
-const formats: readonly [format: ExportFormat, label: TextKey, name: string, icon: LucideIcon][] = [
-  ['md', 'noteList.exportAsMarkdown', 'Markdown', FileText],
-  ['pdf', 'noteList.exportAsPDF', 'PDF', FileType],
-  ['png', 'note.exportAsPng', 'PNG', FileImage],
-  ['jpg', 'note.exportAsJpg', 'JPG', FileImage],
-  ['docx', 'noteList.exportAsWord', 'Word', FileType2],
-]
+interface FormatEntry {
+  format: string
+  name: string
+  icon: LucideIcon
+  /** Only lists and trees offer it, not the open note's own menu. */
+  isLeftOutOfOpenNote?: true
+}
+
+/** The formats in which a note leaves, in the order of the menus. `../exportNote.ts` writes them. */
+const formats = [
+  { format: 'md', name: 'Markdown', icon: FileText, isLeftOutOfOpenNote: true },
+  { format: 'pdf', name: 'PDF', icon: FileType, isLeftOutOfOpenNote: true },
+  { format: 'png', name: 'PNG', icon: FileImage },
+  { format: 'jpg', name: 'JPG', icon: FileImage },
+  { format: 'docx', name: 'Word', icon: FileType2 },
+] as const satisfies readonly FormatEntry[]
+
+export type ExportFormat = (typeof formats)[number]['format']
 
 /** Whoever may only read takes nothing away. */
 export const mayExport = ([note]: readonly CommandNote[]) =>
@@ -21,11 +31,11 @@ export const loadExports = () => loadCode(() => import('../exportNote'))
 
 const exportCommand = (
   id: string,
-  [format, key, name, Icon]: (typeof formats)[number],
+  { format, name, icon: Icon }: (typeof formats)[number],
   isTree: boolean,
 ): NoteCommand => ({
   id,
-  label: () => (isTree ? name : t(key)),
+  label: () => (isTree ? name : t('noteList.exportAs', { name })),
   icon: () => <Icon />,
   isOffered: mayExport,
   async run(_, [note]) {
@@ -45,14 +55,15 @@ export const printNote: NoteCommand = {
   },
 }
 
-const ofList = formats.map((format) => exportCommand(`export_${format[0]}`, format, false))
-const ofTree = formats.map((format) => exportCommand(`export_note_${format[0]}`, format, true))
+const inList = (entry: (typeof formats)[number]) => exportCommand(`export_${entry.format}`, entry, false)
+const ofList = formats.map(inList)
+const ofTree = formats.map((entry) => exportCommand(`export_note_${entry.format}`, entry, true))
 
 /** One command for each format, in the words of the list and of the tree. */
 export const exportCommands: readonly NoteCommand[] = [...ofList, ...ofTree]
 
 export const exportIdsOfList = ofList.map(({ id }) => id)
 /** For the menus of the open note. */
-export const exportsOfOpenNote = ofList.filter(({ id }) => /png|jpg|docx/.test(id))
+export const exportsOfOpenNote = formats.filter((entry) => !('isLeftOutOfOpenNote' in entry)).map(inList)
 
 export const exportIdsOfTree = ofTree.map(({ id }) => id)

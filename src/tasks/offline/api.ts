@@ -47,6 +47,8 @@ export interface TaskOfflineOptions {
 const maxWait = 3000
 const retryDelay = 20_000
 const maxReadAhead = 1000
+/** An address holds no more keys. */
+const maxAskedFor = 100
 
 const isOnline = () => typeof navigator === 'undefined' || navigator.onLine !== false
 const wait = (milliseconds: number) => new Promise<void>((resolve) => setTimeout(resolve, milliseconds))
@@ -194,7 +196,8 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
   }
 
   interface Read<T> {
-    ask(): Promise<T>
+    /** `clientKeys`: of what is being made, and may stand in the answer. */
+    ask(clientKeys: readonly string[]): Promise<T>
     /** Puts the answer into the copy. */
     keep(state: TaskOfflineState, answer: T): TaskOfflineState
     /** What the caller gets, from the copy. */
@@ -208,10 +211,13 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     const asked = loadTaskOfflineState(scope)
     if (asked.queue.length > 0) await Promise.race([flush(), wait(maxWait)])
     try {
-      const answer = await inWorkspace(scope.workspace, ask)
+      const making = loadTaskOfflineState(scope)
+        .queue.filter(({ kind }) => kind.endsWith('.create'))
+        .slice(0, maxAskedFor)
+      const answer = await inWorkspace(scope.workspace, () => ask(making.map(({ id }) => id)))
       const state = loadTaskOfflineState(scope)
       const since = [...asked.queue.filter((op) => !state.queue.some(({ id }) => id === op.id)), ...state.queue]
-      const { idMap } = state
+      const idMap = { ...state.idMap, ...idsOfMade(making, answer) }
       const kept = { ...keep(state, answer), idMap: { ...madeHere, ...idMap } }
       const next = { ...withWaiting(kept, scope.workspace, since), idMap }
       saveTaskOfflineState(scope, next)
@@ -239,7 +245,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
   const members = {
     getTasks: (filter: TaskFilter = 'all', noteId?: string, projectId?: string) =>
       read<Task[]>({
-        ask: () => server.getTasks('all'),
+        ask: (clientKeys) => server.getTasks('all', undefined, undefined, clientKeys),
         keep: (state, tasks) => ({ ...state, tasks }),
         show: ({ tasks }) =>
           tasks.filter(
@@ -575,6 +581,17 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     retry,
     discard,
   }
+}
+
+/** A list may overtake the answers to creations: by their keys it tells the server's ids of what it holds already. */
+function idsOfMade(making: readonly TaskOfflineOp[], answer: unknown): Record<string, string> {
+  if (making.length === 0 || !Array.isArray(answer)) return {}
+  const localIds = new Map(making.map(({ id, entityId }) => [id, entityId]))
+  const made = (answer as { id: string; clientKey?: string }[]).flatMap(({ id, clientKey = '' }) => {
+    const localId = localIds.get(clientKey)
+    return localId ? [[localId, id] as const] : []
+  })
+  return Object.fromEntries(made)
 }
 
 function putTasks(state: TaskOfflineState, { task, generatedTask }: TaskUpdateResult): TaskOfflineState {

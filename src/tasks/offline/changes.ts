@@ -3,6 +3,7 @@ import { dateKeyFromToday } from '@/lib/dateKeys'
 import { randomUuid } from '@/lib/randomUuid'
 import { withoutOrigin } from '../model/fields'
 import { upsertById, upsertTask } from '../model/lists'
+import { newTask } from '../model/record'
 import { withDescendants } from '../model/tree'
 import {
   getTaskOfflineUserId,
@@ -33,18 +34,7 @@ export function buildLocalTask(id: string, data: Data, workspace: string, time: 
   const task = {
     userId: getTaskOfflineUserId(),
     workspaceId: workspace === 'personal' ? null : workspace,
-    title: '',
-    description: '',
-    priority: 2,
-    startDate: null,
-    dueDate: null,
-    dueAt: null,
-    noteId: null,
-    parentId: null,
-    projectId: null,
-    sortOrder: 0,
-    repeatRule: 'none',
-    repeatInterval: 1,
+    ...newTask,
     completedAt: isCompleted ? time : null,
     status: isCompleted ? 'done' : 'todo',
     createdAt: time,

@@ -122,6 +122,26 @@ it('a lost answer and two windows make one task', async () => {
   expect(titles()).toEqual(['Once'])
 })
 
+it('a list that overtakes the answer to a creation names the new task once', async () => {
+  const page = openPage()
+  const create = server.members.createTask
+  let letAnswer = () => {}
+  const isAnswered = new Promise<void>((resolve) => {
+    letAnswer = resolve
+  })
+  server.members.createTask = async (task) => {
+    const made = await create(task)
+    await isAnswered
+    return made
+  }
+  const making = page.members.createTask({ title: 'Once' })
+  await vi.waitFor(() => expect(titles()).toEqual(['Once']))
+  expect((await page.members.getTasks()).map(({ id }) => id)).toEqual([...server.tasks.keys()])
+  letAnswer()
+  await making
+  expect((await page.members.getTasks()).map(({ id }) => id)).toEqual([...server.tasks.keys()])
+})
+
 it('a later change never loses to an older one that still waits', async () => {
   const page = openPage()
   const { id } = await page.members.createTask({ title: 'first' })

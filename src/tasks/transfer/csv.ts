@@ -2,6 +2,7 @@ import { t } from '@/i18n'
 import './texts'
 import { getCurrentWorkspace } from '@/api/session'
 import { readTable } from '@/lib/readTable'
+import { plainFieldNames, readPlainFields } from '../model/record'
 import {
   clampInteger,
   cleanOptionalText,
@@ -21,52 +22,35 @@ import { parentPaths } from './import'
 export const TASK_CSV_COLUMNS = [
   ...(['id', 'parentId', 'title', 'description', 'status', 'priority', 'startDate', 'dueDate', 'dueAt'] as const),
   ...(['completedAt', 'project', 'parentPath', 'repeatRule', 'repeatInterval', 'repeatEndDate'] as const),
-  ...(['repeatEndCount', 'isCompleted', 'sortOrder'] as const),
+  ...(['repeatEndCount', 'isCompleted', 'sortOrder', 'repeatRuleJson'] as const),
+  ...plainFieldNames,
 ] as const
 
 type Column = (typeof TASK_CSV_COLUMNS)[number]
 
-/** Without blanks and signs, in lower case. */
+/** Other heads of columns, without blanks and signs, in lower case. */
 const aliases: Record<string, Column> = {
-  id: 'id',
   taskid: 'id',
   任务id: 'id',
-  parentid: 'parentId',
   父任务id: 'parentId',
-  title: 'title',
   task: 'title',
   标题: 'title',
   任务: 'title',
-  description: 'description',
   描述: 'description',
   备注: 'description',
-  status: 'status',
   状态: 'status',
-  priority: 'priority',
   优先级: 'priority',
-  startdate: 'startDate',
   开始日期: 'startDate',
-  duedate: 'dueDate',
   截止日期: 'dueDate',
-  dueat: 'dueAt',
   截止时间: 'dueAt',
-  project: 'project',
   项目: 'project',
-  parentpath: 'parentPath',
   父任务路径: 'parentPath',
-  repeatrule: 'repeatRule',
   循环规则: 'repeatRule',
-  repeatinterval: 'repeatInterval',
   循环间隔: 'repeatInterval',
-  repeatenddate: 'repeatEndDate',
   循环结束日期: 'repeatEndDate',
-  repeatendcount: 'repeatEndCount',
   循环次数: 'repeatEndCount',
-  iscompleted: 'isCompleted',
   已完成: 'isCompleted',
-  sortorder: 'sortOrder',
   排序: 'sortOrder',
-  completedat: 'completedAt',
   completiontime: 'completedAt',
   完成时间: 'completedAt',
 }
@@ -86,7 +70,7 @@ export function taskBackupToCsv(value: TaskBackup): string {
     ({ parentSourceId }) => parentSourceId,
   )
   const records = tasks.map((task) => {
-    const row: Record<Column, unknown> = {
+    const row: Partial<Record<Column, unknown>> = {
       ...task,
       id: task.sourceId,
       parentId: task.parentSourceId,
@@ -106,7 +90,8 @@ export function tokenizeCsv(text: string): string[][] {
 }
 
 export function canonicalCsvHeader(cell: string): string {
-  return aliases[cell.replace(/[\s_-]+/g, '').toLocaleLowerCase()] ?? cell.trim()
+  const head = cell.replace(/[\s_-]+/g, '').toLocaleLowerCase()
+  return aliases[head] ?? TASK_CSV_COLUMNS.find((name) => name.toLowerCase() === head) ?? cell.trim()
 }
 
 /** Reads a table written here, or by hand with English or Chinese names of columns. */
@@ -155,6 +140,8 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
       repeatInterval: clampInteger(row.repeatInterval, 1, 1, 999),
       repeatEndDate: repeatRule === 'none' ? null : date('repeatEndDate'),
       repeatEndCount: row.repeatEndCount?.trim() || null,
+      repeatRuleJson: row.repeatRuleJson,
+      ...readPlainFields(row),
     }
     return { task, parentPath: cleanText(row.parentPath, 100_000).trim() }
   })

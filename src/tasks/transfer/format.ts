@@ -2,6 +2,7 @@ import { t } from '@/i18n'
 import './texts'
 import type { TaskPriority, TaskRepeatKind, TaskStatus } from '@/api/routes/tasks'
 import { isDateKey } from '@/lib/dateKeys'
+import { type PlainFields, readPlainFields } from '../model/record'
 import { parseRepeatRule, serializeRepeatRule } from '../model/repeat'
 
 export interface TaskBackupProject {
@@ -14,7 +15,7 @@ export interface TaskBackupProject {
   updatedAt?: string
 }
 
-export interface TaskBackupTask {
+export interface TaskBackupTask extends Partial<PlainFields> {
   sourceId: string
   title: string
   description: string
@@ -40,8 +41,6 @@ export interface TaskBackupTask {
   repeatRuleJson: string | null
   /** Since version 2. */
   completedAt?: string | null
-  /** null: nobody has said, or the file is older. */
-  estimatedMinutes: number | null
 }
 
 export interface TaskBackupDependency {
@@ -272,7 +271,7 @@ function readTask(fields: Fields, index: number): TaskBackupTask {
     repeatGeneratedFromSourceId: idOf(fields, 'repeatGeneratedFromSourceId', 'repeatGeneratedFromId'),
     repeatRuleJson: Object.keys(rule).length > 0 ? serializeRepeatRule(rule) : null,
     completedAt: normalizeCompletedAt(fields.completedAt, isCompleted === 1),
-    estimatedMinutes: fields.estimatedMinutes == null ? null : clampInteger(fields.estimatedMinutes, 0, 0, 100_000),
+    ...readPlainFields(fields),
   }
 }
 

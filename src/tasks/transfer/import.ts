@@ -3,6 +3,7 @@ import './texts'
 import type { NewTask, Task, TaskProject, TaskReminder } from '@/api/routes/tasks'
 import { randomUuid } from '@/lib/randomUuid'
 import type { OnProgress } from '@/lib/transferProgress'
+import { readPlainFields } from '../model/record'
 import {
   normalizeMatchKey,
   normalizeTaskPriority,
@@ -299,7 +300,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
         parentId,
         projectId,
         ...repeatOf(task),
-        ...(task.estimatedMinutes !== null && { estimatedMinutes: task.estimatedMinutes }),
+        ...readPlainFields(task),
         repeatGroupId: groups.get(task.repeatGroupId ?? '') ?? null,
         repeatGeneratedFromId: from,
         clientKey: `import-${run}-${index}`,

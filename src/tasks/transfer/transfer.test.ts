@@ -54,11 +54,18 @@ describe('a backup', () => {
 })
 
 describe('a table', () => {
-  it('comes back from a spreadsheet with every title and day', () => {
+  it('comes back from a spreadsheet with every field', () => {
     const backup = validateTaskBackupV2(
       file(
         [
-          { id: 'a', title: '开会, "大家"', description: 'one\ntwo', projectId: 'p', dueAt: '2026-12-24T14:30' },
+          {
+            id: 'a',
+            title: '开会, "大家"',
+            description: 'one\ntwo',
+            projectId: 'p',
+            dueAt: '2026-12-24T14:30',
+            estimatedMinutes: 25,
+          },
           {
             id: 'b',
             title: '准备',
@@ -66,6 +73,8 @@ describe('a table', () => {
             dueDate: '2026-03-05',
             isCompleted: 1,
             completedAt: '2026-03-04T10:00:00Z',
+            repeatRule: 'custom',
+            repeatRuleJson: { frequency: 'week', weekdays: [1, 3] },
           },
         ],
         { projects: [{ id: 'p', name: '工作' }] },
