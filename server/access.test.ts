@@ -3,11 +3,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { FastifyRequest } from 'fastify'
 import { afterAll, beforeEach, expect, it } from 'vitest'
-import { type Access, type Asker, createAccess, type Right, type Thing } from './access'
-import type { TokenLimits } from './accessTokens'
+import { createAccess } from './access'
 import { type Database, openDatabase } from './db'
-import type { NodeKey } from './notes/tree'
 import { createSecrets } from './secrets'
+import type { Access, Asker, NodeKey, Right, Thing, TokenLimits } from './types'
 
 const folder = mkdtempSync(join(tmpdir(), 'sorna-access-'))
 const roles = ['owner', 'admin', 'editor', 'commenter', 'viewer'] as const

@@ -1,61 +1,24 @@
 import type { FastifyRequest } from 'fastify'
 import type { Note, NotePermission } from '@/api/records'
-import type { WorkspaceFeatures } from '@/api/routes/accounts'
-import type { TokenLimits } from './accessTokens'
-import type { Database } from './db'
 import { thingsWithFile } from './fileUses'
-import { type NodeKey, spaceFilter, spaceValue, splitNodeKey } from './notes/tree'
+import { spaceFilter, spaceValue, splitNodeKey } from './notes/tree'
 import { forbidden, notFound, Refusal } from './refusal'
 import type { Secrets } from './secrets'
-
-/** Whose a thing is. Every stored notebook, note and tag says it in these two columns. */
-export interface Space {
-  userId: string
-  /** null: the user's personal space. */
-  workspaceId: string | null
-}
-
-/** Anything that rights are asked for. `node` is its place in the tree; null for a space and all that hangs on no node. */
-export interface Thing extends Space {
-  node: NodeKey | null
-}
-
-/** Whoever asks: somebody signed in, one of their access tokens, or a guest of what they have shared or published. */
-export interface Asker {
-  id: string
-  token?: TokenLimits
-  link?: LinkLimits
-  publication?: PublicationLimits
-}
-
-/** What a share link leaves of its maker's rights: one note, and there no more than `right`. */
-export interface LinkLimits {
-  noteId: string
-  right: Right
-}
-
-/** What a publication leaves of its publisher's rights: all that lies openly in one folder, and no more than `right`. */
-export interface PublicationLimits {
-  folder: NodeKey
-  right: Right
-  mayDownload: boolean
-}
-
-/**
- * Each holds those before it. `read`: see, download. `write`: create; change text, titles, flags, tags, files.
- * `maintain`: move, order, trash, restore, delete. `manage`: members, everybody's links, a folder's password.
- */
-const rights = ['read', 'comment', 'write', 'maintain', 'manage'] as const
-export type Right = (typeof rights)[number]
-
-/** What somebody holds on a thing, and where it comes from decides all three. */
-export interface Held {
-  right: Right
-  mayDownload: boolean
-  mayReshare: boolean
-}
-
-export type Feature = keyof WorkspaceFeatures
+import type {
+  Access,
+  Asker,
+  Database,
+  Feature,
+  Held,
+  LinkLimits,
+  NodeKey,
+  PublicationLimits,
+  Right,
+  Space,
+  Thing,
+  TokenLimits,
+} from './types'
+import { rights } from './types'
 
 const rightOfRole: Record<string, Right> = {
   owner: 'manage',
@@ -99,10 +62,8 @@ export function holds(held: Right | 'none' | undefined, right: Right): boolean {
   return held !== undefined && held !== 'none' && rights.indexOf(held) >= rights.indexOf(right)
 }
 
-export type Access = ReturnType<typeof createAccess>
-
 /** The one place that decides who may do what. Routes ask here; none compares owners, roles or grants itself. */
-export function createAccess(db: Database, secrets: Secrets) {
+export function createAccess(db: Database, secrets: Secrets): Access {
   const findRole = db.prepare('SELECT role FROM workspace_members WHERE workspaceId = ? AND userId = ?').pluck()
   const findWorkspaces = db.prepare('SELECT workspaceId FROM workspace_members WHERE userId = ?').pluck()
   const findMembers = db.prepare('SELECT userId, role FROM workspace_members WHERE workspaceId = ?')

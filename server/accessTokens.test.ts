@@ -1,8 +1,9 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Note, Notebook, Tag } from '@/api/records'
-import { createTokenText, hashToken, tokenScopes } from './accessTokens'
+import { createTokenText, hashToken } from './accessTokens'
 import { type Database, openDatabase } from './db'
 import { startTestServer, type Visitor } from './testServer'
+import { tokenScopes } from './types'
 
 let server: Awaited<ReturnType<typeof startTestServer>>
 let db: Database

@@ -1,27 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto'
-import type { Database } from './db'
 import { serverTimestamp } from './notes/time'
-
-/** What a key for other programs may be good for, in the order in which they are offered. */
-export const tokenScopes = [
-  'notes:read',
-  'notes:write',
-  'notebooks:read',
-  'notebooks:write',
-  'attachments:write',
-  'tags:read',
-  'tags:write',
-  'export:import',
-] as const
-export type TokenScope = (typeof tokenScopes)[number]
-
-/** What an access token leaves of its user's rights. */
-export interface TokenLimits {
-  id: string
-  scopes: readonly TokenScope[]
-  /** Folders that it may enter; null: all that its user may, but for those behind a password. */
-  notebooks: ReadonlyMap<string, { permission: 'read' | 'write'; includeDescendants: boolean }> | null
-}
+import type { Database, TokenLimits, TokenScope } from './types'
+import { tokenScopes } from './types'
 
 interface TokenRow {
   id: string

@@ -2,11 +2,12 @@ import { join } from 'node:path'
 import type { FastifyRequest } from 'fastify'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Notebook } from '@/api/records'
-import { createAuth, type SignedInUser } from './auth'
+import { createAuth } from './auth'
 import { openDatabase } from './db'
 import { codeAt, currentStep, recoveryHash } from './secondFactor'
 import { createSecrets } from './secrets'
 import { startTestServer } from './testServer'
+import type { SignedInUser } from './types'
 
 let server: Awaited<ReturnType<typeof startTestServer>>
 beforeAll(async () => {

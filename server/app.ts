@@ -111,9 +111,10 @@ import { userRoutes } from './routes/users'
 import { versionRoutes } from './routes/versions'
 import { workspaceRoutes } from './routes/workspaces'
 import { createSecrets } from './secrets'
-import { defaultAdminPassword, type RouteFamily, type Services, type Settings } from './services'
+import { defaultAdminPassword, type RouteFamily, type Services } from './services'
 import { writeSetting } from './siteSettings'
 import { createTurns } from './turns'
+import type { Settings } from './types'
 import { closeToForeignPages, networkOf, warnOfUnnamedProxy } from './visitors'
 
 const families: readonly RouteFamily[] = [

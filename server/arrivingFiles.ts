@@ -1,6 +1,6 @@
 import { forEachFew } from '@/lib/forEachFew'
-import type { Database } from './db'
 import type { Services } from './services'
+import type { Database } from './types'
 
 /**
  * Files that have to be on the disk before the rows that need them: `expect` them, bring them, and say `arrived` in the

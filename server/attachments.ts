@@ -6,7 +6,6 @@ import type { Attachment } from '@/api/records'
 import type { LibraryFile } from '@/api/routes/files'
 import { forEachFew } from '@/lib/forEachFew'
 import { isInertType } from '@/lib/inertType'
-import type { Asker } from './access'
 import { isMedia } from './fileUses'
 import { type Input, shortName } from './input'
 import { serverTimestamp } from './notes/time'
@@ -16,6 +15,7 @@ import { equal } from './secrets'
 import type { Services } from './services'
 import { createShareLinks, isShareScope, type ShareScope } from './shareLinks'
 import { thumbnailPlace } from './thumbnails'
+import type { Asker } from './types'
 
 interface Arrived extends Pick<Attachment, 'id' | 'filename' | 'mimeType' | 'size'> {
   hash: string

@@ -1,14 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import type { User } from '@/api/records'
-import type { Asker } from './access'
-import { createAccessTokens, isAccessToken, type TokenScope } from './accessTokens'
-import type { Database } from './db'
+import { createAccessTokens, isAccessToken } from './accessTokens'
 import { serverTimestamp } from './notes/time'
 import { isPassword } from './passwords'
 import { forbidden, Refusal } from './refusal'
 import type { Secrets } from './secrets'
 import { createThrottle } from './throttle'
+import type { Database, SignedInUser, TokenScope } from './types'
 import { isForeignPage, networkOf } from './visitors'
 
 const sessionDays = 90
@@ -45,16 +44,6 @@ declare module 'fastify' {
     /** What an access token must be good for. Without it the route is closed to them. */
     scope?: TokenScope
   }
-}
-
-/** Who sends a request, and through which of their sessions and sockets. */
-export interface SignedInUser extends Asker {
-  username: string
-  role: User['role']
-  /** null: another program, with an access token. */
-  sessionId: string | null
-  /** The page's realtime connection, as it names it itself. */
-  connectionId: string | null
 }
 
 export type Session = SignedInUser & { sessionId: string }

@@ -2,11 +2,9 @@ import { chmodSync, closeSync, existsSync, openSync } from 'node:fs'
 import { join } from 'node:path'
 import SqliteDatabase, { type Database } from 'better-sqlite3'
 import { type Migration, migrations } from './migrations'
+import type { Transaction } from './types'
 
 export type { Database }
-
-/** Runs work that belongs together: all of it is kept, or none. Calls may nest; the work itself never waits. */
-export type Transaction = <T>(work: () => T) => T
 
 /** Milliseconds that everybody waits for another connection. */
 const patience = 5000

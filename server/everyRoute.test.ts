@@ -5,10 +5,12 @@ import type { Habit } from '@/api/routes/habits'
 import type { NotebookPublication } from '@/api/routes/publication'
 import type { NoteComment, NoteShare } from '@/api/routes/sharing'
 import type { Task, TaskProject } from '@/api/routes/tasks'
-import { holds, type Right } from './access'
-import { createTokenText, hashToken, tokenScopes } from './accessTokens'
+import { holds } from './access'
+import { createTokenText, hashToken } from './accessTokens'
 import { type Database, openDatabase } from './db'
 import { startTestServer, type Visitor } from './testServer'
+import type { Right } from './types'
+import { tokenScopes } from './types'
 
 /*
  * Walks through every route that is registered, so that new ones are covered by themselves. Whatever must stay hidden

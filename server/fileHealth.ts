@@ -2,12 +2,12 @@ import type { Readable } from 'node:stream'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { AttachmentHealthReport } from '@/api/routes/admin'
 import type { RichTextNode } from '@/content/formats'
-import type { SignedInUser } from './auth'
 import { orphans } from './fileLibrary'
 import type { Library } from './notes/library'
 import { saveText } from './notes/notes'
 import { notFound, Refusal } from './refusal'
 import type { Services } from './services'
+import type { SignedInUser } from './types'
 
 interface FileRow {
   id: string

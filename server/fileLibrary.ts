@@ -1,10 +1,10 @@
 import type { FileDetails, FileListQuery, FileStats, LibraryFile } from '@/api/routes/files'
-import type { Asker, Thing } from './access'
 import { categoryOf, type createAttachments } from './attachments'
 import { fileHolders, filesOfNote, textsWithFiles } from './fileUses'
 import { serverTimestamp } from './notes/time'
 import type { Services } from './services'
 import { hasThumbnail } from './thumbnails'
+import type { Asker, Thing } from './types'
 
 /** A file as it is stored. */
 export interface StoredFile {

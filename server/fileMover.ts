@@ -4,8 +4,9 @@ import { stat } from 'node:fs/promises'
 import type { AttachmentStorageChange, AttachmentStorageConfig, RemoteStorageCheck } from '@/api/routes/admin'
 import { type ObjectStorage, openObjectStorage } from './objectStorage'
 import { invalid, Refusal, type Said } from './refusal'
-import type { Services, StorageEnvironment } from './services'
+import type { Services } from './services'
 import { readSetting, writeSetting } from './siteSettings'
+import type { StorageEnvironment } from './types'
 
 interface StoredStorage extends Omit<StorageEnvironment, 'secretAccessKey'> {
   id: string

@@ -1,6 +1,4 @@
-import type { Asker } from './access'
-import type { Database } from './db'
-import type { Services } from './services'
+import type { Access, Asker, Database } from './types'
 
 const fileAddress = /\/api\/(?:task-)?attachments\/([0-9a-f]{8}-[0-9a-f-]{27})/gi
 
@@ -68,7 +66,10 @@ interface TextChange {
   origin?: TextOrigin
 }
 
-type Judges = Pick<Services, 'db' | 'access'>
+interface Judges {
+  db: Database
+  access: Access
+}
 type Holder = 'noteId' | 'taskId'
 
 /**

@@ -1,6 +1,6 @@
 import type { FastifyInstance } from 'fastify'
 import { Refusal } from './refusal'
-import type { Gate } from './services'
+import type { Gate } from './types'
 
 export function createGate(): Gate {
   let isOpen = true

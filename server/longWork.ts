@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import type { LongJob } from '@/api/records'
 import type { OnProgress } from '@/lib/transferProgress'
-import type { SignedInUser } from './auth'
 import { notFound, Refusal } from './refusal'
+import type { SignedInUser } from './types'
 
 interface Job {
   userId: string

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import type { ListingAnswer } from '@/api/listingRecords'
 import type {
   OfflineDeletion,
   OfflineNoteItem,
@@ -7,7 +8,6 @@ import type {
   OfflineSyncSnapshotPage,
 } from '@/api/offlineSync'
 import type { Attachment, Note, Notebook, Tag, User } from '@/api/records'
-import type { ListingAnswer } from '@/api/spaceListing'
 import { type Database, openDatabase, transactionOf } from './db'
 import { forgetOldDeletions } from './notes/spaceCopy'
 import { startTestServer, type Visitor } from './testServer'

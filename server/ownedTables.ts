@@ -1,6 +1,6 @@
-import type { Database } from './db'
 import { thingsWithFile } from './fileUses'
 import { endedPublication } from './publications'
+import type { Database } from './types'
 
 /** Whose rows change hands. A step reads only the names of its own event. */
 interface Parties {

@@ -1,7 +1,6 @@
 import type { ContentFormat, Flag } from '@/api/records'
 import type { WorkspaceRole } from '@/api/routes/accounts'
-import type { Right } from './access'
-import type { NodeKey } from './notes/tree'
+import type { NodeKey, Right } from './types'
 
 /*
  * The package from which a whole space comes back: a zip with `manifest.json`, one list for each kind of thing, a record

@@ -1,11 +1,11 @@
 import type { FastifyRequest } from 'fastify'
 import type { Flag } from '@/api/records'
 import type { NotebookPublication, PublicationPermission } from '@/api/routes/publication'
-import type { Asker, Right } from './access'
 import { findNotebook, type StoredNotebook } from './notes/folders'
 import { notebookKey } from './notes/tree'
 import { Refusal } from './refusal'
 import type { Services } from './services'
+import type { Asker, Right } from './types'
 
 /** A publication as it is stored. */
 export interface StoredPublication {

@@ -3,13 +3,13 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 import type { WebSocket } from 'ws'
 import type { PresenceUser, RealtimeMessages } from '@/api/realtime'
-import type { Access, Thing } from './access'
-import type { Auth, SignedInUser } from './auth'
+import type { Auth } from './auth'
 import { createDocumentFrames } from './notes/documentFrames'
 import type { NoteDocuments } from './notes/documents'
 import { linkLabel } from './notes/links'
 import { Refusal } from './refusal'
 import type { Turns } from './turns'
+import type { Access, SignedInUser, Thing } from './types'
 
 const heartbeat = 30_000
 const maxRooms = 200

@@ -3,7 +3,7 @@ import type { FastifyInstance } from 'fastify'
 import { buildApp } from './app'
 import { findScratchRoom, openDataFolder } from './dataFolder'
 import { lockDataFolder } from './dataLock'
-import type { Settings } from './services'
+import type { Settings } from './types'
 
 /** The server at one address, which begins again by itself once its data were exchanged. */
 export async function startServer(

@@ -1,7 +1,7 @@
 import { createHmac, randomBytes, randomInt } from 'node:crypto'
 import type { UserRow } from './auth'
-import type { Database } from './db'
 import type { Secrets } from './secrets'
+import type { Database } from './types'
 
 const stepSeconds = 30
 const base32 = 'ABCDEFGHIJKLMNOPQRSTUVWXYZ234567'

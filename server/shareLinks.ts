@@ -1,10 +1,10 @@
 import { randomBytes } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
 import type { NoteShare, SharePermission, ShareStatus } from '@/api/routes/sharing'
-import type { Asker, Right } from './access'
 import { findNoteHead, type NoteHead } from './notes/notes'
 import { Refusal } from './refusal'
 import type { Services } from './services'
+import type { Asker, Right } from './types'
 
 /** A link as it is stored, with its state at the moment of reading. */
 export interface StoredShare {

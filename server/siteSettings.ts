@@ -1,4 +1,4 @@
-import type { Database } from './db'
+import type { Database } from './types'
 
 export function readSetting(db: Database, key: string, fallback = ''): string {
   const value = db.prepare('SELECT value FROM settings WHERE key = ?').pluck().get(key) as string | undefined

@@ -4,7 +4,8 @@ import { join } from 'node:path'
 import { WebSocket } from 'ws'
 import type { RealtimeMessages } from '@/api/realtime'
 import { startServer } from './restartable'
-import { defaultAdminPassword, type Settings } from './services'
+import { defaultAdminPassword } from './services'
+import type { Settings } from './types'
 
 interface Answer<T> {
   status: number

@@ -1,7 +1,7 @@
 import type { EmbeddingProbe } from '@/api/records'
-import type { Database } from '../db'
 import { invalid, Refusal } from '../refusal'
 import type { Secrets } from '../secrets'
+import type { Database } from '../types'
 
 /** Where a user's requests to models go. */
 export interface Endpoint {

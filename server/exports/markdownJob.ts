@@ -18,11 +18,11 @@ import {
 } from '@/export/archiveForm'
 import { ArchiveFolder, ArchiveFolders, addressOfAsset, sanitizeFileName } from '@/export/archiveNames'
 import { findAttachments, isBareAddress, rewriteAttachments } from '@/export/attachmentAddresses'
-import type { SignedInUser } from '../auth'
 import { findNote } from '../notes/notes'
 import { errorAnswer, forbidden, invalid, notFound, Refusal, speaksChinese } from '../refusal'
 import type { Services } from '../services'
 import { stageDownload } from '../stagedDownloads'
+import type { SignedInUser } from '../types'
 import { writeZip, type ZipPart } from '../zip'
 import { openWorkFolder } from './workFolder'
 

@@ -7,10 +7,7 @@ import { finished, pipeline } from 'node:stream/promises'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import SqliteDatabase from 'better-sqlite3'
 import { sliceText } from '@/lib/sliceText'
-import type { Thing } from '../access'
-import type { SignedInUser } from '../auth'
-import type { Database } from '../db'
-import { type NodeKey, notebookKey, noteKey, spaceFilter, spaceValue, subtree } from '../notes/tree'
+import { notebookKey, noteKey, spaceFilter, spaceValue, subtree } from '../notes/tree'
 import {
   fileName,
   lists,
@@ -26,6 +23,7 @@ import {
 import { Refusal } from '../refusal'
 import type { Services } from '../services'
 import { readSetting, writeSetting } from '../siteSettings'
+import type { Database, NodeKey, SignedInUser, Thing } from '../types'
 import { isPacked, type ZipPart, zipStream } from '../zip'
 import { openWorkFolder } from './workFolder'
 

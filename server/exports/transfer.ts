@@ -2,9 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { NoteTransferPreview, NoteTransferRequest, NoteTransferResult } from '@/api/routes/noteTransfers'
 import { listLinkTargets } from '@/content/outgoingLinks'
 import { replaceIds } from '@/lib/replaceIds'
-import type { Space } from '../access'
 import { createArrivals } from '../arrivingFiles'
-import type { SignedInUser } from '../auth'
 import { arrivedWith, filesNamedIn, originOf } from '../fileUses'
 import { findNotebook, type StoredNotebook } from '../notes/folders'
 import { type Library, sameSpace } from '../notes/library'
@@ -14,6 +12,7 @@ import { serverTimestamp } from '../notes/time'
 import { noteKey, placeNode } from '../notes/tree'
 import { Refusal, type Said } from '../refusal'
 import type { Services } from '../services'
+import type { SignedInUser, Space } from '../types'
 
 /** Who asks, what is closed to them, and in which language they are told. */
 export interface TransferReader {

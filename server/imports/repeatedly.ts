@@ -1,4 +1,4 @@
-import type { Database } from '../db'
+import type { Database } from '../types'
 
 /**
  * For thousands of the same inside one transaction: each statement is prepared once. Not for those that are read row by

@@ -1,6 +1,6 @@
-import type { Thing } from '../access'
 import { spaceValue } from '../notes/tree'
 import type { Services } from '../services'
+import type { Thing } from '../types'
 
 type Realtime = Services['realtime']
 

@@ -1,5 +1,5 @@
 import * as Y from 'yjs'
-import type { Database } from '../db'
+import type { Database } from '../types'
 
 /*
  * The stored form of shared notes: the document as it was when it was last packed, and each change since. Whatever is

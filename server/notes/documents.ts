@@ -11,10 +11,9 @@ import type { ContentFormat } from '@/api/records'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { textChanges } from '@/lib/textChanges'
 import { awarenessUserColor } from '@/lib/userColor'
-import type { Right } from '../access'
 import { afterCommit } from '../db'
 import { filesNamedIn } from '../fileUses'
-import type { Services } from '../services'
+import type { Access, Database, Gate, Right, Transaction } from '../types'
 import { changesBy, createDocumentStore, isIncomplete, isWhole, textOf, withLineFeeds } from './documentStore'
 import { findNote, type StoredNote, saveText } from './notes'
 
@@ -73,7 +72,12 @@ export function createNoteDocuments({
   access,
   transaction,
   gate,
-}: Pick<Services, 'db' | 'access' | 'transaction' | 'gate'>) {
+}: {
+  db: Database
+  access: Access
+  transaction: Transaction
+  gate: Gate
+}) {
   const store = createDocumentStore(db)
   const findFormat = db.prepare('SELECT contentFormat FROM notes WHERE id = ?').pluck()
   const rooms = new Map<string, Room>()

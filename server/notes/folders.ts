@@ -1,20 +1,13 @@
 import { randomUUID } from 'node:crypto'
 import type { Database } from 'better-sqlite3'
 import type { Notebook } from '@/api/records'
-import { type Access, type Asker, type Space, type Thing, toldRights } from '../access'
+import { toldRights } from '../access'
 import { deleteTexts } from '../diskReserve'
 import { shortName } from '../input'
 import type { Services } from '../services'
+import type { Access, Asker, NodeKey, Space, Thing } from '../types'
 import { serverTimestamp } from './time'
-import {
-  type NodeKey,
-  notebookAbove,
-  notebookKey,
-  promoteChildren,
-  spaceFilter,
-  spaceValue,
-  splitNodeKey,
-} from './tree'
+import { notebookAbove, notebookKey, promoteChildren, spaceFilter, spaceValue, splitNodeKey } from './tree'
 
 export interface StoredNotebook extends Thing {
   node: NodeKey

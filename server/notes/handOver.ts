@@ -1,5 +1,5 @@
-import type { Database } from '../db'
 import { endedPublication } from '../publications'
+import type { Database } from '../types'
 import type { StoredNotebook } from './folders'
 import { findOrMakeTag } from './tags'
 import { serverTimestamp } from './time'

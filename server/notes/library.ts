@@ -1,12 +1,12 @@
 import type { Note } from '@/api/records'
-import { type Right, type Space, type Thing, toldRights } from '../access'
-import type { SignedInUser } from '../auth'
+import { toldRights } from '../access'
 import { type Input, idOf } from '../input'
 import { forbidden, invalid, notFound, Refusal } from '../refusal'
 import type { Services } from '../services'
+import type { NodeKey, Right, SignedInUser, Space, Thing } from '../types'
 import { findNotebook, type StoredNotebook } from './folders'
 import { completeNote, findNote, type StoredNote } from './notes'
-import { isInSubtree, listedFolder, type NodeKey, splitNodeKey, subtree } from './tree'
+import { isInSubtree, listedFolder, splitNodeKey, subtree } from './tree'
 
 export type Library = ReturnType<typeof createLibrary>
 

@@ -4,10 +4,9 @@ import type { KnowledgeGraph } from '@/api/routes/blocks'
 import type { NoteBacklink } from '@/api/routes/notes'
 import { listLinkTargets, listOutgoingLinks } from '@/content/outgoingLinks'
 import { sliceText } from '@/lib/sliceText'
-import type { Access, Asker, Thing } from '../access'
-import type { Database } from '../db'
+import type { Auth } from '../auth'
 import { speaksChinese } from '../refusal'
-import type { Services } from '../services'
+import type { Access, Asker, Database, Thing } from '../types'
 
 interface LinkedText {
   id: string
@@ -60,7 +59,7 @@ export interface Reader {
   linkLabel?: string
 }
 
-export function readerOf({ auth, access }: Pick<Services, 'auth' | 'access'>, request: FastifyRequest) {
+export function readerOf({ auth, access }: { auth: Auth; access: Access }, request: FastifyRequest) {
   const user = auth.requireUser(request)
   return { user, locked: access.lockedFor(request, user), linkLabel: linkLabel(request) }
 }

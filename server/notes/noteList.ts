@@ -1,5 +1,6 @@
 import type { NoteListItem } from '@/api/records'
-import { type Asker, type Space, toldRights } from '../access'
+import { toldRights } from '../access'
+import type { Asker, Space } from '../types'
 import { type Notes, rowColumns } from './notes'
 import { listedFolderColumn, noteKey, spaceValue } from './tree'
 

@@ -1,11 +1,11 @@
 import type { NotebookMember } from '@/api/routes/sharing'
-import { holds, type Right, type Thing } from '../access'
-import type { SignedInUser } from '../auth'
+import { holds } from '../access'
 import { invalid, Refusal } from '../refusal'
 import type { Services } from '../services'
+import type { NodeKey, Right, SignedInUser, Thing } from '../types'
 import type { StoredNotebook } from './folders'
 import { serverTimestamp } from './time'
-import { type NodeKey, subtree } from './tree'
+import { subtree } from './tree'
 
 /** How somebody came in by themselves. */
 export type JoinSource = 'invite_link' | 'publication'

@@ -1,17 +1,15 @@
 import type { Database } from 'better-sqlite3'
 import type { ContentFormat, Flag, Note, NoteTag } from '@/api/records'
-import type { Access, Asker, Space, Thing } from '../access'
 import { deleteTexts } from '../diskReserve'
 import { recordFileUses, type TextOrigin } from '../fileUses'
 import { shortName } from '../input'
-import type { Services } from '../services'
+import type { Access, Asker, NodeKey, Settings, Space, Thing, Transaction } from '../types'
 import { recordLinks } from './links'
 import { indexNote } from './searchIndex'
 import { serverTimestamp } from './time'
 import {
   findPlaced,
   listedFolder,
-  type NodeKey,
   notebookAbove,
   noteKey,
   placeNode,
@@ -259,7 +257,7 @@ export function deleteNote(db: Database, id: string) {
 }
 
 export function emptyTrash(
-  services: Pick<Services, 'db' | 'access' | 'transaction' | 'settings'>,
+  services: { db: Database; access: Access; transaction: Transaction; settings: Settings },
   user: Asker,
   space: Space,
 ) {

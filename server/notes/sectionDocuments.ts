@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import * as Y from 'yjs'
 import type { SubdocumentManifest } from '@/api/routes/notes'
 import { assembleWindowedDocument, buildSubdocumentSections, type NoteSection, rootGuidOf } from '@/content/sections'
-import type { Database } from '../db'
+import type { Database } from '../types'
 import { isIncomplete, textOf } from './documentStore'
 import type { StoredNote } from './notes'
 

@@ -7,11 +7,10 @@ import type {
   OfflineSyncPlan,
   OfflineSyncSnapshotPage,
 } from '@/api/offlineSync'
-import type { Asker, Space } from '../access'
-import type { SignedInUser } from '../auth'
 import { filesOfNote } from '../fileUses'
 import type { Services } from '../services'
 import { readSetting } from '../siteSettings'
+import type { Asker, SignedInUser, Space } from '../types'
 import { listNotebooks } from './folders'
 import { createLibrary } from './library'
 import type { StoredNote } from './notes'

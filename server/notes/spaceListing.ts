@@ -1,12 +1,12 @@
 import { createHash } from 'node:crypto'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { constants, createBrotliCompress, createGzip } from 'node:zlib'
-import type { FolderRow, ListedRights, ListingAnswer, ListingPart, NoteRow } from '@/api/spaceListing'
-import { type Asker, type Held, type Space, toldRights } from '../access'
-import type { SignedInUser } from '../auth'
+import type { FolderRow, ListedRights, ListingAnswer, ListingPart, NoteRow } from '@/api/listingRecords'
+import { toldRights } from '../access'
 import type { Services } from '../services'
 import { readSetting } from '../siteSettings'
-import { type NodeKey, notebookKey, noteKey, spaceFilter, spaceValue } from './tree'
+import type { Asker, Held, NodeKey, SignedInUser, Space } from '../types'
+import { notebookKey, noteKey, spaceFilter, spaceValue } from './tree'
 import { capabilitiesOf } from './treeNodes'
 
 /** So many at once are read before others get their turn. */

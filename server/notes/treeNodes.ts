@@ -1,9 +1,10 @@
 import type { Database } from 'better-sqlite3'
 import type { KnowledgeTreeNode, NodeCapabilities } from '@/tree/model'
-import { type Access, type Asker, type Held, holds, type Space } from '../access'
+import { holds } from '../access'
+import type { Access, Asker, Held, NodeKey, Space } from '../types'
 import { findNotebook } from './folders'
 import { findNote } from './notes'
-import { type NodeKey, spaceFilter, spaceValue, splitNodeKey } from './tree'
+import { spaceFilter, spaceValue, splitNodeKey } from './tree'
 
 type TreeRow = Omit<KnowledgeTreeNode, 'access' | 'childCount' | 'isDeleted'> & { gone: 0 | 1 }
 

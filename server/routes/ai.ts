@@ -1,5 +1,4 @@
 import type { AiTurn, ReliableContextMode } from '@/api/records'
-import type { Space } from '../access'
 import { streamAnswer } from '../ai/answerStream'
 import { createConfiguration } from '../ai/configuration'
 import { answerQuestion } from '../ai/evidence/answer'
@@ -9,6 +8,7 @@ import { createProvider, isTooLong } from '../ai/provider'
 import { type Input, inputOf, listOf, textOf } from '../input'
 import { invalid, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
+import type { Space } from '../types'
 
 type InSpace = { Querystring: { workspaceId?: string } }
 

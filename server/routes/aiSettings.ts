@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
 import type { AiModel, AiProfile, AiReliableStatus, EmbeddingProbe, EmbeddingTest } from '@/api/records'
 import type { AiSettings, KnowledgeStats } from '@/api/routes/ai'
-import type { Space } from '../access'
 import {
   createConfiguration,
   type Endpoint,
@@ -13,11 +12,11 @@ import {
 } from '../ai/configuration'
 import { createDocuments } from '../ai/evidence/documents'
 import { embedTexts, listModels, streamChat } from '../ai/provider'
-import type { SignedInUser } from '../auth'
 import { flagOf, type Input, inputOf, requiredText, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound, Refusal, speaksChinese } from '../refusal'
 import type { RouteFamily } from '../services'
+import type { SignedInUser, Space } from '../types'
 
 type OneProfile = { Params: { id: string } }
 type InSpace = { Querystring: { workspaceId?: string } }

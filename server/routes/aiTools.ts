@@ -11,7 +11,6 @@ import { nameBlocks, plainMarkdown, saysAll, unwrapFence } from '../ai/formattin
 import { aboutText, diagramInstructions, writingMessages } from '../ai/prompts'
 import { createProvider, isTooLong, wholeAnswer } from '../ai/provider'
 import { createAttachments } from '../attachments'
-import type { SignedInUser } from '../auth'
 import { localDay, timeZoneOf } from '../clientTime'
 import { convertText } from '../contentWorker'
 import { documentMarkdown } from '../documentText'
@@ -25,6 +24,7 @@ import { beginVersion } from '../notes/versions'
 import { invalid, notFound, Refusal, type Said, speaksChinese } from '../refusal'
 import type { RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
+import type { SignedInUser } from '../types'
 
 type InSpace = { Querystring: { workspaceId?: string } }
 

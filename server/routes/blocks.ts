@@ -6,7 +6,6 @@ import { addBlockMarker, listLinkableBlocks, listMarkdownBlocks, listRichTextBlo
 import { parseNoteLink } from '@/content/noteLink'
 import { applyRichTextPatch, RichTextPatchError } from '@/content/richTextPatch'
 import { analyzeTiptapDoc } from '@/editor/analysis/documentAnalysis'
-import type { SignedInUser } from '../auth'
 import { inputOf, listOf, numberOf, textOf } from '../input'
 import { findNotebook } from '../notes/folders'
 import { createLibrary } from '../notes/library'
@@ -15,6 +14,7 @@ import { type StoredNote, saveText } from '../notes/notes'
 import { listedFolder } from '../notes/tree'
 import { invalid, notFound, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
+import type { SignedInUser } from '../types'
 
 type OneNote = { Params: { noteId: string } }
 

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { DiaryPost, DiaryStats, DiaryTimeline, MomentMedia } from '@/api/routes/diary'
-import { type Asker, permissionOf, type Space, type Thing } from '../access'
+import { permissionOf } from '../access'
 import { createAttachments } from '../attachments'
 import { localDay, startOfDay, timeZoneOf } from '../clientTime'
 import { isFileInUse } from '../fileUses'
@@ -10,6 +10,7 @@ import { serverTimestamp } from '../notes/time'
 import { invalid, notFound, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
 import { timeOf } from '../tasks/tasks'
+import type { Asker, Space, Thing } from '../types'
 
 type InSpace = { workspaceId?: string }
 type One = { Params: { id: string } }

@@ -8,7 +8,6 @@ import { stripBlockMarkers } from '@/content/blockMarkers'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { createArrivals } from '../arrivingFiles'
 import { createAttachments, trueType } from '../attachments'
-import type { SignedInUser } from '../auth'
 import { convertText } from '../contentWorker'
 import { documentMarkdown } from '../documentText'
 import { arrivedWith, originOf } from '../fileUses'
@@ -20,6 +19,7 @@ import { joinTags } from '../notes/tags'
 import { beginVersion } from '../notes/versions'
 import { errorAnswer, invalid, Refusal, speaksChinese } from '../refusal'
 import type { RouteFamily } from '../services'
+import type { SignedInUser } from '../types'
 
 /** What a file of the folder says of itself. */
 interface Source {

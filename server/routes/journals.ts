@@ -1,6 +1,5 @@
 import type { FastifyRequest } from 'fastify'
 import type { JournalAnswer, JournalArchiveMonth, JournalCheck } from '@/api/routes/journals'
-import type { SignedInUser } from '../auth'
 import { localDay, timeZoneOf } from '../clientTime'
 import { inputOf, textOf } from '../input'
 import {
@@ -17,6 +16,7 @@ import {
 import { createLibrary } from '../notes/library'
 import { invalid, speaksChinese } from '../refusal'
 import type { RouteFamily } from '../services'
+import type { SignedInUser } from '../types'
 
 type OneWorkspace = { Params: { id: string }; Querystring: { date?: string } }
 

@@ -2,14 +2,13 @@ import { randomUUID } from 'node:crypto'
 import type { OrphanCleanup } from '@/api/routes/admin'
 import type { AttachmentFolder, FileDetails, FileListPage, FileListQuery, FileStats } from '@/api/routes/files'
 import { forEachFew } from '@/lib/forEachFew'
-import type { Asker } from '../access'
 import { createAttachments, removeGoneFiles } from '../attachments'
-import type { SignedInUser } from '../auth'
 import { createFileLibrary, orphans, type StoredFile, usualGrace } from '../fileLibrary'
 import { idOf, inputOf, requiredText } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { forbidden, invalid, notFound, Refusal, speaksChinese } from '../refusal'
 import type { RouteFamily } from '../services'
+import type { Asker, SignedInUser } from '../types'
 
 type InSpace = { workspaceId?: string }
 type One = { Params: { id: string } }

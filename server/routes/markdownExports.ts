@@ -1,11 +1,11 @@
 import { Readable } from 'node:stream'
 import { setImmediate as nextTurn } from 'node:timers/promises'
-import type { Thing } from '../access'
 import { createMarkdownJobs } from '../exports/markdownJob'
 import { createLibrary } from '../notes/library'
-import { listedFolder, type NodeKey, notebookKey, noteKey, subtree } from '../notes/tree'
+import { listedFolder, notebookKey, noteKey, subtree } from '../notes/tree'
 import { forbidden } from '../refusal'
 import type { RouteFamily } from '../services'
+import type { NodeKey, Thing } from '../types'
 
 /** Other people's requests get their turn after so many notes. */
 const portion = 50

@@ -1,11 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import type { MindMap, MindMapFolder } from '@/api/records'
-import { type Asker, permissionOf, type Right, type Space } from '../access'
+import { permissionOf } from '../access'
 import { type Input, idOf, inputOf, numberOf, requiredText, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { spaceFilter, spaceValue } from '../notes/tree'
 import { invalid, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
+import type { Asker, Right, Space } from '../types'
 
 type One = { Params: { id: string } }
 type InSpace = { Querystring: { workspaceId?: string } }

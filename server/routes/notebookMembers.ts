@@ -7,8 +7,7 @@ import type {
   OwnershipTransferResult,
 } from '@/api/routes/publication'
 import type { JoinedNotebook, NotebookShareInfo, NotebookShareLink } from '@/api/routes/sharing'
-import { holds, type Right } from '../access'
-import type { SignedInUser } from '../auth'
+import { holds } from '../access'
 import { flagOf, type Input, inputOf, textOf } from '../input'
 import { findNotebook, listSharedNotebooks, type StoredNotebook } from '../notes/folders'
 import { handOverNotebook } from '../notes/handOver'
@@ -18,6 +17,7 @@ import { serverTimestamp } from '../notes/time'
 import { forbidden, invalid, notFound, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
 import { newShareToken } from '../shareLinks'
+import type { Right, SignedInUser } from '../types'
 import { expiryOf } from './sharing'
 
 type OneNotebook = { Params: { id: string } }

@@ -1,11 +1,11 @@
 import type { Notebook } from '@/api/records'
-import type { SignedInUser } from '../auth'
 import { idOf, inputOf, listOf, maxNameLength, numberOf, requiredText, textOf } from '../input'
 import { insertNotebook, listNotebooks, renameNotebook, trashBranch } from '../notes/folders'
 import { createLibrary } from '../notes/library'
 import { noteKey, placeNode } from '../notes/tree'
 import { notFound } from '../refusal'
 import type { RouteFamily } from '../services'
+import type { SignedInUser } from '../types'
 
 type OneNotebook = { Params: { id: string } }
 

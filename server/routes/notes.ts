@@ -1,7 +1,5 @@
 import type { NoteSplitResult } from '@/api/records'
 import { listHeadings } from '@/content/headingSections'
-import type { Space } from '../access'
-import type { SignedInUser } from '../auth'
 import { startOfDay, timeZoneOf } from '../clientTime'
 import { originOf } from '../fileUses'
 import { flagOf, type Input, idOf, inputOf, listOf, numberOf, textOf } from '../input'
@@ -25,6 +23,7 @@ import {
 import { firstOpenFolder, listedFolder, placeNode, spaceValue } from '../notes/tree'
 import { Refusal, speaksChinese } from '../refusal'
 import type { RouteFamily } from '../services'
+import type { SignedInUser, Space } from '../types'
 
 type NoteListQuery = Omit<NoteQuery, 'tagIds' | 'changedFrom' | 'changedBefore'> &
   Partial<Record<'workspaceId' | 'tagId' | 'tagIds' | 'dateFrom' | 'dateTo', string>>

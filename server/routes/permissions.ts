@@ -1,13 +1,12 @@
 import type { User } from '@/api/records'
 import type { NodeMember, NodeRole } from '@/tree/knowledgeTreeApi'
-import type { Right, Space } from '../access'
-import type { SignedInUser } from '../auth'
 import { inputOf, textOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { createNotebookMembers, notOneself } from '../notes/notebookMembers'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
 import type { RouteFamily } from '../services'
+import type { Right, SignedInUser, Space } from '../types'
 
 type OneNode = { Params: { id: string } }
 type OneMember = { Params: { id: string; subject: string } }

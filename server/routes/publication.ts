@@ -13,7 +13,6 @@ import type {
   PublicTreeNote,
 } from '@/api/routes/publication'
 import { createAttachments } from '../attachments'
-import type { SignedInUser } from '../auth'
 import { isMedia } from '../fileUses'
 import { flagOf, type Input, inputOf, textOf, typedText } from '../input'
 import { createLinkGuesses } from '../linkGuesses'
@@ -34,6 +33,7 @@ import {
 import { invalid, notFound, Refusal, speaksChinese } from '../refusal'
 import type { RouteFamily } from '../services'
 import { createShareLinks, newSeal, newShareToken } from '../shareLinks'
+import type { SignedInUser } from '../types'
 import { expiryOf, shortestPassword } from './sharing'
 
 type OneNotebook = { Params: { id: string } }

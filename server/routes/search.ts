@@ -1,6 +1,4 @@
 import type { SearchHit } from '@/api/records'
-import type { Space } from '../access'
-import type { SignedInUser } from '../auth'
 import { findNotebook } from '../notes/folders'
 import { sameSpace } from '../notes/library'
 import { findNoteHead } from '../notes/notes'
@@ -8,6 +6,7 @@ import { type IndexedText, searchedText, sourceFilesOf, sourceTextOf } from '../
 import { countMatches, excerpt, highlight, matchExpression, matchedField, queryTerms } from '../notes/searchText'
 import { listedFolder, listedFolderColumn } from '../notes/tree'
 import type { RouteFamily } from '../services'
+import type { SignedInUser, Space } from '../types'
 
 interface FoundNote extends SearchHit, Space {
   workspaceId: string | null

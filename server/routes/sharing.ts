@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Done } from '@/api/records'
 import type { ManagedNoteShare, SharePermission, ShareStats } from '@/api/routes/sharing'
-import type { SignedInUser } from '../auth'
 import { flagOf, type Input, idOf, inputOf, textOf } from '../input'
 import { createLibrary } from '../notes/library'
 import { findShares, isShareOpenTo, type ListedShare, listSharedNoteIds, listShares } from '../notes/openShares'
@@ -10,6 +9,7 @@ import { hashDoorPassword } from '../passwords'
 import { forbidden, invalid, notFound } from '../refusal'
 import type { RouteFamily } from '../services'
 import { newSeal, newShareToken, type StoredShare, shownShare } from '../shareLinks'
+import type { SignedInUser } from '../types'
 
 type OneShare = { Params: { id: string } }
 type ShareQuery = Partial<

@@ -1,12 +1,11 @@
 import type { Tag } from '@/api/records'
-import type { Right, Thing } from '../access'
-import type { SignedInUser } from '../auth'
 import { inputOf, requiredText, textOf } from '../input'
 import { createLibrary, crossWorkspace, sameSpace } from '../notes/library'
 import { listTags } from '../notes/tags'
 import { serverTimestamp } from '../notes/time'
 import { forbidden, invalid } from '../refusal'
 import type { RouteFamily } from '../services'
+import type { Right, SignedInUser, Thing } from '../types'
 
 type OneTag = { Params: { id: string } }
 type TagOnNote = { Params: { noteId: string; tagId: string } }

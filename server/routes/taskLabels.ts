@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import type { Asker, Right, Space } from '../access'
 import { inputOf, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
 import type { RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
+import type { Asker, Right, Space } from '../types'
 import { colorOf } from './tasks'
 
 type One = { Params: { id: string } }

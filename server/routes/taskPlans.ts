@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { isDateKey } from '@/lib/dateKeys'
 import { type DayPlan, normalizeDayPlanIds } from '@/tasks/planning/myDay'
-import type { Asker, Thing } from '../access'
 import { type Input, inputOf, numberOf, textOf } from '../input'
 import { invalid, notFound } from '../refusal'
 import type { RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
+import type { Asker, Thing } from '../types'
 
 type InSpace = { Querystring: { workspaceId?: string } }
 type One = { Params: { id: string } }

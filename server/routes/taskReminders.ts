@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { ReminderNotice, Task, TaskReminder } from '@/api/routes/tasks'
 import { clampTaskInteger } from '@/tasks/model/fields'
-import type { Asker } from '../access'
 import { timeZoneOf } from '../clientTime'
 import { flagOf, type Input, inputOf, numberOf, textOf } from '../input'
 import { serverTimestamp } from '../notes/time'
@@ -9,6 +8,7 @@ import { invalid, notFound } from '../refusal'
 import type { RouteFamily } from '../services'
 import { firedReminders, overdueNotices, reminderOverview, type StoredReminder } from '../tasks/reminders'
 import { createTaskStore, timeOf } from '../tasks/tasks'
+import type { Asker } from '../types'
 
 /** A page that slept for weeks isn't told of all that it missed. */
 const maxWindow = 7 * 86_400_000

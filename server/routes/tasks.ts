@@ -5,7 +5,6 @@ import { addDaysToDateKey, isDateKey } from '@/lib/dateKeys'
 import { wouldCreateDependencyCycle } from '@/tasks/model/dependencies'
 import { clampTaskInteger } from '@/tasks/model/fields'
 import { computeTaskStats, matchesTaskFilter } from '@/tasks/model/filter'
-import type { Asker, Right, Space } from '../access'
 import { localDay, localTime, startOfDay, timeZoneOf } from '../clientTime'
 import { arrivedWith, shownFiles } from '../fileUses'
 import { type Input, idOf, inputOf, listOf, numberOf, requiredText, textOf } from '../input'
@@ -14,6 +13,7 @@ import { serverTimestamp } from '../notes/time'
 import { invalid, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
 import { createTaskStore, timeOf } from '../tasks/tasks'
+import type { Asker, Right, Space } from '../types'
 
 type InSpace = { Querystring: { workspaceId?: string } }
 type One = { Params: { id: string } }

@@ -5,13 +5,13 @@ import type {
   TokenNotebookResource,
   TokenUsageReport,
 } from '@/api/routes/accounts'
-import type { Asker, Space } from '../access'
-import { createTokenText, hashToken, type TokenScope } from '../accessTokens'
+import { createTokenText, hashToken } from '../accessTokens'
 import { flagOf, type Input, inputOf, listOf, requiredText, textOf } from '../input'
 import { listNotebooks } from '../notes/folders'
 import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
 import type { RouteFamily } from '../services'
+import type { Asker, Space, TokenScope } from '../types'
 
 type OneToken = { Params: { id: string } }
 type TokenRow = Omit<PersonalAccessToken, 'scopes'> & { scopes: string }

@@ -1,6 +1,5 @@
 import { Readable } from 'node:stream'
 import { createGunzip } from 'node:zlib'
-import type { SignedInUser } from '../auth'
 import { inputOf, maxNameLength, requiredText, textOf } from '../input'
 import {
   dissolveNotebook,
@@ -13,12 +12,13 @@ import {
 import { createLibrary } from '../notes/library'
 import { findNote, insertNote, type StoredNote, saveText, trashNote } from '../notes/notes'
 import { createSpaceListing, type Packing } from '../notes/spaceListing'
-import { type NodeKey, notebookKey, noteKey, placeNode, splitNodeKey } from '../notes/tree'
+import { notebookKey, noteKey, placeNode, splitNodeKey } from '../notes/tree'
 import { readNewNode, readSharedTree, readTree } from '../notes/treeNodes'
 import { hashDoorPassword, isDoorPassword } from '../passwords'
 import { invalid, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
 import { createThrottle } from '../throttle'
+import type { NodeKey, SignedInUser } from '../types'
 
 type InSpace = { Querystring: { workspaceId?: string } }
 type OneNode = { Params: { id: string } }

@@ -7,13 +7,13 @@ import type {
   WorkspaceRole,
 } from '@/api/routes/accounts'
 import { isGivenRole, managesWorkspace } from '@/workspace/roles'
-import type { SignedInUser } from '../auth'
 import { flagOf, type Input, inputOf, numberOf, requiredText, textOf, typedText } from '../input'
 import { serverTimestamp } from '../notes/time'
 import { deleteWorkspace } from '../ownedTables'
 import { forbidden, invalid, notFound, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
 import { createThrottle } from '../throttle'
+import type { SignedInUser } from '../types'
 
 type OneWorkspace = { Params: { id: string } }
 type OneMember = { Params: { id: string; userId: string } }

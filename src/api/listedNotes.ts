@@ -1,8 +1,8 @@
 import { isDateKey, toDateKey } from '@/lib/dateKeys'
 import { parseServerDate } from '@/lib/serverTime'
+import type { SpaceListing } from './listingRecords'
 import type { NoteListItem } from './records'
-import type { NoteQuery } from './routes/notes'
-import { isTrashed, noteItem, type SpaceListing } from './spaceListing'
+import { isTrashed, noteItem } from './spaceListing'
 
 /** As the server would list them, in its order. undefined: only the server can say. */
 export function selectNotes({ parts }: SpaceListing, query: NoteQuery): NoteListItem[] | undefined {
@@ -59,3 +59,13 @@ export function compareCodePoints(a: string, b: string): number {
 }
 
 const rank = (unit: number) => (unit < 0xd800 ? unit : unit < 0xe000 ? unit + 0x2000 : unit - 0x800)
+export type NoteQuery = {
+  notebookId?: string
+  isFavorite?: '1'
+  isTrashed?: '1'
+  sortBy?: string
+  sortOrder?: string
+  dateFrom?: string
+  dateTo?: string
+  workspaceId?: string
+}

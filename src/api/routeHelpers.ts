@@ -1,4 +1,5 @@
 import { callServer, type ServerCall } from './callServer'
+import type { SpaceListing } from './listingRecords'
 import { isWaitingAnswer } from './offlineWrites'
 import type { Note } from './records'
 import { apiErrorFrom, apiRequest } from './request'
@@ -6,7 +7,6 @@ import { getBaseUrl } from './serverAddress'
 import { apiServices } from './services'
 import { getCurrentWorkspace, personalWorkspace } from './session'
 import { shareSessionHeaders } from './shareSession'
-import type { SpaceListing } from './spaceListing'
 
 /*
  * What every route file is made of: paths and queries, the workspace rules, and the kinds of request.

@@ -1,5 +1,5 @@
+import type { SpaceListing } from './listingRecords'
 import type { Note, Notebook, NoteListItem, Tag } from './records'
-import type { SpaceListing } from './spaceListing'
 
 export type NoteWriteKind = 'createNote' | 'updateNote' | 'deleteNote'
 

@@ -1,31 +1,7 @@
 import '@/editor/texts'
-import type { Ref } from 'react'
 import { useEditorReadyWatchdog } from '@/content/runtime'
-import type { TextStats } from './analysis/documentAnalysis'
-import type { Handover } from './handover'
-import type { EditorHandle, NoteEditorInputs } from './saveContract'
+import type { RichTextEditorInputs } from './editorInputs'
 import { TiptapEditorRuntime } from './TiptapEditorRuntime'
-
-export interface RichTextEditorInputs extends NoteEditorInputs {
-  ref?: Ref<EditorHandle>
-  onOpenNote?(noteId: string): void
-  /** From the editor that showed this text until now, and to the next one. */
-  handover?: Handover
-  /** What the note list was searched for: marked in the note. */
-  searchQuery?: string
-  /** Somebody who got the note by a link: no tags, no tools that need an account. */
-  isGuest?: boolean
-  /** The text alone, without toolbars and title. */
-  presentationMode?: boolean
-  /** A later section of a long note: its tags stand above the first. */
-  windowedSection?: boolean
-  /** The text grows with its content, in an area that scrolls several of them. */
-  useParentScrollContainer?: boolean
-  /** Where the toolbars stand when several editors share one place. null: another editor has it. */
-  toolbarPlace?: Element | null
-  /** What the text is counted to, where it is only a part of the note. */
-  noteStats?: TextStats
-}
 
 /** What every screen mounts for a rich-text note. */
 export function RichTextNoteEditor({ onEditorReady, ...inputs }: RichTextEditorInputs) {

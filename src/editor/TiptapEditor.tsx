@@ -20,7 +20,6 @@ import { createEditorSession } from './editorSession'
 import { closeOpenBox } from './nodes/useEditInPlace'
 import { NoteSync } from './noteSync'
 import { parseOpenSlice } from './plainText'
-import type { RichTextEditorInputs } from './RichTextNoteEditor'
 import { SearchPlace } from './search/SearchPlace'
 import { useOuterSearch } from './search/useOuterSearch'
 import { TitleBlock } from './TitleBlock'
@@ -33,6 +32,7 @@ import { useBlockNavigation } from './viewState/useBlockNavigation'
 import { useFormatEvents } from './viewState/useFormatEvents'
 import { usePhoneLayout } from './viewState/usePhoneLayout'
 import './editor.css'
+import type { RichTextEditorInputs } from './editorInputs'
 
 interface LiveEditor {
   editor: Editor

@@ -59,7 +59,8 @@ interface Waiting {
 }
 
 export function openNoteSaver(noteId: string): NoteSaver {
-  const saver = savers.get(noteId) ?? new NoteSaver(noteId)
+  const known = savers.get(noteId)
+  const saver = known instanceof NoteSaver ? known : new NoteSaver(noteId)
   savers.set(noteId, saver)
   return saver
 }

@@ -5,7 +5,6 @@ import type { ImageRotation } from '@/content/schema/image'
 import { createValue, type Value } from '@/lib/value'
 import type { Picture } from '@/ui/PictureViewer'
 import type { TextStats } from './analysis/documentAnalysis'
-import type { AiAssistance } from './commands/aiAssistant'
 import { createFormatPainter, type FormatPainter } from './formatPainter/formatPainter'
 import { createInsertAnchors, type InsertAnchor, type InsertAnchors } from './insertAnchor'
 import type { MediaSheetRequest } from './media/MediaSheet'
@@ -128,4 +127,12 @@ export function createEditorSession(host: EditorSessionHost): EditorSession {
     isScrolled: createValue(false),
     topOverlay: createValue<Element | null>(null),
   }
+}
+/** What the assistant was opened with. */
+export interface AiAssistance {
+  /** Follows the selected words through every change of the note. */
+  anchor: InsertAnchor
+  /** Code is text: its indentation counts, and marks in it mean nothing. */
+  isCode: boolean
+  position: { top: number; left: number }
 }

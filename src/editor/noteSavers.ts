@@ -1,8 +1,7 @@
 import type { ContentFormat } from '@/api/records'
-import type { NoteSaver } from './blockSaver'
 
 /** Stands apart from the savers, since the pane asks for them before any editor is loaded. */
-export const savers = new Map<string, NoteSaver>()
+export const savers = new Map<string, { takeText(): TextOnItsWay | null }>()
 
 /** Words that a note's editor left behind, and that the server may not have yet. */
 export interface TextOnItsWay {

@@ -1,7 +1,7 @@
 import { api } from '@/api'
+import type { NoteQuery } from '@/api/listedNotes'
 import type { ListedNote } from '@/api/realtime'
 import type { NoteListItem, SearchHit } from '@/api/records'
-import type { NoteQuery } from '@/api/routes/notes'
 import { toDateKey } from '@/lib/dateKeys'
 import { parseServerDate } from '@/lib/serverTime'
 import type { AppState } from '@/shell/store'

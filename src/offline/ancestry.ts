@@ -1,4 +1,5 @@
-import type { ContentFormat, Note } from '@/api/records'
+import type { Note } from '@/api/records'
+import type { Ancestry, BaseMark, NotePayload, TextMark } from './ancestryRecords'
 import { holdText, type Join, prepareJoin } from './grownFrom'
 import { contentFingerprint } from './snapshots'
 
@@ -7,31 +8,6 @@ import { contentFingerprint } from './snapshots'
  * moved through this very writer. Whether somebody else changed the text is told by the text itself: every edit carries
  * fingerprints of the texts it grew from.
  */
-
-export interface NotePayload {
-  title?: string
-  content?: string
-  contentText?: string
-  contentFormat?: ContentFormat
-  version?: number
-}
-
-export interface TextMark {
-  title?: string
-  content?: string
-}
-
-export interface BaseMark extends TextMark {
-  titleText?: string
-}
-
-export interface Ancestry {
-  /** What the server held when the edit began. Text equal to it holds no change of its own. */
-  base?: BaseMark
-  /** Texts the edit passed through since; any of them may have reached the server. */
-  passed: TextMark[]
-}
-
 const textFields = ['title', 'content', 'contentText', 'contentFormat'] as const
 
 export function hasContentFields(payload: object | null | undefined): boolean {

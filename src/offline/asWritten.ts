@@ -1,13 +1,6 @@
 import type { Note } from '@/api/records'
-import {
-  type Ancestry,
-  adoptAncestry,
-  ancestryOf,
-  baseOf,
-  hasContentFields,
-  joinAncestry,
-  learnServerText,
-} from './ancestry'
+import { adoptAncestry, ancestryOf, baseOf, hasContentFields, joinAncestry, learnServerText } from './ancestry'
+import type { Ancestry } from './ancestryRecords'
 import { holdText, keepSent, prepareJoin, recallBase } from './grownFrom'
 import { isOtherPageOpen, pageId } from './page'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem, queuedPayloadOf } from './queue/items'

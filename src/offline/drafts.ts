@@ -1,16 +1,6 @@
 import type { Note } from '@/api/records'
-import {
-  type Ancestry,
-  adoptAncestry,
-  ancestryOf,
-  baseOf,
-  descendsFrom,
-  holdsOthers,
-  markOf,
-  type NotePayload,
-  type TextMark,
-  withPassed,
-} from './ancestry'
+import { adoptAncestry, ancestryOf, baseOf, descendsFrom, holdsOthers, markOf, withPassed } from './ancestry'
+import type { Ancestry, NotePayload, TextMark } from './ancestryRecords'
 import { keepBaseSoon } from './grownFrom'
 import {
   type ConfirmedMark,

@@ -1,7 +1,7 @@
 import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
 import type { Note } from '@/api/records'
 import type { LocalNote } from '@/api/services'
-import type { Ancestry, NotePayload } from './ancestry'
+import type { Ancestry, NotePayload } from './ancestryRecords'
 import { pageId } from './page'
 import { contentFingerprint } from './snapshots'
 

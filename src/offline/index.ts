@@ -81,7 +81,8 @@ export function startOffline(): void {
   void joinOtherPages()
 }
 
-export { learnOwnText, learnServerText, type NotePayload } from './ancestry'
+export { learnOwnText, learnServerText } from './ancestry'
+export type { NotePayload } from './ancestryRecords'
 export { asWritten } from './asWritten'
 export { type KeptWords, openShelf, type Shelf } from './cellar'
 export { inOneWindow } from './cellarLock'

@@ -8,7 +8,7 @@ import { richTextToPlainText } from '@/content/noteBlocks'
 import { inEditorForm } from '@/content/richTextPatch/editorForm'
 import { sameJson } from '@/content/richTextPatch/sameJson'
 import { t } from '@/i18n'
-import type { NotePayload } from './ancestry'
+import type { NotePayload } from './ancestryRecords'
 import type { GrownFrom, JoinedText } from './grownFrom'
 import { goesOn, joinMarkdown, joinTitles, laterOf } from './joinPlain'
 

@@ -1,4 +1,5 @@
-import { markOf, type NotePayload, type TextMark } from './ancestry'
+import { markOf } from './ancestry'
+import type { NotePayload, TextMark } from './ancestryRecords'
 import { copyToDisk } from './diskCopy'
 
 /*

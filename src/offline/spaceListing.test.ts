@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
-import type { ListedRights, ListingAnswer, NoteRow } from '@/api/spaceListing'
+import type { ListedRights, ListingAnswer, NoteRow } from '@/api/listingRecords'
 import { closeAllPages, openPage, signIn, TestServer } from './testBench'
 
 const rights = { folder: {}, note: {}, told: {} } as ListedRights

@@ -1,15 +1,8 @@
 import type { IDBPObjectStore } from 'idb'
+import type { ListedPart, SpaceListing } from '@/api/listingRecords'
 import type { LocalNote } from '@/api/services'
 import { getTokenUserId } from '@/api/session'
-import {
-  applyListing,
-  isTrashed,
-  type ListedPart,
-  listedNotebooks,
-  noteItem,
-  requestListing,
-  type SpaceListing,
-} from '@/api/spaceListing'
+import { applyListing, isTrashed, listedNotebooks, noteItem, requestListing } from '@/api/spaceListing'
 import { createClientUuid } from './page'
 import { getOfflineScope } from './scope'
 import { getCurrentUserId, getLocalDb, isReady, type LocalSchema, setCurrentUser } from './store/db'

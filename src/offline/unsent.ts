@@ -1,5 +1,6 @@
 import type { ContentFormat } from '@/api/records'
-import { adoptAncestry, forgetOwnTexts, hasContentFields, type NotePayload, withPassed } from './ancestry'
+import { adoptAncestry, forgetOwnTexts, hasContentFields, withPassed } from './ancestry'
+import type { NotePayload } from './ancestryRecords'
 import { findOwnToBe, listWaitingTexts } from './asWritten'
 import { removeConflictRecord } from './conflicts/records'
 import {

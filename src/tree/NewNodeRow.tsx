@@ -5,8 +5,9 @@ import { isComposing } from '@/lib/isComposing'
 import { useFieldLayer } from '@/ui/layers'
 import { Spinner } from '@/ui/Spinner'
 import { indentOf, NodeIcon } from './TreeRow'
-import type { NewNodeEntry, TreeActions } from './useTreeActions'
+import type { TreeActions } from './useTreeActions'
 import type { TreeVariant } from './useTreeNodes'
+import type { NewNodeEntry } from './withoutServer'
 
 interface NewNodeRowProps {
   entry: NewNodeEntry

@@ -10,8 +10,9 @@ import { TreeNodeMenuHost } from './TreeNodeMenuHost'
 import type { TreeRowHandlers } from './TreeRow'
 import type { TreeState } from './treeStore'
 import { useSharedNotebooks } from './useSharedNotebooks'
-import { type NewNodeEntry, type TreeActions, useTreeActions } from './useTreeActions'
+import { type TreeActions, useTreeActions } from './useTreeActions'
 import { type TreeVariant, useTreeNodes, useTreeSurfaceActive, useUnlockedFolderIds } from './useTreeNodes'
+import type { NewNodeEntry } from './withoutServer'
 
 const FolderPasswordDialog = dialogOnFirstUse(async () => (await import('./FolderPasswordDialog')).FolderPasswordDialog)
 const NodePermissionsDialog = dialogOnFirstUse(

@@ -1,12 +1,6 @@
 import { compareCodePoints } from '@/api/listedNotes'
-import {
-  isNoteExpanded,
-  isTrashed,
-  type ListedPart,
-  type NodeKey,
-  noteItem,
-  type SpaceListing,
-} from '@/api/spaceListing'
+import type { ListedPart, NodeKey, SpaceListing } from '@/api/listingRecords'
+import { isNoteExpanded, isTrashed, noteItem } from '@/api/spaceListing'
 import type { KnowledgeTreeNode } from './model'
 
 /** The living nodes of the space. */

@@ -1,5 +1,5 @@
+import type { NodeCapabilities } from '@/api/listingRecords'
 import type { Flag } from '@/api/records'
-import type { NodeCapabilities } from '@/api/spaceListing'
 
 export type { NodeCapabilities }
 

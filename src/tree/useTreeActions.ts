@@ -17,17 +17,13 @@ import { nodeTitle } from './nodeTitle'
 import { failureMessage, treeStore } from './treeStore'
 import { useOpenTreeNote } from './useOpenTreeNote'
 import type { TreeVariant } from './useTreeNodes'
-import { createWithoutServer, isUnanswered, moveWithoutServer, trashWithoutServer } from './withoutServer'
-
-/** A node that is getting its name, in the place where it will stand. */
-export interface NewNodeEntry {
-  /** null at the root */
-  parentId: string | null
-  kind: NodeKind
-  title: string
-  saving: boolean
-  error: string | null
-}
+import {
+  createWithoutServer,
+  isUnanswered,
+  moveWithoutServer,
+  type NewNodeEntry,
+  trashWithoutServer,
+} from './withoutServer'
 
 export interface PasswordRequest {
   node: KnowledgeTreeNode

@@ -2,10 +2,9 @@ import { api } from '@/api'
 import { personalWorkspace } from '@/api/session'
 import type { NoteListActions } from '@/notes/noteActions'
 import { idOfSpace } from '@/notes/notebookPaths'
-import type { KnowledgeTreeNode } from './model'
+import type { KnowledgeTreeNode, NodeKind } from './model'
 import { noteNode } from './treeOfDevice'
 import { treeStore } from './treeStore'
-import type { NewNodeEntry } from './useTreeActions'
 
 /*
  * Requests of the tree work now or fail now. Without the server, what concerns a single document is done to its note, whose
@@ -57,4 +56,13 @@ export async function createWithoutServer(
     return api.getNote(id)
   })
   return noteNode(note, parentId)
+}
+/** A node that is getting its name, in the place where it will stand. */
+export interface NewNodeEntry {
+  /** null at the root */
+  parentId: string | null
+  kind: NodeKind
+  title: string
+  saving: boolean
+  error: string | null
 }

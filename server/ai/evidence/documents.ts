@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises'
-import type { Asker } from '../../access'
 import { documentExtensions, documentMarkdown } from '../../documentText'
 import { indexText } from '../../notes/searchText'
 import type { Services } from '../../services'
+import type { Asker } from '../../types'
 
 interface Waiting {
   id: string

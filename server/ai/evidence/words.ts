@@ -1,5 +1,5 @@
-import type { Database } from '../../db'
 import { indexText } from '../../notes/searchText'
+import type { Database } from '../../types'
 
 /** A word of a question, as the full-text index is asked for it. */
 export interface Word {

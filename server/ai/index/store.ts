@@ -2,7 +2,7 @@ import { closeSync, openSync } from 'node:fs'
 import { join } from 'node:path'
 import SqliteDatabase from 'better-sqlite3'
 import { load } from 'sqlite-vec'
-import type { Database } from '../../db'
+import type { Database } from '../../types'
 import type { Piece } from './pieces'
 
 /** A file of its own: vectors can always be made again, so they hold up neither saves nor backups. */

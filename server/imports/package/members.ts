@@ -1,11 +1,11 @@
 import type { WorkspaceRole } from '@/api/routes/accounts'
 import type { PackagePermissionInspection, PackagePrincipal, PackageWarning } from '@/api/routes/packageImports'
-import { type Asker, holds, type Right, type Thing } from '../../access'
-import type { SignedInUser } from '../../auth'
+import { holds } from '../../access'
 import type { Library } from '../../notes/library'
 import { serverTimestamp } from '../../notes/time'
 import type { PackageNotebook, PackagePermissions } from '../../packageFormat'
 import { isUuid, type Said } from '../../refusal'
+import type { Asker, Right, SignedInUser, Thing } from '../../types'
 import type { ImportOrder, Step } from './plan'
 import type { OpenedPackage } from './read'
 

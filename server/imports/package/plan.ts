@@ -5,13 +5,12 @@ import type {
   PackageImportMode,
   PackageWarning,
 } from '@/api/routes/packageImports'
-import type { Thing } from '../../access'
-import type { SignedInUser } from '../../auth'
 import { findNotebook, type StoredNotebook } from '../../notes/folders'
 import { type Library, sameSpace } from '../../notes/library'
-import { type NodeKey, notebookKey, noteKey } from '../../notes/tree'
+import { notebookKey, noteKey } from '../../notes/tree'
 import type { PackageFile } from '../../packageFormat'
 import type { Said } from '../../refusal'
+import type { NodeKey, SignedInUser, Thing } from '../../types'
 import { type OpenedPackage, type PackageNode, stateOf } from './read'
 
 export interface ImportOrder {

@@ -12,7 +12,7 @@ import { filesNamedIn } from '../../fileUses'
 import { flagOf, type Input, inputOf, numberOf, textOf } from '../../input'
 import { parseJson } from '../../json'
 import { noteFieldsOf } from '../../notes/noteFields'
-import { type NodeKey, notebookKey, noteKey, splitNodeKey } from '../../notes/tree'
+import { notebookKey, noteKey, splitNodeKey } from '../../notes/tree'
 import {
   fileName,
   lists,
@@ -26,6 +26,7 @@ import {
   permissionsFile,
 } from '../../packageFormat'
 import { isUuid, Refusal, type Said } from '../../refusal'
+import type { NodeKey } from '../../types'
 import { type Archive, ArchiveError, openZip } from '../../zip'
 
 /** A note without its text, which is read again when it is stored. */

@@ -1,8 +1,6 @@
 import { inflateSync } from 'node:zlib'
 import type { ImportBatch, PackageReport } from '@/api/routes/packageImports'
-import type { Asker } from '../../access'
 import { removeGoneFiles } from '../../attachments'
-import type { SignedInUser } from '../../auth'
 import { isFileInUse } from '../../fileUses'
 import { findNotebook } from '../../notes/folders'
 import type { Library } from '../../notes/library'
@@ -12,6 +10,7 @@ import { notebookKey, noteKey, promoteChildren } from '../../notes/tree'
 import { beginVersion } from '../../notes/versions'
 import { forbidden, notFound, Refusal, type Said } from '../../refusal'
 import type { Services } from '../../services'
+import type { Asker, SignedInUser } from '../../types'
 import type { Change } from './write'
 
 const undoDays = 30

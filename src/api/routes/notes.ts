@@ -1,6 +1,6 @@
 import { randomUuid } from '@/lib/randomUuid'
 import { folderUnlockHeaders } from '../folderUnlock'
-import { selectNotes } from '../listedNotes'
+import { type NoteQuery, selectNotes } from '../listedNotes'
 import type { Done, Note, NoteListItem, SearchHit } from '../records'
 import { apiRequest } from '../request'
 import {
@@ -18,18 +18,6 @@ import {
 import { apiServices, type LocalNote } from '../services'
 import { getCurrentWorkspace, personalWorkspace } from '../session'
 import type { SortPosition } from './notebooks'
-
-export type NoteQuery = {
-  notebookId?: string
-  isFavorite?: '1'
-  isTrashed?: '1'
-  sortBy?: string
-  sortOrder?: string
-  dateFrom?: string
-  dateTo?: string
-  workspaceId?: string
-}
-
 export type NewNote = Pick<Note, 'notebookId'> &
   Partial<Note> & {
     /** The note whose text this is: of its files, only those come along that it shows itself. */

@@ -1,8 +1,8 @@
+import type { NoteQuery } from '../listedNotes'
 import type { Done, NoteListItem, Tag } from '../records'
 import { getJson, readOfflineFirst, route, sendJson, withQuery, withWorkspace, workspaceQuery } from '../routeHelpers'
 import { apiServices } from '../services'
 import { getCurrentWorkspace, personalWorkspace } from '../session'
-import type { NoteQuery } from './notes'
 
 type TaggedNoteQuery = NoteQuery & { tagMode?: 'and' | 'or' }
 

@@ -4,17 +4,7 @@ import { Fragment, type Schema, Slice } from '@tiptap/pm/model'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import type { EditorSession } from '../editorSession'
-import type { InsertAnchor } from '../insertAnchor'
 import { paragraphsOf } from '../plainText'
-
-/** What the assistant was opened with. */
-export interface AiAssistance {
-  /** Follows the selected words through every change of the note. */
-  anchor: InsertAnchor
-  /** Code is text: its indentation counts, and marks in it mean nothing. */
-  isCode: boolean
-  position: { top: number; left: number }
-}
 
 /** Right below the selection, as far as the window allows. */
 export function placeAssistant({ top, left }: { top: number; left: number }, lineHeight: number) {

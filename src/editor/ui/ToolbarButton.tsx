@@ -6,7 +6,7 @@ import { IconButton } from '@/ui/IconButton'
 import { useRichTextEditor } from '../editorContext'
 import { needsAccount } from '../guestWriting'
 import { useCaret } from './caret'
-import type { ToolbarButtonEntry } from './toolbarEntries'
+import type { ToolbarButtonEntry } from './toolbarEntry'
 
 /** For every bar and panel around the text: a press leaves the caret where it is, and a phone's keyboard open. */
 export const keepSelection = (event: MouseEvent) => event.preventDefault()

@@ -37,7 +37,7 @@ import {
 } from 'lucide-react'
 import type { ComponentType } from 'react'
 import { useTranslation } from 'react-i18next'
-import type { TextIn, TextKey } from '@/i18n'
+import type { TextIn } from '@/i18n'
 import { getActiveListKind } from '../activeList'
 import { openAiAssistant } from '../commands/aiAssistant'
 import {
@@ -64,21 +64,7 @@ import { ColorMenu } from './ColorMenu'
 import { isBlockActive } from './caret'
 import { FontSizeMenu } from './FontSizeMenu'
 import { LineHeightMenu } from './LineHeightMenu'
-
-/** One button. To add one, add its entry to a group below. */
-export interface ToolbarButtonEntry {
-  /** Its title is the text of `tiptap.<name>`, unless `labelKey` names another. */
-  name: TextIn<'tiptap'> | 'quickCapture'
-  labelKey?: TextKey
-  icon: ComponentType
-  run(session: EditorSession): void
-  /** For buttons that show what the caret stands in. Asked after every change, so it must be quick. */
-  isActive?(editor: Editor): boolean
-  isEnabled?(editor: Editor): boolean
-  /** Stays in the one row that a folded toolbar keeps. */
-  isEssential?: boolean
-  danger?: boolean
-}
+import type { ToolbarButtonEntry } from './toolbarEntry'
 
 /** A button that opens a panel of its own. */
 export interface ToolbarMenuEntry {

@@ -9,7 +9,7 @@ import {
   useSyncExternalStore,
 } from 'react'
 import { ToTopButton } from '../BackToTop'
-import type { RichTextEditorInputs } from '../RichTextNoteEditor'
+import type { RichTextEditorInputs } from '../editorInputs'
 import type { EditorHandle } from '../saveContract'
 import { TiptapEditor } from '../TiptapEditor'
 import { useSectionGuards } from './useSectionGuards'

@@ -1,5 +1,4 @@
 import type { EditorView } from '@codemirror/view'
-import type { BlockWidget } from './livePreview'
 
 export interface BlockPlace {
   /** Of the element, for as long as it is on the page. */
@@ -8,9 +7,15 @@ export interface BlockPlace {
   markdown: string
 }
 
+/** What this needs to know of a block that is drawn. */
+interface PlacedWidget {
+  readonly markdown: string
+  height: number
+}
+
 /** The places that the editor makes for drawn blocks, near the viewport only. The component that draws follows them. */
 export class BlockPlaces {
-  private readonly widgets = new Map<HTMLElement, { id: number; widget: BlockWidget }>()
+  private readonly widgets = new Map<HTMLElement, { id: number; widget: PlacedWidget }>()
   private current: readonly BlockPlace[] = []
   private readonly listeners = new Set<() => void>()
   private view: EditorView | undefined
@@ -34,7 +39,7 @@ export class BlockPlaces {
     }
   }
 
-  add(element: HTMLElement, widget: BlockWidget, view: EditorView): void {
+  add(element: HTMLElement, widget: PlacedWidget, view: EditorView): void {
     const known = this.widgets.get(element)
     this.widgets.set(element, { id: known?.id ?? ++this.lastId, widget })
     if (!known) this.sizes?.observe(element)

@@ -1,7 +1,7 @@
 import { useTranslation } from 'react-i18next'
 import { NoteTagBar } from '@/editor/NoteTagBar'
 import { TitleField, type TitleHandle } from '@/ui/TitleField'
-import type { MarkdownEditorInputs } from '../MarkdownEditor'
+import type { MarkdownEditorInputs } from '../editorInputs'
 import { type NoteView, saveAndTell } from '../source/useNoteView'
 
 interface NoteHeadProps {

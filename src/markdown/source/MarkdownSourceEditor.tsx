@@ -17,9 +17,9 @@ import { buildMarkdownJournalSlashItems } from '../commands/journalItems'
 import { MarkdownSlashMenu } from '../commands/MarkdownSlashMenu'
 import { buildMarkdownSlashItems } from '../commands/slashItems'
 import { inactiveSlashQuery, slashQueryPlugin } from '../commands/slashQuery'
+import type { SourceEditorInputs } from '../editorInputs'
 import { LivePreviewOnFirstUse } from '../live/LivePreviewOnFirstUse'
 import { useLivePreviewChoice } from '../live/livePreviewChoice'
-import type { MarkdownEditorInputs } from '../MarkdownEditor'
 import { scrollPreviewToPosition } from '../preview/scrollPreview'
 import { fileHandlers, pickFileOf } from '../shell/fileInput'
 import { type InsertPlace, InsertPlaces } from '../shell/insertPlaces'
@@ -40,11 +40,6 @@ import { followBlockNavigation } from './blockNavigation'
 import { useFormatEvents } from './formatEvent'
 import { noteLinkTrigger, type OpenNoteLink } from './linkTrigger'
 import { useNoteView } from './useNoteView'
-
-export interface SourceEditorInputs extends MarkdownEditorInputs {
-  /** The pane wants everything handed over that is not safe yet. */
-  onFlush?(): void
-}
 
 /** The editor of one Markdown note. Another note gets an editor of its own. */
 export function MarkdownSourceEditor(inputs: SourceEditorInputs) {

@@ -19,9 +19,9 @@ import { toast } from '@/shell/feedback'
 import { captureMarks } from '@/shell/taskCapture'
 import type { TitleHandle } from '@/ui/TitleField'
 import { insertLinkTemplate } from '../commands/insertion'
+import type { SourceEditorInputs } from '../editorInputs'
 import type { TextCounts } from './countText'
 import { createMarkdownView, localTextSource, setDarkTheme, setEditable } from './createView'
-import type { SourceEditorInputs } from './MarkdownSourceEditor'
 import { noteText, type SessionPace, SourceSession, type SourceSessionHost } from './sourceSession'
 
 export interface NoteView {

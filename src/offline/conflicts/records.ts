@@ -1,7 +1,7 @@
 import { markWaiting } from '@/api/offlineWrites'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
-import type { NotePayload } from '../ancestry'
+import type { NotePayload } from '../ancestryRecords'
 import { saveDraftFromPayload } from '../drafts'
 import { conflictsKey, readJson, removeKey, storeText } from '../localSpace'
 import { pageId } from '../page'

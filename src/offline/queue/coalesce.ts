@@ -1,6 +1,5 @@
 import type { OfflineWrite } from '@/api/services'
 import {
-  type Ancestry,
   ancestryOf,
   baseOf,
   descendsFrom,
@@ -10,9 +9,9 @@ import {
   isTextField,
   joinAncestry,
   learnOwnText,
-  type NotePayload,
   withPassed,
 } from '../ancestry'
+import type { Ancestry, NotePayload } from '../ancestryRecords'
 import { keepBase } from '../grownFrom'
 import { createClientUuid, pageId } from '../page'
 import { getWriterScope } from '../scope'

@@ -1,5 +1,6 @@
 import type { NoteWriteKind, OfflineWrite } from '@/api/services'
-import { type Ancestry, hasContentFields, type NotePayload, type TextMark } from '../ancestry'
+import { hasContentFields } from '../ancestry'
+import type { Ancestry, NotePayload, TextMark } from '../ancestryRecords'
 import { readJson, removeKey, storeText } from '../localSpace'
 import { getOfflineScope, isAnonymousScope } from '../scope'
 import { countWaitingSharedNotes, followSharedNotes, sharedMarkPrefix } from '../shared/sharedNotes'

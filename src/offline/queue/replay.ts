@@ -9,10 +9,10 @@ import {
   holdsOthers,
   isTextField,
   learnServerText,
-  type NotePayload,
   rebaseOrJoin,
   withPassed,
 } from '../ancestry'
+import type { NotePayload } from '../ancestryRecords'
 import { confirmDrafts } from '../drafts'
 import { holdLocalText, keepSent } from '../grownFrom'
 import { getOfflineScope } from '../scope'

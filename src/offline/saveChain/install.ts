@@ -1,12 +1,9 @@
 import { api } from '@/api/client'
-import type { Note } from '@/api/records'
-import type { NoteChange } from '@/api/routes/notes'
 import { responseGuard } from './response'
 import { syncSafety } from './safety'
 import { serialQueue } from './serialQueue'
 import { titleSync, watchTitles } from './titleSync'
-
-export type UpdateNote = (noteId: string, payload: NoteChange) => Promise<Note>
+import type { UpdateNote } from './updateNote'
 
 /** From the client outwards; each wraps the one before. Later layers may still replace `api.updateNote`. */
 const guards: [flag: string, guard: (next: UpdateNote) => UpdateNote][] = [

@@ -3,7 +3,7 @@ import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
 import { makeCodedError } from './codedError'
-import type { UpdateNote } from './install'
+import type { UpdateNote } from './updateNote'
 
 const isText = (value: unknown) => typeof value === 'string'
 const isFilled = (value: unknown) => typeof value === 'string' && value !== ''

@@ -12,10 +12,10 @@ import {
   hasContentFields,
   hasMovedOn,
   learnOwnText,
-  type NotePayload,
   type Rebased,
   rebaseOrJoin,
 } from '../ancestry'
+import type { NotePayload } from '../ancestryRecords'
 import { growsFromWaiting } from '../asWritten'
 import { type ConflictReason, hasOpenConflict, holdConflictedSave, recordNoteConflict } from '../conflicts/records'
 import { saveDraftFromPayload } from '../drafts'
@@ -29,10 +29,10 @@ import { isSharedHere } from '../shared/sharedNotes'
 import { clearOfflineSnapshot, contentFingerprint, getOfflineSnapshot, recordOfflineNoteSnapshot } from '../snapshots'
 import { sendQueue } from '../syncEngine'
 import { type CodedError, makeCodedError } from './codedError'
-import type { UpdateNote } from './install'
 import { announcePendingSave, readSaveAnswer } from './response'
 import { isConfirmedSave } from './serialQueue'
 import { settleSave } from './settle'
+import type { UpdateNote } from './updateNote'
 
 const sends = 3
 

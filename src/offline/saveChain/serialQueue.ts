@@ -3,7 +3,7 @@ import type { NoteChange } from '@/api/routes/notes'
 import { hasContentFields, holdsOthers, learnOwnText } from '../ancestry'
 import { hasOpenConflict } from '../conflicts/records'
 import { type CodedError, makeCodedError } from './codedError'
-import type { UpdateNote } from './install'
+import type { UpdateNote } from './updateNote'
 
 export interface SaveOutcome<P, R> {
   noteId: string

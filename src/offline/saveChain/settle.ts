@@ -1,5 +1,6 @@
 import type { Note } from '@/api/records'
-import { ancestryOf, learnServerText, type NotePayload } from '../ancestry'
+import { ancestryOf, learnServerText } from '../ancestry'
+import type { NotePayload } from '../ancestryRecords'
 import { settleDraft } from '../drafts'
 import { pageId } from '../page'
 import { settleQueuedText } from '../queue/coalesce'

@@ -1,7 +1,7 @@
 import type { Api } from '@/api/client'
 import { wrapApiMember } from '@/api/layers'
 import { announce } from '@/lib/events'
-import type { UpdateNote } from './install'
+import type { UpdateNote } from './updateNote'
 
 const titles = new Map<string, string>()
 

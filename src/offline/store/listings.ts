@@ -1,4 +1,4 @@
-import type { ListedFolder, ListedNote, ListedPart, SpaceListing } from '@/api/spaceListing'
+import type { ListedFolder, ListedNote, ListedPart, SpaceListing } from '@/api/listingRecords'
 import { type LocalDb, softly } from './db'
 
 /*

@@ -1,13 +1,5 @@
 import { ANCHOR_CONTEXT_LENGTH, type CommentAnchor } from './anchor'
-import type { CommentEditorSurface } from './surface'
-
-/** Where a quote stands now. */
-export interface AnchorMatch {
-  start: number
-  end: number
-  /** Where it stood when the comment was written. */
-  exact: boolean
-}
+import type { AnchorMatch, CommentEditorSurface } from './surface'
 
 const maxFarthest = 10_000
 

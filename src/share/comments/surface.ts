@@ -1,7 +1,6 @@
 import type { Node } from '@tiptap/pm/model'
 import { type MountedEditor, mountedEditors } from '@/editor/focusedEditor'
 import type { CommentAnchor } from './anchor'
-import type { AnchorMatch } from './relocate'
 
 /**
  * The text of a mounted editor, as anchors count it. Of a Markdown note it is the source. Of a rich-text note it is the
@@ -111,4 +110,11 @@ export function rangeFromTextOffsets(surface: CommentEditorSurface, match: Ancho
   } catch {
     return null // the editor is drawing anew, and asks again once it has
   }
+}
+/** Where a quote stands now. */
+export interface AnchorMatch {
+  start: number
+  end: number
+  /** Where it stood when the comment was written. */
+  exact: boolean
 }

@@ -19,6 +19,7 @@ import {
   tasksAfter,
   withWaiting,
 } from './changes'
+import type { TaskOfflineOp } from './changesHere'
 import { dropPlanCopies, listWaitingPlans, sendWaitingPlans } from './planning'
 import { isNotAboutTheChange, replayTaskQueues, type ServerMembers, unlessGone } from './replay'
 import {
@@ -31,7 +32,6 @@ import {
   resolveMappedId,
   saveTaskOfflineState,
   shrinkTaskCopies,
-  type TaskOfflineOp,
   type TaskOfflineState,
   type TaskScope,
   underWay,

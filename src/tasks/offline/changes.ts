@@ -5,6 +5,7 @@ import { withoutOrigin } from '../model/fields'
 import { upsertById, upsertTask } from '../model/lists'
 import { newTask } from '../model/record'
 import { withDescendants } from '../model/tree'
+import type { TaskOfflineOp } from './changesHere'
 import {
   getTaskOfflineUserId,
   isLocalEntityId,
@@ -13,7 +14,6 @@ import {
   type OfflineHabit,
   type OfflineTask,
   resolveMappedId,
-  type TaskOfflineOp,
   type TaskOfflineState,
 } from './state'
 

@@ -7,6 +7,7 @@ import { messageOf } from '@/lib/messageOf'
 import { inOneWindow, isServerAway } from '@/offline'
 import { upsertById, upsertTask } from '../model/lists'
 import { applyLocalCheckin, enqueue, newOp, remap, withWaiting } from './changes'
+import type { TaskOfflineOp } from './changesHere'
 import {
   isLocalEntityId,
   isUnderWay,
@@ -14,7 +15,6 @@ import {
   resolveMappedId,
   saveTaskOfflineState,
   scopeKey,
-  type TaskOfflineOp,
   type TaskOfflineState,
   type TaskScope,
   takeOverLeftChanges,

@@ -2,11 +2,12 @@ import clsx from 'clsx'
 import { CalendarX, CircleCheck, FolderKanban, ListTodo } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import type { Habit, HabitCheckin, HabitStats } from '@/api/routes/habits'
+import type { Task, TaskProject, TaskStats } from '@/api/routes/tasks'
 import { heatmapColorClass, parseDateValue, percentOf } from '../planning/stats'
 import { titleText } from '../rows/titleParts'
 import { type DatedEvent, heatMap, projectRows, weekTrend } from './figures'
 import { CardGrid, ProjectProgressList, StatCard, StatsEmptyState, StatsItems, StatsSection, StatsTabs } from './parts'
-import type { TaskStatsPageProps } from './TaskStatsPage'
 import { useDatePatterns } from './useDatePatterns'
 
 interface TaskFiguresProps extends TaskStatsPageProps {
@@ -168,4 +169,14 @@ function HeatMap({ merged, now }: TaskFiguresProps) {
       </div>
     </StatsSection>
   )
+}
+export interface TaskStatsPageProps {
+  tasks: readonly Task[]
+  projects: readonly TaskProject[]
+  taskStats: TaskStats | null
+  habits: readonly Habit[]
+  habitStats: HabitStats | null
+  checkins: readonly HabitCheckin[]
+  loading: boolean
+  onRefresh(): void
 }

@@ -4,8 +4,6 @@ import { useCallback, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { TaskActivityEvent } from '@/api/additions'
-import type { Habit, HabitCheckin, HabitStats } from '@/api/routes/habits'
-import type { Task, TaskProject, TaskStats } from '@/api/routes/tasks'
 import { IconButton } from '@/ui/IconButton'
 import { isTaskOverdue } from '../model/filter'
 import { isDone } from '../model/tree'
@@ -15,22 +13,11 @@ import { titleText } from '../rows/titleParts'
 import { mergeEvents } from './figures'
 import { HabitFigures } from './HabitFigures'
 import { CardGrid, CompletionRing, StatCard, StatsEmptyState, StatsItemList, StatsTabs } from './parts'
-import { TaskFigures } from './TaskFigures'
+import { TaskFigures, type TaskStatsPageProps } from './TaskFigures'
 import { useDatePatterns } from './useDatePatterns'
 
 const STATS_ACTIVITY_EVENT_LIMIT = 10_000
 const maxRecent = 80
-
-export interface TaskStatsPageProps {
-  tasks: readonly Task[]
-  projects: readonly TaskProject[]
-  taskStats: TaskStats | null
-  habits: readonly Habit[]
-  habitStats: HabitStats | null
-  checkins: readonly HabitCheckin[]
-  loading: boolean
-  onRefresh(): void
-}
 
 /** How tasks get done and habits are kept. */
 export function TaskStatsPage(props: TaskStatsPageProps) {
