@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import type { User } from '@/api/records'
+import { parseServerTimestamp } from '@/lib/serverTime'
 import { createAccessTokens, isAccessToken } from './accessTokens'
 import { serverTimestamp } from './notes/time'
 import { isPassword } from './passwords'
@@ -79,7 +80,7 @@ export function createAuth(db: Database, secrets: Secrets) {
     const seenAt = findSession.get(claims.sessionId, claims.userId, serverTimestamp(now)) as string | undefined
     const user = seenAt && userRow(claims.userId)
     if (!user || user.isDisabled) return undefined
-    if (now.getTime() - Date.parse(`${seenAt.replace(' ', 'T')}Z`) > seenInterval) {
+    if (now.getTime() - parseServerTimestamp(seenAt) > seenInterval) {
       unlessFull(() => see.run(serverTimestamp(now), claims.sessionId))
     }
     return { id: user.id, username: user.username, role: user.role, sessionId: claims.sessionId }

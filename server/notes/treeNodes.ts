@@ -1,4 +1,5 @@
 import type { Database } from 'better-sqlite3'
+import { isoServerTime } from '@/lib/serverTime'
 import type { KnowledgeTreeNode, NodeCapabilities } from '@/tree/model'
 import { holds } from '../access'
 import type { Access, Asker, Held, NodeKey, Space } from '../types'
@@ -91,8 +92,8 @@ function nodeOf({ gone, ...row }: TreeRow, childCount: number, held: Held): Know
     ...row,
     isDeleted: gone,
     childCount,
-    createdAt: isoTime(row.createdAt),
-    updatedAt: isoTime(row.updatedAt),
+    createdAt: isoServerTime(row.createdAt),
+    updatedAt: isoServerTime(row.updatedAt),
     access: { source: 'owner', capabilities: capabilitiesOf(held, row.resourceType) },
   }
 }
@@ -110,8 +111,4 @@ export function capabilitiesOf({ right, mayDownload, mayReshare }: Held, resourc
     canReshare: mayReshare && (mayManage || resourceType === 'note'),
     canDownload: mayDownload,
   }
-}
-
-function isoTime(time: string): string {
-  return `${time.replace(' ', 'T')}Z`
 }

@@ -3,6 +3,7 @@ import { deflateSync, inflateSync } from 'node:zlib'
 import type { Database } from 'better-sqlite3'
 import type { ContentFormat } from '@/api/records'
 import type { NoteVersion } from '@/api/routes/sharing'
+import { parseServerTimestamp } from '@/lib/serverTime'
 import { filesNamedIn } from '../fileUses'
 import { serverTimestamp } from './time'
 
@@ -128,7 +129,7 @@ function findNewest(db: Database, noteId: string): Row | undefined {
 
 /** One that begins in the future was made by a clock that was ahead: it counts as long ago. */
 function isRecent({ createdAt }: Row): boolean {
-  const age = Date.now() - Date.parse(`${createdAt.replace(' ', 'T')}Z`)
+  const age = Date.now() - parseServerTimestamp(createdAt)
   return age >= 0 && age < maxStretch
 }
 

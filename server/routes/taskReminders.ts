@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { ReminderNotice, Task, TaskReminder } from '@/api/routes/tasks'
+import { isoServerTime } from '@/lib/serverTime'
 import { clampTaskInteger } from '@/tasks/model/fields'
 import { timeZoneOf } from '../clientTime'
 import { flagOf, type Input, inputOf, numberOf, textOf } from '../input'
@@ -159,5 +160,5 @@ function offsetOf(input: Input): number {
 
 function isoTime(input: Input): string | null {
   const time = textOf(input, 'snoozedUntil') ? timeOf(input, 'snoozedUntil') : undefined
-  return time ? `${time.replace(' ', 'T')}Z` : null
+  return time ? isoServerTime(time) : null
 }

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { TaskDependency, TaskFilter, TaskProject, TaskTemplate, TaskTemplateItem } from '@/api/routes/tasks'
 import { addDaysToDateKey, isDateKey } from '@/lib/dateKeys'
+import { isoServerTime } from '@/lib/serverTime'
 import { wouldCreateDependencyCycle } from '@/tasks/model/dependencies'
 import { clampTaskInteger } from '@/tasks/model/fields'
 import { computeTaskStats, matchesTaskFilter } from '@/tasks/model/filter'
@@ -103,11 +104,11 @@ export const taskRoutes: RouteFamily = (app, services) => {
       }[]
       const known = new Set<string>()
       const counted = events.filter(({ taskId, eventType, occurredAt }) => {
-        const key = `${taskId} ${eventType} ${localDay(zone, new Date(`${occurredAt.replace(' ', 'T')}Z`))}`
+        const key = `${taskId} ${eventType} ${localDay(zone, new Date(isoServerTime(occurredAt)))}`
         return !known.has(key) && known.add(key)
       })
       return counted.slice(0, clampTaskInteger(limit, 1, 10_000, 10_000)).map(({ id, occurredAt, ...event }) => {
-        const time = `${occurredAt.replace(' ', 'T')}Z`
+        const time = isoServerTime(occurredAt)
         return { id: String(id), ...event, occurredAt: time, createdAt: time }
       })
     },

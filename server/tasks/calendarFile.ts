@@ -1,5 +1,6 @@
 import ICAL from 'ical.js'
 import type { Task } from '@/api/routes/tasks'
+import { parseServerTimestamp } from '@/lib/serverTime'
 import { taskDueDay } from '@/tasks/model/fields'
 import { titleText } from '@/tasks/rows/titleParts'
 
@@ -35,7 +36,7 @@ export function writeTaskCalendar(tasks: readonly CalendarTask[], options: Calen
 
 function eventOf(task: CalendarTask, options: CalendarOptions): ICAL.Component {
   const event = new ICAL.Component('vevent')
-  const changed = ICAL.Time.fromJSDate(new Date(`${task.updatedAt.replace(' ', 'T')}Z`), true)
+  const changed = ICAL.Time.fromJSDate(new Date(parseServerTimestamp(task.updatedAt)), true)
   const summary = plain(titleText(task.title))
   event.addPropertyWithValue('uid', `${task.id}@sorna-note`)
   event.addPropertyWithValue('dtstamp', changed)

@@ -10,3 +10,6 @@ export function parseServerDate(value: unknown): Date | null {
 export function parseServerTimestamp(value: unknown): number {
   return parseServerDate(value)?.getTime() ?? 0
 }
+
+/** The same time as other programs read it. */
+export const isoServerTime = (time: string): string => `${time.replace(' ', 'T')}Z`

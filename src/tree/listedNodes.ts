@@ -1,6 +1,7 @@
 import { compareCodePoints } from '@/api/listedNotes'
 import type { ListedPart, NodeKey, SpaceListing } from '@/api/listingRecords'
 import { isNoteExpanded, isTrashed, noteItem } from '@/api/spaceListing'
+import { isoServerTime } from '@/lib/serverTime'
 import type { KnowledgeTreeNode } from './model'
 
 /** The living nodes of the space. */
@@ -48,8 +49,8 @@ function nodesOf(part: ListedPart): KnowledgeTreeNode[] {
       isPasswordProtected,
       icon,
       childCount: 0,
-      createdAt: isoTime(times.createdAt),
-      updatedAt: isoTime(times.updatedAt),
+      createdAt: isoServerTime(times.createdAt),
+      updatedAt: isoServerTime(times.updatedAt),
       access: { source: 'owner', capabilities: rights.folder },
     })
   }
@@ -71,8 +72,8 @@ function nodesOf(part: ListedPart): KnowledgeTreeNode[] {
       isPasswordProtected: 0,
       icon: '',
       childCount: 0,
-      createdAt: isoTime(createdAt),
-      updatedAt: isoTime(updatedAt),
+      createdAt: isoServerTime(createdAt),
+      updatedAt: isoServerTime(updatedAt),
       access: { source: 'owner', capabilities: note.rights.note },
     })
   }
@@ -93,5 +94,3 @@ function withSharedRoots(nodes: KnowledgeTreeNode[]): KnowledgeTreeNode[] {
     return { ...node, sharedRootId, access: { ...node.access, source } }
   })
 }
-
-const isoTime = (time: string) => `${time.replace(' ', 'T')}Z`
