@@ -32,7 +32,7 @@ export function HabitsTab({ store }: { store: Habits }) {
     <>
       <PageHeader isBelowAnother title={t('habits.title')} detail={t('habits.summary')} className="max-md:hidden" />
       <div className="w-full max-w-3xl space-y-4 p-4 md:px-6 md:pt-2">
-        {HabitStatsStrip && <HabitStatsStrip stats={store.stats} />}
+        <HabitStatsStrip stats={store.stats} />
         {mayWrite && (
           <div className="flex gap-2">
             <Input
@@ -56,17 +56,16 @@ export function HabitsTab({ store }: { store: Habits }) {
         </div>
         {shown.length === 0 && <EmptyState title={t('habits.empty')} />}
         <div className="divide-y divide-line">
-          {HabitRow &&
-            shown.map((habit) => (
-              <div key={habit.id} data-sorna-habit-row="true">
-                <HabitRow
-                  habit={habit}
-                  onCheckin={store.checkIn}
-                  onArchiveToggle={store.archive}
-                  onDelete={store.remove}
-                />
-              </div>
-            ))}
+          {shown.map((habit) => (
+            <div key={habit.id} data-sorna-habit-row="true">
+              <HabitRow
+                habit={habit}
+                onCheckin={store.checkIn}
+                onArchiveToggle={store.archive}
+                onDelete={store.remove}
+              />
+            </div>
+          ))}
         </div>
       </div>
     </>

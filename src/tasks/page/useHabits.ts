@@ -10,8 +10,8 @@ import { upsertById } from '../model/lists'
 
 export type Habits = ReturnType<typeof useHabits>
 
-/** Archived habits too, with today's check-in. Nothing is asked for while the screen for them isn't there. */
-export function useHabits(isOffered: boolean) {
+/** Archived habits too, with today's check-in. */
+export function useHabits() {
   const [habits, setHabits] = useState<Habit[]>([])
   const [stats, setStats] = useState<HabitStats | null>(null)
   const asked = useRef(0)
@@ -36,8 +36,8 @@ export function useHabits(isOffered: boolean) {
   // A new day begins without a tick.
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked for anew with each day
   useEffect(() => {
-    if (isOffered) void reload()
-  }, [isOffered, reload, today])
+    void reload()
+  }, [reload, today])
 
   const actions = useMemo(() => {
     /** An answer that was asked for before the change no longer counts. */
