@@ -5,6 +5,7 @@ import { PageHeader } from '@/shell/PageHeader'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
 import { Input } from '@/ui/Input'
+import { Spinner } from '@/ui/Spinner'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { planningScreens } from './planningScreens'
 import type { Habits } from './useHabits'
@@ -54,7 +55,19 @@ export function HabitsTab({ store }: { store: Habits }) {
             </Button>
           ))}
         </div>
-        {shown.length === 0 && <EmptyState title={t('habits.empty')} />}
+        {shown.length === 0 && store.state === 'ready' && <EmptyState title={t('habits.empty')} />}
+        {store.state === 'loading' && <Spinner label={t('common.loading')} className="mx-auto my-10 size-5" />}
+        {shown.length === 0 && store.state === 'failed' && (
+          <EmptyState
+            failed
+            title={t('habits.loadFailed')}
+            action={
+              <Button size="sm" variant="outline" onClick={() => store.reload()}>
+                {t('tasks.reminderCenter.retry')}
+              </Button>
+            }
+          />
+        )}
         <div className="divide-y divide-line">
           {shown.map((habit) => (
             <div key={habit.id} data-sorna-habit-row="true">

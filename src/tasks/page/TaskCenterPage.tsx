@@ -58,6 +58,7 @@ export function TaskCenterPage() {
   const { typed, setTyped, addTyped, addChild } = useNewTasks(list, view, selectedProjectId)
   const habits = useHabits()
   const reminders = useReminderCount()
+  const areTasksKnown = tasks.length > 0 || list.state === 'ready'
   const stats = useMemo(() => computeTaskStats(tasks, now), [tasks, now])
 
   const isListShown = tab === 'tasks'
@@ -77,8 +78,11 @@ export function TaskCenterPage() {
     tab,
     filter,
     hasProject: selectedProjectId !== null,
-    stats,
-    openHabits: habits.habits.filter((habit) => !habit.archivedAt && !habit.todayStatus).length,
+    stats: areTasksKnown ? stats : undefined,
+    openHabits:
+      habits.state === 'ready'
+        ? habits.habits.filter((habit) => !habit.archivedAt && !habit.todayStatus).length
+        : undefined,
     onFilter: (next: TaskFilter) => view.show({ filter: next }),
     onTab: (next: TaskTab) => view.show({ tab: next }),
   }
@@ -133,10 +137,7 @@ export function TaskCenterPage() {
             <TaskListHead
               view={view}
               title={title}
-              detail={
-                (tasks.length > 0 || list.state !== 'loading') &&
-                t('tasks.visibleTaskCount', { count: shown.listed.length })
-              }
+              detail={areTasksKnown && t('tasks.visibleTaskCount', { count: shown.listed.length })}
               isFullscreen={isFullscreen}
               onFullscreen={setFullscreen}
               batchBar={batchBar}

@@ -9,9 +9,10 @@ interface TaskNavigationProps {
   tab: TaskTab
   filter: TaskFilter
   hasProject: boolean
-  stats: TaskStats
+  /** Missing until the tasks are known. */
+  stats?: TaskStats
   /** Habits that wait for today's check-in. */
-  openHabits: number
+  openHabits?: number
   onFilter(filter: TaskFilter): void
   onTab(tab: TaskTab): void
   /** The list of projects beside the desk's column, the phone's chips at the end of its strip. */
@@ -39,8 +40,8 @@ export function TaskNavigation({ children, ...props }: TaskNavigationProps) {
             key={value}
             icon={icon}
             label={t(labelKey)}
-            count={stats[count]}
-            isUrgent={value === 'overdue' && stats.overdue > 0}
+            count={stats?.[count]}
+            isUrgent={value === 'overdue' && !!stats?.overdue}
             isActive={tab === 'tasks' && filter === value && !hasProject}
             onPress={() => onFilter(value)}
           />
@@ -118,13 +119,13 @@ export function TaskStrip({ children, ...props }: TaskNavigationProps) {
           onClick={() => onFilter(value)}
         >
           {t(labelKey)}
-          <span className="tabular-nums opacity-70">{stats[count]}</span>
+          <span className="tabular-nums opacity-70">{stats?.[count]}</span>
         </button>
       ))}
       {planTabs.map(({ value, labelKey }) => (
         <button key={value} type="button" className={pill(tab === value)} onClick={() => onTab(value)}>
           {t(labelKey)}
-          {value === 'habits' && openHabits > 0 && <span className="tabular-nums opacity-70">{openHabits}</span>}
+          {value === 'habits' && !!openHabits && <span className="tabular-nums opacity-70">{openHabits}</span>}
         </button>
       ))}
       {children}

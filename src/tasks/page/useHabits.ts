@@ -13,6 +13,7 @@ export type Habits = ReturnType<typeof useHabits>
 /** Archived habits too, with today's check-in. */
 export function useHabits() {
   const [habits, setHabits] = useState<Habit[]>([])
+  const [state, setState] = useState<'loading' | 'ready' | 'failed'>('loading')
   const [stats, setStats] = useState<HabitStats | null>(null)
   const asked = useRef(0)
   const today = useToday()
@@ -27,8 +28,10 @@ export function useHabits() {
     try {
       const loaded = await api.getHabits(true, dateKeyFromToday())
       if (number === asked.current) setHabits(loaded)
+      setState('ready')
     } catch (error) {
       console.error('Failed to load habits:', error)
+      setState((known) => (known === 'ready' ? known : 'failed'))
     }
     await reloadStats()
   }, [reloadStats])
@@ -85,5 +88,5 @@ export function useHabits() {
     }
   }, [reloadStats])
 
-  return { habits, stats, reload, ...actions }
+  return { habits, state, stats, reload, ...actions }
 }
