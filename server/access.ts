@@ -29,13 +29,13 @@ export interface Asker {
 }
 
 /** What a share link leaves of its maker's rights: one note, and there no more than `right`. */
-export interface LinkLimits {
+interface LinkLimits {
   noteId: string
   right: Right
 }
 
 /** What a publication leaves of its publisher's rights: all that lies openly in one folder, and no more than `right`. */
-export interface PublicationLimits {
+interface PublicationLimits {
   folder: NodeKey
   right: Right
   mayDownload: boolean
@@ -55,7 +55,7 @@ export interface Held {
   mayReshare: boolean
 }
 
-export type Feature = keyof WorkspaceFeatures
+type Feature = keyof WorkspaceFeatures
 
 const rightOfRole: Record<string, Right> = {
   owner: 'manage',

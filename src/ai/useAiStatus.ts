@@ -5,7 +5,7 @@ import { workspaceChangedEvent } from '@/api/session'
 import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 
-export interface AiStatusState {
+interface AiStatusState {
   /** The last one known. */
   status: AiReliableStatus | null
   isLoading: boolean

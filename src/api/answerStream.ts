@@ -111,7 +111,7 @@ export function aiChat(
   return streamAnswer('/ai/chat', { action, text, context, customPrompt: customPrompt || undefined }, signal, onChunk)
 }
 
-export interface AiAskOptions {
+interface AiAskOptions {
   notebookId?: string
   includeChildren?: boolean
   signal?: AbortSignal

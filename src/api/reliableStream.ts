@@ -13,7 +13,7 @@ import { getBaseUrl } from './serverAddress'
  * each event has a name; the plain answers of `answerStream.ts` have none.
  */
 
-export interface ReliableAskCallbacks {
+interface ReliableAskCallbacks {
   onChunk?(text: string): void
   onReferences?(references: AiReference[]): void
   onDiagnostics?(diagnostics: AiDiagnostics): void

@@ -30,7 +30,7 @@ export interface ListedRights {
 export type NodeKey = `notebook:${string}` | `note:${string}`
 
 /** Flags of a note, one bit each. */
-export const noteFlags = ['isPinned', 'isFavorite', 'isLocked', 'isArchived', 'isTrashed', 'isExpanded'] as const
+const noteFlags = ['isPinned', 'isFavorite', 'isLocked', 'isArchived', 'isTrashed', 'isExpanded'] as const
 
 /** `person` and `rights` are places in the lists beside them. */
 export type NoteRow = [
@@ -92,7 +92,7 @@ export interface ListingAnswer {
   parts: ListingPart[]
 }
 
-export interface ListingKnown {
+interface ListingKnown {
   mark: number
   rights: string
 }
@@ -157,7 +157,7 @@ export interface SpaceListing extends ListingKnown {
 
 const nobody: [string, string] = ['', '']
 
-export function readNoteRow(row: NoteRow, { people, rights }: Pick<ListingPart, 'people' | 'rights'>): ListedNote {
+function readNoteRow(row: NoteRow, { people, rights }: Pick<ListingPart, 'people' | 'rights'>): ListedNote {
   const [id, title, text, textLength, parent, folder, contentFormat, version, createdAt, updatedAt, ...rest] = row
   const [flags, trashedAt, sortOrder, person, held] = rest
   const folderId = folder === 0 ? (parent?.slice('notebook:'.length) ?? null) : folder

@@ -14,7 +14,7 @@ import { refreshSource } from './refreshSpace'
 /** Other people's saves arrive one by one; the list loads once for all of them. */
 const reloadPause = 300
 
-export interface NoteRows {
+interface NoteRows {
   /** What the list shows, in its order. */
   rows: NoteListItem[]
   /** Changes when other notes are asked for, and only then. */

@@ -18,7 +18,7 @@ import { focusTreeEvent, treeChangedEvent } from './treeEvents'
 import { useDesktopTreeViewMode, useMobileTreeViewMode } from './treePrefs'
 import type { TreeVariant } from './useTreeNodes'
 
-export interface SidebarProps {
+interface SidebarProps {
   /** "mobile" stands in the phone's drawer. */
   variant?: 'desktop' | 'mobile'
   /** The last of the header's buttons. */

@@ -29,14 +29,14 @@ export interface NewNodeEntry {
   error: string | null
 }
 
-export interface PasswordRequest {
+interface PasswordRequest {
   node: KnowledgeTreeNode
   mode: 'unlock' | 'manage'
   /** What the user wanted of the folder. */
   afterwards?(): void
 }
 
-export function defaultNodeTitle(kind: NodeKind): string {
+function defaultNodeTitle(kind: NodeKind): string {
   return t(`tree.untitled.${kind}`)
 }
 

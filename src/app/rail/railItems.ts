@@ -13,7 +13,7 @@ import type { WorkspaceFeatures } from '@/api/routes/accounts'
 import type { TextKey } from '@/i18n'
 import type { ViewMode } from '@/shell/store'
 
-export interface RailItem {
+interface RailItem {
   icon: LucideIcon
   labelKey: TextKey
   mode: ViewMode

@@ -106,7 +106,7 @@ function markPage(): void {
 const editMemory = 1_000
 let lastEdit = Number.NEGATIVE_INFINITY
 
-export const isFromEditing = ({ startTime }: { startTime: number }) => startTime - lastEdit <= editMemory
+const isFromEditing = ({ startTime }: { startTime: number }) => startTime - lastEdit <= editMemory
 
 export function noteLongTasks(durations: readonly number[], now: number): void {
   if (isFarBelowLimits(state.decision.profile)) return

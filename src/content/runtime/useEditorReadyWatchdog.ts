@@ -13,7 +13,7 @@ function escalateOnInitializationTimeout(noteId: string): EditorRuntimeDecision 
   if (isRuntimeNormalForNote(noteId)) return escalateEditorRuntime('viewport-optimized', 'initialization-timeout')
 }
 
-export interface ReadyWatchdogOptions<Ready extends unknown[]> {
+interface ReadyWatchdogOptions<Ready extends unknown[]> {
   noteId: string
   /** "tiptap" for rich text, "markdown" for Markdown. */
   engine: string

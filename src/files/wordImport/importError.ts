@@ -2,7 +2,7 @@ import './texts'
 import type { TextIn } from '@/i18n'
 import { t } from '@/i18n'
 
-export type WordImportCode =
+type WordImportCode =
   | 'DOCX_INVALID'
   | 'DOCX_UNSAFE'
   | 'DOCX_EMPTY'

@@ -8,7 +8,7 @@ import { ApiError, apiErrorFrom } from '@/api/request'
 import { route, withQuery, workspaceQuery } from '@/api/routeHelpers'
 import { getBaseUrl } from '@/api/serverAddress'
 
-export const MI_CLOUD_MAX_RECONNECTS = 5
+const MI_CLOUD_MAX_RECONNECTS = 5
 
 type OnJob = (job: MiCloudImportJob) => void
 

@@ -1,7 +1,7 @@
 import type { EditorView } from '@codemirror/view'
 import type { BlockWidget } from './livePreview'
 
-export interface BlockPlace {
+interface BlockPlace {
   /** Of the element, for as long as it is on the page. */
   id: number
   element: HTMLElement

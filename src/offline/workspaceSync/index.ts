@@ -7,7 +7,7 @@ import type { OfflineSyncState } from './progress'
 
 export { abortOfflineWorkspaceSync, setOfflineSyncUser } from './session'
 
-export interface OfflineSyncOptions {
+interface OfflineSyncOptions {
   /** Also when the last run is younger than the chosen interval. */
   force?: boolean
   /** Answers as soon as the notes are here; their files go on arriving. */

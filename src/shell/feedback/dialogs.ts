@@ -34,7 +34,7 @@ export type DialogRequest =
   | { kind: 'prompt'; options: PromptOptions; resolve(answer: string | null): void }
   | { kind: 'choice'; options: ChoiceOptions; resolve(answer: string | null): void }
 
-export interface RegisteredDialogHost {
+interface RegisteredDialogHost {
   push(request: DialogRequest): number
   resolve(id: number, value: boolean | string | null): void
 }

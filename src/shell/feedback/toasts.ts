@@ -15,7 +15,7 @@ export interface ToastAction {
   run(): void
 }
 
-export type ToastListener = (toasts: Toast[]) => void
+type ToastListener = (toasts: Toast[]) => void
 
 const defaultDuration = 2800
 

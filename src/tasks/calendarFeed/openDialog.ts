@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react'
 
 /** The dialogs outlive the menu whose entries open them. */
-export type CalendarDialog = 'feed' | 'copies' | null
+type CalendarDialog = 'feed' | 'copies' | null
 
 let shown: CalendarDialog = null
 const listeners = new Set<() => void>()

@@ -6,7 +6,7 @@ import { toast } from '@/shell/feedback'
 import { failureText } from '@/shell/feedback/useSending'
 import { managesWorkspace } from '../roles'
 
-export interface WorkspaceDetails {
+interface WorkspaceDetails {
   workspace: Workspace
   members: WorkspaceMember[]
   /** null: not for this user, or their load failed. */
