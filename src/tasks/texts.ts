@@ -757,6 +757,7 @@ const en = {
     progress: {
       title: 'Progress',
       childrenStats: '{{completed}}/{{total}} subtasks done',
+      childrenStats_one: '{{completed}}/{{total}} subtask done',
       completed: 'Completed',
       inProgress: 'In progress',
       dueLabel: 'Due',
