@@ -159,18 +159,14 @@ const replayTransport: QueueTransport = async (path, method, body) => {
   return answer
 }
 
-let delivering: Promise<void> | null = null
-
-/** Before the queue: words that their document won't take join it. Whoever asks meanwhile waits for the same run. */
-function deliverSharedNotes(): Promise<void> {
-  if (listLeftSharedNotes().size === 0) return delivering ?? Promise.resolve()
-  delivering ??= import('./shared/deliver')
-    .then((room) => room.deliverSharedNotes())
-    .catch((error) => console.warn('[syncEngine] shared notes not delivered:', error))
-    .finally(() => {
-      delivering = null
-    })
-  return delivering
+/** Before the queue: words that their document won't take join it. */
+async function deliverSharedNotes(): Promise<void> {
+  if (listLeftSharedNotes().size === 0) return
+  try {
+    await (await import('./shared/deliver')).deliverSharedNotes()
+  } catch (error) {
+    console.warn('[syncEngine] shared notes not delivered:', error)
+  }
 }
 
 async function resolveConflicts(): Promise<void> {

@@ -32,8 +32,29 @@ function waitForLine(): Promise<boolean> {
   })
 }
 
-/** Brings to the server what earlier visits left in the copies of shared notes, though nobody opens them. */
-export async function deliverSharedNotes(): Promise<void> {
+let running: Promise<void> | null = null
+let isAskedAgain = false
+
+/**
+ * Brings to the server what earlier visits left in the copies of shared notes, though nobody opens them. Whoever asks
+ * during a run waits for it, and for another one: more may have been left since it began.
+ */
+export function deliverSharedNotes(): Promise<void> {
+  isAskedAgain = running !== null
+  running ??= deliverUntilQuiet().finally(() => {
+    running = null
+  })
+  return running
+}
+
+async function deliverUntilQuiet(): Promise<void> {
+  do {
+    isAskedAgain = false
+    await deliverLeftNotes()
+  } while (isAskedAgain)
+}
+
+async function deliverLeftNotes(): Promise<void> {
   await takeUnreadOfOpenNotes()
   const left = [...listLeftSharedNotes()].filter(([noteId]) => !isSharedNoteOpen(noteId))
   if (left.length === 0) return
