@@ -30,7 +30,7 @@ import { importPackage } from './package/importPackage'
 import { DEFAULT_IMPORT_NOTEBOOK_NAME, deriveNotebookNameFromFile } from './readers/readFiles'
 import type { ImportFileRecord } from './records'
 
-export interface ImportOptions {
+interface ImportOptions {
   /** A notebook for each file, named after it. */
   perFileNotebook?: boolean
   /** Files of one name: one notebook for all, or numbered ones. */
@@ -40,7 +40,7 @@ export interface ImportOptions {
   targetContentFormat?: 'markdown' | 'tiptap-json'
 }
 
-export interface ImportRunResult {
+interface ImportRunResult {
   success: boolean
   count: number
   /** What is safely on the server, after a failure too. */

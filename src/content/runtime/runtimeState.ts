@@ -13,7 +13,7 @@ import {
  * The one current decision of the page and the note it belongs to. Whoever loads a note sets it; from then on it only
  * rises, when the page turns out to be slow.
  */
-export interface EditorRuntimeState {
+interface EditorRuntimeState {
   readonly noteId: string | null
   readonly decision: EditorRuntimeDecision
 }

@@ -15,7 +15,7 @@ import { tagNote } from './tagNote'
 
 /* What a model does for selected notes. Each note counts by itself, and one that fails stops no other. */
 
-export const BULK_AI_MAX_NOTES = 20
+const BULK_AI_MAX_NOTES = 20
 const BULK_AI_CONCURRENCY = 3
 const AI_CLASSIFY_MIN_CONFIDENCE = 0.6
 const taggedLength = 2000

@@ -5,7 +5,7 @@ import type { OfflineSyncState } from './progress'
  * run.
  */
 
-export { abortOfflineWorkspaceSync, setOfflineSyncUser } from './session'
+export { setOfflineSyncUser } from './session'
 
 interface OfflineSyncOptions {
   /** Also when the last run is younger than the chosen interval. */

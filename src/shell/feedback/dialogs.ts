@@ -19,13 +19,13 @@ export interface PromptOptions extends DialogOptions {
   validate?(value: string): string | null | undefined
 }
 
-export interface DialogChoice {
+interface DialogChoice {
   value: string
   label: string
   variant?: Extract<ButtonVariant, 'default' | 'outline' | 'destructive'>
 }
 
-export interface ChoiceOptions extends DialogOptions {
+interface ChoiceOptions extends DialogOptions {
   choices: readonly DialogChoice[]
 }
 

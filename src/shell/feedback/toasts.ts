@@ -1,4 +1,4 @@
-export type ToastType = 'success' | 'error' | 'info' | 'warning'
+type ToastType = 'success' | 'error' | 'info' | 'warning'
 
 export interface Toast {
   id: number
@@ -10,7 +10,7 @@ export interface Toast {
   action?: ToastAction
 }
 
-export interface ToastAction {
+interface ToastAction {
   label: string
   run(): void
 }

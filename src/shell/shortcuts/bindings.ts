@@ -36,11 +36,7 @@ function resolveShortcutBindings(
   return own ?? defaults(command, platform, surface)
 }
 
-export function getShortcutBindings(
-  id: string,
-  platform?: ShortcutPlatform,
-  surface?: ShortcutSurface,
-): readonly Chord[] {
+function getShortcutBindings(id: string, platform?: ShortcutPlatform, surface?: ShortcutSurface): readonly Chord[] {
   const command = getShortcutDefinition(id)
   return command ? resolveShortcutBindings(command, platform, surface) : []
 }

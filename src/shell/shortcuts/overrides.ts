@@ -15,7 +15,7 @@ interface ShortcutImportRules {
   validate(chord: Chord, platform: ShortcutPlatform, id: string): string | undefined
 }
 
-export const shortcutOverridesChangedEvent = 'sorna:shortcut-overrides-changed'
+const shortcutOverridesChangedEvent = 'sorna:shortcut-overrides-changed'
 
 const storageKey = 'sorna-shortcut-overrides:v1'
 

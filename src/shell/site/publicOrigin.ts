@@ -23,7 +23,7 @@ export interface PublicOriginInfo {
 type ConfiguredSource = SiteSettings['site_public_web_origin_source'] | null
 
 /** What stands in the place of what is known; a given but empty value counts, too. */
-export interface PublicOriginOptions {
+interface PublicOriginOptions {
   runtimeOrigin?: string | undefined
   runtimeSource?: ConfiguredSource | undefined
   buildOrigin?: string | undefined

@@ -19,7 +19,7 @@ import {
 import { findProtectedRanges, mergeRanges, overlaps, type TextRange } from './ranges'
 import { repeatRules } from './repeats'
 
-export { type RecognizedSegment, splitRecognizedSegments, type TextRange } from './ranges'
+export { splitRecognizedSegments, type TextRange } from './ranges'
 
 interface QuickCaptureParse {
   /** The text without what was understood. */
