@@ -77,7 +77,7 @@ async function deliverLeftNotes(): Promise<void> {
 }
 
 /**
- * For words that the document won't take: the whole text goes the way of every save, on the version that it grew from, so
+ * For words that the document won't take, by the line or by a request: the whole text goes the way of every save, on the version that it grew from, so
  * that a newer one on the server keeps its place and this one becomes a copy. `false`: they wait for a better moment.
  */
 export async function leaveAsWhole(
@@ -88,7 +88,7 @@ export async function leaveAsWhole(
   // Without an answer from the server, it is the moment that is refused, and not the words.
   if (!provider.getRefusal() && realtimeClient.isOpen()) return false
   await copy.loaded
-  if (!provider.hasLocalText) return true
+  if (!provider.hasLocalText || (await provider.exchange())) return true
   const server = await readNoteFromServer(noteId).catch((error) => {
     if (isOutOfReach(error)) return null
     throw error
