@@ -59,7 +59,7 @@ it('opens the notebook that somebody has joined, also on a phone, where its note
   })
   const page = await openAs('guest', phone)
   await page.goto(`${world.url}/notebook-share/${link.token}`)
-  await page.getByRole('button', { name: 'Join the notebook' }).click()
+  await page.getByRole('button', { name: 'Join the folder' }).click()
   await page.locator('[role=option][data-note-id]', { hasText: 'Seeds to buy' }).waitFor()
   await page.getByRole('button', { name: 'New Note' }).last().click()
   await editor(page).click()

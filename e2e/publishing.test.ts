@@ -37,7 +37,7 @@ it('lets somebody into a notebook by invitation, and out again when it closes', 
   const guest = await world.open({ signedIn: false, path: new URL(link).pathname })
   await guest.getByRole('button', { name: 'Sign in' }).click()
   await signIn(guest, account)
-  await guest.getByRole('button', { name: 'Join the notebook' }).click()
+  await guest.getByRole('button', { name: 'Join the folder' }).click()
   await guest.getByRole('treeitem', { name: 'Beds' }).click()
   await editor(guest).click()
   await guest.keyboard.press('Control+End')

@@ -51,7 +51,7 @@ it('a Word document becomes a note with its pictures, also after the line broke,
   await page.getByRole('menuitem', { name: 'Import Word Document' }).click()
   await (await chooser).setFiles({ name: 'report.docx', mimeType: '', buffer: wordFile('Yearly report') })
   const dialog = page.getByRole('dialog', { name: 'Word import failed' })
-  await dialog.getByText('may still be in its notebook').waitFor({ timeout: 15_000 })
+  await dialog.getByText('may still be in its folder').waitFor({ timeout: 15_000 })
   expect(await named()).toHaveLength(1)
 
   await page.unroute('**/api/notes/*')

@@ -4,6 +4,7 @@ import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
+import { onTestFinished } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
 import packageInfo from '../package.json' with { type: 'json' }
 import { findChromium } from '../scripts/chromium.mjs'
@@ -64,7 +65,15 @@ export async function createWorld(): Promise<World> {
     throw new Error('The server did not start.')
   }
 
+  /** A journey that fails before it has started the server again leaves the next one a server all the same. */
   async function stopServer() {
+    onTestFinished(async () => {
+      if (!server) await startServer()
+    })
+    await endServer()
+  }
+
+  async function endServer() {
     const running = server
     server = undefined
     if (!running || running.exitCode !== null) return
@@ -99,8 +108,6 @@ export async function createWorld(): Promise<World> {
     stopServer,
     request,
     async open({ signedIn = true, path = '/', withoutSocket = false, ...options } = {}) {
-      // A journey that failed may have left it stopped.
-      if (!server) await startServer()
       const context = await browser.newContext({
         viewport: { width: 1440, height: 900 },
         locale: 'en-US',
@@ -122,7 +129,7 @@ export async function createWorld(): Promise<World> {
     },
     async close() {
       await browser.close()
-      await stopServer()
+      await endServer()
       await rm(data, { recursive: true, force: true })
     },
   }

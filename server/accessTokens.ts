@@ -31,8 +31,6 @@ export function hashToken(text: string): string {
   return createHash('sha256').update(text).digest('base64url')
 }
 
-export type AccessTokens = ReturnType<typeof createAccessTokens>
-
 export function createAccessTokens(db: Database) {
   const findToken = db.prepare(
     `SELECT id, userId, scopes, resourceMode FROM access_tokens

@@ -24,7 +24,7 @@ export interface ForeignAnswer {
   body: IncomingMessage
 }
 
-export interface ForeignFile {
+interface ForeignFile {
   bytes: Buffer
   /** As its server declares it, without parameters. */
   type: string

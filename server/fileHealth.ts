@@ -159,7 +159,7 @@ function ownFilesIn(text: string, hosts: ReadonlySet<string>): string[] {
 }
 
 /** The text around them stays, and so do the words of a link. */
-export function withoutFiles(content: string, format: string, isGone: (text: string) => boolean): string {
+function withoutFiles(content: string, format: string, isGone: (text: string) => boolean): string {
   const isGoneAddress = (address: unknown) => typeof address === 'string' && isGone(address)
   if (format === 'tiptap-json') {
     const clean = (node: RichTextNode): RichTextNode => ({

@@ -22,8 +22,6 @@ const restAfterUse = 60 * 60_000
 const round = 60_000
 const portion = 200
 
-export type FileMover = ReturnType<typeof createFileMover>
-
 /**
  * Uploads land on the disk and are answered; from there this brings them to the bucket, one after the other, and lets the
  * local file go once size and checksum agree there. Each file knows its bucket, so another one hides nothing, and a

@@ -20,7 +20,7 @@ export interface IncomingFile {
 }
 
 /** Files that don't lie on this disk. */
-export interface RemoteFiles {
+interface RemoteFiles {
   /** undefined: it isn't there either. */
   fetch(id: string): Promise<Readable | undefined>
   sizeOf(id: string): number

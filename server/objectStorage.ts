@@ -5,7 +5,7 @@ import { Readable } from 'node:stream'
 import { isPrivateHost, publicLookup } from './privateNetwork'
 import { invalid, Refusal } from './refusal'
 
-export interface StorageSettings {
+interface StorageSettings {
   endpoint: string
   region: string
   bucket: string

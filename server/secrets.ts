@@ -3,9 +3,9 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 
 /** What a token is good for; one kind never passes for another. */
-export type TokenUse = 'session' | 'sudo' | 'folder-unlock' | 'second-factor' | 'share' | 'shared-edit' | 'publication'
+type TokenUse = 'session' | 'sudo' | 'folder-unlock' | 'second-factor' | 'share' | 'shared-edit' | 'publication'
 
-export interface TokenPayload {
+interface TokenPayload {
   userId: string
   /** Seconds since the epoch. */
   exp: number

@@ -63,8 +63,6 @@ export function shownShare(share: StoredShare): NoteShare & Pick<StoredShare, 'c
 export const newShareToken = () => randomBytes(18).toString('base64url')
 export const newSeal = () => randomBytes(9).toString('base64url')
 
-export type ShareLinks = ReturnType<typeof createShareLinks>
-
 /** The door of shared notes. What a guest may do behind it, `access` decides. */
 export function createShareLinks({ db, access: everywhere, secrets, transaction, documents }: Services) {
   const access = everywhere.of('notes')

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import type { FileStore, IncomingFile } from './fileStore'
 
-export interface StagedDownload {
+interface StagedDownload {
   filename: string
   file: Pick<IncomingFile, 'place' | 'drop'>
   /** Where `place` begins; without it, the folder of the files. */

@@ -1,7 +1,5 @@
 import { Refusal } from './refusal'
 
-export type Throttle = ReturnType<typeof createThrottle>
-
 /**
  * Counts attempts before they are judged, so that many at once count too. A success takes back only itself: signing in
  * to an account of one's own buys no further guesses at others. Kept in memory: a restart forgives.

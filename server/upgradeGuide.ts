@@ -4,7 +4,7 @@ import { fileURLToPath } from 'node:url'
 import { promisify } from 'node:util'
 
 /** How this server was installed and started: what the commands of an upgrade depend on. */
-export interface Installation {
+interface Installation {
   /** The folder of the program. */
   folder: string
   dataFolder: string

@@ -4,7 +4,7 @@ import { invalid } from './refusal'
 
 const limits = { maxBytes: 30 * 2 ** 20, timeoutMs: 30_000 }
 
-export interface WebPicture {
+interface WebPicture {
   bytes: Buffer
   mimeType: string
   filename: string

@@ -71,7 +71,7 @@ export async function writeZip(path: string, parts: Iterable<ZipPart> | AsyncIte
   await pipeline(zipStream(parts), createWriteStream(path, { mode: 0o600, flush: true }))
 }
 
-export interface ArchiveEntry {
+interface ArchiveEntry {
   name: string
   /** Bytes, as declared. The stream never gives more. */
   size: number

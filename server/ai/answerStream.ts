@@ -2,7 +2,7 @@ import { PassThrough } from 'node:stream'
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import { errorAnswer, invalid } from '../refusal'
 
-export interface NamedEvent {
+interface NamedEvent {
   name?: string
   data: unknown
 }

@@ -77,7 +77,7 @@ function quotation(): string {
   return `text-${randomBytes(4).toString('hex')}`
 }
 
-export interface QuotedSource {
+interface QuotedSource {
   title: string
   text: string
 }

@@ -10,7 +10,7 @@ import { createWebDavChannel } from './webdav'
 const farewell = 2500
 
 const made = new WeakMap<Services, Backups>()
-export type Backups = ReturnType<typeof create>
+type Backups = ReturnType<typeof create>
 
 /** Everything about backups, once for each running server. */
 export function createBackups(services: Services): Backups {

@@ -10,7 +10,7 @@ const mailSetting = 'mail.server'
 const passwordSetting = 'mail.password.sealed'
 
 /** More than most mail servers take. */
-export const maxAttachmentSize = 25 * 2 ** 20
+const maxAttachmentSize = 25 * 2 ** 20
 
 const usual: Omit<SmtpSettings, 'hasPassword'> = {
   enabled: false,
@@ -22,8 +22,6 @@ const usual: Omit<SmtpSettings, 'hasPassword'> = {
   fromEmail: '',
   updatedAt: null,
 }
-
-export type Mailer = ReturnType<typeof createMailer>
 
 /** The outgoing mail of this server, through an account that an administrator has entered. */
 export function createMailer({ db, secrets }: Services) {

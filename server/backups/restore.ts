@@ -42,8 +42,6 @@ interface Checked {
   drop(): Promise<void>
 }
 
-export type Restorer = ReturnType<typeof createRestorer>
-
 export function createRestorer(services: Services, store: BackupStore, maker: BackupMaker) {
   const { settings, db, files, secrets } = services
 

@@ -33,8 +33,6 @@ export const usualSchedule: AutoBackupSettings = {
 const minute = 60_000
 const hour = 60 * minute
 
-export type Schedule = ReturnType<typeof createSchedule>
-
 /**
  * Looks at the clock each minute: a timer of weeks would fire at once, again and again. What counts is the last automatic
  * backup, not the start of the server. `sendOut` carries a new one elsewhere, and gives what went wrong there.

@@ -13,8 +13,6 @@ const usualFolder = 'sorna-note/backups'
 type Status = WebDavConfig['status']
 type Stored = Omit<WebDavSettings, 'password'>
 
-export type WebDavChannel = ReturnType<typeof createWebDavChannel>
-
 /** Backups on a WebDAV server that an administrator has chosen. The password is for the server it was entered for. */
 export function createWebDavChannel({ db, secrets }: Services) {
   const stored = () => JSON.parse(readSetting(db, webDavSetting, 'null')) as Stored | null

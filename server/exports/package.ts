@@ -27,7 +27,7 @@ import type { Database, NodeKey, SignedInUser, Thing } from '../types'
 import { isPacked, type ZipPart, zipStream } from '../zip'
 import { openWorkFolder } from './workFolder'
 
-export interface PackageRequest {
+interface PackageRequest {
   user: SignedInUser
   space: Thing
   /** Folders that are closed to the user for now. */
@@ -38,7 +38,7 @@ export interface PackageRequest {
 }
 
 /** What a package lacks, and the first few of it by name. */
-export interface MissingFiles {
+interface MissingFiles {
   failed: number
   failures: { src: string; noteTitle?: string }[]
 }
@@ -263,7 +263,7 @@ export function createPackages({ settings, db, access, files, documents }: Servi
 }
 
 /** How packages name this server, for ever. */
-export function instanceId(db: Database): string {
+function instanceId(db: Database): string {
   const known = readSetting(db, 'instanceId')
   if (known) return known
   const id = randomUUID()

@@ -22,7 +22,7 @@ interface Filing {
   attachments: ReturnType<typeof createAttachments>
 }
 
-export interface ArticleOrder {
+interface ArticleOrder {
   user: SignedInUser
   space: Thing
   notebookId?: string

@@ -2,7 +2,7 @@ import { parse, parseFragment, type DefaultTreeAdapterTypes as Tree } from 'pars
 import { escapeHtmlAttribute as escapeHtml } from '@/content/escapeHtml'
 import { type Literal, readScriptObject } from './scriptLiteral'
 
-export interface Article {
+interface Article {
   title: string
   /** With the addresses of its pictures as they are on the web. */
   html: string

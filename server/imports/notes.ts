@@ -29,7 +29,7 @@ export interface ArrivingNote extends Omit<NoteFields, 'notebookId'> {
   tags?: readonly string[]
 }
 
-export interface ImportTarget {
+interface ImportTarget {
   /** Everything goes below this folder; with the space's own id, to its top. */
   notebookId?: string
   /** Where notes go that come without a folder, when there is no target either. */
@@ -42,7 +42,7 @@ export interface ImportTarget {
   alsoStore?(notes: readonly StoredNote[]): void
 }
 
-export interface FiledNotes extends ImportBatchResult {
+interface FiledNotes extends ImportBatchResult {
   stored: StoredNote[]
 }
 

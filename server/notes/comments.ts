@@ -18,9 +18,9 @@ export const maxCommentLength = 1000
 const maxAnchorLength = 16_000
 
 /** Who writes: a user, or a guest with the nickname given and the link that let them in. */
-export type Commenter = { userId: string } | { guestName: string; shareId: string }
+type Commenter = { userId: string } | { guestName: string; shareId: string }
 
-export interface CommentText {
+interface CommentText {
   /** As the page has named it: sent again after a lost answer, it is the same comment. */
   id?: string
   content: string

@@ -7,6 +7,7 @@ import { WebSocket } from 'ws'
 import { Awareness, applyAwarenessUpdate, encodeAwarenessUpdate } from 'y-protocols/awareness'
 import * as Y from 'yjs'
 import type { Attachment, Note } from '@/api/records'
+import type { YjsExchange } from '@/api/routes/notes'
 import { startServer } from '../restartable'
 import { startTestServer, type Visitor } from '../testServer'
 import { decode, encode, openNote } from '../testSharedNotes'
@@ -59,6 +60,35 @@ it('lets two pages write in one paragraph at once, and every reader sees the sam
   expect(stored).toMatchObject({ content: first.text(), contentText: first.text(), version: 2 })
   expect((await ann.ask<Note[]>('/search?q=words')).body).toHaveLength(1)
   expect((await first.line.next('note:updated')).version).toBe(2)
+})
+
+it('takes words without a line as the same words, once, whichever pages bring them', async () => {
+  const note = await write('Start.')
+  const [first, second] = [await openNote(note, ann), await openNote(note, ann)]
+  await first.type(6, ' Words.')
+  await second.hear()
+  for (const { line } of [first, second]) line.close()
+  first.doc.getText('content').insert(13, ' More.')
+  // As when both pages have read the same copy.
+  Y.applyUpdate(second.doc, Y.encodeStateAsUpdate(first.doc), 'server')
+  second.doc.getText('content').insert(19, ' Last.')
+  const exchange = ({ doc }: typeof first, by = ann) => {
+    const body = { updateBase64: encode(Y.encodeStateAsUpdate(doc)) }
+    return by.ask<YjsExchange>(`/notes/${note.id}/yjs/exchange`, { method: 'POST', body })
+  }
+  for (const page of [first, second]) await exchange(page)
+  const { note: answered, stateBase64 } = (await exchange(first)).body
+  Y.applyUpdate(first.doc, decode(stateBase64), 'server')
+  expect([answered.content, first.text()]).toEqual(Array(2).fill('Start. Words. More. Last.'))
+
+  await share(note, 'readonly')
+  const [others, another] = [await exchange(first, ben), await write('Start.')]
+  expect(others.status).toBe(403)
+  const foreign = await ann.ask(`/notes/${another.id}/yjs/exchange`, {
+    method: 'POST',
+    body: { updateBase64: stateBase64 },
+  })
+  expect([foreign.status, (await read(another)).content]).toEqual([409, 'Start.'])
 })
 
 it('takes texts that were saved in other ways into the open document, around what others write', async () => {

@@ -189,6 +189,14 @@ export function createNoteDocuments({
     storeTimer ??= setTimeout(storeWaiting, storeEvery)
   }
 
+  /** For a page whose line is blocked: takes what its document holds, and gives the whole one in return. */
+  function exchange(noteId: string, user: Page['user'], update: Uint8Array, linkLabel?: string) {
+    const page: Page = { user, linkLabel, send() {} }
+    return new Promise<Uint8Array | YjsRefusal>((resolve) =>
+      applyUpdate(noteId, page, update, (refusal) => resolve(refusal ?? Y.encodeStateAsUpdate(docOf(roomOf(noteId))))),
+    )
+  }
+
   function storeWaiting() {
     clearTimeout(storeTimer)
     storeTimer = undefined
@@ -386,6 +394,7 @@ export function createNoteDocuments({
     missing,
     leave,
     applyUpdate,
+    exchange,
     putText,
     settle,
     shareCursor,

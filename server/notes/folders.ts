@@ -58,7 +58,7 @@ export function listSharedNotebooks(spaces: { db: Database; access: Access }, us
   return spaces.access.sharedSpaces(user).flatMap((space) => listNotebooks(spaces, user, space))
 }
 
-export interface NewNotebook {
+interface NewNotebook {
   id?: string
   name: string
   icon?: string

@@ -8,7 +8,7 @@ import { serverTimestamp } from './time'
 import { subtree } from './tree'
 
 /** How somebody came in by themselves. */
-export type JoinSource = 'invite_link' | 'publication'
+type JoinSource = 'invite_link' | 'publication'
 
 interface Offer {
   source: JoinSource
@@ -16,8 +16,6 @@ interface Offer {
   mayDownload: 0 | 1
   mayReshare: 0 | 1
 }
-
-export type NotebookMembers = ReturnType<typeof createNotebookMembers>
 
 /** Those who were let into a folder: each has a grant on it, which says how they came in. */
 export function createNotebookMembers({ auth, db, access, realtime }: Services) {

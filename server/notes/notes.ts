@@ -107,7 +107,7 @@ export function completeNote(db: Database, stored: StoredNote): Note {
   return { ...note, notebookId: listedFolder(stored), tags: noteTags(db, stored.id) }
 }
 
-export interface NewNote extends Omit<NoteFields, 'notebookId'>, Space {
+interface NewNote extends Omit<NoteFields, 'notebookId'>, Space {
   id?: string
   /** For a text that the writer has not written, such as a copy. */
   origin?: TextOrigin
@@ -172,7 +172,7 @@ export function firstOrder(db: Database, space: Space): number {
   return (lowest ?? 1) - 1
 }
 
-export type TextSave = 'unchanged' | 'stale' | 'saved'
+type TextSave = 'unchanged' | 'stale' | 'saved'
 
 /**
  * Title, text and format go together under one version. A save that changes nothing succeeds whatever version it

@@ -30,7 +30,7 @@ export function searchedText({ content, contentText, contentFormat }: IndexedTex
 }
 
 /** What the file says that a note was made of. It is found with the note, whatever becomes of the note's own text. */
-export interface SourceText {
+interface SourceText {
   attachmentId: string
   text: string
 }

@@ -38,7 +38,7 @@ export function matchExpression(terms: readonly string[]): string | undefined {
   return phrases.length > 0 ? phrases.join(' ') : undefined
 }
 
-export interface Highlight {
+interface Highlight {
   html: string
   count: number
 }

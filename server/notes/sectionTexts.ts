@@ -13,7 +13,7 @@ import type { StoredNote } from './notes'
 
 /** What a note and its new ones say after it was cut at its headings. Pure: nothing is stored here. */
 
-export interface SplitChoice {
+interface SplitChoice {
   level: SectionLevel
   /** Which sections become notes of their own. */
   sectionIndexes: readonly number[]

@@ -6,7 +6,7 @@ import type { Access, Asker, Space } from '../types'
 import { serverTimestamp } from './time'
 import { spaceFilter, spaceValue } from './tree'
 
-export interface NamedTag {
+interface NamedTag {
   name: string
   color: string
 }

@@ -15,7 +15,7 @@ export function splitNodeKey(key: string): { table: 'notebooks' | 'notes'; id: s
   return { table: match[1] === 'notebook' ? 'notebooks' : 'notes', id: match[2] ?? '' }
 }
 
-export interface Placed {
+interface Placed {
   id: string
   treeParent: NodeKey | null
   /** In the recycle bin. */

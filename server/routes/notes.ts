@@ -1,4 +1,5 @@
 import type { NoteSplitResult } from '@/api/records'
+import type { YjsExchange } from '@/api/routes/notes'
 import { listHeadings } from '@/content/headingSections'
 import { startOfDay, timeZoneOf } from '../clientTime'
 import { originOf } from '../fileUses'
@@ -141,6 +142,20 @@ export const noteRoutes: RouteFamily = (app, services) => {
     const { id } = library.note(auth.requireUser(request), request.params.id, 'write')
     library.documents.release(id)
     return { success: true }
+  })
+
+  /** Words of a shared note whose page gets no line through: here they are the same words, whoever else brings them. */
+  app.post<OneNote>('/notes/:id/yjs/exchange', forLargeText, async (request): Promise<YjsExchange> => {
+    const { user, linkLabel } = readerOf(services, request)
+    const { id } = library.note(user, request.params.id, 'write')
+    const update = Buffer.from(textOf(inputOf(request.body), 'updateBase64') ?? '', 'base64')
+    const state = await library.documents.exchange(id, user, update, linkLabel)
+    if (typeof state === 'string') {
+      const said = { en: 'The shared text does not take these words.', zh: '共享文本无法接收这些内容' }
+      throw new Refusal(409, 'SHARED_TEXT_REFUSED', said, { reason: state })
+    }
+    const note = library.answer(user, library.note(user, id, 'read'))
+    return { note, stateBase64: Buffer.from(state).toString('base64') }
   })
 
   app.post<OneNote>('/notes/:id/split', forWriting, (request): NoteSplitResult => {

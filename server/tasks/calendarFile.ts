@@ -4,7 +4,7 @@ import { parseServerTimestamp } from '@/lib/serverTime'
 import { taskDueDay } from '@/tasks/model/fields'
 import { titleText } from '@/tasks/rows/titleParts'
 
-export interface CalendarOptions {
+interface CalendarOptions {
   /** The owner's. Times carry none, so that each device shows its own clock. */
   timeZone: string
   includeDescription: boolean

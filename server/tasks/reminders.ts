@@ -17,7 +17,7 @@ export interface StoredReminder extends Pick<Task, 'title' | 'dueAt' | 'dueDate'
 type Reminder = Pick<StoredReminder, 'dueAt' | 'dueDate' | 'offsetMinutes' | 'snoozedUntil'>
 
 /** When it fires, in milliseconds since the epoch; undefined: the task has no due date. */
-export function reminderAt(reminder: Reminder, zone: string): number | undefined {
+function reminderAt(reminder: Reminder, zone: string): number | undefined {
   if (reminder.snoozedUntil) return Date.parse(reminder.snoozedUntil)
   const day = taskDueDay(reminder)
   if (!day) return undefined

@@ -18,7 +18,7 @@ import type { Asker, Right, Space, Thing } from '../types'
 import { createDescriptions } from './descriptions'
 
 /** What a task's row holds beyond the record that clients see. */
-export interface StoredTask extends Task {
+interface StoredTask extends Task {
   /** The due day with which its series began. */
   repeatSeriesDay: string | null
   /** Its place in the series, deleted ones counted. */
@@ -51,8 +51,6 @@ export function taskFields(...more: string[]): string {
     (SELECT COUNT(*) FROM task_reminders WHERE taskId = tasks.id AND enabled = 1) AS activeReminderCount,
     (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users WHERE users.id = tasks.userId) AS creatorName`
 }
-
-export type TaskStore = ReturnType<typeof createTaskStore>
 
 /** What all routes of tasks share: rights, rules and rows. Changes belong into a transaction of the route's. */
 export function createTaskStore(services: Services) {

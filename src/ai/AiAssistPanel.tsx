@@ -36,7 +36,7 @@ import { CustomInstruction } from './CustomInstruction'
 import type { AssistAction } from './text/prompts'
 import { useAssistance } from './useAssistance'
 
-export const ASSIST_ACTIONS: readonly { id: AssistAction; labelKey: TextKey; icon: LucideIcon }[] = [
+const ASSIST_ACTIONS: readonly { id: AssistAction; labelKey: TextKey; icon: LucideIcon }[] = [
   { id: 'continue', labelKey: 'ai.actionContinue', icon: TextCursorInput },
   { id: 'rewrite', labelKey: 'ai.actionRewrite', icon: RefreshCw },
   { id: 'polish', labelKey: 'ai.actionPolish', icon: WandSparkles },
@@ -51,7 +51,7 @@ export const ASSIST_ACTIONS: readonly { id: AssistAction; labelKey: TextKey; ico
   { id: 'format_code', labelKey: 'ai.actionFormatCode', icon: Code },
 ]
 
-export interface AiAssistPanelProps {
+interface AiAssistPanelProps {
   /** What the actions work on; while empty, they are about the whole note, and "continue" goes on from the caret. */
   selectedText: string
   /** The whole note. */

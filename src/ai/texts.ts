@@ -517,6 +517,7 @@ const en = {
     recommended: 'recommended',
     noEmbeddingModels: 'No likely embedding models were found. You can still enter a model name manually.',
     modelsFound: 'Found {{count}} candidate models ({{recommended}} recommended).',
+    modelsFound_one: 'Found {{count}} candidate model ({{recommended}} recommended).',
     testSucceeded: 'Embedding test passed: {{dimension}} dimensions · {{duration}} ms.',
     modelRequired: 'Enter an embedding model before testing.',
     discoverFailed: 'Failed to refresh embedding models',

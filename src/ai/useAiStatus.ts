@@ -6,7 +6,7 @@ import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 import { createValue, useValue } from '@/lib/value'
 
-export interface AiStatusState {
+interface AiStatusState {
   /** The last one known. */
   status: AiReliableStatus | null
   isLoading: boolean

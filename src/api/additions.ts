@@ -14,7 +14,7 @@ import { isDesktopLocalServer, shouldRefuseOfflineUpload, UploadRequestError, up
 // What `api` offers beyond its plain routes: outer functions that receive the plain member, and writes that must not
 // be queued.
 
-export function notifyNotebooksInvalidated(reason = 'unknown'): void {
+function notifyNotebooksInvalidated(reason = 'unknown'): void {
   announce('sorna:notebooks-invalidated', { reason })
 }
 

@@ -1,5 +1,6 @@
 import { t } from '@/i18n'
 import { callServer } from './callServer'
+import { readEvents } from './eventStream'
 import { folderUnlockHeaders } from './folderUnlock'
 import type { AiReference, AiTurn } from './records'
 import { failedAnswer, withQuery, workspaceQuery } from './routeHelpers'
@@ -9,39 +10,8 @@ export type { AiReference, AiTurn }
 
 type OnReferences = (references: AiReference[]) => void
 
-const isDone = (payload: string) => payload.trim() === '[DONE]'
-
-function readDataLines(event: string): string[] {
-  return event.split('\n').flatMap((line) => {
-    const text = line.trimStart()
-    // One blank after the colon belongs to the framing, further ones to the text.
-    return text.startsWith('data:') ? text.slice(5).replace(/^ /, '') : []
-  })
-}
-
-/** Cuts buffered text into the payloads of its complete events, and the unfinished rest for the next call. */
-export function parseSseEvents(text: string): { events: string[]; rest: string } {
-  // A line end may be cut in two: whether its "\r" stands alone shows only with the next piece.
-  const held = text.endsWith('\r') ? '\r' : ''
-  const pieces = text
-    .slice(0, text.length - held.length)
-    .replace(/\r\n?/g, '\n')
-    .split('\n\n')
-  const tail = pieces.pop() ?? ''
-  const events = pieces.flatMap((event) => {
-    const lines = readDataLines(event)
-    return lines.length > 0 ? lines.join('\n') : []
-  })
-  // Some back ends separate events by single line breaks.
-  if (events.length === 0 && tail.split('data:').length > 2) {
-    const end = tail.lastIndexOf('\n')
-    return { events: readDataLines(tail.slice(0, Math.max(end, 0))), rest: tail.slice(end + 1) + held }
-  }
-  return { events, rest: tail + held }
-}
-
 /** The JSON values that stand one after the other in a payload, or the trimmed payload alone. */
-export function splitJsonValues(payload: string): string[] {
+function splitJsonValues(payload: string): string[] {
   const text = payload.trim()
   if (!/^[{[]/.test(text)) return [text]
   const values: string[] = []
@@ -84,8 +54,7 @@ function readValue(json: string, onReferences?: OnReferences): string[] | null {
 }
 
 /** The pieces of text in one payload. Whatever is not of the protocol is text as it stands. */
-export function decodeSsePayload(payload: string, onReferences?: OnReferences): string[] {
-  if (isDone(payload)) return []
+function readPayload(payload: string, onReferences?: OnReferences): string[] {
   const whole = readValue(payload, onReferences)
   if (whole) return whole
   const values = splitJsonValues(payload)
@@ -118,38 +87,16 @@ async function readAnswer(
   onReferences?: OnReferences,
 ): Promise<string> {
   let answer = ''
-  /** Tells whether the answer is complete. */
-  const take = (payloads: string[]) => {
-    for (const payload of payloads) {
-      if (isDone(payload)) return true
-      for (const chunk of decodeSsePayload(payload, onReferences)) {
-        if (!chunk) continue
-        answer += chunk
-        onChunk?.(chunk)
-      }
+  await readEvents(response, ({ data }) => {
+    if (data.trim() === '[DONE]') return true
+    for (const chunk of readPayload(data, onReferences)) {
+      if (!chunk) continue
+      answer += chunk
+      onChunk?.(chunk)
     }
     return false
-  }
-
-  if (!response.body) {
-    take(parseSseEvents(`${await response.text()}\n\n`).events)
-    return answer
-  }
-  const reader = response.body.getReader()
-  const decoder = new TextDecoder()
-  let buffer = ''
-  try {
-    while (true) {
-      const { done, value } = await reader.read()
-      buffer += done ? `${decoder.decode()}\n\n` : decoder.decode(value, { stream: true })
-      const { events, rest } = parseSseEvents(buffer)
-      buffer = rest
-      if (take(events) || done) return answer
-    }
-  } finally {
-    // After the end there is nothing left to cancel.
-    reader.cancel().catch(() => {})
-  }
+  })
+  return answer
 }
 
 /** The writing assistant. Gives the whole text; `onChunk` gets it piece by piece as it arrives. */
@@ -164,7 +111,7 @@ export function aiChat(
   return streamAnswer('/ai/chat', { action, text, context, customPrompt: customPrompt || undefined }, signal, onChunk)
 }
 
-export interface AiAskOptions {
+interface AiAskOptions {
   notebookId?: string
   includeChildren?: boolean
   signal?: AbortSignal

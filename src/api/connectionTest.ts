@@ -3,14 +3,14 @@ import { messageOf } from '@/lib/messageOf'
 import { callServer, isAbort } from './callServer'
 import { normalizeServerUrl } from './serverAddress'
 
-export interface ConnectionTest {
+interface ConnectionTest {
   ok: boolean
   error?: string
   /** Nothing came back: there is no answer to look into. */
   isSilent?: boolean
 }
 
-export interface ConnectionCheckStep {
+interface ConnectionCheckStep {
   step: 'url_format' | 'api_health' | 'api_version' | 'api_auth'
   ok: boolean
   detail: string

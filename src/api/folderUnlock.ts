@@ -12,9 +12,9 @@ export const folderLockBroadcastKey = 'sorna:knowledge-tree-password-lock-broadc
 const tokensKey = 'sorna-knowledge-tree-folder-unlock-tokens'
 
 /** Folder id to the token that opens it. Kept by the tab, for as long as it lives. */
-export type FolderUnlockTokenMap = Record<string, string>
+type FolderUnlockTokenMap = Record<string, string>
 
-export type FoldersLocked = SornaEvents[typeof foldersLockedEvent]
+type FoldersLocked = SornaEvents[typeof foldersLockedEvent]
 export type FolderLockReason = FoldersLocked['reason']
 
 function readStoredTokens(): FolderUnlockTokenMap {
@@ -28,7 +28,7 @@ function readStoredTokens(): FolderUnlockTokenMap {
 }
 
 /** Tokens of another user or past their time open nothing. */
-export function getValidFolderUnlockTokens(): FolderUnlockTokenMap {
+function getValidFolderUnlockTokens(): FolderUnlockTokenMap {
   try {
     const userId = getTokenUserId()
     if (!userId) return {}

@@ -54,7 +54,7 @@ function hasStoredSessionToken(): boolean {
   }
 }
 
-export function isGuestNameRequiredError(error: unknown): boolean {
+function isGuestNameRequiredError(error: unknown): boolean {
   return (error as { code?: unknown } | null)?.code === GUEST_NAME_REQUIRED
 }
 

@@ -17,7 +17,7 @@ export interface ImportNote {
   sortOrder?: number
 }
 
-export interface ImportedNote {
+interface ImportedNote {
   id: string
   version: number
   /** Older servers leave it out. */
@@ -42,7 +42,7 @@ const noteFrame = 256
 const pathEntryFrame = 8
 
 /** In characters. Serialising a large note only to measure it would cost as much as sending it. */
-export function estimateImportNoteSize(note: ImportNote): number {
+function estimateImportNoteSize(note: ImportNote): number {
   const texts = [note.title, note.content, note.contentText, note.createdAt, note.updatedAt, note.notebookName]
   const path = (note.notebookPath ?? []).reduce((size, name) => size + name.length + pathEntryFrame, 0)
   return texts.reduce((size, text) => size + (text?.length ?? 0), noteFrame + path)

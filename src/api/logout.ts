@@ -43,7 +43,7 @@ function forgetSignIn(reason: string): void {
   }
 }
 
-export async function clearDesktopAuthOnLogout(): Promise<void> {
+async function clearDesktopAuthOnLogout(): Promise<void> {
   if (getDesktopBridge()?.isDesktop !== true) return
   try {
     await clearDesktopLocalAuth()

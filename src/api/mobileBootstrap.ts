@@ -35,7 +35,7 @@ export function installMobileWebStartupBootstrap(): void {
 }
 
 /** A phone or a tablet outside the Android app. */
-export function isMobileWebClient(): boolean {
+function isMobileWebClient(): boolean {
   if (isAndroidApp()) return false
   const matches = (query: string) => window.matchMedia?.(query).matches === true
   const { userAgentData, standalone, userAgent, maxTouchPoints } = navigator as Navigator & {

@@ -47,7 +47,7 @@ export interface OfflineSyncChangePage {
   resetRequired: boolean
 }
 
-export interface OfflineSyncAck {
+interface OfflineSyncAck {
   clientId: string
   /** "personal", or "workspace:" and its id. */
   scopeKey: string

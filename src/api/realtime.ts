@@ -82,7 +82,7 @@ export interface RealtimeMessages {
 }
 
 export type RealtimeMessageType = keyof RealtimeMessages
-export type RealtimeListener<T extends RealtimeMessageType> = (message: RealtimeMessages[T]) => void
+type RealtimeListener<T extends RealtimeMessageType> = (message: RealtimeMessages[T]) => void
 
 /**
  * The page's one WebSocket to the server. It remembers the rooms and the presence that the page wants and restores

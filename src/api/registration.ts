@@ -4,7 +4,7 @@ import type { User } from './records'
 import { failedAnswer } from './routeHelpers'
 import { getBaseUrl } from './serverAddress'
 
-export interface RegistrationRequest {
+interface RegistrationRequest {
   username: string
   password: string
   email?: string

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { extractStreamText, parseSseBlock, reliableAsk, splitSseBlocks } from './reliableStream'
+import { extractStreamText, reliableAsk } from './reliableStream'
 import { setCurrentWorkspace } from './session'
 
 const encoder = new TextEncoder()
@@ -62,13 +62,4 @@ it.each([
   ['{"other":1}', ''],
 ])('the text of %s is %j', (data, text) => {
   expect(extractStreamText(data)).toBe(text)
-})
-
-it('reads the lines of an event', () => {
-  expect(parseSseBlock('event:\ndata:   a  \r\nid: 1\ndata: b')).toEqual({ event: 'message', data: 'a\nb' })
-  expect(parseSseBlock(': data: a')).toBeNull()
-  expect(splitSseBlocks('data: a\n\ndata: b', false)).toEqual({
-    events: [{ event: 'message', data: 'a' }],
-    rest: 'data: b',
-  })
 })

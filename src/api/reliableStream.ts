@@ -2,6 +2,7 @@ import './texts'
 import { t } from '@/i18n'
 import { callServer } from './callServer'
 import { saveHeldFile } from './downloadLink'
+import { readEvents } from './eventStream'
 import { folderUnlockHeaders } from './folderUnlock'
 import type { AiDiagnostics, AiReference, AiReliableStatus, ReliableAskRequest } from './records'
 import { directJson, failedAnswer, withQuery, workspaceQuery } from './routeHelpers'
@@ -12,13 +13,7 @@ import { getBaseUrl } from './serverAddress'
  * each event has a name; the plain answers of `answerStream.ts` have none.
  */
 
-export interface AiStreamEvent {
-  /** "message" unless the stream says otherwise. */
-  event: string
-  data: string
-}
-
-export interface ReliableAskCallbacks {
+interface ReliableAskCallbacks {
   onChunk?(text: string): void
   onReferences?(references: AiReference[]): void
   onDiagnostics?(diagnostics: AiDiagnostics): void
@@ -54,42 +49,19 @@ export function reliableAsk(
 
 async function readAnswer(response: Response, callbacks: ReliableAskCallbacks): Promise<string> {
   let answer = ''
-  /** Tells whether the answer is complete. */
-  const take = (events: readonly AiStreamEvent[]) => {
-    for (const { event, data } of events) {
-      if (event === 'done' || data === '[DONE]') return true
-      if (event === 'references') hand(data, callbacks.onReferences)
-      else if (event === 'diagnostics') hand(data, callbacks.onDiagnostics)
-      else if (event === 'error') throw new Error(data || t('answerStream.aiRequestFailed'))
-      else {
-        const text = extractStreamText(data)
-        if (!text) continue
-        answer += text
-        callbacks.onChunk?.(text)
-      }
+  await readEvents(response, ({ event, data }) => {
+    if (event === 'done' || data.trim() === '[DONE]') return true
+    if (event === 'references') hand(data, callbacks.onReferences)
+    else if (event === 'diagnostics') hand(data, callbacks.onDiagnostics)
+    else if (event === 'error') throw new Error(data || t('answerStream.aiRequestFailed'))
+    else {
+      const text = extractStreamText(data)
+      answer += text
+      if (text) callbacks.onChunk?.(text)
     }
     return false
-  }
-
-  if (!response.body) {
-    take(splitSseBlocks(await response.text(), true).events)
-    return answer
-  }
-  const reader = response.body.getReader()
-  const decoder = new TextDecoder()
-  let buffer = ''
-  try {
-    while (true) {
-      const { done, value } = await reader.read()
-      buffer += done ? decoder.decode() : decoder.decode(value, { stream: true })
-      const { events, rest } = splitSseBlocks(buffer, done)
-      buffer = rest
-      if (take(events) || done) return answer
-    }
-  } finally {
-    // After the end there is nothing left to cancel.
-    reader.cancel().catch(() => {})
-  }
+  })
+  return answer
 }
 
 /** Sources and diagnostics come beside the answer: without them, it still stands. */
@@ -99,24 +71,6 @@ function hand<Value>(json: string, receive?: (value: Value) => void): void {
   } catch {
     // see above
   }
-}
-
-/** The complete events, and the unfinished rest for the next call. At the end of the stream, all is complete. */
-export function splitSseBlocks(buffer: string, final: boolean): { events: AiStreamEvent[]; rest: string } {
-  const blocks = buffer.replace(/\r\n/g, '\n').split('\n\n')
-  const rest = final ? '' : (blocks.pop() ?? '')
-  return { events: blocks.flatMap((block) => parseSseBlock(block) ?? []), rest }
-}
-
-export function parseSseBlock(block: string): AiStreamEvent | null {
-  let event = 'message'
-  const data: string[] = []
-  for (const raw of block.replace(/\r/g, '').split('\n')) {
-    const line = raw.trimEnd()
-    if (line.startsWith('event:')) event = line.slice(6).trim() || 'message'
-    else if (line.startsWith('data:')) data.push(line.slice(5).trimStart())
-  }
-  return data.length > 0 ? { event, data: data.join('\n') } : null
 }
 
 /** Text travels as JSON, so that blanks and line breaks survive; whatever isn't JSON is text as it stands. */

@@ -41,7 +41,7 @@ export function apiErrorFrom(status: number, body: unknown, fallback = `Request 
   })
 }
 
-export interface ApiRequestOptions extends Omit<RequestInit, 'body' | 'headers'> {
+interface ApiRequestOptions extends Omit<RequestInit, 'body' | 'headers'> {
   /** JSON text. */
   body?: string
   headers?: Record<string, string>
@@ -216,7 +216,7 @@ async function readJson(response: Response): Promise<unknown> {
 }
 
 /** Success is JSON, always: a proxy's web page with status 200 must not pass for an answer. */
-export async function parseJsonStrict(response: Response, url: string): Promise<unknown> {
+async function parseJsonStrict(response: Response, url: string): Promise<unknown> {
   const type = response.headers.get('content-type') ?? ''
   const text = await response.text()
   const preview = text.slice(0, 200).replace(/\s+/g, ' ').trim()

@@ -100,7 +100,7 @@ export function cacheNoteAnswer(note: Note): Note {
 
 // Direct requests: `callServer` and none of the above.
 
-export interface DirectOptions extends ServerCall {
+interface DirectOptions extends ServerCall {
   /** The error's text when the answer's body has no `error`. */
   failure: (status: number) => string
 }

@@ -166,19 +166,6 @@ export function clearServerUrl(): void {
   announceServerUrl('')
 }
 
-/** Repairs a stored address that is no longer in its one spelling, and takes over the one a shell gives. */
-export function initializeServerUrlFromRuntime(): void {
-  const query = readQueryServerUrl()
-  const stored = localStorage.getItem(serverUrlKey) ?? ''
-  const normal = normalizeServerUrl(stored)
-  if (stored && !normal) {
-    console.warn('[api] clearing invalid stored serverUrl:', stored)
-    storeServerUrl('')
-  }
-  if (queryWins(query, stored)) storeServerUrl(query)
-  else if (normal && normal !== stored) storeServerUrl(normal)
-}
-
 function storeServerUrl(serverUrl: string): void {
   try {
     if (serverUrl) localStorage.setItem(serverUrlKey, serverUrl)

@@ -22,7 +22,7 @@ export type LocalNote = NoteListItem & {
 }
 
 /** A file of the local store. */
-export interface KeptFile {
+interface KeptFile {
   id: string
   noteId: string
   filename: string

@@ -57,7 +57,7 @@ export function wasSessionEnded(): boolean {
 }
 
 /** The claims the client reads. They are never verified here: that is the server's work. */
-export interface TokenPayload {
+interface TokenPayload {
   userId?: string
   username?: string
   /** Seconds since the epoch. */

@@ -19,7 +19,7 @@ import { always, withQuery } from './routeHelpers'
  * for what came since. Beside the personal space stands what others have shared, each part by itself.
  */
 /** Flags of a note, one bit each. */
-export const noteFlags = ['isPinned', 'isFavorite', 'isLocked', 'isArchived', 'isTrashed', 'isExpanded'] as const
+const noteFlags = ['isPinned', 'isFavorite', 'isLocked', 'isArchived', 'isTrashed', 'isExpanded'] as const
 
 /** `client`: by it the server knows how long this device may be away. Older servers answer without `mark`. */
 export function requestListing(
@@ -34,7 +34,7 @@ export function requestListing(
 // ---- what a page knows ----
 const nobody: [string, string] = ['', '']
 
-export function readNoteRow(row: NoteRow, { people, rights }: Pick<ListingPart, 'people' | 'rights'>): ListedNote {
+function readNoteRow(row: NoteRow, { people, rights }: Pick<ListingPart, 'people' | 'rights'>): ListedNote {
   const [id, title, text, textLength, parent, folder, contentFormat, version, createdAt, updatedAt, ...rest] = row
   const [flags, trashedAt, sortOrder, person, held] = rest
   const folderId = folder === 0 ? (parent?.slice('notebook:'.length) ?? null) : folder

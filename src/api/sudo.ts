@@ -1,6 +1,6 @@
 import { api } from './client'
 
-export interface SudoResult<T> {
+interface SudoResult<T> {
   result: T
   /** Keep it for the next call: the password is then asked for only when it has run out. */
   sudoToken: string

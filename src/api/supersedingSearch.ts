@@ -3,7 +3,7 @@ import { requestJson } from './plainRequest'
 import type { SearchHit } from './records'
 import { withQuery, workspaceQuery } from './routeHelpers'
 
-export interface SearchOptions {
+interface SearchOptions {
   /** Search at once, however short the query. */
   skipProgressiveDelay?: boolean
   signal?: AbortSignal

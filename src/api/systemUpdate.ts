@@ -1,5 +1,5 @@
 import { callServer } from './callServer'
-import { type ApiError, apiErrorFrom } from './request'
+import { apiErrorFrom } from './request'
 import { getBaseUrl } from './serverAddress'
 
 /*
@@ -84,8 +84,6 @@ function readAnswer(text: string): unknown {
     return /^\s*</.test(text) ? null : { error: text }
   }
 }
-
-export type SystemUpdateError = ApiError
 
 export const systemUpdate = {
   status: () => systemUpdateRequest<SystemUpdateStatus>('/status'),

@@ -27,7 +27,7 @@ export class UploadRequestError extends Error {
   }
 }
 
-export interface UploadOptions {
+interface UploadOptions {
   timeoutMs: number
   timeoutMessage: string
   /** Begins the message of a failing answer that says nothing itself. */

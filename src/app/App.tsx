@@ -81,7 +81,7 @@ function useWebUiSwitch(): boolean {
   return isOff
 }
 
-export async function isWebUiEnabled(): Promise<boolean> {
+async function isWebUiEnabled(): Promise<boolean> {
   try {
     const response = await fetchPublic('/settings', { cache: 'no-store' })
     const settings: { web_ui_enabled?: string } | null = response.ok ? await response.json() : null
@@ -91,7 +91,7 @@ export async function isWebUiEnabled(): Promise<boolean> {
   }
 }
 
-export function WebUiDisabledPage() {
+function WebUiDisabledPage() {
   const { t } = useTranslation()
   return (
     <ThemeProvider>

@@ -54,7 +54,7 @@ declare global {
 
 const splashFade = 220
 
-export function BootSplashRemover() {
+function BootSplashRemover() {
   useEffect(() => {
     window.clearTimeout(window.__SORNA_BOOT_TIMER__)
     const splash = document.getElementById('app-boot-splash')

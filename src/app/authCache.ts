@@ -45,7 +45,7 @@ export function readCachedAuthUser(serverKey: string, token: string): User | nul
   return fromToken
 }
 
-export function decodeTokenUser(token: string): User | null {
+function decodeTokenUser(token: string): User | null {
   const payload = decodeTokenPayload(token)
   if (!payload?.userId || !payload.username) return null
   return {

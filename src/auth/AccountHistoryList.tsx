@@ -18,7 +18,7 @@ import {
 } from './accountHistory'
 import { findCurrentAccount, switchToAccount } from './accountSwitch'
 
-export interface AccountHistoryListProps {
+interface AccountHistoryListProps {
   /** With a title the list is folded: the two newest accounts show. */
   title?: string
   onBeforeSwitch?(): void
@@ -160,12 +160,12 @@ function Picture({ account }: { account: SavedAccount }) {
   )
 }
 
-export function accountInitial({ displayName, username }: Pick<SavedAccount, 'displayName' | 'username'>): string {
+function accountInitial({ displayName, username }: Pick<SavedAccount, 'displayName' | 'username'>): string {
   const [first = '?'] = (displayName.trim() || username.trim()).toUpperCase()
   return first
 }
 
-export function accountServerLabel(serverUrl: string): string {
+function accountServerLabel(serverUrl: string): string {
   if (!URL.canParse(serverUrl)) return serverUrl
   const { host, pathname } = new URL(serverUrl)
   return pathname === '/' ? host : host + pathname

@@ -35,7 +35,7 @@ import { isUgreenAccessUrl } from './ugreenAccess'
 import { useRememberedLogin } from './useRememberedLogin'
 import { useUgreenSignIn } from './useUgreenSignIn'
 
-export interface LoginPageProps {
+interface LoginPageProps {
   /** The token is stored by then. */
   onLogin(token: string, user: User): void
   /** The same, after a switch to an account that this device knows. */

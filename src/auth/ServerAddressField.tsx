@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next'
 import type { ServerUrlParts } from '@/api/serverAddress'
 import { formatServerInput, hasScheme, splitServerInput } from './serverCheck'
 
-export interface ServerAddressFieldProps {
+interface ServerAddressFieldProps {
   id?: string
   value: ServerUrlParts
   onChange(parts: ServerUrlParts): void

@@ -12,12 +12,12 @@ import { hasSecureStorage, openSecureStorage } from '@/platform/secureStorage'
 /** As screens get to see it. */
 export type SavedAccount = DesktopAccount
 
-export interface AccountHistoryRecord extends SavedAccount {
+interface AccountHistoryRecord extends SavedAccount {
   /** Empty: the account has to sign in again. */
   token: string
 }
 
-export interface AccountToSave {
+interface AccountToSave {
   serverUrl: string
   token: string
   user: { id: string; username: string; displayName?: string | null; avatarUrl?: string | null }
@@ -109,7 +109,7 @@ function settle(id: string, answer: { ok: boolean; error?: string }): { ok: true
 }
 
 /** Anything a shell or an earlier version has stored; null: no account can be made of it. */
-export function normalizeAccountHistoryRecord(value: unknown): AccountHistoryRecord | null {
+function normalizeAccountHistoryRecord(value: unknown): AccountHistoryRecord | null {
   if (!value || typeof value !== 'object') return null
   const stored = value as Partial<Record<keyof AccountHistoryRecord, unknown>>
   const serverUrl = normalizeServerUrl(String(stored.serverUrl ?? ''))

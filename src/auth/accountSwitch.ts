@@ -26,7 +26,7 @@ import { loadRememberedCredentials, type RememberedCredentials } from './remembe
 
 export type AccountToSwitchTo = Pick<SavedAccount, 'id' | 'serverUrl' | 'username'>
 
-export type AccountSwitchResult =
+type AccountSwitchResult =
   | { status: 'switched'; token: string; user: User }
   /** Nobody is signed in any more: the login page takes it from here. */
   | { status: 'requires_reauth'; message?: string }
@@ -136,7 +136,7 @@ export function findCurrentAccount(accounts: readonly SavedAccount[]): string | 
   return accounts.find(({ serverUrl }) => isSameServer(serverUrl, server))?.id
 }
 
-export function isSameServer(one: string, other: string): boolean {
+function isSameServer(one: string, other: string): boolean {
   const tidy = (address: string) => address.replace(/\/+$/, '').toLowerCase()
   return tidy(one) === tidy(other)
 }

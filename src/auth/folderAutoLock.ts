@@ -9,7 +9,7 @@ import { tokenChangedEvent } from '@/api/session'
 import { on } from '@/lib/events'
 import { onAppStateChange } from '@/platform/nativeApp'
 
-export interface FolderAutoLockOptions {
+interface FolderAutoLockOptions {
   /** 0: never for want of activity. */
   idleMinutes: number
   lockOnBackground: boolean
@@ -18,7 +18,7 @@ export interface FolderAutoLockOptions {
 export const BACKGROUND_LOCK_DELAY_MS = 5 * 60_000
 
 /** Both in milliseconds since the epoch. */
-export function isBackgroundLockDue(backgroundSince: number, now: number): boolean {
+function isBackgroundLockDue(backgroundSince: number, now: number): boolean {
   return now - backgroundSince >= BACKGROUND_LOCK_DELAY_MS
 }
 

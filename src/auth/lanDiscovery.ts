@@ -4,7 +4,7 @@ import { isNativeApp } from '@/platform/nativeApp'
 import { openZeroconf, type Zeroconf, type ZeroconfEvent } from '@/platform/zeroconf'
 
 /** Servers announce themselves in the local network. A shell hears them; a browser can't. */
-export interface LanDiscoverySource {
+interface LanDiscoverySource {
   isAvailable(): boolean
   start(): Promise<DiscoveryStart>
   stop(): Promise<void>
@@ -175,12 +175,12 @@ function withKnownAddresses(record: LanServerRecord, known?: LanServerRecord): L
 
 const isIpv4 = (address: string) => /^\d+\.\d+\.\d+\.\d+$/.test(address)
 
-export function orderLanAddresses(addresses: readonly string[] = []): string[] {
+function orderLanAddresses(addresses: readonly string[] = []): string[] {
   const rank = (address: string) => (isIpv4(address) ? 0 : address.includes(':') ? 1 : 2)
   return [...addresses].sort((one, other) => rank(one) - rank(other))
 }
 
-export const firstIpv4Address = (addresses: readonly string[]): string => addresses.find(isIpv4) ?? ''
+const firstIpv4Address = (addresses: readonly string[]): string => addresses.find(isIpv4) ?? ''
 
 export function lanServerHost({ ipv4, host, addresses }: LanServerRecord): string {
   return ipv4 || host.replace(/\.local\.?$/i, '') || addresses[0] || ''

@@ -15,7 +15,7 @@ export interface SecondFactorRequest {
   server: string
 }
 
-export type SignInAnswer = { signedIn: SignedIn } | { secondFactor: SecondFactorRequest }
+type SignInAnswer = { signedIn: SignedIn } | { secondFactor: SecondFactorRequest }
 
 /** A refusal in the server's own words. Anything else that goes wrong is a plain error: no answer came. */
 export class SignInRefused extends Error {
@@ -72,7 +72,7 @@ function completed({ token, user }: Answer, failed: string): SignedIn {
   return { token, user }
 }
 
-export interface RegistrationForm {
+interface RegistrationForm {
   username: string
   password: string
   confirmation: string

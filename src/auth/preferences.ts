@@ -3,7 +3,7 @@ import { announce } from '@/lib/events'
 
 /** The settings that follow an account, as pure rules: what is allowed, what a device stores, what an older version left. */
 
-export const CODE_BLOCK_THEMES = [
+const CODE_BLOCK_THEMES = [
   'github-dark',
   'github-light',
   'dracula',

@@ -1,7 +1,7 @@
 import type { TextIn } from '@/i18n'
 import { t } from '@/i18n'
 import './texts'
-import { forgetChoice, readChoice, writeChoice } from '@/lib/choices'
+import { readChoice, writeChoice } from '@/lib/choices'
 import { type Biometry, type BiometryPrompt, type BiometryStatus, openBiometry } from '@/platform/biometry'
 import { isAndroidApp } from '@/platform/nativeApp'
 import { openSecureStorage, type SecureStorage } from '@/platform/secureStorage'
@@ -20,7 +20,7 @@ export interface QuickLogin {
 
 type Reason = 'unsupported' | 'not_enabled' | 'biometry_unavailable' | 'user_cancel' | 'error'
 
-export type QuickLoginResult = ({ ok: true } & QuickLogin) | { ok: false; reason: Reason; message?: string }
+type QuickLoginResult = ({ ok: true } & QuickLogin) | { ok: false; reason: Reason; message?: string }
 
 const items = {
   token: 'sorna.quickLogin.token',
@@ -84,7 +84,6 @@ export const isQuickLoginEnabled = async (): Promise<boolean> =>
   [true, 'true', 1, '1'].includes((await readItem('enabled')) as never)
 
 export const getQuickLoginUsername = async () => textOrNull(await readItem('username'))
-export const getQuickLoginServerUrl = async () => textOrNull(await readItem('serverUrl'))
 
 type EnableResult = { ok: true } | { ok: false; error: string }
 
@@ -172,4 +171,3 @@ function promptOf(
 
 export const hasAskedEnroll = (): boolean => Boolean(readChoice(askedKey))
 export const markEnrollAsked = () => writeChoice(askedKey, String(Date.now()))
-export const resetEnrollAsked = () => forgetChoice(askedKey)

@@ -28,7 +28,7 @@ const shortestLife = 30
 
 let pending: TwoFactorLoginChallenge | null = null
 
-export function saveTwoFactorChallenge(input: ChallengeInput, now = Date.now()): TwoFactorLoginChallenge | null {
+function saveTwoFactorChallenge(input: ChallengeInput, now = Date.now()): TwoFactorLoginChallenge | null {
   const ticket = String(input.ticket ?? '').trim()
   const verifyUrl = input.verifyUrl.trim()
   if (!ticket || !isValidVerifyUrl(verifyUrl)) return null
@@ -139,7 +139,7 @@ const observeSignIns: FetchLayer = (next) => async (input, init) => {
 
 const addressOf = (input: RequestInfo | URL) => (input instanceof Request ? input.url : String(input ?? ''))
 
-export function classifyAuthRequest(input: RequestInfo | URL): 'login' | 'verify' | null {
+function classifyAuthRequest(input: RequestInfo | URL): 'login' | 'verify' | null {
   const address = addressOf(input)
   if (!address || !URL.canParse(address, location.href)) return null
   const path = new URL(address, location.href).pathname.replace(/\/+$/, '')

@@ -8,7 +8,7 @@ import { getDesktopBridge, openDesktopUgreenWorkspace } from '@/platform/desktop
  */
 
 /** The address in its one spelling; empty: it doesn't belong to the remote access. */
-export function toUgreenAccessUrl(url: string): string {
+function toUgreenAccessUrl(url: string): string {
   const domain: string = import.meta.env.SORNA_NAS_DOMAIN ?? ''
   const containerDomain: string = import.meta.env.SORNA_NAS_CONTAINER_DOMAIN ?? ''
   const address = normalizeServerUrl(url)

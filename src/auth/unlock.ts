@@ -19,7 +19,7 @@ import { hasPendingTwoFactorChallenge } from './twoFactorChallenge'
 /** "authenticating": the system's own prompt is open. */
 export type UnlockStep = { name: 'authenticating'; username: string } | { name: 'verifying' }
 
-export type UnlockResult = { session: SignedIn } | { failure: string } | 'login-page'
+type UnlockResult = { session: SignedIn } | { failure: string } | 'login-page'
 
 const patience = 8000
 

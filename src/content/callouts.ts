@@ -22,7 +22,7 @@ export function calloutKindOf(word: string): CalloutKind | undefined {
 
 export const calloutTitle = (kind: CalloutKind): string => callouts[kind].title
 
-export interface CalloutHeader {
+interface CalloutHeader {
   type: CalloutKind
   title: string
   icon: string
@@ -48,7 +48,7 @@ export function parseCalloutHeader(text: string): CalloutHeader | null {
 }
 
 /** Other programs write the kind's icon into its title. */
-export function normalizeCalloutTitle(written: string, kind: CalloutKind): string {
+function normalizeCalloutTitle(written: string, kind: CalloutKind): string {
   const { title, icon } = callouts[kind]
   const text = written.trim()
   return !text || text === `${title} ${icon}` || text === `${icon} ${title}` ? title : text

@@ -3,7 +3,7 @@ import type { ContentFormat } from '@/api/records'
 export type { ContentFormat }
 
 /** What a raw text looks like, whatever its record says. */
-export type DetectedContentFormat = 'empty' | 'tiptap-json' | 'html' | 'md'
+type DetectedContentFormat = 'empty' | 'tiptap-json' | 'html' | 'md'
 
 export interface RichTextMark {
   type: string

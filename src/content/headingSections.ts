@@ -81,7 +81,7 @@ export function scanMarkdownSections(text: string, level: SectionLevel, untitled
 }
 
 /** Headings inside quotes, lists and tables bound no section. */
-export function scanRichTextSections(text: string, level: SectionLevel, untitled = numbered): NoteSectionScan {
+function scanRichTextSections(text: string, level: SectionLevel, untitled = numbered): NoteSectionScan {
   const nodes = parseRichTextTopLevel(text)
   const starts = (nodes ?? []).flatMap((node, index) => (isHeadingOfLevel(node, level) ? [index] : []))
   const sections = starts.map((start, index) => {
@@ -140,7 +140,7 @@ export function listHeadings(content: string, format: ContentFormat | undefined)
 }
 
 /** Every heading outside code. */
-export function listMarkdownHeadings(text: string): SectionHeading[] {
+function listMarkdownHeadings(text: string): SectionHeading[] {
   const lines = [...text.matchAll(/(?<=^|\n) {0,3}(#{1,6})[ \t]+([^\s][^\n]*)(?:\n|$)/g)]
   if (lines.length === 0) return []
   const code = findCodeRanges(text).filter(({ kind }) => kind === 'block')

@@ -17,7 +17,7 @@ import { inEditorForm } from './richTextPatch/editorForm'
 import { isList, itemTypeOf } from './richTextPatch/operations'
 import { sameJson } from './richTextPatch/sameJson'
 
-export interface JoinedText {
+interface JoinedText {
   doc: RichTextDocument
   /** Both changed the same block: the document is the writer's own, and the other's has to be kept beside it. */
   clashes: boolean

@@ -38,7 +38,7 @@ function shapeOf(rows: readonly (readonly RichTextNode[])[], width: number): str
 
 export type Blocks = Map<string, Block>
 
-export interface Reading {
+interface Reading {
   blocks: Blocks
   /** Blocks without an id, by the neighbour before or behind them that has one. */
   nameless: Map<string, string[]>

@@ -6,7 +6,7 @@ import { closesFence, type Fence, openingFence } from './codeRanges'
  * Client and server cut, hash and patch such a text with these same functions.
  */
 
-export interface MarkdownBlock {
+interface MarkdownBlock {
   blockId: string
   /** The block's exact text, its anchor included. */
   raw: string
@@ -15,7 +15,7 @@ export interface MarkdownBlock {
   contentHash: string
 }
 
-export interface MarkdownBlockDocument {
+interface MarkdownBlockDocument {
   blocks: MarkdownBlock[]
   trailingNewline: boolean
 }
@@ -26,7 +26,7 @@ export type MarkdownBlockPatchOperation =
   | { type: 'insert'; blockId: string; targetBlockId: string; position: 'before' | 'after'; content: string }
   | { type: 'move'; blockId: string; expectedHash: string; targetBlockId: string; position: 'before' | 'after' }
 
-export interface MarkdownHeading {
+interface MarkdownHeading {
   id: string
   level: number
   text: string
@@ -34,7 +34,7 @@ export interface MarkdownHeading {
   pos: number
 }
 
-export type MarkdownBlockErrorCode =
+type MarkdownBlockErrorCode =
   | 'INVALID_MARKDOWN_DOCUMENT'
   | 'BLOCK_ID_CONFLICT'
   | 'INVALID_MARKDOWN_PATCH'

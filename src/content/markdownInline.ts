@@ -3,7 +3,7 @@ import { escapeHtmlAttribute } from './escapeHtml'
 
 /** Inline HTML as Markdown, written so that reading it gives the same text and the same marks again. */
 
-export type InlinePlace = 'text' | 'heading' | 'cell'
+type InlinePlace = 'text' | 'heading' | 'cell'
 
 interface Surroundings {
   place: InlinePlace

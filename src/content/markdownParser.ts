@@ -352,7 +352,7 @@ function parserWith(isDefined: (label: string) => boolean, footnotes: ReadonlySe
   })
 }
 
-export interface Definition {
+interface Definition {
   node: SyntaxNode
   address: string
 }

@@ -13,7 +13,7 @@ import { findVideoLines, type VideoLine } from './videoLines'
  * `page`: HTML to show and to export, without comments.
  * `document`: HTML that the rich-text schema reads next. Callouts keep their markers there, and comments are text.
  */
-export type MarkdownHtmlUse = 'page' | 'document'
+type MarkdownHtmlUse = 'page' | 'document'
 
 /** Not sanitised: HTML in the Markdown passes through. */
 export function markdownToHtml(markdown: string, use: MarkdownHtmlUse = 'page'): string {

@@ -22,7 +22,7 @@ export interface NoteLinkQuery {
   to: number
 }
 
-export interface NoteLinkMarkup extends NoteLinkTarget {
+interface NoteLinkMarkup extends NoteLinkTarget {
   from: number
   to: number
   href: string

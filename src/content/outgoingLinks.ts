@@ -7,7 +7,7 @@ import { findNoteLinkMarkup, type NoteLinkTarget, parseNoteLink } from './noteLi
 
 /** The links that lead from a note to others. */
 
-export interface OutgoingLink extends NoteLinkTarget {
+interface OutgoingLink extends NoteLinkTarget {
   /** The block that the link stands in, when that has an id. */
   sourceBlockId?: string
   linkText: string

@@ -6,14 +6,14 @@ import type { RichTextNode } from './formats'
  * places, and name the sections alike.
  */
 
-export type SectionPlace = SubdocumentManifest['sections'][number]
+type SectionPlace = SubdocumentManifest['sections'][number]
 
 export interface NoteSection extends SectionPlace {
   /** A document with the section's blocks, as it is stored. */
   content: string
 }
 
-export const SUBDOCUMENT_SECTION_MAX_BLOCKS = 250
+const SUBDOCUMENT_SECTION_MAX_BLOCKS = 250
 
 const guidPart = (text: unknown) =>
   String(text ?? '')
@@ -55,7 +55,7 @@ function readBlocks(content: string): RichTextNode[] | null {
   }
 }
 
-export const isSectionContent = (content: string) => readBlocks(content) !== null
+const isSectionContent = (content: string) => readBlocks(content) !== null
 
 const opening = '{"type":"doc","content":['
 const end = ']}'

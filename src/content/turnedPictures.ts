@@ -1,7 +1,7 @@
 import { imageTransformCss, normalizeImageRotation, parseImageFlipX, parseImageRotation } from './schema/image'
 
 /** What a picture brings for its layout. Sizes are those of the untransformed picture, in pixels. */
-export interface PictureShape {
+interface PictureShape {
   /** The width that the writer gave it. */
   width: number | null
   naturalWidth: number

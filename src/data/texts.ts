@@ -909,7 +909,9 @@ const en = {
     },
     importSourceSiyuanSy: 'Siyuan .sy',
     siyuanReportMarkdownFiles: 'Detected {{count}} Markdown documents.',
+    siyuanReportMarkdownFiles_one: 'Detected {{count}} Markdown document.',
     siyuanReportCleanedBlockAttrs: 'Cleaned {{count}} Siyuan block attributes.',
+    siyuanReportCleanedBlockAttrs_one: 'Cleaned {{count}} Siyuan block attribute.',
     siyuanReportConvertedLinks:
       'Downgraded {{wiki}} wiki links and {{block}} block references; internal-link mapping will be supported later.',
     siyuanReportDetectedTags: 'Detected tags: {{tags}}. Tags are preserved in the note body for now.',
@@ -1054,6 +1056,7 @@ const en = {
       minutesAgo: '{{minutes}}m ago',
       lastFailure: 'Last failure',
       consecutiveFailures: '{{n}} consecutive failures',
+      consecutiveFailures_one: '{{n}} consecutive failure',
       notSentTitle: 'The last automatic backup is on the server, but could not be sent',
       degradedTitle: 'Backup pipeline degraded',
       degradedDesc:

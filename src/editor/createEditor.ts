@@ -16,7 +16,7 @@ import { parseRichTextContent } from './parseRichTextContent'
 import { handlePaste } from './paste/handlePaste'
 import { getCachedPlainText } from './plainText'
 
-export interface EditorSettings {
+interface EditorSettings {
   session: EditorSession
   /** The note's text as it is stored. */
   content: string

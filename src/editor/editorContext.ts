@@ -8,7 +8,7 @@ import type { PhoneLayout } from './viewState/usePhoneLayout'
  * What toolbars, menus and the tag bar read. It changes with the note and the screen, never with the caret: for what
  * depends on the caret, follow the editor with `useEditorState`. Uploads go through `session.uploadFile`.
  */
-export interface RichTextEditorContext extends PhoneLayout {
+interface RichTextEditorContext extends PhoneLayout {
   editor: Editor
   session: EditorSession
   note: Note

@@ -13,14 +13,14 @@ import { createEditorNotices, type EditorNotices } from './viewState/notice'
 export type ListKind = 'bulletList' | 'orderedList' | 'taskList'
 
 /** `triggerFrom` is the position of the "[[" that opened the picker. */
-export interface NoteLinkPickerState {
+interface NoteLinkPickerState {
   open: boolean
   position: { top: number; left: number; lineTop: number }
   query: string
   triggerFrom: number
 }
 
-export interface BlockNavigationTarget {
+interface BlockNavigationTarget {
   targetNoteId: string
   blockId: string
   timestamp: number
@@ -87,7 +87,7 @@ export const closedNoteLinkPicker: NoteLinkPickerState = {
 }
 
 /** What the component lends to the session: always its latest inputs. */
-export interface EditorSessionHost {
+interface EditorSessionHost {
   getEditor(): Editor | null
   getNote(): Note
   isGuest(): boolean

@@ -39,7 +39,7 @@ export function isHttpUrl(text: string): boolean {
   }
 }
 
-export interface LinkAnswer {
+interface LinkAnswer {
   /** The address as typed. */
   address: string
   href: string

@@ -18,17 +18,17 @@ import {
 import { SavePace } from './savePace'
 import { getPendingSaveKind, hasUnsavedTitle, shouldSyncTitleInput } from './titleRules'
 
-export const saveDelay = 500
+const saveDelay = 500
 
 /** The title field, as far as it is on screen. */
-export interface TitleField {
+interface TitleField {
   /** null while no field is shown. */
   read(): string | null
   write(title: string): void
   isComposing(): boolean
 }
 
-export interface NoteSyncOptions {
+interface NoteSyncOptions {
   editor: Editor
   note: Note
   titleField: TitleField

@@ -6,7 +6,7 @@ const idleTimeout = 250
 /** An input method that ends without a word. */
 const wordTimeout = 500
 
-export interface PaceHost<Answer> {
+interface PaceHost<Answer> {
   /** A rest in typing so long lets the text leave. */
   pause: number
   /** Without a rest, it leaves after so long. */

@@ -4,7 +4,7 @@ import { extensionForMime } from './fileTypes'
 /** What an archive of notes holds beside them. Page and server write the same, and the import reads it back. */
 
 /** A file that could not be taken along. */
-export interface ExportFailure {
+interface ExportFailure {
   src: string
   noteId?: string
   noteTitle?: string

@@ -36,7 +36,7 @@ function unpackableName(name: string): string {
 }
 
 /** The names of one folder. Some systems don't tell capitals apart, nor two ways to write the same letter. */
-export class FolderNames {
+class FolderNames {
   private readonly taken = new Set<string>()
 
   /** The name, or the first free one with a number, which begins with `number`. */

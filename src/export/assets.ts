@@ -19,7 +19,7 @@ export interface ExportAsset {
   base64: string
 }
 
-export interface NoteContext {
+interface NoteContext {
   noteId: string
   noteTitle: string
 }

@@ -10,7 +10,7 @@ export interface Line {
   bottom: number
 }
 
-export const pageSliceHeight = 1400
+const pageSliceHeight = 1400
 /** A slice ends with a block, unless that would leave more than this part of it empty. */
 const earliestBreak = 0.58
 

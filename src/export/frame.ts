@@ -13,7 +13,7 @@ export async function openHiddenFrame(html: string, size: { width: number; heigh
   return frame
 }
 
-export const pictureTimeout = 5000
+const pictureTimeout = 5000
 
 export const pause = (time: number) => new Promise((resolve) => setTimeout(resolve, time))
 

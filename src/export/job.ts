@@ -13,7 +13,7 @@ interface Waiting {
   onLook?(job: MarkdownExportJob): void
 }
 
-export type FinishedJob = MarkdownExportJob & { downloadToken: string }
+type FinishedJob = MarkdownExportJob & { downloadToken: string }
 
 /** Asks for a job until its file is there. */
 export async function waitForMarkdownExportJob(

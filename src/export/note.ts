@@ -14,7 +14,7 @@ import { noteToExportMarkdown } from './noteText'
 import { PageArchive } from './pageArchive'
 import { tellFailure, toldImages, toldNotes } from './progress'
 
-export interface NoteExportOptions extends MarkdownOptions {
+interface NoteExportOptions extends MarkdownOptions {
   onProgress?: OnProgress
 }
 

@@ -67,7 +67,7 @@ export function htmlToExportMarkdown(html: string): string {
 }
 
 /** Blanks at the end of lines go, but for the two that break a line; so do blank lines beyond one. Code stays as it is. */
-export function tidyMarkdownWhitespace(markdown: string): string {
+function tidyMarkdownWhitespace(markdown: string): string {
   let fence: Fence | null = null
   let blankLines = 0
   const lines: string[] = []

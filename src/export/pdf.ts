@@ -13,7 +13,7 @@ import { buildPdf, type PdfLink, type PdfPicture, pdfArea } from './pdfFile'
 import { inlinePreviewPictures } from './pictures'
 import type { ReadingNote } from './reading'
 
-export interface SinglePdfExportResult {
+interface SinglePdfExportResult {
   ok: boolean
   /** Who has written it, if anybody. */
   mode: 'desktop' | 'web' | 'canceled' | 'error'
@@ -77,7 +77,7 @@ async function encodePage(canvas: HTMLCanvasElement): Promise<PdfPicture['conten
 }
 
 /** Each A4 page is painted by itself: one picture of the whole note would be blank beyond what browsers can hold. */
-export async function renderHtmlToPdf(html: string): Promise<Blob> {
+async function renderHtmlToPdf(html: string): Promise<Blob> {
   const frame = await openHiddenFrame(html, { width: 820, height: 100 })
   try {
     const page = frame.contentDocument

@@ -19,7 +19,7 @@ export interface PdfLink {
 
 const millimetre = 72 / 25.4
 const page = { width: 210 * millimetre, height: 297 * millimetre }
-export const pdfMargin = 10
+const pdfMargin = 10
 const margin = pdfMargin * millimetre
 /** Of the picture on a page, in millimetres. */
 export const pdfArea = { width: 210 - 2 * pdfMargin, height: 297 - 2 * pdfMargin }

@@ -53,7 +53,7 @@ async function readPicture(response: Response): Promise<string> {
   return blobToDataUrl(blob)
 }
 
-export function fallbackPictureDataUri(address: string): string {
+function fallbackPictureDataUri(address: string): string {
   const label = address.length <= 72 ? address : `${address.slice(0, 69)}...`
   const text = (y: number, size: number, fill: string, content: string) =>
     `<text x="205" y="${y}" font-family="Arial, sans-serif" font-size="${size}" fill="${fill}">${escapeHtmlText(content)}</text>`

@@ -13,7 +13,7 @@ import { waitForMarkdownExportJob } from './job'
 import { noteToExportMarkdown } from './noteText'
 import { tellFailure, toldNotes } from './progress'
 
-export interface SpaceExportOptions extends MarkdownOptions {
+interface SpaceExportOptions extends MarkdownOptions {
   /** "personal" or a workspace; absent: the current one. */
   workspaceId?: string
 }

@@ -114,7 +114,7 @@ function force(element: HTMLElement, styles: Record<string, string>): void {
 
 const wraps = { 'overflow-wrap': 'anywhere', 'word-break': 'break-word' }
 
-export function normalizeExportTable(table: HTMLTableElement): number[] {
+function normalizeExportTable(table: HTMLTableElement): number[] {
   const percentages = columnPercentages(estimateColumnWidths(table))
   for (const group of table.querySelectorAll(':scope > colgroup, :scope > col')) group.remove()
   const group = table.ownerDocument.createElement('colgroup')

@@ -24,7 +24,7 @@ import { formatFileSize, formatServerDateTime } from './formats'
 import { directLinkOf, getImageLinkFormatLabel, imageLinkFormats } from './links'
 import { AttachmentPreview } from './preview/AttachmentPreview'
 
-export interface AttachmentDetailDrawerProps {
+interface AttachmentDetailDrawerProps {
   /** Shown while there is one. */
   attachmentId: string | null | undefined
   onClose(): void

@@ -20,7 +20,7 @@ import { FileTypeIcon } from './FileTypeIcon'
 const PICKER_PAGE_SIZE = 50
 const PICKER_SEARCH_DEBOUNCE_MS = 180
 
-export interface AttachmentLibraryPickerProps {
+interface AttachmentLibraryPickerProps {
   open: boolean
   onClose(): void
   /** The caller closes the picker. */

@@ -1,6 +1,6 @@
 import type { LibraryFile } from '@/api/routes/files'
 
-export interface FileDetailsOptions {
+interface FileDetailsOptions {
   /** Takes an edited version of a Word document, and says itself what went wrong. */
   replaceWordFile?(file: File): Promise<void>
 }

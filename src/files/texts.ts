@@ -236,6 +236,7 @@ const en = {
     leaveHost: 'Leave image host',
     hostHint: 'Upload pictures or files and get direct links · copy as URL, Markdown or HTML',
     totals: '{{total}} files · {{size}} (pictures {{images}} · others {{files}})',
+    totals_one: '{{total}} file · {{size}} (pictures {{images}} · others {{files}})',
     gridView: 'Grid view',
     listView: 'List view',
     view: 'View',

@@ -35,7 +35,7 @@ interface Result {
 }
 
 /** Runs `look`, saying meanwhile what goes on. */
-export type ReadFolder<Scan> = (saying: string, look: () => Scan | Promise<Scan>) => void
+type ReadFolder<Scan> = (saying: string, look: () => Scan | Promise<Scan>) => void
 
 interface FolderImportProps<One extends Entry, Scan extends { entries: One[] }, Outcome extends Result> {
   title: string

@@ -8,14 +8,14 @@ import { collectVaultReferences, leadsNowhere, resolveVaultLink, rewriteVaultRef
 import { SAVED_PAGE_SOURCES, savedPageContent } from './readers/savedPage'
 import type { ImportFileRecord } from './records'
 
-export interface ImportedText {
+interface ImportedText {
   content: string
   contentText: string
   contentFormat: ContentFormat
 }
 
 /** The head that notes leave with, or the settings of another program. */
-export interface FrontMatter {
+interface FrontMatter {
   title?: string
   createdAt?: string
   updatedAt?: string
@@ -42,7 +42,7 @@ export function readFrontMatter(text: string): FrontMatter {
   }
 }
 
-export function unquoteYamlScalar(text: string): string {
+function unquoteYamlScalar(text: string): string {
   if (/^'.*'$/s.test(text)) return text.slice(1, -1).replaceAll("''", "'")
   if (!/^".*"$/s.test(text)) return text.trim()
   try {

@@ -1,15 +1,6 @@
 /** Files of notes, read on this device and stored by the server. Loaded on first use. */
 
 export { importMarkdownAsNote } from './markdownNote'
-export { type ImportOptions, type ImportRunResult, importNotes } from './pipeline'
-export {
-  deriveNotebookNameFromFile,
-  readMarkdownFiles,
-  readMarkdownFromZipWithMeta,
-} from './readers/readFiles'
-export {
-  type ImportFileRecord,
-  MAX_PDF_SIZE,
-  PDF_NO_TEXT_LAYER_FLAG,
-  PDF_TOO_LARGE_FLAG,
-} from './records'
+export { importNotes } from './pipeline'
+export { readMarkdownFiles, readMarkdownFromZipWithMeta } from './readers/readFiles'
+export { type ImportFileRecord, MAX_PDF_SIZE, PDF_NO_TEXT_LAYER_FLAG, PDF_TOO_LARGE_FLAG } from './records'

@@ -6,7 +6,7 @@ import { decodeText } from '@/lib/decodeText'
 import { convertRecord, readFrontMatter } from './convert'
 import { withoutEnding } from './records'
 
-export const MAX_MARKDOWN_NOTE_FILE_SIZE = 10 * 2 ** 20
+const MAX_MARKDOWN_NOTE_FILE_SIZE = 10 * 2 ** 20
 const previewLength = 200
 
 /** One Markdown or text file as one note. Nothing half-made stays when it fails. */

@@ -34,7 +34,7 @@ export function ImportPanel({ title, text, children }: PanelProps) {
   )
 }
 
-export interface ImportStatusLineProps {
+interface ImportStatusLineProps {
   text: string
   busy?: boolean
   done?: boolean
@@ -107,7 +107,7 @@ export function ImportFigures({ items }: { items: readonly (readonly [label: str
   )
 }
 
-export interface ImportRow {
+interface ImportRow {
   id: string
   name: string
   place: string

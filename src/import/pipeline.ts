@@ -30,7 +30,7 @@ import { importPackage } from './package/importPackage'
 import { DEFAULT_IMPORT_NOTEBOOK_NAME, deriveNotebookNameFromFile } from './readers/readFiles'
 import type { ImportFileRecord } from './records'
 
-export interface ImportOptions {
+interface ImportOptions {
   /** A notebook for each file, named after it. */
   perFileNotebook?: boolean
   /** Files of one name: one notebook for all, or numbered ones. */
@@ -40,7 +40,7 @@ export interface ImportOptions {
   targetContentFormat?: 'markdown' | 'tiptap-json'
 }
 
-export interface ImportRunResult {
+interface ImportRunResult {
   success: boolean
   count: number
   /** What is safely on the server, after a failure too. */
@@ -169,13 +169,13 @@ async function importFileRecords(
   } catch (error) {
     console.error('导入失败:', error)
     const reason = messageOf(error)
-    report('error', t('importedNotes.importFailedNotesStored', { reason, length: stored.length }))
+    report('error', t('importedNotes.importFailedNotesStored', { reason, count: stored.length }))
     return { success: false, count: stored.length, stored, lost }
   }
   lost.push(...restOf(records, shown))
   const missing = lost.length > 0 ? t('importedNotes.notComplete', { length: lost.length }) : ''
   const success = stored.length > 0
-  report(success ? 'done' : 'error', t('importedNotes.importedNotes', { length: stored.length }) + missing)
+  report(success ? 'done' : 'error', t('importedNotes.importedNotes', { count: stored.length }) + missing)
   return { success, count: stored.length, stored, lost }
 }
 
@@ -283,7 +283,7 @@ async function importWholePackage(
     const text =
       strategy === 'sync'
         ? t('importedNotes.inStepNewNotes', { notes, updated })
-        : t('importedNotes.importedNotes2', { notes })
+        : t('importedNotes.importedNotes2', { count: notes })
     report('done', text, count)
     return { success: true, count, stored, lost: [] }
   } catch (error) {

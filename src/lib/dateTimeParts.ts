@@ -1,4 +1,4 @@
-export interface DateTimeParts {
+interface DateTimeParts {
   year: number
   /** 1 to 12. */
   month: number

@@ -62,8 +62,8 @@ const languagesByType: Record<string, string> = {
   'application/javascript': 'javascript',
 }
 
-export type AttachmentPreviewKind = 'svg' | 'image' | 'video' | 'audio' | 'pdf' | 'docx' | 'text' | 'unsupported'
-export type TextPreviewKind = 'svg' | 'markdown' | 'json' | 'csv' | 'code' | 'plain'
+type AttachmentPreviewKind = 'svg' | 'image' | 'video' | 'audio' | 'pdf' | 'docx' | 'text' | 'unsupported'
+type TextPreviewKind = 'svg' | 'markdown' | 'json' | 'csv' | 'code' | 'plain'
 
 /** In lower case; empty without a dot, or behind the last one. */
 export function getFileExtension(filename: string): string {

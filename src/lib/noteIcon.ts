@@ -14,7 +14,7 @@ export function isShortIcon(icon: string): boolean {
   return icon.length <= 2 * maxIconLength && [...icon].length <= maxIconLength && !/[\r\n\t]/.test(icon)
 }
 
-export interface TextPart {
+interface TextPart {
   type: 'text' | 'image'
   value: string
 }

@@ -5,8 +5,6 @@ export interface QueuedRequest<Question, Answer> {
   answer(answer: Answer): void
 }
 
-export type RequestQueue<Question, Answer> = ReturnType<typeof createRequestQueue<Question, Answer>>
-
 /**
  * Questions of code without a screen of its own. They are answered one after the other by whatever screen subscribes,
  * and wait as long as nobody does.

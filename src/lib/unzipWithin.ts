@@ -1,7 +1,7 @@
 import { Inflate } from 'fflate'
 import { crc32 } from './crc32'
 
-export interface ZipLimits {
+interface ZipLimits {
   /** Entries in the archive. */
   files?: number
   /** Bytes of one entry, and of all together, once unpacked. */

@@ -33,14 +33,14 @@ export interface MindMapColors {
   border: string
 }
 
-export interface MindMapRelation {
+interface MindMapRelation {
   id: string
   fromId: string
   toId: string
   label?: string
 }
 
-export interface MindMapBoundary {
+interface MindMapBoundary {
   id: string
   nodeIds: readonly string[]
   color: string

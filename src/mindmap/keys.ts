@@ -51,7 +51,7 @@ export function useMindMapKeys(keys: MindMapKeys) {
 }
 
 /** What the key is there for. */
-export function handleMindMapKeyDown(
+function handleMindMapKeyDown(
   event: KeyboardEvent,
   { editor, area, isSpaceHeld, openSearch }: MindMapKeys,
 ): (() => void) | undefined {

@@ -25,7 +25,7 @@ export const mindMapSwatches: readonly MindMapColors[] = [
   ...['#f0fdf4', '#fff7ed', '#faf5ff', '#fef2f2'].map((bg) => swatch(bg, '#374151')),
 ]
 
-export interface MindMapTheme {
+interface MindMapTheme {
   name: string
   nameKey: TextKey
   /** Of the root, of its children, and of all below. */

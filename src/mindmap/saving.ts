@@ -19,7 +19,7 @@ import { listUnattended, waitingMaps } from './waiting'
 
 export type SaveState = 'saved' | 'saving' | 'unsaved'
 
-export interface SavingListener {
+interface SavingListener {
   onState(): void
   onSaved(map: MindMap): void
   /** The map is also what others have made of it. */

@@ -1,7 +1,7 @@
 import { getOfflineScope, isOtherPageOpen, type KeptWords, openShelf } from '@/offline'
 
 /** A document that the server hasn't confirmed. */
-export interface WaitingMap {
+interface WaitingMap {
   title: string
   workspaceId: string | null
   /** The document as JSON text, and the version and the document that it grew from. */

@@ -8,7 +8,7 @@ import { calendarDays, monthOf, moveMonth } from './calendarDays'
 
 const weekdays = ['weekSun', 'weekMon', 'weekTue', 'weekWed', 'weekThu', 'weekFri', 'weekSat'] as const
 
-export interface NoteCalendarProps {
+interface NoteCalendarProps {
   /** YYYY-MM-DD */
   selectedDate: string | null
   onSelect(day: string): void

@@ -165,6 +165,6 @@ function AuthorOrLength({ note, t }: Pick<NoteCardProps, 'note' | 't'>) {
 }
 
 /** 999, 1.0k */
-export function formatLength(length: number): string {
+function formatLength(length: number): string {
   return length > 999 ? `${(length / 1000).toFixed(1)}k` : String(length)
 }

@@ -50,13 +50,12 @@ function NotesOfView() {
   const app = useAppActions()
   const getState = useAppSnapshot()
   const { prefs } = useUserPreferences()
-  const state = useAppValue(({ viewMode, selectedNotebookId, selectedTagIds, searchQuery, notebooks, isLoading }) => ({
+  const state = useAppValue(({ viewMode, selectedNotebookId, selectedTagIds, searchQuery, notebooks }) => ({
     viewMode,
     selectedNotebookId,
     selectedTagIds,
     searchQuery,
     notebooks,
-    isLoading,
   }))
   const { viewMode, notebooks, searchQuery } = state
   const activeNoteId = useAppValue(
@@ -67,7 +66,7 @@ function NotesOfView() {
   const [sort, setSort] = useState(loadNoteListSort)
   const { day, setDay, isCalendarOpen, toggleCalendar } = useDayFilter(viewMode)
   const view: NoteListView = { ...state, day, sort }
-  const { rows, query, hasFailed, reload } = useNoteRows(view)
+  const { rows, query, isLoading, hasFailed, reload } = useNoteRows(view)
   const isCalendarShown = isCalendarOpen && !isInTrash && viewMode !== 'search'
   const dayCounts = useDayCounts(view, isCalendarShown)
   const selection = useNoteSelection(rows, scopeOf(view))
@@ -148,7 +147,7 @@ function NotesOfView() {
       )}
       <TagFilter />
       <p className={clsx('shrink-0 px-4 pb-2 text-tertiary text-xs max-md:text-center', isCalendarShown && 'pt-2')}>
-        {t('common.noteCount', { count: rows.length })}
+        {rows.length > 0 || !(isLoading || hasFailed) ? t('common.noteCount', { count: rows.length }) : '\u00a0'}
       </p>
       {selection.ids.size > 0 && (
         <SelectionBar
@@ -224,7 +223,7 @@ function NotesOfView() {
           >
             {rows.length === 0 && (
               <NoteListState
-                isLoading={state.isLoading}
+                isLoading={isLoading}
                 hasFailed={hasFailed}
                 isInTrash={isInTrash}
                 isTagCombination={viewMode === 'tag' && state.selectedTagIds.length > 1}

@@ -11,7 +11,7 @@ const entries = [
   { by: 'title', key: 'noteList.sortTitle' },
 ] as const
 
-export interface NoteSortMenuProps {
+interface NoteSortMenuProps {
   value: NoteListSort
   onChange(sort: NoteListSort): void
   showNoteTime: boolean

@@ -8,14 +8,14 @@ const maxPull = 120
 const factor = 0.45
 const refreshingHeight = 42
 
-export interface PullToRefreshProps {
+interface PullToRefreshProps {
   /** The element that scrolls: pulling begins at its top only. */
   scroller: RefObject<HTMLElement | null>
   onRefresh(): Promise<unknown>
   children: ReactNode
 }
 
-export function pullOf(distance: number): number {
+function pullOf(distance: number): number {
   return distance > 0 ? Math.min(maxPull, distance * factor) : 0
 }
 

@@ -12,7 +12,7 @@ import { Dialog } from '@/ui/Dialog'
 import { Input } from '@/ui/Input'
 import { renameNote } from './commands/renameNote'
 
-export interface RenameNoteDialogProps {
+interface RenameNoteDialogProps {
   /** null: not shown */
   noteId: string | null
   /** Stands in the field until the note has loaded. */

@@ -6,7 +6,7 @@ import type { SearchHit } from '@/api/records'
 import { formatDay } from '@/lib/formatDate'
 import { Highlighted } from './highlight'
 
-export interface SearchResultCardProps {
+interface SearchResultCardProps {
   hit: SearchHit
   index: number
   isActive: boolean

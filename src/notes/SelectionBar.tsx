@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { IconButton } from '@/ui/IconButton'
 
-export interface SelectionBarProps {
+interface SelectionBarProps {
   count: number
   /** In the trash, selected notes can only be let go. */
   isInTrash: boolean

@@ -17,7 +17,7 @@ const firstHeight = 600
 
 type SharedCardProps = Pick<NoteCardProps, 'draggable' | 'canReorder' | 'dragHint' | 'searchQuery' | 'showNoteTime'>
 
-export interface VirtualNoteListProps extends SharedCardProps, Omit<ComponentProps<'div'>, 'draggable'> {
+interface VirtualNoteListProps extends SharedCardProps, Omit<ComponentProps<'div'>, 'draggable'> {
   notes: readonly NoteListItem[]
   /** The list begins at its top again when this changes, and only then. */
   query: string

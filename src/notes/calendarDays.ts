@@ -1,12 +1,12 @@
 import { toDateKey } from '@/lib/dateKeys'
 
-export interface CalendarMonth {
+interface CalendarMonth {
   year: number
   /** 0 to 11 */
   month: number
 }
 
-export interface CalendarDay {
+interface CalendarDay {
   /** YYYY-MM-DD */
   key: string
   number: number

@@ -12,7 +12,7 @@ import {
  */
 
 /** A note as the store holds it. The marks never come from the server, and never go there. */
-export interface OpenedNote extends Note {
+interface OpenedNote extends Note {
   __sornaLargeRichTextSafeMode?: boolean
   __sornaEditorRuntimeDecision?: EditorRuntimeDecision
 }

@@ -4,6 +4,7 @@ import { api } from '@/api'
 import { realtimeClient } from '@/api/realtime'
 import type { Note, Notebook, NoteListItem, SearchHit } from '@/api/records'
 import { startI18n } from '@/i18n'
+import { on } from '@/lib/events'
 import { subscribeToasts, type Toast } from '@/shell/feedback'
 import { type AppActions, AppProvider, type AppState, useApp, useAppActions } from '@/shell/store'
 import { NoteList } from './NoteList'
@@ -77,6 +78,21 @@ it('follows the server: a shown note changes in place, unknown ones load the lis
   })
   await act(() => vi.advanceTimersByTimeAsync(2000))
   expect(getNotes).toHaveBeenCalledTimes(2)
+})
+
+it('opens the note that is clicked, once the one before has handed over its text', async () => {
+  vi.spyOn(api, 'getNotes').mockResolvedValue([row('a')])
+  const steps: string[] = []
+  const stop = on('sorna:before-note-switch', () => steps.push('hand over'))
+  vi.spyOn(api, 'getNote').mockImplementation(async (id) => {
+    steps.push(`load ${id}`)
+    return row(id) as Note
+  })
+  show(<NoteList />)
+  fireEvent.click(await screen.findByText('a'))
+  await waitFor(() => expect(app.state.activeNote?.id).toBe('a'))
+  expect(steps).toEqual(['hand over', 'load a'])
+  stop()
 })
 
 it.each([

@@ -13,7 +13,7 @@ const slowAfter = 800
 const failAfter = 10_000
 
 /** What the screen shows while the note is on its way. */
-export type NoteLoadSummary = PendingNoteSummary
+type NoteLoadSummary = PendingNoteSummary
 
 /** Hears how a load is doing. */
 export interface NoteLoadSink {

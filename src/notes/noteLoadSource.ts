@@ -11,7 +11,7 @@ interface CachedFirstOptions {
 }
 
 /** Keeps a complete note on this device, unless a newer one has landed here meanwhile. */
-export const cacheNoteDetail = (note: Note): Promise<void> => cacheNoteContent(note)
+const cacheNoteDetail = (note: Note): Promise<void> => cacheNoteContent(note)
 
 /** The copy on this device when it is complete, so that opening needs no network; the server's follows behind it. */
 export async function loadNoteCachedFirst({ noteId, fetchRemote, onRevalidated }: CachedFirstOptions): Promise<Note> {

@@ -2,7 +2,7 @@ import type { NoteListItem } from '@/api/records'
 import { writeChoice } from '@/lib/choices'
 import type { ViewMode } from '@/shell/store'
 
-export type NoteSortField = 'manual' | 'updatedAt' | 'createdAt' | 'title'
+type NoteSortField = 'manual' | 'updatedAt' | 'createdAt' | 'title'
 
 export interface NoteListSort {
   by: NoteSortField
@@ -35,7 +35,7 @@ export function chooseNoteSort(current: NoteListSort, by: NoteSortField): NoteLi
 
 type Compare = (a: NoteListItem, b: NoteListItem) => number
 
-export function sortNotesPinnedFirst(notes: readonly NoteListItem[], compare: Compare = () => 0): NoteListItem[] {
+function sortNotesPinnedFirst(notes: readonly NoteListItem[], compare: Compare = () => 0): NoteListItem[] {
   const isPinned = (note: NoteListItem) => Number(note.isPinned === 1)
   return [...notes].sort((a, b) => isPinned(b) - isPinned(a) || compare(a, b))
 }

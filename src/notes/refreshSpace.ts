@@ -12,7 +12,7 @@ import { toast } from '@/shell/feedback'
  * comes back to the page.
  */
 
-export type RefreshReason = 'manual' | 'window-focus' | 'visibility' | 'online' | 'pageshow' | 'poll'
+type RefreshReason = 'manual' | 'window-focus' | 'visibility' | 'online' | 'pageshow' | 'poll'
 
 /** By it listeners know what this page has told itself. */
 export const refreshSource = 'workspace-refresh-bridge'

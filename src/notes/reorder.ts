@@ -3,7 +3,7 @@ import type { ViewMode } from '@/shell/store'
 import type { NoteListSort } from './noteSort'
 
 /** One note's new place in the manual order. */
-export interface NoteReorderItem {
+interface NoteReorderItem {
   id: string
   sortOrder: number
 }

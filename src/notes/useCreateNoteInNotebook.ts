@@ -6,7 +6,7 @@ import { loadCode, toast } from '@/shell/feedback'
 import { type NoteContext, useNoteContext } from './commands/context'
 import { createNote, type NoteCreateKind, newNote } from './commands/createNote'
 
-export type CreateNoteInNotebook = (notebookId: string, kind?: NoteCreateKind) => Promise<void>
+type CreateNoteInNotebook = (notebookId: string, kind?: NoteCreateKind) => Promise<void>
 
 /** For the list, which may show many folders at once: it says where the note went. */
 export function useCreateNoteInNotebook(): CreateNoteInNotebook {

@@ -14,11 +14,13 @@ import { refreshSource } from './refreshSpace'
 /** Other people's saves arrive one by one; the list loads once for all of them. */
 const reloadPause = 300
 
-export interface NoteRows {
+interface NoteRows {
   /** What the list shows, in its order. */
   rows: NoteListItem[]
   /** Changes when other notes are asked for, and only then. */
   query: string
+  /** What the rows say isn't the truth yet. */
+  isLoading: boolean
   hasFailed: boolean
   reload(): Promise<void>
 }
@@ -28,6 +30,8 @@ export function useNoteRows(view: NoteListView): NoteRows {
   const actions = useAppActions()
   const notes = useAppValue((state) => state.notes)
   const refreshToken = useAppValue((state) => state.notesRefreshToken)
+  const isAsking = useAppValue((state) => state.isLoading)
+  const [answeredQuery, setAnsweredQuery] = useState('')
   const [hasFailed, setHasFailed] = useState(false)
   const query = noteListQuery(view)
   const shown = useRef({ view, query })
@@ -52,7 +56,9 @@ export function useNoteRows(view: NoteListView): NoteRows {
         setHasFailed(true)
       }
     }
-    if (isNewest()) actions.setLoading(false)
+    if (!isNewest()) return
+    setAnsweredQuery(query)
+    actions.setLoading(false)
   }, [actions, ask])
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another query or a raised token is what loads again
@@ -76,7 +82,8 @@ export function useNoteRows(view: NoteListView): NoteRows {
     const open = locked.size > 0 ? notes.filter((note) => !locked.has(note.notebookId)) : notes
     return orderNoteListRows(open, sort, viewMode)
   }, [notes, locked, areNotebooksKnown, sort, viewMode])
-  return { rows, query, hasFailed, reload }
+  const isLoading = isAsking || answeredQuery !== query || !areNotebooksKnown
+  return { rows, query, isLoading, hasFailed, reload }
 }
 
 /** Only the notebooks tell which notes a password hides, so there are no rows before them. */

@@ -2,9 +2,9 @@ import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import type { NoteListItem } from '@/api/records'
 import { useLayer } from '@/ui/layers'
 
-export type SelectingClick = Pick<MouseEvent, 'ctrlKey' | 'metaKey' | 'shiftKey'>
+type SelectingClick = Pick<MouseEvent, 'ctrlKey' | 'metaKey' | 'shiftKey'>
 
-export interface NoteSelection {
+interface NoteSelection {
   ids: ReadonlySet<string>
   /** Does what a click means for the selection; false when the note is to be opened. */
   click(noteId: string, event: SelectingClick): boolean

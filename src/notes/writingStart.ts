@@ -1,7 +1,7 @@
 import { isTouchDevice } from '@/platform/isTouchDevice'
 
 /** Where the caret goes in a note just made: to its title while that says nothing yet, else into the text. */
-export type WritingStart = 'title' | 'text'
+type WritingStart = 'title' | 'text'
 
 let made: { noteId: string; start: WritingStart } | null = null
 

@@ -117,7 +117,7 @@ export type Rebased<T> =
   /** `isJoined`: with the changes of others, which its writer's editor lacks. */
   { kind: 'send'; payload: T; isJoined: boolean } | { kind: 'delivered' } | { kind: 'conflict' }
 
-export interface Meeting {
+interface Meeting {
   /** No editor still shows the older text. */
   unattended: boolean
   join?: Join
@@ -127,7 +127,7 @@ export interface Meeting {
  * Puts an edit on the server's version, if nobody else changed what it changes. Fields that only somebody else changed
  * are left to them; content only where no editor still shows the older one, which would write it back.
  */
-export function rebase<T extends object>(
+function rebase<T extends object>(
   payload: T,
   ancestry: Ancestry | undefined,
   server: Note,

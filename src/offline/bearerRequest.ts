@@ -1,7 +1,7 @@
 import { callServer } from '@/api/callServer'
 import { getBaseUrl } from '@/api/serverAddress'
 
-export interface BearerAnswer {
+interface BearerAnswer {
   ok: boolean
   status: number
   /** The parsed body; absent when it is no JSON. */

@@ -46,7 +46,7 @@ export interface NoteDraft extends DraftText {
 }
 
 const maxAgeMs = 30 * 24 * 60 * 60 * 1000
-export const ACKNOWLEDGED_DRAFT_CLEAR_GRACE_MS = 10_000
+const ACKNOWLEDGED_DRAFT_CLEAR_GRACE_MS = 10_000
 
 interface Stored {
   slot: string
@@ -285,7 +285,7 @@ export function takeOverDraft(draft: NoteDraft): void {
 const acknowledged = new Set<string>()
 const clearTimers = new Map<string, ReturnType<typeof setTimeout>>()
 
-export function cancelDraftClear(noteId: string): void {
+function cancelDraftClear(noteId: string): void {
   clearTimeout(clearTimers.get(noteId))
   clearTimers.delete(noteId)
 }

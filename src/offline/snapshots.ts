@@ -4,7 +4,7 @@ import { announce, type SornaEvents } from '@/lib/events'
  * Marks of notes that were served from this device: text written on such a copy is checked against the server's.
  */
 
-export type OfflineNoteSnapshot = SornaEvents['sorna:offline-note-snapshot']
+type OfflineNoteSnapshot = SornaEvents['sorna:offline-note-snapshot']
 
 const snapshots = new Map<string, OfflineNoteSnapshot>()
 
@@ -46,10 +46,6 @@ export function recordOfflineNoteSnapshot(note: {
 
 export function getOfflineSnapshot(noteId: string): OfflineNoteSnapshot | null {
   return snapshots.get(noteId) ?? null
-}
-
-export function hasOfflineSnapshot(noteId: string): boolean {
-  return snapshots.has(noteId)
 }
 
 export function clearOfflineSnapshot(noteId: string): void {

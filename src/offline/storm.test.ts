@@ -307,7 +307,6 @@ async function sharedStorm(seed: number, steps: number) {
       'browser crashes': async () => {
         closeAllPages()
         documents.forgetPages()
-        for (const { realtimeClient } of windows) realtimeClient.connect = () => {}
         windows = [await openSharedWindow()]
       },
     }

@@ -26,7 +26,7 @@ import { listLeftSharedNotes, listWaitingSharedNotes } from './shared/sharedNote
 import { forgetOnDevice, readSpaceListing, storeListing } from './spaceListing'
 import { getCurrentUserId, isReady, setCurrentUser } from './store/db'
 import { forgetListings, listKnownSpaces } from './store/listings'
-import { deleteAllOf, getAllNotebooks, getAllTags, getMeta, putNotebooks, putTags, setMeta } from './store/lists'
+import { deleteAllOf, getAllNotebooks, getAllTags, putNotebooks, putTags, setMeta } from './store/lists'
 import { deleteNotes, getAllNotes, putCompleteNoteUnlessOlder, putNoteListItems } from './store/notes'
 import { notesWithUnsentChanges } from './unsent'
 import { setOfflineSyncUser, startOfflineWorkspaceSync } from './workspaceSync'
@@ -63,7 +63,6 @@ let state: SyncEngineState = 'idle'
 let lastError: string | null = null
 let lastSyncAt: number | null = null
 
-const stateListeners = new Set<(state: SyncEngineState) => void>()
 const summaryListeners = new Set<(summary: SyncSummary) => void>()
 let followsQueue = false
 
@@ -80,13 +79,12 @@ function callAll<T>(listeners: Set<(value: T) => void>, value: T): void {
 function setSyncState(next: SyncEngineState, error: string | null = null): void {
   state = next
   lastError = error
-  callAll(stateListeners, state)
   notifySummary()
 }
 
 const notifySummary = () => callAll(summaryListeners, getSyncSummary())
 
-export function countVersionConflicts(items: QueueFailure[]): number {
+function countVersionConflicts(items: QueueFailure[]): number {
   return items.filter(isVersionConflictItem).length
 }
 
@@ -112,28 +110,9 @@ export function subscribeSyncSummary(listener: (summary: SyncSummary) => void): 
   }
 }
 
-export function getSyncState(): { state: SyncEngineState; lastError: string | null } {
-  return { state, lastError }
-}
-
-export function subscribeSyncState(listener: (state: SyncEngineState) => void): () => void {
-  stateListeners.add(listener)
-  return () => {
-    stateListeners.delete(listener)
-  }
-}
-
-export async function getLastSyncAt(): Promise<number | null> {
-  if (!isReady()) return null
-  const stored = await getMeta('lastSyncAt')
-  lastSyncAt = typeof stored === 'number' ? stored : null
-  notifySummary()
-  return lastSyncAt
-}
-
 // ---- complete notes ----
 
-export const isCompleteNoteDetail = (value: unknown): value is Note => isCompleteNoteResponse(value)
+const isCompleteNoteDetail = (value: unknown): value is Note => isCompleteNoteResponse(value)
 
 /** Keeps a complete note on the device, never an older version over a newer one. */
 export async function cacheNoteContent(note: Note): Promise<void> {
@@ -160,18 +139,14 @@ const replayTransport: QueueTransport = async (path, method, body) => {
   return answer
 }
 
-let delivering: Promise<void> | null = null
-
-/** Before the queue: words that their document won't take join it. Whoever asks meanwhile waits for the same run. */
-function deliverSharedNotes(): Promise<void> {
-  if (listLeftSharedNotes().size === 0) return delivering ?? Promise.resolve()
-  delivering ??= import('./shared/deliver')
-    .then((room) => room.deliverSharedNotes())
-    .catch((error) => console.warn('[syncEngine] shared notes not delivered:', error))
-    .finally(() => {
-      delivering = null
-    })
-  return delivering
+/** Before the queue: words that their document won't take join it. */
+async function deliverSharedNotes(): Promise<void> {
+  if (listLeftSharedNotes().size === 0) return
+  try {
+    await (await import('./shared/deliver')).deliverSharedNotes()
+  } catch (error) {
+    console.warn('[syncEngine] shared notes not delivered:', error)
+  }
 }
 
 async function resolveConflicts(): Promise<void> {

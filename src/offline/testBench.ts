@@ -1,4 +1,5 @@
 import { vi } from 'vitest'
+import type { RealtimeClient } from '@/api/realtime'
 import type { Note } from '@/api/records'
 
 /*
@@ -127,6 +128,15 @@ export function signIn(userId: string): void {
 }
 
 const channels: BroadcastChannel[] = []
+/** Each page's own. */
+const lines: RealtimeClient[] = []
+
+/** A page that is gone neither speaks nor hears, nor does it say goodbye. */
+function endLine(line: RealtimeClient): void {
+  line.emit = () => {}
+  line.connect = () => {}
+  line.disconnect()
+}
 
 class TestChannel extends BroadcastChannel {
   constructor(name: string) {
@@ -141,6 +151,7 @@ class TestChannel extends BroadcastChannel {
 
 export function closeAllPages(): void {
   for (const channel of channels.splice(0)) channel.close()
+  for (const line of lines.splice(0)) endLine(line)
 }
 
 /** Loads the client as a page of its own. Opening another one leaves this one alive. */
@@ -160,6 +171,8 @@ export async function openPage(userId = 'u1') {
   })
   const offline = await import('./index')
   const { api } = await import('@/api/client')
+  const { realtimeClient } = await import('@/api/realtime')
+  lines.push(realtimeClient)
   const { provideApiServices } = await import('@/api/services')
   const { setCurrentUser } = await import('./store/db')
   const { pageId } = await import('./page')
@@ -172,6 +185,7 @@ export async function openPage(userId = 'u1') {
     channel.postMessage({ kind: 'closed', page: pageId })
     channels.splice(channels.indexOf(channel), 1)
     channel.close()
+    endLine(realtimeClient)
   }
   offline.installSaveChain()
   setCurrentUser(userId)

@@ -66,7 +66,7 @@ function EditorFailure({ error, onRetry }: { error: Error; onRetry(): void }) {
 /** Web views of old phones lack these list operations. */
 const missingOperation = /\.(findLast(Index)?|toSorted|toReversed)\s+is not a function/i
 
-export function describeEditorError(error: Error): { description: string; hint: ReactNode } {
+function describeEditorError(error: Error): { description: string; hint: ReactNode } {
   if (missingOperation.test(error.message)) {
     return { description: t('pane.crash.oldWebView'), hint: t('pane.crash.oldWebViewHint') }
   }

@@ -1,10 +1,12 @@
 import clsx from 'clsx'
-import { ChevronLeft, Lock, Pin, Star } from 'lucide-react'
+import { ChevronLeft, ChevronRight, Lock, Pin, Star } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
+import { IconText } from '@/ui/IconText'
+import { useShownSpace } from '@/workspace/workspaces'
 import { NotebookPath } from './NotebookPicker'
 import { PhoneMenu } from './PaneMenu'
 import type { PaneView } from './paneView'
@@ -57,6 +59,7 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
             className="relative flex max-w-full text-quaternary text-xs after:absolute after:-inset-x-1 after:-top-1 after:-bottom-3"
             onClick={() => openMenu(true, true)}
           >
+            <SpaceOfNote />
             <NotebookPath notebookId={note.notebookId} />
           </button>
         )}
@@ -84,5 +87,20 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
         onMoveListChange={setMoveListOpen}
       />
     </header>
+  )
+}
+
+/** The space that one is in, for whoever has several. */
+function SpaceOfNote() {
+  const { icon, name, hasOthers } = useShownSpace()
+  if (!hasOthers) return null
+  return (
+    <span className="mr-1 flex min-w-9 shrink-[9] items-center gap-1">
+      <span aria-hidden className="shrink-0">
+        <IconText text={icon} />
+      </span>
+      <span className="truncate">{name}</span>
+      <ChevronRight aria-hidden className="size-3.5 shrink-0 text-faint" />
+    </span>
   )
 }

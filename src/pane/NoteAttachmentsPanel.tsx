@@ -26,7 +26,7 @@ import type { NotePanelProps } from './NotePanels'
 const kinds = ['all', 'image', 'doc', 'video', 'audio', 'other'] as const
 type Kind = (typeof kinds)[number]
 
-export function attachmentCategoryOf(mimeType = ''): Exclude<Kind, 'all'> {
+function attachmentCategoryOf(mimeType = ''): Exclude<Kind, 'all'> {
   const type = mimeType.toLowerCase()
   const [family] = type.split('/')
   if (family === 'image' || family === 'video' || family === 'audio') return family

@@ -48,7 +48,7 @@ interface NotebookPickerRowProps {
   onSelect(notebookId: string): void
 }
 
-export function NotebookPickerRow({ notebook, depth, currentId, onSelect }: NotebookPickerRowProps) {
+function NotebookPickerRow({ notebook, depth, currentId, onSelect }: NotebookPickerRowProps) {
   const { t } = useTranslation()
   const [isExpanded, setExpanded] = useState(() => depth === 0 || holdsNotebook(notebook, currentId))
   const isCurrent = notebook.id === currentId

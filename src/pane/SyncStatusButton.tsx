@@ -70,7 +70,7 @@ export function SyncStatusButton({ syncStatus, lastSyncedAt, onManualSync, compa
 }
 
 /** The few words beside the icon. */
-export function describeStatus({ syncStatus, lastSyncedAt }: SyncState): string {
+function describeStatus({ syncStatus, lastSyncedAt }: SyncState): string {
   const withTime = (text: string) => (lastSyncedAt ? `${text} · ${formatTime(lastSyncedAt)}` : text)
   switch (syncStatus) {
     case 'saving':

@@ -1,7 +1,7 @@
 import type { Note } from '@/api/records'
 import { editorModeEvent } from '@/auth/preferences'
 import { detectFormat } from '@/content/formats'
-import { readChoice, writeChoice } from '@/lib/choices'
+import { writeChoice } from '@/lib/choices'
 import { announce } from '@/lib/events'
 import { isLargeRichTextSafeMode } from '@/notes/largeNotePolicy'
 
@@ -11,7 +11,7 @@ import { isLargeRichTextSafeMode } from '@/notes/largeNotePolicy'
  */
 
 /** "large-text": the plain text of a rich-text note that no editor can hold. */
-export type EditorKind = 'markdown' | 'html-preview' | 'tiptap' | 'large-text'
+type EditorKind = 'markdown' | 'html-preview' | 'tiptap' | 'large-text'
 export type EditorMode = 'md' | 'tiptap'
 
 const storageKey = 'sorna.editor_mode'
@@ -46,15 +46,6 @@ let override: EditorMode | null = null
 
 export function setEditorModeOverride(mode: EditorMode | null): void {
   override = mode
-}
-
-export function readEditorMode(fallback: EditorMode = 'tiptap'): EditorMode {
-  if (override) return override
-  const asked = new URLSearchParams(window.location.search).get('md')
-  if (asked === '1') return 'md'
-  if (asked === '0') return 'tiptap'
-  const stored = readChoice(storageKey)
-  return stored === 'md' || stored === 'tiptap' ? stored : fallback
 }
 
 export function writeEditorMode(mode: EditorMode): void {

@@ -17,7 +17,7 @@ interface AccountAnswer {
   error?: string
 }
 
-export interface DesktopAccountHistory {
+interface DesktopAccountHistory {
   list(): Promise<unknown>
   save(account: Omit<DesktopAccount, 'id'> & { token: string }): Promise<AccountAnswer & { id?: string }>
   /** "TOKEN_UNAVAILABLE": there is none that could still be used. */
@@ -33,7 +33,7 @@ export interface DesktopLogin {
   autoLogin: boolean
 }
 
-export interface DesktopCredentials {
+interface DesktopCredentials {
   load(): Promise<Partial<DesktopLogin & { hasPassword: boolean }> | null>
   save(login: DesktopLogin & { remember: true }): Promise<{ ok?: boolean; encrypted?: boolean; error?: string }>
   clear(): Promise<unknown>
@@ -84,13 +84,13 @@ export interface DesktopUpdateStatus {
   checkedAt?: string
 }
 
-export interface DesktopUpdateAnswer {
+interface DesktopUpdateAnswer {
   ok: boolean
   reason?: string
   state?: DesktopUpdateStatus
 }
 
-export interface DesktopPdfAnswer {
+interface DesktopPdfAnswer {
   ok?: boolean
   /** The user closed the shell's dialog. */
   canceled?: boolean

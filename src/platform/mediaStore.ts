@@ -37,7 +37,7 @@ const ask = <Answer>(question: (plugin: MediaStorePlugin) => Promise<Answer>) =>
 const say = (zh: string, en: string) => (document.documentElement.lang.startsWith('en') ? en : zh)
 const failure = (zh: string, en: string) => new Error(say(zh, en))
 
-export function blobToBase64(blob: Blob): Promise<string> {
+function blobToBase64(blob: Blob): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader()
     reader.onload = () => resolve(String(reader.result).replace(/^[^,]*,/, ''))

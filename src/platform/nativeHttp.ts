@@ -7,7 +7,7 @@ export interface NativeHttpRequest {
   responseType: 'json' | 'text'
 }
 
-export interface NativeHttpAnswer {
+interface NativeHttpAnswer {
   status: number
   headers: Record<string, string>
   data: unknown

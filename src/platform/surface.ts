@@ -1,7 +1,7 @@
 import { getDesktopBridge } from './desktopBridge'
 import { getNativePlatform, isNativeApp } from './nativeApp'
 
-export type PlatformSurface = 'native-mobile' | 'desktop' | 'web'
+type PlatformSurface = 'native-mobile' | 'desktop' | 'web'
 
 /** In what the page runs: the phone app, the desktop shell, or a browser. */
 export function detectPlatformSurface(): PlatformSurface {

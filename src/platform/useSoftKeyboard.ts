@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 import { isNativeApp } from './nativeApp'
 
-export interface SoftKeyboard {
+interface SoftKeyboard {
   visible: boolean
   /** In px. */
   height: number

@@ -20,7 +20,7 @@ export type SettingsTabId =
   | 'download'
   | 'about'
 
-export interface SettingsModalProps {
+interface SettingsModalProps {
   open: boolean
   onClose(): void
   defaultTab?: SettingsTabId

@@ -1,5 +1,6 @@
 import clsx from 'clsx'
 import { createContext, type ReactNode, useContext } from 'react'
+import { useMediaQuery } from '@/ui/useMediaQuery'
 import { OpenDrawerButton } from './OpenDrawerButton'
 
 /** Stands below each page's title: on phones, the space that one is in. */
@@ -24,6 +25,8 @@ interface PageHeaderProps {
 export function PageHeader(props: PageHeaderProps) {
   const { title, detail, start, isColumn = false, isBelowAnother = false, children, className } = props
   const belowTitle = useContext(BelowPageTitle)
+  const isPhone = useMediaQuery('(max-width: 767.98px)')
+  const Heading = isBelowAnother && isPhone ? 'h2' : 'h1'
   return (
     <header
       data-mobile-header={isBelowAnother ? undefined : ''}
@@ -40,9 +43,11 @@ export function PageHeader(props: PageHeaderProps) {
       {!isBelowAnother && <OpenDrawerButton />}
       {start}
       <div className={clsx('relative min-w-0', !isBelowAnother && 'max-md:flex-1')}>
-        <h1 className={clsx('truncate font-semibold tracking-tight max-md:text-lg', isColumn ? 'text-md' : 'text-xl')}>
+        <Heading
+          className={clsx('truncate font-semibold tracking-tight max-md:text-lg', isColumn ? 'text-md' : 'text-xl')}
+        >
           {title}
-        </h1>
+        </Heading>
         {!isBelowAnother && belowTitle}
       </div>
       {detail && (

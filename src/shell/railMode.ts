@@ -3,7 +3,7 @@ import { readChoice, writeChoice } from '@/lib/choices'
 import { announce, on } from '@/lib/events'
 
 /** How this device shows the navigation rail. */
-export type RailMode = 'icon' | 'label' | 'hidden'
+type RailMode = 'icon' | 'label' | 'hidden'
 
 const cycle: readonly RailMode[] = ['icon', 'label', 'hidden']
 const storageKey = 'sorna-rail-mode'
@@ -11,7 +11,7 @@ const storageKey = 'sorna-rail-mode'
 /** Set when storage refuses the mode: it then lasts as long as the page. */
 let unstored: RailMode | undefined
 
-export function readRailMode(): RailMode {
+function readRailMode(): RailMode {
   if (unstored) return unstored
   const stored = readChoice(storageKey)
   return cycle.find((mode) => mode === stored) ?? 'icon'

@@ -2,7 +2,7 @@ import { getCurrentWorkspace, getTokenUserId } from '@/api/session'
 import type { SharedNotebook } from './store'
 
 /** What this window begins with when its page comes back. */
-export interface ShownAtStart {
+interface ShownAtStart {
   note?: { id: string; title: string; notebookId: string; isInFront: boolean }
   /** Of somebody else, joined just now. */
   notebook?: Pick<SharedNotebook, 'id' | 'name' | 'icon' | 'canCreate'>

@@ -4,7 +4,7 @@ import { announce, type SornaEvents } from '@/lib/events'
 export type CaptureSource = Required<SornaEvents['sorna:open-task-capture']>
 
 export const openTaskCaptureEvent = 'sorna:open-task-capture'
-export const taskInboxChangedEvent = 'sorna:task-inbox-changed'
+const taskInboxChangedEvent = 'sorna:task-inbox-changed'
 
 /** A longer selection is cut. */
 export const maxCaptureLength = 8000

@@ -5,9 +5,9 @@ import { detectPlatformSurface } from '@/platform/surface'
 /** Tree and editor; with the note list between them; the editor alone. The last is its full screen, and never stored. */
 export const workspaceLayouts = ['standard', 'three-column', 'focus'] as const
 export type WorkspaceLayoutMode = (typeof workspaceLayouts)[number]
-export type StoredWorkspaceLayout = Exclude<WorkspaceLayoutMode, 'focus'>
+type StoredWorkspaceLayout = Exclude<WorkspaceLayoutMode, 'focus'>
 
-export const workspaceLayoutChangedEvent = 'sorna-note-workspace-layout-changed'
+const workspaceLayoutChangedEvent = 'sorna-note-workspace-layout-changed'
 
 const storageKey = 'sorna-note-workspace-layout'
 
@@ -15,7 +15,7 @@ const storageKey = 'sorna-note-workspace-layout'
 export const noteListCollapsedKey = 'sorna-notelist-collapsed'
 
 /** What was chosen on this device; before any choice, what the note list shows. */
-export function getWorkspaceLayout(noteListCollapsed: boolean): StoredWorkspaceLayout {
+function getWorkspaceLayout(noteListCollapsed: boolean): StoredWorkspaceLayout {
   const stored = readChoice(storageKey)
   if (stored === 'standard' || stored === 'three-column') return stored
   return noteListCollapsed ? 'standard' : 'three-column'

@@ -504,6 +504,7 @@ const zhCN = {
     createPlaceholder: '添加一个新习惯',
     add: '添加',
     empty: '还没有习惯，先创建一个。',
+    loadFailed: '加载习惯失败',
     notePlaceholder: '打卡备注',
     stats: {
       totalCheckins: '总打卡次数',
@@ -756,6 +757,7 @@ const en = {
     progress: {
       title: 'Progress',
       childrenStats: '{{completed}}/{{total}} subtasks done',
+      childrenStats_one: '{{completed}}/{{total}} subtask done',
       completed: 'Completed',
       inProgress: 'In progress',
       dueLabel: 'Due',
@@ -1140,6 +1142,7 @@ const en = {
     createPlaceholder: 'Add a new habit',
     add: 'Add',
     empty: 'No habits yet. Create one to get started.',
+    loadFailed: 'The habits could not be loaded',
     notePlaceholder: 'Check-in note',
     stats: {
       totalCheckins: 'Total Check-ins',

@@ -45,7 +45,7 @@ export async function listTargetNotebooks(workspaceId: string): Promise<ListedNo
 }
 
 /** "Work / Plans". */
-export function pathsOf(notebooks: readonly Pick<Notebook, 'id' | 'name' | 'parentId'>[]): (id: string) => string {
+function pathsOf(notebooks: readonly Pick<Notebook, 'id' | 'name' | 'parentId'>[]): (id: string) => string {
   const byId = new Map(notebooks.map((notebook) => [notebook.id, notebook]))
   return (id) => {
     const names: string[] = []

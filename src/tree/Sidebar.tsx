@@ -1,12 +1,12 @@
 import { PanelLeftDashed } from 'lucide-react'
-import { Activity, type ReactNode, type RefObject, useEffect, useRef } from 'react'
+import { Activity, type ReactNode, type RefObject, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { workspaceChangedEvent } from '@/api/session'
 import { announce, on } from '@/lib/events'
 import { nextRailMode, useRailMode } from '@/shell/railMode'
 import { useSiteConfig } from '@/shell/site'
-import { useAppActions } from '@/shell/store'
+import { useAppActions, useAppValue } from '@/shell/store'
 import { IconButton } from '@/ui/IconButton'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { NotesOff, useAreNotesOff } from '@/workspace/NotesOff'
@@ -18,7 +18,7 @@ import { focusTreeEvent, treeChangedEvent } from './treeEvents'
 import { useDesktopTreeViewMode, useMobileTreeViewMode } from './treePrefs'
 import type { TreeVariant } from './useTreeNodes'
 
-export interface SidebarProps {
+interface SidebarProps {
   /** "mobile" stands in the phone's drawer. */
   variant?: 'desktop' | 'mobile'
   /** The last of the header's buttons. */
@@ -36,7 +36,7 @@ export function Sidebar({ variant = 'mobile', headerEnd }: SidebarProps) {
   const { siteConfig } = useSiteConfig()
   const root = useRef<HTMLElement>(null)
   const areNotesOff = useAreNotesOff()
-  useNotebooksAndTags()
+  const areTagsKnown = useNotebooksAndTags()
   useTreeKey(root)
   return (
     <aside
@@ -60,7 +60,7 @@ export function Sidebar({ variant = 'mobile', headerEnd }: SidebarProps) {
         <>
           {variant === 'desktop' && <h2 className="ui-caption shrink-0 px-4 pb-1.5">{t('tree.heading')}</h2>}
           <ContentTree variant={variant} />
-          <TagList variant={variant} />
+          <TagList variant={variant} areKnown={areTagsKnown} />
         </>
       )}
     </aside>
@@ -99,14 +99,21 @@ function RailModeButton() {
   )
 }
 
-/** The store's notebooks and tags, loaded again whenever the tree or the space changes. */
-function useNotebooksAndTags(): void {
+/**
+ * The store's notebooks and tags, loaded again whenever the tree or the space changes. False: nobody has said yet which
+ * tags there are.
+ */
+function useNotebooksAndTags(): boolean {
   const { refreshNotebooks, setTags } = useAppActions()
+  const hasTags = useAppValue((state) => state.tags.length > 0)
+  const [hasLoaded, setLoaded] = useState(false)
   useEffect(() => {
     const loads = joinLoads(async (isCurrent) => {
       try {
         const [tags] = await Promise.all([api.getTags(), refreshNotebooks()])
-        if (isCurrent()) setTags(tags)
+        if (!isCurrent()) return
+        setTags(tags)
+        setLoaded(true)
       } catch (error) {
         console.error('[Sidebar] failed to refresh unified sidebar data:', error)
       }
@@ -124,6 +131,7 @@ function useNotebooksAndTags(): void {
       for (const stop of stops) stop()
     }
   }, [refreshNotebooks, setTags])
+  return hasTags || hasLoaded
 }
 
 /** Ctrl or Cmd, Shift and K lead into the tree, as far as this sidebar is on the screen. */

@@ -18,7 +18,7 @@ const longPress = 500
 const readExpanded = (variant: TreeVariant) => (readChoice(expandedKey) ?? String(variant === 'desktop')) === 'true'
 
 /** The tags of the space, at the foot of the sidebar. */
-export function TagList({ variant }: { variant: TreeVariant }) {
+export function TagList({ variant, areKnown }: { variant: TreeVariant; areKnown: boolean }) {
   const { t } = useTranslation()
   const tags = useAppValue((state) => state.tags)
   const selectedTagIds = useAppValue((state) => state.selectedTagIds)
@@ -42,7 +42,7 @@ export function TagList({ variant }: { variant: TreeVariant }) {
         <ChevronRight className={clsx('size-3 text-faint transition-transform', isExpanded && 'rotate-90')} />
         <TagIcon className="size-3 text-faint" />
         <span className="flex-1">{t('sidebar.tags')}</span>
-        <small className="px-1 font-normal text-quaternary text-xs tabular-nums">{tags.length}</small>
+        <small className="px-1 font-normal text-quaternary text-xs tabular-nums">{areKnown && tags.length}</small>
       </button>
       <div
         className={clsx(
@@ -58,7 +58,7 @@ export function TagList({ variant }: { variant: TreeVariant }) {
           onKeyDown={walk}
           className="max-h-[min(35vh,260px)] min-h-0 overflow-y-auto overscroll-contain"
         >
-          {tags.length === 0 && <p className="px-2 py-1.5 text-sm text-tertiary">{t('sidebar.noTags')}</p>}
+          {areKnown && tags.length === 0 && <p className="px-2 py-1.5 text-sm text-tertiary">{t('sidebar.noTags')}</p>}
           {tags.map((tag, index) => (
             <div key={tag.id} className="group relative">
               <button

@@ -23,7 +23,7 @@ const margin = 8
 const gap = 6
 
 /** Below its button, flush with the button's right edge, or above it near the bottom of the window. */
-export function placeCreateMenu(
+function placeCreateMenu(
   anchor: CreateMenuRequest['anchor'],
   view: { width: number; height: number },
 ): { x: number; y: number } {

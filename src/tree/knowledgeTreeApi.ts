@@ -7,7 +7,7 @@ import { ownNodes, sharedNodes } from './listedNodes'
 import { applyTreeSortOrder, type KnowledgeTreeNode, type NodeKind } from './model'
 import { getTreeSortMode } from './treePrefs'
 
-export class TreeRequestError extends Error {
+class TreeRequestError extends Error {
   override readonly name = 'TreeRequestError'
   status: number
   code?: string
@@ -56,7 +56,7 @@ function listForWorkspace(workspaceId: string, includeDeleted = false) {
   return listNodes(`/?${query}`)
 }
 
-export interface NewTreeNode {
+interface NewTreeNode {
   /** null for a root. */
   parentId: string | null
   nodeType: NodeKind

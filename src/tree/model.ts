@@ -133,7 +133,7 @@ export function collectDescendantIds(id: string, children: TreeChildren): Set<st
   return found
 }
 
-export type TreeIndex = ReadonlyMap<string, KnowledgeTreeNode>
+type TreeIndex = ReadonlyMap<string, KnowledgeTreeNode>
 
 export function indexTreeNodes(nodes: readonly KnowledgeTreeNode[]): TreeIndex {
   return new Map(nodes.map((node) => [node.id, node]))
@@ -189,11 +189,11 @@ export function isSharedRoot(node: KnowledgeTreeNode): boolean {
   return Boolean(node.sharedRootId) && node.sharedRootId === node.id
 }
 
-export function canMoveWithinSharedRoot(source: KnowledgeTreeNode, target: KnowledgeTreeNode): boolean {
+function canMoveWithinSharedRoot(source: KnowledgeTreeNode, target: KnowledgeTreeNode): boolean {
   return Boolean(source.sharedRootId) && !isSharedRoot(source) && source.sharedRootId === target.sharedRootId
 }
 
-export type MoveRefusal = 'ownAndShared' | 'sharedRoot' | 'intoItself'
+type MoveRefusal = 'ownAndShared' | 'sharedRoot' | 'intoItself'
 
 /** Why a node can't go below another one; nothing when it can. */
 export function refuseMove(

@@ -6,8 +6,8 @@ import { type TreeSortMode, treeSortModes } from './model'
 
 /** What this device remembers about its trees. Without storage everything reads as its default. */
 
-export type DesktopTreeViewMode = 'quick' | 'tree'
-export type MobileTreeViewMode = 'navigator' | 'tree'
+type DesktopTreeViewMode = 'quick' | 'tree'
+type MobileTreeViewMode = 'navigator' | 'tree'
 
 const keys = {
   sort: 'sorna.knowledgeTree.sort',
@@ -43,15 +43,14 @@ export function setTreeSortMode(mode: TreeSortMode): void {
 export const getNavigatorSortMode = () => oneOf(treeSortModes, read(keys.navigatorSort), 'updated-desc')
 export const setNavigatorSortMode = (mode: TreeSortMode) => write(keys.navigatorSort, mode)
 
-export const getDesktopTreeViewMode = () =>
-  oneOf<DesktopTreeViewMode>(['quick', 'tree'], read(keys.desktopViewMode), 'tree')
+const getDesktopTreeViewMode = () => oneOf<DesktopTreeViewMode>(['quick', 'tree'], read(keys.desktopViewMode), 'tree')
 
 export function setDesktopTreeViewMode(mode: DesktopTreeViewMode): void {
   write(keys.desktopViewMode, mode)
   announce('sorna:desktop-knowledge-tree-view-mode-changed', { mode })
 }
 
-export const getMobileTreeViewMode = () =>
+const getMobileTreeViewMode = () =>
   oneOf<MobileTreeViewMode>(['navigator', 'tree'], read(keys.mobileViewMode), 'navigator')
 
 export function setMobileTreeViewMode(mode: MobileTreeViewMode): void {
@@ -59,7 +58,7 @@ export function setMobileTreeViewMode(mode: MobileTreeViewMode): void {
   announce('sorna:mobile-knowledge-tree-view-mode-changed', { mode })
 }
 
-export const isMobileTreeCompact = () => read(keys.mobileCompact) === 'true'
+const isMobileTreeCompact = () => read(keys.mobileCompact) === 'true'
 
 export function setMobileTreeCompact(compact: boolean): void {
   write(keys.mobileCompact, String(compact))
@@ -121,7 +120,7 @@ export function rememberOpenedNode(nodeId: string): void {
 }
 
 /** The list with one more opened node, each node once. */
-export function recordRecentNode(
+function recordRecentNode(
   entries: readonly RecentNodeEntry[],
   id: string,
   now: number,

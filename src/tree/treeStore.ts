@@ -134,8 +134,6 @@ export function isAwaited({ isLoading, isKnown, nodes, error }: TreeState): bool
   return isLoading && !isKnown && nodes.length === 0 && !error
 }
 
-export type TreeStore = ReturnType<typeof createTreeStore>
-
 export const treeStore = createTreeStore()
 
 export function failureMessage(error: unknown, fallbackKey: TextKey): string {

@@ -25,14 +25,14 @@ import {
   trashWithoutServer,
 } from './withoutServer'
 
-export interface PasswordRequest {
+interface PasswordRequest {
   node: KnowledgeTreeNode
   mode: 'unlock' | 'manage'
   /** What the user wanted of the folder. */
   afterwards?(): void
 }
 
-export function defaultNodeTitle(kind: NodeKind): string {
+function defaultNodeTitle(kind: NodeKind): string {
   return t(`tree.untitled.${kind}`)
 }
 

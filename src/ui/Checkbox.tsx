@@ -3,7 +3,7 @@ import { Check, Minus } from 'lucide-react'
 import { Checkbox as Radix } from 'radix-ui'
 import type { ReactNode } from 'react'
 
-export interface CheckboxProps extends Omit<Radix.CheckboxProps, 'onCheckedChange'> {
+interface CheckboxProps extends Omit<Radix.CheckboxProps, 'onCheckedChange'> {
   checked: boolean | 'indeterminate'
   onCheckedChange?(checked: boolean): void
   /** Shown beside the box; without it give an `aria-label`. */

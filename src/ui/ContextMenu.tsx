@@ -29,7 +29,7 @@ export interface ContextMenuItem {
   children?: ContextMenuItem[]
 }
 
-export interface ContextMenuProps {
+interface ContextMenuProps {
   isOpen: boolean
   x: number
   y: number

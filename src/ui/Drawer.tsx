@@ -9,7 +9,7 @@ import { InsideDialog } from './insideDialog'
 import { useLayer } from './layers'
 import { useReturnFocus } from './returnFocus'
 
-export interface DrawerProps {
+interface DrawerProps {
   open: boolean
   onClose(): void
   title: string

@@ -29,7 +29,7 @@ import { Tooltip } from './Tooltip'
 import { swallowTapOutside } from './tapOutside'
 import './texts'
 
-export interface EmojiPickerProps {
+interface EmojiPickerProps {
   currentIcon: string
   /** Where the panel's top left corner is wanted, in pixels of the window. */
   position: { top: number; left: number }

@@ -1,7 +1,7 @@
 import type { MenuProps } from './overlays/Menu'
 import { overlayPart, useOpening } from './useOverlays'
 
-export type { MenuCheckItemProps, MenuItemProps, MenuProps, MenuRadioItemProps } from './overlays/Menu'
+export type { MenuProps } from './overlays/Menu'
 
 /** A menu that hangs on a button. For one at the pointer's place see `ContextMenu`. */
 export function Menu(props: MenuProps) {

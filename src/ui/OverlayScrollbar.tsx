@@ -15,7 +15,7 @@ interface Scrolled {
   minThumbHeight?: number
 }
 
-export interface ScrollbarThumbGeometry {
+interface ScrollbarThumbGeometry {
   visible: boolean
   thumbHeight: number
   thumbTop: number

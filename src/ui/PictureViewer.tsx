@@ -22,7 +22,7 @@ export interface Picture {
   flipX?: boolean | undefined
 }
 
-export interface PictureViewerProps {
+interface PictureViewerProps {
   pictures: readonly Picture[]
   /** The one shown first. */
   index?: number

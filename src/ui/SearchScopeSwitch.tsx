@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next'
 /** "tree" narrows the content tree by title, "content" looks through the notes' text. */
 export type SearchScope = 'tree' | 'content'
 
-export interface SearchScopeSwitchProps {
+interface SearchScopeSwitchProps {
   scope: SearchScope
   onChange(scope: SearchScope): void
   /** Without labels, small enough for the inside of a search field. */

@@ -10,7 +10,7 @@ export interface SelectOption<Value extends string> {
   disabled?: boolean
 }
 
-export interface SelectProps<Value extends string> {
+interface SelectProps<Value extends string> {
   value: Value
   onValueChange(value: Value): void
   options: readonly SelectOption<Value>[]

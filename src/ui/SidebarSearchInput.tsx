@@ -19,26 +19,26 @@ let sharedValue = ''
 let sharedPending = false
 
 /** The last search text that a field committed. */
-export function getSidebarSearchValue(): string {
+function getSidebarSearchValue(): string {
   return sharedValue
 }
 
-export function isSidebarSearchPending(): boolean {
+function isSidebarSearchPending(): boolean {
   return sharedPending
 }
 
-export function publishSidebarSearch(value: string): void {
+function publishSidebarSearch(value: string): void {
   sharedValue = value
   announce('sorna:sidebar-search-change', { value })
 }
 
-export function setSidebarSearchPending(pending: boolean): void {
+function setSidebarSearchPending(pending: boolean): void {
   sharedPending = pending
   announce('sorna:sidebar-search-pending', { pending })
 }
 
 /** A text from elsewhere must not replace what the user is typing, unless it is that same text. */
-export function shouldApplySearchSync(
+function shouldApplySearchSync(
   value: string,
   pendingValue: string | undefined,
   timerRunning: boolean,

@@ -1,7 +1,7 @@
 import clsx from 'clsx'
 import { LoaderCircle } from 'lucide-react'
 
-export interface SpinnerProps {
+interface SpinnerProps {
   /** Read out to screen readers; leave it away beside a text that already says it. */
   label?: string
   /** Size and colour, for example `size-5 text-accent`. */

@@ -1,7 +1,7 @@
 import clsx from 'clsx'
 import { Switch as Radix } from 'radix-ui'
 
-export interface SwitchProps extends Radix.SwitchProps {
+interface SwitchProps extends Radix.SwitchProps {
   checked: boolean
 }
 

@@ -2,7 +2,7 @@ import clsx from 'clsx'
 import { Tabs as Radix } from 'radix-ui'
 import type { ReactNode } from 'react'
 
-export interface TabsProps<Value extends string> {
+interface TabsProps<Value extends string> {
   value: Value
   onValueChange(value: Value): void
   /** The tabs in their order. */

@@ -11,7 +11,7 @@ export interface TitleHandle {
   isComposing: RefObject<boolean>
 }
 
-export interface TitleFieldProps {
+interface TitleFieldProps {
   field: TitleHandle
   title: string
   editable: boolean

@@ -5,7 +5,7 @@ const wholeUpTo = 150
 /** Rows beyond the visible ones, and the step in which the window moves. */
 const margin = 20
 
-export interface VirtualRowsProps {
+interface VirtualRowsProps {
   count: number
   /** A function for rows of several heights; always the same one while the rows stay as they are. */
   rowHeight: number | ((index: number) => number)

@@ -11,7 +11,7 @@ export interface EmojiCategory {
   emojis: readonly string[]
 }
 
-export interface FoundEmoji {
+interface FoundEmoji {
   emoji: string
   categoryId: EmojiCategory['id']
 }
@@ -255,7 +255,7 @@ export function searchEmojis(query: string): FoundEmoji[] {
   return found
 }
 
-export function normalizeEmojiSearch(text: string): string {
+function normalizeEmojiSearch(text: string): string {
   return text.trim().toLocaleLowerCase()
 }
 

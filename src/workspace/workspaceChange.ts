@@ -3,7 +3,7 @@ import type { Workspace, WorkspaceChange } from '@/api/routes/accounts'
 /** Where a workspace has chosen none. The personal space always shows a house. */
 export const DEFAULT_WORKSPACE_ICON = '🏢'
 
-export type WorkspaceForm = Record<'name' | 'description' | 'icon', string>
+type WorkspaceForm = Record<'name' | 'description' | 'icon', string>
 
 export function formOf({ name, description, icon }: Workspace): WorkspaceForm {
   return { name, description: description ?? '', icon: icon || DEFAULT_WORKSPACE_ICON }

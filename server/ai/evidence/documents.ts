@@ -29,8 +29,6 @@ const pause = 50
 const isDocument = `(${documentExtensions.map((extension) => `attachments.filename LIKE '%${extension}'`).join(' OR ')})
   AND attachments.size <= ${maxDocumentSize}`
 
-export type Documents = ReturnType<typeof createDocuments>
-
 /** What the files of notes say. They are read one after the other, beside all other work, and found by their words. */
 export function createDocuments({ db, files, access, transaction }: Services) {
   let isReading = false

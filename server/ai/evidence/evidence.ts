@@ -18,7 +18,7 @@ export interface EvidenceScope {
   includeChildren?: boolean
 }
 
-export interface Source {
+interface Source {
   kind: 'note' | 'attachment' | 'selection'
   /** The note's id; empty for a text that somebody selected. */
   id: string
@@ -31,7 +31,7 @@ export interface Source {
   score?: number
 }
 
-export interface Passage {
+interface Passage {
   /** Where it stands in the text. */
   place: number
   text: string

@@ -14,8 +14,6 @@ const maxWords = 6
 const ideographs = /^[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]+$/u
 const segmenter = new Intl.Segmenter('zh', { granularity: 'word' })
 
-export type Words = ReturnType<typeof createWords>
-
 /** A question isn't a search: any of its words may match. The rarest say most, and are found fastest. */
 export function createWords(db: Database) {
   for (const table of ['note_search', 'document_search']) {

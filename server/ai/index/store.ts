@@ -62,7 +62,7 @@ export interface Model {
   lastIndexedAt: string | null
 }
 
-export interface FoundPiece {
+interface FoundPiece {
   noteId: string
   hash: string
   distance: number

@@ -30,7 +30,7 @@ interface Filing {
   attachments: ReturnType<typeof createAttachments>
 }
 
-export interface FavoritesOrder {
+interface FavoritesOrder {
   user: SignedInUser
   space: Thing
   config: WechatImportConfig

@@ -3,7 +3,7 @@ import { escapeHtmlAttribute as escapeHtml } from '@/content/escapeHtml'
 import type { Favorite, FavoritePart } from './read'
 
 /** Gives a file of the package its address here; undefined: it isn't there. */
-export type MediaPlace = (path: string) => string | undefined
+type MediaPlace = (path: string) => string | undefined
 
 /** All that a favorite holds, in its order, and where it came from. */
 export function favoriteToHtml({ parts }: Favorite, place: MediaPlace): string {

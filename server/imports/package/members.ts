@@ -138,7 +138,7 @@ export function openedFolders(
 const roles: readonly WorkspaceRole[] = ['viewer', 'commenter', 'editor', 'admin', 'owner']
 const grantable: readonly (Right | 'none')[] = ['none', 'read', 'comment', 'write', 'maintain', 'manage']
 
-export interface MemberChange {
+interface MemberChange {
   kind: 'member' | 'grant'
   thing: string
   before: object | null
@@ -146,7 +146,7 @@ export interface MemberChange {
 }
 
 /** Something of the package, as it is here. */
-export interface Arrived {
+interface Arrived {
   thing: Thing
   isNew: boolean
 }

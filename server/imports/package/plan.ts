@@ -198,7 +198,7 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
 export const sourceState = (node: PackageNode) =>
   node.kind === 'note' ? node.record.state : stateOf(node.record.name, node.record.icon)
 
-export const nameOf = (node: PackageNode) => (node.kind === 'note' ? node.record.title : node.record.name)
+const nameOf = (node: PackageNode) => (node.kind === 'note' ? node.record.title : node.record.name)
 
 /** The latest living import of each thing of that server into this space. */
 export function findOrigins(

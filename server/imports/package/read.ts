@@ -30,7 +30,7 @@ import type { NodeKey } from '../../types'
 import { type Archive, ArchiveError, openZip } from '../../zip'
 
 /** A note without its text, which is read again when it is stored. */
-export interface NoteHead extends Omit<PackageNote, 'content' | 'contentText'> {
+interface NoteHead extends Omit<PackageNote, 'content' | 'contentText'> {
   /** Changes when title or text do. */
   state: string
   /** The files that its text names. */

@@ -29,7 +29,7 @@ export interface Change {
   after: object
 }
 
-export interface StoredImport {
+interface StoredImport {
   plan: Plan
   updated: StoredNote[]
 }

@@ -1,7 +1,7 @@
 import { type Archive, ArchiveError } from '../../zip'
 import { isRecord, numberIn, type SiyuanNode, textIn } from './nodes'
 
-export interface SiyuanNotebook {
+interface SiyuanNotebook {
   /** Its folder in the archive, with a slash at its end. */
   folder: string
   name: string
@@ -135,7 +135,7 @@ export async function readJson(archive: Archive, name: string): Promise<SiyuanNo
   }
 }
 
-export interface Titled extends SiyuanFile {
+interface Titled extends SiyuanFile {
   title: string
   updated: string
 }

@@ -8,7 +8,7 @@ import { Refusal, type Said } from '../../refusal'
  * never an empty list.
  */
 
-export interface CloudNote {
+interface CloudNote {
   id: string
   title: string
   folderId: string
@@ -22,7 +22,7 @@ export interface CloudNote {
   fileTypes: ReadonlyMap<string, string>
 }
 
-export interface CloudList {
+interface CloudList {
   notes: CloudNote[]
   folders: Record<string, string>
 }

@@ -2,7 +2,7 @@ import { escapeHtmlAttribute as escapeHtml } from '@/content/escapeHtml'
 import { type ListItem, nestedList } from '../nestedList'
 
 /** Gives a file its address here; undefined: it could not be had. */
-export type FilePlace = (fileId: string) => string | undefined
+type FilePlace = (fileId: string) => string | undefined
 
 const mindMark = '<MiMind Prdfix>'
 

@@ -24,7 +24,7 @@ import { Textarea } from '@/ui/Textarea'
 import { AnswerMarkdown } from './AnswerMarkdown'
 import { type AiChatMessage, formatChatMessageTime } from './messages'
 
-export interface ChatMessageItemProps {
+interface ChatMessageItemProps {
   message: AiChatMessage
   /** Some answer is arriving: nothing else may change. */
   isAnswering: boolean

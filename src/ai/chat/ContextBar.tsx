@@ -26,7 +26,7 @@ import { AiProfileSwitcher } from './AiProfileSwitcher'
 const collapsedKey = 'sorna-ai-reliable-context-collapsed'
 
 /** In the order of the buttons. */
-export const RELIABLE_CONTEXT_MODES: readonly { id: ReliableContextMode; icon: ReactNode }[] = [
+const RELIABLE_CONTEXT_MODES: readonly { id: ReliableContextMode; icon: ReactNode }[] = [
   { id: 'knowledge', icon: <Library /> },
   { id: 'current-note', icon: <FileText /> },
   { id: 'selection', icon: <TextSelect /> },
@@ -177,7 +177,7 @@ function Modes({ mode, onModeChange, noteTitle }: ContextBarProps) {
 }
 
 /** Whether answers know the latest words. */
-export function IndexStatusBadge({ status, isShort = false }: { status: AiReliableStatus | null; isShort?: boolean }) {
+function IndexStatusBadge({ status, isShort = false }: { status: AiReliableStatus | null; isShort?: boolean }) {
   const { t } = useTranslation()
   if (!status) return null
   const [label, colour] = !status.enabled
@@ -268,7 +268,7 @@ function DiagnosticsPanel({
   )
 }
 
-export function formatLastIndexedAt(time: string | null | undefined, never: string): string {
+function formatLastIndexedAt(time: string | null | undefined, never: string): string {
   if (!time) return never
   return formatDayAndTime(time) || time
 }

@@ -125,7 +125,7 @@ interface EngineState {
   tone: 'success' | 'accent' | 'danger' | 'warning'
 }
 
-export function describeEngine(status: AiReliableStatus | null): EngineState {
+function describeEngine(status: AiReliableStatus | null): EngineState {
   const pending = waitingJobs(status)
   const { configured = false, vectorAvailable = false, vectorDimension = 0, failed = 0 } = status?.index ?? {}
   const tone = vectorAvailable ? 'success' : pending > 0 ? 'accent' : failed > 0 ? 'danger' : 'warning'

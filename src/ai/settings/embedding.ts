@@ -31,7 +31,7 @@ export const EMBEDDING_FORM_DEFAULTS: EmbeddingSettingsForm = {
 export const EMBEDDING_MODEL_EXAMPLES = ['text-embedding-3-small', 'text-embedding-v3', 'bge-m3'] as const
 
 /** The source itself isn't stored. */
-export function deriveEmbeddingSource(settings: Partial<AiSettings>): EmbeddingSource {
+function deriveEmbeddingSource(settings: Partial<AiSettings>): EmbeddingSource {
   if (settings.ai_embedding_profile_id?.trim()) return 'profile'
   return settings.ai_embedding_url?.trim() || settings.ai_embedding_key_set ? 'custom' : 'chat'
 }

@@ -3,7 +3,7 @@ import '../texts'
 import type { AiProfileForm } from '@/api/records'
 import type { BadgeProps } from '@/ui/Badge'
 
-export interface AiProviderPreset {
+interface AiProviderPreset {
   id: string
   name: TextKey
   desc: TextKey

@@ -46,7 +46,7 @@ const reasoningLines = [
 ]
 
 /** The model talks about its task instead of doing it. */
-export function isReasoningLine(line: string): boolean {
+function isReasoningLine(line: string): boolean {
   const text = line.trim()
   return reasoningLines.some((rule) => rule.test(text))
 }

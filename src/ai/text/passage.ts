@@ -13,7 +13,7 @@ import { joinAnswer, markPattern, withSpokenParts } from './joinAnswer'
 import type { Writing } from './material'
 
 /** An open note as the writing assistant reads it. */
-export interface ReadNote extends Writing {
+interface ReadNote extends Writing {
   /** False: the selection holds a part of a table, whose cells no text can take the place of. */
   isReplaceable: boolean
   /** For people: what stands behind the marks is named. */

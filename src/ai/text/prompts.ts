@@ -32,7 +32,7 @@ export type AssistAction =
   | 'mermaid_mindmap'
   | 'ask'
 
-export interface AssistPromptRequest {
+interface AssistPromptRequest {
   action: AssistAction
   title?: string
   /** The whole note, plain or as Markdown. */
@@ -43,13 +43,13 @@ export interface AssistPromptRequest {
   question?: string
 }
 
-export interface TextChunk {
+interface TextChunk {
   index: number
   text: string
   tokens: number
 }
 
-export interface AssistPromptPlan {
+interface AssistPromptPlan {
   promptText: string
   /** Whole, cut or digested, in pieces that the caller may go through, or the paragraphs that match the question. */
   strategy: 'direct' | 'trimmed' | 'chunked' | 'rag'
@@ -119,7 +119,7 @@ function shortened(
 }
 
 /** What tells most about a note in little room. Its labels are for the model. */
-export function buildTitleTagDigest(title: string | undefined, text: string, budget: number): string {
+function buildTitleTagDigest(title: string | undefined, text: string, budget: number): string {
   const content = normalizeWhitespace(text)
   const opening = takeLeadingParagraphs(content, Math.floor(budget / 2))
   const asList = (items: string[]) => items.map((item) => `- ${item}`).join('\n')
@@ -160,7 +160,7 @@ const stopWords = new Set(
 )
 
 /** Most frequent first. */
-export function topKeywords(text: string, max = 12): string[] {
+function topKeywords(text: string, max = 12): string[] {
   const counts = new Map<string, number>()
   for (const term of findTerms(text)) if (!stopWords.has(term)) counts.set(term, (counts.get(term) ?? 0) + 1)
   return [...counts]
@@ -173,7 +173,7 @@ function findTerms(text: string): string[] {
   return (text.match(/[\u4e00-\u9fff]{2,6}|[A-Za-z][\w-]{2,}/g) ?? []).map((term) => term.toLowerCase())
 }
 
-export interface ChunkOptions {
+interface ChunkOptions {
   maxTokensPerChunk?: number
   /** Also cuts before headings, so that a section stays together. */
   preserveMarkdownStructure?: boolean

@@ -94,7 +94,7 @@ export interface BackupDirCheck {
   reason?: string
 }
 
-export interface SentBackup extends Partial<Done> {
+interface SentBackup extends Partial<Done> {
   filename?: string
   generatedNew?: boolean
   /** The mail server's last reply. */
@@ -173,7 +173,7 @@ export interface RemoteStorageCheck {
   errors: { path: string; status?: number; error: string }[]
 }
 
-export interface OrphanScan {
+interface OrphanScan {
   dbOrphans: unknown[]
   contentOrphans: unknown[]
   reclaimableBytes: number

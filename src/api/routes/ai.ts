@@ -36,7 +36,7 @@ export interface KnowledgeStats {
   notebookCount: number
 }
 
-export type NotebookDiagramType = 'mindmap' | 'flowchart' | 'timeline' | (string & {})
+type NotebookDiagramType = 'mindmap' | 'flowchart' | 'timeline' | (string & {})
 
 /** A message as the chat history keeps it. */
 export interface StoredChatMessage {

@@ -36,7 +36,7 @@ export interface LibraryFile extends Attachment {
 }
 
 /** A note that refers to a file. */
-export interface AttachmentReference {
+interface AttachmentReference {
   id: string
   title: string
   isPrimary: boolean

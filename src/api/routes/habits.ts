@@ -23,7 +23,7 @@ export interface Habit {
   updatedAt?: string
 }
 
-export type HabitChange = Partial<Pick<Habit, 'title' | 'color'>>
+type HabitChange = Partial<Pick<Habit, 'title' | 'color'>>
 
 export interface NewCheckin {
   /** The local day, `YYYY-MM-DD`. */

@@ -18,7 +18,7 @@ export interface JournalCheck {
   role?: string
 }
 
-export interface OrganizedArchive {
+interface OrganizedArchive {
   moved: number
   foldersCreated: number
   organized: number
@@ -26,14 +26,14 @@ export interface OrganizedArchive {
   skippedWorkspaceJournal: number
 }
 
-export interface ArchiveCleanupPreview {
+interface ArchiveCleanupPreview {
   candidateCount: number
   blockedCount: number
   candidates: { id: string; name: string }[]
   previewToken: string
 }
 
-export interface JournalListItem {
+interface JournalListItem {
   id: string
   title: string
   localDate?: string

@@ -4,7 +4,7 @@ import { alwaysWorkspaceQuery, getJson, route, sendJson, withQuery, workspaceQue
 type MindMapChange = Partial<Pick<MindMap, 'title' | 'data' | 'version'>>
 
 /** Without `workspaceId` it belongs to the current space; null is the personal one. */
-export interface NewMindMap {
+interface NewMindMap {
   title: string
   data?: string
   workspaceId?: string | null

@@ -13,10 +13,10 @@ import { apiServices } from '../services'
 import { getCurrentWorkspace, personalWorkspace } from '../session'
 import { listedNotebooks } from '../spaceListing'
 
-export type NewNotebook = Pick<Notebook, 'name'> & Partial<Pick<Notebook, 'icon' | 'parentId' | 'workspaceId'>>
-export type NotebookChange = Partial<Pick<Notebook, 'name' | 'icon' | 'parentId' | 'sortOrder'>>
+type NewNotebook = Pick<Notebook, 'name'> & Partial<Pick<Notebook, 'icon' | 'parentId' | 'workspaceId'>>
+type NotebookChange = Partial<Pick<Notebook, 'name' | 'icon' | 'parentId' | 'sortOrder'>>
 
-export interface NotebookMove {
+interface NotebookMove {
   parentId: string | null
   sortOrder?: number
 }

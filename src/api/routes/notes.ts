@@ -62,6 +62,12 @@ export interface SubdocumentManifest {
   sections: { id: string; guid: string; startBlock: number; endBlock: number }[]
 }
 
+/** The whole shared document, and the note that says the same. */
+export interface YjsExchange {
+  note: Note
+  stateBase64: string
+}
+
 export interface SubdocumentCommit extends Pick<Note, 'version' | 'content' | 'contentText'> {
   generation: number
   structureVersion: number
@@ -129,6 +135,8 @@ export const noteRoutes = {
   },
 
   releaseYjsRoom: (noteId: string) => sendJson<Done>('POST', route`/notes/${noteId}/yjs/release-room`),
+  exchangeYjsDocument: (noteId: string, updateBase64: string) =>
+    sendJson<YjsExchange>('POST', route`/notes/${noteId}/yjs/exchange`, { updateBase64 }),
   getYjsSubdocumentManifest: (noteId: string) => getJson<SubdocumentManifest>(route`/notes/${noteId}/yjs/subdocuments`),
   getYjsSubdocumentState: (noteId: string, subdocumentId: string) =>
     getJson<{ guid: string; stateBase64: string }>(route`/notes/${noteId}/yjs/subdocuments/${subdocumentId}`),

@@ -89,7 +89,7 @@ export interface PackageImportPreview {
   importBatch?: { id: string | number }
 }
 
-export interface PackageImportOptions {
+interface PackageImportOptions {
   dryRun: boolean
   strategy: PackageImportStrategy
   /** Absent or "personal": the user's own space. */
@@ -127,7 +127,7 @@ export interface PackageReport {
 
 const httpFailure = (status: number) => `HTTP ${status}`
 
-export function importModeFor({
+function importModeFor({
   strategy,
   targetNotebookId,
 }: Pick<PackageImportOptions, 'strategy' | 'targetNotebookId'>): PackageImportMode {

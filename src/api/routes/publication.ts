@@ -44,7 +44,7 @@ export interface NotebookPublication extends PublicationTerms<Flag | boolean> {
 }
 
 /** Without a `secret`, the stored one stays. */
-export interface PublicationSettings extends PublicationTerms<boolean> {
+interface PublicationSettings extends PublicationTerms<boolean> {
   secret?: string
 }
 

@@ -5,7 +5,7 @@ import type { ContentFormat, Done, Flag, Note, Notebook } from '../records'
 import { ApiError } from '../request'
 import { always, cacheNoteAnswer, getJson, guestRequest, route, sendJson, withQuery } from '../routeHelpers'
 
-export type NotebookRole = 'viewer' | 'editor' | 'owner'
+type NotebookRole = 'viewer' | 'editor' | 'owner'
 
 export interface NotebookMember {
   userId: string
@@ -28,7 +28,7 @@ export interface NotebookShareLink {
   expiresAt: string | null
 }
 
-export type NotebookShareLinkSettings = Partial<Pick<NotebookShareLink, 'role' | 'maxUses' | 'expiresAt'>>
+type NotebookShareLinkSettings = Partial<Pick<NotebookShareLink, 'role' | 'maxUses' | 'expiresAt'>>
 
 /** `rotateToken`: a new link, the old one stops working. `resetUses`: the count starts again. */
 export type NotebookShareLinkChange = NotebookShareLinkSettings | { rotateToken: true } | { resetUses: true }
@@ -70,7 +70,7 @@ export interface ManagedNoteShare extends NoteShare {
   noteIsTrashed?: Flag | boolean
 }
 
-export interface CreateNoteShareRequest {
+interface CreateNoteShareRequest {
   noteId: string
   permission: SharePermission
   password?: string
@@ -79,7 +79,7 @@ export interface CreateNoteShareRequest {
 }
 
 /** No form removes a password; leaving it out keeps it. */
-export type UpdateNoteShareRequest =
+type UpdateNoteShareRequest =
   | { permission: SharePermission; expiresAt?: string | null; maxViews?: number | null; password?: string }
   | { isActive: Flag }
   | { rotateToken: true }

@@ -5,7 +5,7 @@ import { always, fetchPublic, getJson, route, sendForm, sendJson, withQuery } fr
 import { getBaseUrl } from '../serverAddress'
 
 /** What a page may know of the site before anybody signs in. */
-export type PublicSiteSettings = Pick<
+type PublicSiteSettings = Pick<
   SiteSettings,
   | 'site_title'
   | 'site_favicon'
@@ -25,7 +25,7 @@ const defaultSettings: PublicSiteSettings = {
   feature_personal_import_enabled: 'true',
 }
 
-export type SiteSettingsChange = Partial<
+type SiteSettingsChange = Partial<
   Pick<SiteSettings, 'site_title' | 'site_favicon' | 'site_public_web_origin' | 'editor_font_family'> & {
     web_ui_enabled: boolean
   }
@@ -38,13 +38,13 @@ export interface EditorFont {
   format: string
 }
 
-export interface StoredPreferences extends Partial<UserPreferences> {
+interface StoredPreferences extends Partial<UserPreferences> {
   userId: string
   hasPreferences: boolean
   revision: number
 }
 
-export interface PreferencesChange extends Partial<UserPreferences> {
+interface PreferencesChange extends Partial<UserPreferences> {
   /** The revision that the change was made on. */
   _baseRevision?: number
   _migration?: boolean

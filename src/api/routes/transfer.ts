@@ -45,7 +45,7 @@ export interface ExportedNote {
   attachmentSizes?: Record<string, number>
 }
 
-export interface ExportedNotes {
+interface ExportedNotes {
   notes: ExportedNote[]
   /** Notes left out because they lie in locked folders. Older servers say nothing, and know no folders. */
   lockedCount?: number
@@ -64,7 +64,7 @@ export interface ExportNoteRecord {
   inlineAssets: { relPath: string; base64: string }[]
 }
 
-export interface MarkdownExportOptions {
+interface MarkdownExportOptions {
   workspaceId?: string
   inlineImages?: boolean
   layout?: 'flat'
@@ -84,7 +84,7 @@ export interface MarkdownExportJob {
   warnings?: number
 }
 
-export interface PackageExportOptions {
+interface PackageExportOptions {
   /** Absent: the current one. */
   workspaceId?: string
   notebookId?: string
@@ -98,21 +98,21 @@ export interface SiyuanImportAnswer extends Partial<Done> {
   stats?: { unsupportedNodes?: Record<string, number>; [figure: string]: unknown }
 }
 
-export interface MiCloudNote {
+interface MiCloudNote {
   id: string
   title?: string
   folderName?: string
   modifyDate?: number | string
 }
 
-export interface OppoCloudNote {
+interface OppoCloudNote {
   id: string
   title: string
   content: string
   date: string
 }
 
-export interface ICloudNote {
+interface ICloudNote {
   id: string
   title: string
   content: string
@@ -174,7 +174,7 @@ export function packageFilename(disposition: string | null, otherwise = 'sorna-p
   }
 }
 
-export interface DownloadedPackage {
+interface DownloadedPackage {
   blob: Blob
   filename: string
   /** Files that the server has lost: how many, and the first by name. */

@@ -108,7 +108,7 @@ function useEditorSelection() {
 }
 
 /** null: nothing but space, not within one note that can be written, or something lies over the note by now. */
-export function readEditorSelection(): EditorSelection | null {
+function readEditorSelection(): EditorSelection | null {
   const selection = getSelection()
   if (!selection || selection.isCollapsed || selection.rangeCount === 0) return null
   const holds = (root: HTMLElement) =>

@@ -69,7 +69,7 @@ export function AppLayout() {
           </ErrorBoundary>
         </NamedSection>
       )}
-      {!isPhone && panels.showSidebar && Sidebar && (
+      {!isPhone && panels.showSidebar && (
         <>
           <SidebarColumn>
             <NamedSection id="Sidebar">
@@ -141,18 +141,12 @@ function MainArea({ children }: { children: ReactNode }) {
 function ListAndEditor({ showNoteList, isSearching }: { showNoteList: boolean; isSearching: boolean }) {
   const mobileView = useAppValue((state) => state.mobileView)
   const { NoteList, EditorPane, SearchCenter } = columns
-  const isCovered = isSearching && SearchCenter !== undefined
   return (
     <>
-      {!NoteList && (
-        <div className="flex-1 md:hidden">
-          <MobileViewHeader />
-        </div>
-      )}
-      {NoteList && (mobileView === 'list' || showNoteList) && (
+      {(mobileView === 'list' || showNoteList) && (
         <>
           <NoteListColumn
-            inert={isCovered}
+            inert={isSearching}
             className={clsx(mobileView !== 'list' && 'max-md:hidden', !showNoteList && 'md:hidden')}
           >
             <NamedSection id="NoteList">
@@ -168,22 +162,20 @@ function ListAndEditor({ showNoteList, isSearching }: { showNoteList: boolean; i
           )}
         </>
       )}
-      {EditorPane && (
-        <section
-          inert={isCovered}
-          className={clsx(
-            'flex min-w-0 flex-1 flex-col bg-bg max-md:absolute max-md:inset-0 max-md:z-20 md:pt-(--safe-area-top)',
-            mobileView !== 'editor' && 'max-md:hidden',
-          )}
-        >
-          <NamedSection id="EditorPane">
-            <ErrorBoundary>
-              <EditorPane />
-            </ErrorBoundary>
-          </NamedSection>
-        </section>
-      )}
-      {isCovered && (
+      <section
+        inert={isSearching}
+        className={clsx(
+          'flex min-w-0 flex-1 flex-col bg-bg max-md:absolute max-md:inset-0 max-md:z-20 md:pt-(--safe-area-top)',
+          mobileView !== 'editor' && 'max-md:hidden',
+        )}
+      >
+        <NamedSection id="EditorPane">
+          <ErrorBoundary>
+            <EditorPane />
+          </ErrorBoundary>
+        </NamedSection>
+      </section>
+      {isSearching && (
         <div className="absolute inset-0 z-30 flex flex-col bg-bg">
           <ErrorBoundary>
             <SearchCenter />

@@ -54,7 +54,9 @@ function Drawer({ isLeaving, onGone }: { isLeaving: boolean; onGone(): void }) {
       >
         <NavRail />
         <div className="flex min-w-0 flex-1 flex-col">
-          <ErrorBoundary>{Sidebar && <Sidebar />}</ErrorBoundary>
+          <ErrorBoundary>
+            <Sidebar />
+          </ErrorBoundary>
         </div>
       </div>
     </>

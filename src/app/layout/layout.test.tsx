@@ -95,7 +95,7 @@ it('closes the drawer on a tap, not on a drag', () => {
 
 it('hides what a workspace has switched off, and groups left empty', () => {
   const modes = (features: Parameters<typeof groupRailItems>[0]) =>
-    groupRailItems(features, () => true).map((group) => group.map(({ mode }) => mode))
+    groupRailItems(features).map((group) => group.map(({ mode }) => mode))
   expect(modes(null).flat()).toHaveLength(8)
   expect(modes({ tasks: false })[1]).toEqual(['diary', 'mindmaps'])
   expect(modes({ tasks: false, diaries: false, mindmaps: false })).toHaveLength(2)

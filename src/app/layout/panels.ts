@@ -1,7 +1,7 @@
 import type { ViewMode } from '@/shell/store'
 import type { LayoutFallbackReason } from '@/shell/workspaceLayout'
 
-export interface PanelInput {
+interface PanelInput {
   editorFullscreen: boolean
   railVisible: boolean
   sidebarCollapsed: boolean

@@ -1,4 +1,4 @@
-import { type ComponentType, type ReactNode, useEffect } from 'react'
+import { type ComponentProps, type ComponentType, useEffect } from 'react'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { NoteImageExportHost } from '@/export/image/NoteImageExportHost'
 import { PackageExportOptionsHost } from '@/export/package/PackageExportOptionsHost'
@@ -37,33 +37,21 @@ import { OfflineIndicator } from './offline/OfflineIndicator'
 import { useNewNote } from './useNewNote'
 import { VersionWatch } from './VersionWatch'
 
-/*
- * What the layout shows. A screen that stands here is on offer; one that doesn't has no rail button, no shortcut and no
- * place, so this is the only file to touch when a screen arrives.
- */
-
-interface Columns {
-  /** Beside the rail on wide screens ("desktop"), in the drawer on phones (no variant). */
-  Sidebar: ComponentType<{ variant?: 'desktop'; headerEnd?: ReactNode }>
-  NoteList: ComponentType
-  /** The open note, or whatever stands in its place. */
-  EditorPane: ComponentType
-  /** Fills the room of list and editor while the view mode is "search". */
-  SearchCenter: ComponentType
-}
+/* What the layout shows: the only file to touch when a screen arrives, besides its button in `../rail/railItems.ts`. */
 
 const SearchCenter = onFirstUse(async () => (await import('@/notes/SearchCenter')).SearchCenter, {
   WayOut: MobileViewHeader,
 })
 
-export const columns: Partial<Columns> = { Sidebar, NoteList, EditorPane: EditorSplitView, SearchCenter }
+/** Sidebar, list and open note; the search fills the room of the last two while the view mode is "search". */
+export const columns = { Sidebar, NoteList, EditorPane: EditorSplitView, SearchCenter }
 
 const Tasks = onFirstUse(async () => (await import('@/tasks/page/TaskCenterHost')).TaskCenterHost, {
   WayOut: MobileViewHeader,
 })
 
 /** The views that fill the main area. */
-export const pages: Partial<Record<PageViewMode, ComponentType>> = {
+const pages: Record<PageViewMode, ComponentType> = {
   tasks: Tasks,
   mindmaps: onFirstUse(async () => (await import('@/mindmap/MindMapPage')).MindMapPage, { WayOut: MobileViewHeader }),
   shares: onFirstUse(async () => (await import('@/share/links/ShareManagementPage')).ShareManagementPage, {
@@ -136,17 +124,12 @@ function RequestedNotes() {
   return null
 }
 
-interface RailPlaces {
-  /** At the end of the item column. */
-  Spaces: ComponentType<{ showLabel: boolean; closeDrawer?: () => void }>
-}
-
 /** What the rail's menu "Spaces" offers, in this order. */
 const spaceActions: readonly SpaceAction[] = [openNoteTransfer, openPublicSpace]
 
-/** What the rail holds besides the views. */
-export const railPlaces: Partial<RailPlaces> = {
-  Spaces: (place) => <SpacesMenu {...place} actions={spaceActions} />,
+/** At the end of the rail. */
+export function Spaces(place: Omit<ComponentProps<typeof SpacesMenu>, 'actions'>) {
+  return <SpacesMenu {...place} actions={spaceActions} />
 }
 
 /**
@@ -178,12 +161,6 @@ export const loadedAhead: readonly (() => Promise<unknown>)[] = [
   () => import('@/workspace/WorkspaceList'),
   () => import('@/tree/TreeMovePanel'),
 ]
-
-export function isOnOffer(viewMode: ViewMode): boolean {
-  if (viewMode in pages) return true
-  if (viewMode === 'search') return columns.SearchCenter !== undefined
-  return !isPageViewMode(viewMode) && columns.NoteList !== undefined
-}
 
 export function getPage(viewMode: ViewMode): ComponentType | undefined {
   return isPageViewMode(viewMode) ? pages[viewMode] : undefined

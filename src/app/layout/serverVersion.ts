@@ -9,7 +9,7 @@ export interface PageVersion {
   isAndroidApp: boolean
 }
 
-export type VersionNews =
+type VersionNews =
   /** The server has a newer version, which a reload brings. */
   | { kind: 'newer'; version: string }
   /** The server no longer speaks with an app as old as this one. */

@@ -45,6 +45,6 @@ async function create(context: NoteContext, file?: OpenedFile): Promise<void> {
   if (await createNote(context, fields, options)) toast.success(t('noteList.openFileSuccess', { name }))
 }
 
-export function titleOfFile(name: string): string {
+function titleOfFile(name: string): string {
   return name.replace(/\.(md|markdown|txt)$/i, '') || name
 }

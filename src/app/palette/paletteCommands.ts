@@ -15,7 +15,7 @@ interface PaletteCommand {
 }
 
 /** In the order of the palette. */
-export const paletteCommands: readonly PaletteCommand[] = [
+const paletteCommands: readonly PaletteCommand[] = [
   {
     id: 'toggle-editor-fullscreen',
     keywords: ['全屏', '专注', '编辑器', 'fullscreen', 'focus', 'editor'],

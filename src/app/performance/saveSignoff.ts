@@ -5,7 +5,7 @@ import { captureEditorStabilitySnapshot, type EditorStabilitySnapshot, isSameSel
 
 type SignoffPlatform = 'web' | 'electron'
 
-export interface SaveSignoffSample {
+interface SaveSignoffSample {
   url: string
   method: string
   /** 0: the request failed. */
@@ -20,7 +20,7 @@ export interface SaveSignoffSample {
   layoutShiftDelta: number
 }
 
-export interface MediaResourceSample {
+interface MediaResourceSample {
   phase: string
   name: string
   initiatorType: string
@@ -33,7 +33,7 @@ export interface MediaResourceSample {
   fromCache: boolean
 }
 
-export interface SaveSignoffSnapshot {
+interface SaveSignoffSnapshot {
   schemaVersion: 1
   platform: SignoffPlatform
   capturedAt: string
@@ -44,7 +44,7 @@ export interface SaveSignoffSnapshot {
   performanceRuns: EditorPerformanceRun[]
 }
 
-export interface SaveSignoffRecorder {
+interface SaveSignoffRecorder {
   reset(): void
   /** Names what the next attachments are loaded for. */
   markMediaPhase(label: string): void

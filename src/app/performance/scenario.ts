@@ -1,7 +1,7 @@
-export const PERFORMANCE_PLATFORMS = ['web', 'electron', 'android'] as const
+const PERFORMANCE_PLATFORMS = ['web', 'electron', 'android'] as const
 export type PerformancePlatform = (typeof PERFORMANCE_PLATFORMS)[number]
 
-export const PERFORMANCE_SCENARIOS = [
+const PERFORMANCE_SCENARIOS = [
   'markdown-2.4mb',
   'tiptap-20000',
   'tiptap-50000',
@@ -112,10 +112,7 @@ export function validatePerformanceScenario(options: EditorPerformanceScenarioOp
   return inputSampleCount
 }
 
-export function assertDriverMethod(
-  driver: EditorPerformanceDriver | undefined,
-  name: keyof EditorPerformanceDriver,
-): void {
+function assertDriverMethod(driver: EditorPerformanceDriver | undefined, name: keyof EditorPerformanceDriver): void {
   if (typeof driver?.[name] !== 'function') throw new Error(`driver.${name} is required`)
 }
 

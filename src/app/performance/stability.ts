@@ -6,7 +6,7 @@ export interface EditorStabilitySnapshot {
   scrollTop: number | null
 }
 
-export interface SelectionPaths {
+interface SelectionPaths {
   anchorPath: string
   anchorOffset: number
   focusPath: string
@@ -40,7 +40,7 @@ function editorInstanceIdOf(element: Element | null): string | null {
   return id
 }
 
-export function captureSelectionPaths(root: Element | null): SelectionPaths | null {
+function captureSelectionPaths(root: Element | null): SelectionPaths | null {
   const selection = window.getSelection()
   if (!root || !selection || selection.rangeCount === 0) return null
   const anchorPath = childIndexPath(root, selection.anchorNode)

@@ -12,7 +12,7 @@ import { onFirstUse } from '@/ui/onFirstUse'
 import { useWorkspaceFeatures } from '@/workspace/useWorkspaceFeatures'
 import { WorkspaceSwitcher } from '@/workspace/WorkspaceSwitcher'
 import { useShownSpace } from '@/workspace/workspaces'
-import { isOnOffer, railPlaces } from '../layout/screens'
+import { Spaces } from '../layout/screens'
 import type { TreeColumn } from '../layout/useTreeColumn'
 import { WorkspaceLayoutMenu } from '../layout/WorkspaceLayoutMenu'
 import { RailButton } from './RailButton'
@@ -29,8 +29,7 @@ export function NavRail({ tree }: { tree?: TreeColumn }) {
   const showLabel = railMode === 'label'
   const viewMode = useAppValue((state) => state.viewMode)
   const { setViewMode, setSelectedNotebook, setMobileSidebar } = useAppActions()
-  const groups = groupRailItems(useWorkspaceFeatures(), isOnOffer)
-  const { Spaces } = railPlaces
+  const groups = groupRailItems(useWorkspaceFeatures())
 
   const open = (mode: ViewMode) => {
     setViewMode(mode)
@@ -80,7 +79,7 @@ export function NavRail({ tree }: { tree?: TreeColumn }) {
             ))}
           </Fragment>
         ))}
-        {Spaces && <Spaces showLabel={showLabel} closeDrawer={isMobile ? () => setMobileSidebar(false) : undefined} />}
+        <Spaces showLabel={showLabel} closeDrawer={isMobile ? () => setMobileSidebar(false) : undefined} />
       </div>
       <Divider />
       <RailButton

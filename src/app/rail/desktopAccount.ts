@@ -28,7 +28,7 @@ export async function isDesktopCloudAccount(): Promise<boolean> {
   return isElsewhere(getServerUrl(), page, { ...appInfo, ...diagnostics })
 }
 
-export function isElsewhere(
+function isElsewhere(
   server: string,
   page: string,
   { mode, backendPort }: Pick<DesktopAppInfo, 'mode' | 'backendPort'>,

@@ -13,7 +13,7 @@ import type { WorkspaceFeatures } from '@/api/routes/accounts'
 import type { TextKey } from '@/i18n'
 import type { ViewMode } from '@/shell/store'
 
-export interface RailItem {
+interface RailItem {
   icon: LucideIcon
   labelKey: TextKey
   mode: ViewMode
@@ -34,13 +34,8 @@ export const RAIL_ITEMS: readonly RailItem[] = [
 ]
 
 /** The shown items by group; a group without any is left out. No switches: nothing is hidden. */
-export function groupRailItems(
-  features: Partial<WorkspaceFeatures> | null,
-  isOnOffer: (mode: ViewMode) => boolean,
-): RailItem[][] {
-  const shown = RAIL_ITEMS.filter(
-    ({ mode, feature }) => isOnOffer(mode) && (!feature || !features || features[feature] !== false),
-  )
+export function groupRailItems(features: Partial<WorkspaceFeatures> | null): RailItem[][] {
+  const shown = RAIL_ITEMS.filter(({ feature }) => !feature || !features || features[feature] !== false)
   const groups = ['workspace', 'modules', 'tools'].map((group) => shown.filter((item) => item.group === group))
   return groups.filter((group) => group.length > 0)
 }

@@ -10,7 +10,7 @@ function define(target: object, name: string, value: unknown): void {
   Object.defineProperty(target, name, { value, writable: true, configurable: true })
 }
 
-export function findLast<T>(
+function findLast<T>(
   this: ArrayLike<T>,
   test: (element: T, index: number, list: ArrayLike<T>) => unknown,
   testThis?: unknown,

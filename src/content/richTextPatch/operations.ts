@@ -16,7 +16,7 @@ export type ListItemCreate = {
   position: 'before' | 'after'
   node: RichTextNode
 }
-export type ListItemDelete = { type: 'delete'; scope: 'listItem'; blockId: string }
+type ListItemDelete = { type: 'delete'; scope: 'listItem'; blockId: string }
 export type ListItemMove = {
   type: 'move'
   scope: 'listItem'
@@ -24,8 +24,8 @@ export type ListItemMove = {
   targetBlockId: string
   position: 'inside' | 'after' | 'before'
 }
-export type ListItemLift = { type: 'lift'; scope: 'listItem'; blockId: string; position: 'before' | 'after' }
-export type BlockReplace = { type: 'replace'; scope?: undefined; blockId: string; node: RichTextNode }
+type ListItemLift = { type: 'lift'; scope: 'listItem'; blockId: string; position: 'before' | 'after' }
+type BlockReplace = { type: 'replace'; scope?: undefined; blockId: string; node: RichTextNode }
 
 /** Applied in order, each to what the ones before it left. */
 export type BlockPatchOperation =
@@ -155,7 +155,7 @@ function applyTopLevel(document: RichTextDocument, operation: OperationOf<'creat
 }
 
 /** Deeper down, only a block of the same kind fits for certain. */
-export function applyNestedBlockReplace(document: RichTextDocument, { blockId, node }: BlockReplace): boolean {
+function applyNestedBlockReplace(document: RichTextDocument, { blockId, node }: BlockReplace): boolean {
   const place = findBlock(document, blockId)
   if (!place || (place.around.length > 1 && place.node.type !== node.type)) return false
   const siblings = siblingsOf(place)
@@ -163,7 +163,7 @@ export function applyNestedBlockReplace(document: RichTextDocument, { blockId, n
   return true
 }
 
-export function applyListItemCreate(document: RichTextDocument, operation: ListItemCreate): boolean {
+function applyListItemCreate(document: RichTextDocument, operation: ListItemCreate): boolean {
   const { targetBlockId, position, node } = operation
   const target = findItem(document, targetBlockId)
   if (!target || node.type !== itemTypeOf(parentOf(target))) return false
@@ -171,14 +171,14 @@ export function applyListItemCreate(document: RichTextDocument, operation: ListI
   return true
 }
 
-export function applyListItemDelete(document: RichTextDocument, { blockId }: ListItemDelete): boolean {
+function applyListItemDelete(document: RichTextDocument, { blockId }: ListItemDelete): boolean {
   const place = findItem(document, blockId)
   if (!place || !simpleListItem(place.node)) return false
   takeOut(place)
   return document.content?.length !== 0
 }
 
-export function applyListItemMove(document: RichTextDocument, operation: ListItemMove): boolean {
+function applyListItemMove(document: RichTextDocument, operation: ListItemMove): boolean {
   const item = findItem(document, operation.blockId)
   const target = findItem(document, operation.targetBlockId)
   if (!item || !target || item.node === target.node || parentOf(item).type !== parentOf(target).type) return false
@@ -215,7 +215,7 @@ function outdent(item: Place, target: Place): boolean {
   return true
 }
 
-export function applyListItemLift(document: RichTextDocument, { blockId, position }: ListItemLift): boolean {
+function applyListItemLift(document: RichTextDocument, { blockId, position }: ListItemLift): boolean {
   const item = findItem(document, blockId)
   const [paragraph, ...more] = item?.node.content ?? []
   if (item?.around.length !== 2 || more.length > 0) return false

@@ -26,8 +26,8 @@ const capabilityTable = [
   ['richNodeToolbars', 'rich-node-toolbars', 'lightweight-edit'],
 ] as const
 
-export type EditorCapability = (typeof capabilityTable)[number][1]
-export type EditorCapabilities = Record<(typeof capabilityTable)[number][0], boolean>
+type EditorCapability = (typeof capabilityTable)[number][1]
+type EditorCapabilities = Record<(typeof capabilityTable)[number][0], boolean>
 
 /** Never changed once made: a change makes a new record. */
 export interface EditorRuntimeDecision {

@@ -1,15 +1,11 @@
-export { type ContentProfile, profileContent } from './contentProfile'
 export {
   decideEditorRuntime,
-  type EditorCapabilities,
-  type EditorCapability,
   type EditorRuntimeDecision,
   type EditorRuntimeMode,
   type EditorRuntimeReason,
   formatDocumentSize,
 } from './decideEditorRuntime'
 export {
-  type EditorRuntimeState,
   editorRuntimeChangeEvent,
   escalateEditorRuntime,
   getEditorRuntimeDecision,
@@ -19,5 +15,5 @@ export {
   startEditorRuntime,
   subscribeEditorRuntime,
 } from './runtimeState'
-export { EDITOR_READY_TIMEOUT_MS, useEditorReadyWatchdog } from './useEditorReadyWatchdog'
-export { type HeavyNodeOptions, type HeavyNodeRendering, useHeavyNodeRendering } from './useHeavyNodeRendering'
+export { useEditorReadyWatchdog } from './useEditorReadyWatchdog'
+export { useHeavyNodeRendering } from './useHeavyNodeRendering'

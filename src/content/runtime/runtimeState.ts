@@ -14,7 +14,7 @@ import {
  * The one current decision of the page and the note it belongs to. Whoever loads a note sets it; from then on it only
  * rises, when the page turns out to be slow.
  */
-export interface EditorRuntimeState {
+interface EditorRuntimeState {
   readonly noteId: string | null
   readonly decision: EditorRuntimeDecision
 }
@@ -99,7 +99,7 @@ function markPage(): void {
 const editMemory = 1_000
 let lastEdit = Number.NEGATIVE_INFINITY
 
-export const isFromEditing = ({ startTime }: { startTime: number }) => startTime - lastEdit <= editMemory
+const isFromEditing = ({ startTime }: { startTime: number }) => startTime - lastEdit <= editMemory
 
 export function noteLongTasks(durations: readonly number[], now: number): void {
   if (isFarBelowLimits(state.get().decision.profile)) return

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef } from 'react'
 import type { EditorRuntimeDecision } from './decideEditorRuntime'
 import { escalateEditorRuntime, getEditorRuntimeState } from './runtimeState'
 
-export const EDITOR_READY_TIMEOUT_MS = 1500
+const EDITOR_READY_TIMEOUT_MS = 1500
 
 function isRuntimeNormalForNote(noteId: string): boolean {
   const { noteId: current, decision } = getEditorRuntimeState()
@@ -13,7 +13,7 @@ function escalateOnInitializationTimeout(noteId: string): EditorRuntimeDecision 
   if (isRuntimeNormalForNote(noteId)) return escalateEditorRuntime('viewport-optimized', 'initialization-timeout')
 }
 
-export interface ReadyWatchdogOptions<Ready extends unknown[]> {
+interface ReadyWatchdogOptions<Ready extends unknown[]> {
   noteId: string
   /** "tiptap" for rich text, "markdown" for Markdown. */
   engine: string

@@ -2,7 +2,7 @@ import { useCallback, useEffect, useRef, useState, useSyncExternalStore } from '
 import type { EditorRuntimeDecision } from './decideEditorRuntime'
 import { getEditorRuntimeDecision, subscribeEditorRuntime } from './runtimeState'
 
-export interface HeavyNodeOptions {
+interface HeavyNodeOptions {
   /** Render at once, whatever the mode. */
   forceMount?: boolean
   /** How far outside the viewport a node already counts as near. */
@@ -11,7 +11,7 @@ export interface HeavyNodeOptions {
   manualInLightweight?: boolean
 }
 
-export interface HeavyNodeRendering {
+interface HeavyNodeRendering {
   decision: EditorRuntimeDecision
   lazyEnabled: boolean
   /** Offer a control that calls `requestRender`. */

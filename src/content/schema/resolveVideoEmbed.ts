@@ -1,6 +1,6 @@
 import { getServerUrl } from '@/api/serverAddress'
 
-export interface VideoEmbed {
+interface VideoEmbed {
   /** `iframe`: a platform's player page. `file`: something a video element plays. */
   kind: 'iframe' | 'file'
   embedUrl: string

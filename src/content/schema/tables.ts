@@ -11,8 +11,8 @@ const FIDELITY_MAX_ITEMS = 128
 const FIDELITY_MAX_TEXT = 256
 const maxKeyLength = 64
 
-export type TableAlign = 'left' | 'center' | 'right'
-export type ColgroupValue = boolean | number | string | ColgroupValue[] | { [key: string]: ColgroupValue }
+type TableAlign = 'left' | 'center' | 'right'
+type ColgroupValue = boolean | number | string | ColgroupValue[] | { [key: string]: ColgroupValue }
 
 const alignWords: Record<string, TableAlign> = {
   1: 'left',

@@ -16,7 +16,7 @@ export interface VideoAttributes {
   size: number
 }
 
-export interface VideoUpload {
+interface VideoUpload {
   previewUrl?: string
   url?: string
   attachmentId?: string

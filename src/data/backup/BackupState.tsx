@@ -15,7 +15,7 @@ export function BackupState({ status }: { status: BackupStatus }) {
     ].join('\n')
   const failures =
     status.consecutiveFailures > 0
-      ? `\n${t('dataManager.backup.consecutiveFailures', { n: status.consecutiveFailures })} ${status.lastFailureReason ?? ''}`
+      ? `\n${t('dataManager.backup.consecutiveFailures', { n: status.consecutiveFailures, count: status.consecutiveFailures })} ${status.lastFailureReason ?? ''}`
       : ''
   // A daily backup has a day, whatever interval was set before.
   const interval = status.autoBackupMode === 'daily' ? 24 : status.autoBackupIntervalHours

@@ -23,7 +23,7 @@ const usual: AutoBackupSettings = {
 }
 
 /** As the server has it; older ones leave fields out. */
-export function scheduleIn(status: BackupStatus | null): AutoBackupSettings {
+function scheduleIn(status: BackupStatus | null): AutoBackupSettings {
   if (!status) return usual
   return {
     enabled: status.autoBackupRunning,
@@ -37,7 +37,7 @@ export function scheduleIn(status: BackupStatus | null): AutoBackupSettings {
 }
 
 /** An emptied field counts as 0, and what is no number changes nothing. */
-export function numberWithin(typed: string, most: number, before: number): number {
+function numberWithin(typed: string, most: number, before: number): number {
   const value = Number(typed)
   return Number.isFinite(value) ? Math.min(most, Math.max(1, Math.round(value))) : before
 }

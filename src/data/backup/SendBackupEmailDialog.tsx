@@ -12,7 +12,7 @@ import { type Message, Notice } from '../parts'
 import type { SudoWrite } from '../useSudoWrites'
 import { EMAIL_ADDRESS_PATTERN } from './mailAddress'
 
-export const BACKUP_EMAIL_ATTACHMENT_LIMIT = 25 * 2 ** 20
+const BACKUP_EMAIL_ATTACHMENT_LIMIT = 25 * 2 ** 20
 const maxNoteLength = 500
 
 interface SendBackupEmailDialogProps {

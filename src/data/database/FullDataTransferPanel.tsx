@@ -14,12 +14,12 @@ import { Block, type Message, Notice } from '../parts'
 import { useSudoWrites } from '../useSudoWrites'
 
 /** The largest that a browser sends reliably; the backup tab takes any size. */
-export const FULL_BACKUP_MAX_BYTES = 500 * 2 ** 20
+const FULL_BACKUP_MAX_BYTES = 500 * 2 ** 20
 
-export const formatFullBackupSize = (bytes: number) => formatBytes(bytes, { largestUnit: 'GB' })
+const formatFullBackupSize = (bytes: number) => formatBytes(bytes, { largestUnit: 'GB' })
 
 /** Also in capital letters, and truly one inside. */
-export async function isZipArchiveFile(file: File): Promise<boolean> {
+async function isZipArchiveFile(file: File): Promise<boolean> {
   if (!/\.zip$/i.test(file.name)) return false
   try {
     const [p, k] = new Uint8Array(await file.slice(0, 4).arrayBuffer())

@@ -33,7 +33,7 @@ export const importMethods: Readonly<Record<ImportMethodId, { icon: ReactNode; P
 
 const methodKey = 'sorna-data-manager-import-method'
 
-export const isImportMethodId = (value: unknown): value is ImportMethodId =>
+const isImportMethodId = (value: unknown): value is ImportMethodId =>
   typeof value === 'string' && Object.hasOwn(importMethods, value)
 
 export function loadImportMethod(): ImportMethodId {
@@ -43,7 +43,7 @@ export function loadImportMethod(): ImportMethodId {
 
 export const saveImportMethod = (method: ImportMethodId) => writeChoice(methodKey, method)
 
-export const IMPORT_FORMAT_PREF_KEYS = {
+const IMPORT_FORMAT_PREF_KEYS = {
   siyuan: 'sorna-import-format:siyuan',
   generic: 'sorna-import-format:generic-markdown',
 } as const

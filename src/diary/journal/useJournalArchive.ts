@@ -45,9 +45,9 @@ export function useJournalArchive(onChange: () => void) {
       const skipped = answer.skippedInvalidDate + answer.skippedWorkspaceJournal
       const said =
         moved > 0
-          ? t('journalArchive.organized', { moved, folders })
+          ? t('journalArchive.organized', { moved, count: folders })
           : t(organized > 0 ? 'journalArchive.inPlace' : 'journalArchive.nothing')
-      toast.success(skipped > 0 ? said + t('journalArchive.skipped', { skipped }) : said)
+      toast.success(skipped > 0 ? said + t('journalArchive.skipped', { count: skipped }) : said)
     } catch (error) {
       toast.error(failureMessage(error, 'journalArchive.organizeFailed'))
     }
@@ -64,15 +64,15 @@ export function useJournalArchive(onChange: () => void) {
         previewToken,
       } = await api.journals.previewArchiveCleanup()
       if (candidateCount === 0) {
-        toast.info(blocked > 0 ? t('journalArchive.allBlocked', { blocked }) : t('journalArchive.noneEmpty'))
+        toast.info(blocked > 0 ? t('journalArchive.allBlocked', { count: blocked }) : t('journalArchive.noneEmpty'))
       } else {
         const lines = candidates.slice(0, shownCandidates).map(({ name }) => `• ${name}`)
         const more = candidateCount - shownCandidates
-        if (more > 0) lines.push(t('journalArchive.more', { more }))
-        if (blocked > 0) lines.push('', t('journalArchive.blocked', { blocked }))
+        if (more > 0) lines.push(t('journalArchive.more', { count: more }))
+        if (blocked > 0) lines.push('', t('journalArchive.blocked', { count: blocked }))
         lines.push('', t('journalArchive.promise'))
         const isSure = await showConfirmDialog({
-          title: t('journalArchive.question', { folders: candidateCount }),
+          title: t('journalArchive.question', { count: candidateCount }),
           description: lines.join('\n'),
           confirmText: t('journalArchive.confirm'),
           cancelText: t('journalArchive.cancel'),
@@ -84,7 +84,7 @@ export function useJournalArchive(onChange: () => void) {
           if (cleaned > 0) remember(id)
           changed('journal-archive-cleaned')
           toast.success(
-            cleaned > 0 ? t('journalArchive.cleaned', { folders: cleaned }) : t('journalArchive.cleanedBefore'),
+            cleaned > 0 ? t('journalArchive.cleaned', { count: cleaned }) : t('journalArchive.cleanedBefore'),
           )
         }
       }
@@ -103,7 +103,7 @@ export function useJournalArchive(onChange: () => void) {
       if (restored > 0 || alreadyActive > 0) remember(null)
       changed('journal-archive-cleanup-restored')
       toast.success(
-        restored > 0 ? t('journalArchive.restored', { folders: restored }) : t('journalArchive.restoredBefore'),
+        restored > 0 ? t('journalArchive.restored', { count: restored }) : t('journalArchive.restoredBefore'),
       )
     } catch (error) {
       // The folders are gone for good, so there is nothing left to undo.

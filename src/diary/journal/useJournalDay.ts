@@ -15,7 +15,7 @@ import { failureMessage, treeStore } from '@/tree/treeStore'
 const momentLimit = 100
 const backlinkLimit = 100
 
-export interface JournalDay {
+interface JournalDay {
   /** Which day and journal this is, so that nothing stands under another's date. */
   key: string
   note: Note | null

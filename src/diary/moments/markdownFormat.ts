@@ -1,6 +1,6 @@
 export type DiaryFormat = 'bold' | 'bulletList' | 'orderedList' | 'taskList' | 'quote' | 'inlineCode'
 
-export interface FormattedText {
+interface FormattedText {
   /** This range of the text is replaced … */
   from: number
   to: number

@@ -13,7 +13,7 @@ export const videoTypes = 'video/mp4,video/webm,video/quicktime'
 
 export type MediaKind = MomentMedia['type']
 
-export function diaryMediaKind({ type }: Pick<File, 'type'>): MediaKind | null {
+function diaryMediaKind({ type }: Pick<File, 'type'>): MediaKind | null {
   const wanted = type.toLowerCase()
   if (imageTypes.split(',').includes(wanted)) return 'image'
   return videoTypes.split(',').includes(wanted) ? 'video' : null

@@ -14,7 +14,7 @@ import { datetimeLocalToIso } from './momentTime'
  * one is closed. What the server refuses becomes a draft again.
  */
 
-export type Outcome = 'sent' | 'waiting' | 'refused'
+type Outcome = 'sent' | 'waiting' | 'refused'
 
 const retryDelay = 15_000
 /** Whoever has waited longer than this is dated by when it was posted, and not by when it arrived. */

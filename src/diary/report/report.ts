@@ -10,7 +10,7 @@ import { findMood } from '../moments/moods'
 export type ReportKind = 'week' | 'month' | 'custom'
 
 /** Local days, both counted. */
-export interface ReportRange {
+interface ReportRange {
   from: string
   to: string
 }

@@ -1,6 +1,6 @@
 const reserveProperty = '--outline-scroll-reserve'
 
-export interface OutlineScroll {
+interface OutlineScroll {
   container: HTMLElement
   target: Element
   /** A bar that covers the container's upper edge. */

@@ -55,7 +55,7 @@ export function insertAiResult(
 }
 
 /** Models put code between fences, also when it stands in a block of code already. */
-export function withoutFence(text: string): string {
+function withoutFence(text: string): string {
   return /^\s*```[^\n]*\n([\s\S]*?)\n?```\s*$/.exec(text)?.[1] ?? text
 }
 

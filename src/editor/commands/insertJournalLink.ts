@@ -14,7 +14,7 @@ import type { EditorSession } from '../editorSession'
 import { atThisPlace, insertAt } from './insertMedia'
 
 /** Links the journal of that day, behind whatever is typed until it is there. */
-export function insertJournalLink(session: EditorSession, dateKey: string): Promise<void> {
+function insertJournalLink(session: EditorSession, dateKey: string): Promise<void> {
   return atThisPlace(session, async (anchor) => {
     try {
       const journal = await getOrCreateJournal(dateKey)

@@ -1,7 +1,7 @@
 import { noteLinkHref, noteLinkRel, noteLinkTitle, titleModeFor } from '@/content/noteLink'
 import { closedNoteLinkPicker, type EditorSession } from '../editorSession'
 
-export interface LinkedBlock {
+interface LinkedBlock {
   blockId: string
   blockType: string
   plainText?: string | null

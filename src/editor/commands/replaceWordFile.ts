@@ -10,7 +10,7 @@ import { toast } from '@/shell/feedback'
 import type { EditorSession } from '../editorSession'
 import { isEditorWritable } from '../isEditorWritable'
 
-export type StoredWordFile = Awaited<ReturnType<typeof replaceWordAttachment>>
+type StoredWordFile = Awaited<ReturnType<typeof replaceWordAttachment>>
 
 /** Puts an edited Word document in the place of the one that the note links to. Fails after it has said why. */
 export async function replaceWordFile(session: EditorSession, fileId: string, file: File): Promise<void> {

@@ -9,7 +9,7 @@ import { normalizeCssColor } from './cssColor'
 
 /** Taking a text's format, and giving it to another text: what the source hasn't got, the target loses. */
 
-export const PAINTER_TOGGLE_MARKS = ['bold', 'italic', 'underline', 'strike'] as const
+const PAINTER_TOGGLE_MARKS = ['bold', 'italic', 'underline', 'strike'] as const
 
 interface BlockFormat {
   nodeType: 'heading' | 'paragraph'
@@ -31,7 +31,7 @@ export interface CapturedTextFormat {
 type Refusal = 'readonly' | 'unsupported-selection' | 'empty-selection' | 'no-text'
 
 /** `degraded`: the blocks' own format couldn't come along, or not whole. */
-export type FormatPainterResult<Success = unknown> =
+type FormatPainterResult<Success = unknown> =
   { ok: false; reason: Refusal } | ({ ok: true; degraded: boolean } & Success)
 
 export function captureTextFormat(editor: Editor): FormatPainterResult<{ format: CapturedTextFormat }> {

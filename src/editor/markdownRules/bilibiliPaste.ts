@@ -5,7 +5,7 @@ import { resolveVideoEmbed } from '@/content/schema/resolveVideoEmbed'
 import { placeCaretBehind } from '@/content/schema/typedBlock'
 import { insertionEnd } from '../insertAnchor'
 
-export interface BilibiliVideo {
+interface BilibiliVideo {
   src: string
   platform: 'bilibili'
   kind: 'iframe'

@@ -11,7 +11,7 @@ import { parseOpenSlice } from '../plainText'
 import { formatAttachmentLinkSize, isVideoFile, uploadEditorImage, uploadEditorVideo, withPictureType } from './uploads'
 
 /** An uploaded file as it stands in a note. */
-export type FileContent = (schema: Schema) => Node | Slice | undefined
+type FileContent = (schema: Schema) => Node | Slice | undefined
 
 /** Rejects when the server refuses the file; `uploadFailureText` says what the writer is told. */
 export async function uploadAsContent(noteId: string, given: File, source: string): Promise<FileContent> {

@@ -13,7 +13,7 @@ import { isEditorWritable } from '../isEditorWritable'
 import { addToLeftNote, attachmentLink, uploadAsContent } from './fileContent'
 import { type FollowFile, isVideoFile, uploadFailureReason, uploadFailureText } from './uploads'
 
-export type FileSource = 'editor' | 'paste' | 'drag-drop'
+type FileSource = 'editor' | 'paste' | 'drag-drop'
 
 const longEnoughToReadNames = 6000
 

@@ -21,7 +21,7 @@ export const maxFilesAtOnce = 30
 const large = 100 * 2 ** 20
 const maxLargest = 2 ** 30
 
-export function mediaKindOf(file: File): MediaKind | null {
+function mediaKindOf(file: File): MediaKind | null {
   if (withPictureType(file).type.toLowerCase().startsWith('image/')) return 'image'
   return isVideoFile(file) ? 'video' : null
 }

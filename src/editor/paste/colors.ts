@@ -2,7 +2,7 @@ import { parseInertHtml } from '@/content/richTextHtml'
 
 /** Text colours in pasted HTML. One that is fixed to nearly black or nearly white vanishes in the other theme. */
 
-export interface CssColor {
+interface CssColor {
   red: number
   green: number
   blue: number
@@ -10,7 +10,7 @@ export interface CssColor {
   alpha: number
 }
 
-export interface ColorRiskSummary {
+interface ColorRiskSummary {
   total: number
   dark: number
   light: number

@@ -43,7 +43,7 @@ import { TextBox } from './TextBox'
 import { IMAGE_EDIT_COLORS, ToolOptions } from './ToolOptions'
 import { type Pens, type Tool, useDrawing } from './useDrawing'
 
-export interface ImageEditorDialogProps {
+interface ImageEditorDialogProps {
   open: boolean
   src: string
   /** As the note shows it; what is saved needs none of it any more. */

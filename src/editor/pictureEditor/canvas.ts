@@ -5,7 +5,7 @@ import { cropWithin, type EditOperation, type MosaicOperation } from './operatio
 
 const maxCanvasEdge = 4096
 
-export function createSizedCanvas(width: number, height: number): HTMLCanvasElement {
+function createSizedCanvas(width: number, height: number): HTMLCanvasElement {
   const canvas = document.createElement('canvas')
   canvas.width = Math.max(1, Math.round(width))
   canvas.height = Math.max(1, Math.round(height))
@@ -17,7 +17,7 @@ export function releaseCanvas(canvas: HTMLCanvasElement | null | undefined): voi
   if (canvas) Object.assign(canvas, { width: 0, height: 0 })
 }
 
-export function getCanvasContext2d(canvas: HTMLCanvasElement): CanvasRenderingContext2D {
+function getCanvasContext2d(canvas: HTMLCanvasElement): CanvasRenderingContext2D {
   const context = canvas.getContext('2d')
   if (!context) throw new Error('CANVAS_CONTEXT_UNAVAILABLE')
   return context
@@ -33,14 +33,14 @@ export function canvasToBlob(canvas: HTMLCanvasElement, type = 'image/png'): Pro
 
 type EditablePicture = HTMLImageElement | HTMLCanvasElement
 
-export function getImageNaturalSize(picture: EditablePicture): { width: number; height: number } {
+function getImageNaturalSize(picture: EditablePicture): { width: number; height: number } {
   const width = (picture instanceof HTMLImageElement && picture.naturalWidth) || picture.width
   const height = (picture instanceof HTMLImageElement && picture.naturalHeight) || picture.height
   if (!width || !height) throw new Error('INVALID_IMAGE_SIZE')
   return { width, height }
 }
 
-export function fitWithinMaxEdge(width: number, height: number, maxEdge: number): { width: number; height: number } {
+function fitWithinMaxEdge(width: number, height: number, maxEdge: number): { width: number; height: number } {
   const scale = maxEdge / Math.max(width, height)
   if (scale >= 1) return { width, height }
   return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) }
@@ -73,7 +73,7 @@ export function renderTransformedImage(input: {
 }
 
 /** Plays all operations back, from the picture itself. */
-export function composeEditedImage(input: {
+function composeEditedImage(input: {
   image: EditablePicture
   operations: readonly EditOperation[]
   maxEdge?: number
@@ -83,7 +83,7 @@ export function composeEditedImage(input: {
 }
 
 /** Draws onto the canvas, or gives one of another shape in its place. */
-export function applyEditOperation(canvas: HTMLCanvasElement, operation: EditOperation): HTMLCanvasElement {
+function applyEditOperation(canvas: HTMLCanvasElement, operation: EditOperation): HTMLCanvasElement {
   let next: HTMLCanvasElement
   if (operation.kind === 'rotate' || operation.kind === 'flip') {
     const transform: Transform =
@@ -104,7 +104,7 @@ export function applyEditOperation(canvas: HTMLCanvasElement, operation: EditOpe
 }
 
 /** `source` is the picture so far, which a mosaic is made of. */
-export function drawEditOperation(
+function drawEditOperation(
   context: CanvasRenderingContext2D,
   operation: EditOperation,
   source: HTMLCanvasElement,

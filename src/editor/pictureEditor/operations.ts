@@ -37,7 +37,7 @@ export type EditOperation =
 /** What is drawn with the pointer held down. */
 export type DraftOperation = Extract<EditOperation, { lineWidth: number }>
 
-export interface EditHistory {
+interface EditHistory {
   readonly operations: readonly EditOperation[]
   /** The last to be undone comes last. */
   readonly redoStack: readonly EditOperation[]

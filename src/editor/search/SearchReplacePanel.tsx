@@ -20,7 +20,7 @@ const switches = [
   ['useRegex', Regex],
 ] as const
 
-export interface SearchReplacePanelProps {
+interface SearchReplacePanelProps {
   open: boolean
   /** Counts the requests to search: each brings the selected words and the keyboard into the field. */
   asked?: number

@@ -2,7 +2,7 @@ import { Fragment, type Node } from '@tiptap/pm/model'
 import { type Mappable, Step, StepMap, StepResult } from '@tiptap/pm/transform'
 
 /** Words of one text node, and what stands there instead. */
-export interface TextReplacement {
+interface TextReplacement {
   from: number
   to: number
   content: Fragment

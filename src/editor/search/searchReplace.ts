@@ -12,7 +12,7 @@ import {
   type SearchOptions,
 } from './searchMatches'
 
-export interface SearchReplaceState extends SearchOptions {
+interface SearchReplaceState extends SearchOptions {
   /** -1 when no match is active. */
   activeIndex: number
   /** In the document's order. */
@@ -92,7 +92,7 @@ const clampIndex = (index: number, count: number) => Math.max(-1, Math.min(index
 const activeAfterSearch = (index: number, count: number) => Math.min(Math.max(0, index), count - 1)
 
 /** Searches the whole document. */
-export function computeSearchState(document: Node, state: SearchReplaceState): SearchReplaceState {
+function computeSearchState(document: Node, state: SearchReplaceState): SearchReplaceState {
   const expression = buildSearchExpression(state)
   const matches = expression ? findSearchMatches(document, expression) : []
   return redecorate(document, { ...state, matches, activeIndex: activeAfterSearch(state.activeIndex, matches.length) })

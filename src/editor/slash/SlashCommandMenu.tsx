@@ -7,7 +7,7 @@ import { useLayer } from '@/ui/layers'
 import type { SlashMenuPosition } from './slashCommands'
 import { filterSlashItems, type SlashCommandItem } from './slashItems'
 
-export interface SlashCommandMenuProps {
+interface SlashCommandMenuProps {
   editor: Editor
   items: readonly SlashCommandItem[]
   query: string

@@ -19,7 +19,7 @@ export interface SlashMenuEvents {
   'slash-query': { query: string; sourceId: string }
 }
 
-export interface SlashEventBridge {
+interface SlashEventBridge {
   onActivate(query: string, position: SlashMenuPosition & { from: number }, sourceId: string): void
   onDeactivate(sourceId: string): void
   onQueryChange(query: string, sourceId: string): void

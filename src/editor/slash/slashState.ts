@@ -3,7 +3,7 @@ import { PluginKey } from '@tiptap/pm/state'
 
 /** When a "/" opens the command menu, and what has been typed behind it. */
 
-export interface SlashState {
+interface SlashState {
   active: boolean
   /** The position of the "/"; 0 while inactive. */
   from: number

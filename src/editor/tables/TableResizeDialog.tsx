@@ -11,7 +11,7 @@ export function clampTableCount(text: string, most: number, opened: number): num
   return Math.max(1, Math.min(Math.max(most, opened), Math.trunc(Number(text)) || 1))
 }
 
-export interface TableResizeDialogProps {
+interface TableResizeDialogProps {
   initialRows: number
   initialCols: number
   onCancel(): void

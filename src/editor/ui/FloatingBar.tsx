@@ -3,7 +3,7 @@ import { createPortal } from 'react-dom'
 import type { Place } from './bubblePlaces'
 import { ToolbarRow } from './ToolbarButton'
 
-export interface FloatingBarProps extends ComponentProps<typeof ToolbarRow> {
+interface FloatingBarProps extends ComponentProps<typeof ToolbarRow> {
   place: Place
   /** The width that the place was reckoned for: the bar stands in its middle. */
   room?: number

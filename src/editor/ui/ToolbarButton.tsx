@@ -11,7 +11,7 @@ import type { ToolbarButtonEntry } from './toolbarEntry'
 /** For every bar and panel around the text: a press leaves the caret where it is, and a phone's keyboard open. */
 export const keepSelection = (event: MouseEvent) => event.preventDefault()
 
-export interface ToolbarButtonProps extends Omit<ComponentProps<'button'>, 'title'> {
+interface ToolbarButtonProps extends Omit<ComponentProps<'button'>, 'title'> {
   title: string
   isActive?: boolean | undefined
   /** On a phone's bar. */

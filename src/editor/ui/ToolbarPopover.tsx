@@ -6,7 +6,7 @@ import { useOpenLayer } from '@/ui/layers'
 import { useRichTextEditor } from '../editorContext'
 import { keepSelection, ToolbarButton } from './ToolbarButton'
 
-export interface ToolbarPopoverProps {
+interface ToolbarPopoverProps {
   title: string
   icon: ReactNode
   isActive?: boolean

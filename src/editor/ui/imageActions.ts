@@ -90,7 +90,7 @@ export const imageActions: readonly ImageAction[] = [
   },
 ]
 
-export interface ImageSize {
+interface ImageSize {
   label: TextKey
   run(session: EditorSession): void
 }

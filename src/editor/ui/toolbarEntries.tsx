@@ -67,13 +67,13 @@ import { LineHeightMenu } from './LineHeightMenu'
 import type { ToolbarButtonEntry } from './toolbarEntry'
 
 /** A button that opens a panel of its own. */
-export interface ToolbarMenuEntry {
+interface ToolbarMenuEntry {
   name: string
   Menu: ComponentType
   isEssential?: boolean
 }
 
-export type ToolbarEntry = ToolbarButtonEntry | ToolbarMenuEntry
+type ToolbarEntry = ToolbarButtonEntry | ToolbarMenuEntry
 
 /** Runs framework commands on the selection. */
 const apply =

@@ -32,7 +32,7 @@ export interface BubbleMenus {
   releaseLink(): void
 }
 
-export type SelectionKind = 'empty' | 'cell' | 'image' | 'text' | 'other'
+type SelectionKind = 'empty' | 'cell' | 'image' | 'text' | 'other'
 
 function bubbleMenuKind(input: {
   selectionKind: SelectionKind

@@ -1,7 +1,7 @@
 import { createValue, type Value } from '@/lib/value'
 
 /** The pill at the bottom of the window that accompanies pastes, drops and conversions. */
-export type EditorNotice =
+type EditorNotice =
   | { type: 'converting' | 'success' | 'error'; message: string }
   | { type: 'confirm'; message: string; actionLabel: string; onAction(): void }
 

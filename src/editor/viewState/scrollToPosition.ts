@@ -3,7 +3,7 @@ import { Selection } from '@tiptap/pm/state'
 import { latest } from '@/lib/latest'
 import { scrollToOutlineTarget } from '../analysis/outlineScroll'
 
-export interface PositionScroll {
+interface PositionScroll {
   /** Puts the caret at a position and brings the heading there to the top of the sheet. */
   scrollTo(position: number): void
   cancel(): void

@@ -16,7 +16,7 @@ import { useSectionGuards } from './useSectionGuards'
 import { WindowedEditorSection } from './WindowedEditorSection'
 import { type Section, WindowedNote } from './windowedNote'
 
-export interface WindowedEditorInputs extends RichTextEditorInputs {
+interface WindowedEditorInputs extends RichTextEditorInputs {
   sections: readonly Section[]
   onFallback(): void
 }

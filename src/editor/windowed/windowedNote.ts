@@ -8,10 +8,10 @@ import { distributeBlocks } from './distributeBlocks'
 import { SectionOutline } from './sectionOutline'
 
 /** Why a note is edited as one document after all. */
-export type FallbackReason =
+type FallbackReason =
   'subdocument-materialization-failed' | 'subdocument-cross-section-selection' | 'subdocument-cross-section-drop'
 
-export interface WindowedHost {
+interface WindowedHost {
   getNote(): Note
   save: NoteEditorInputs['onUpdate']
   keep: NoteEditorInputs['onKeep']

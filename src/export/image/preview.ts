@@ -21,7 +21,7 @@ export interface PreparedReadingPreview extends PaintedPage {
 const maxWait = 8000
 const systemFonts = '-apple-system, BlinkMacSystemFont, "Segoe UI", "PingFang SC", "Microsoft YaHei", sans-serif'
 
-export function resolveExportTheme(theme: NoteImageExportOptions['theme']): ExportTheme {
+function resolveExportTheme(theme: NoteImageExportOptions['theme']): ExportTheme {
   if (theme === 'light' || theme === 'dark') return theme
   const { classList, dataset } = document.documentElement
   return classList.contains('dark') || dataset.theme === 'dark' ? 'dark' : 'light'

@@ -20,7 +20,7 @@ import type { ReadingNote } from '../reading'
 import { type PreparedReadingPreview, prepareReadingPreview } from './preview'
 import type { NoteImageExportOptions } from './request'
 
-export interface NoteImageFile extends PhoneFile {
+interface NoteImageFile extends PhoneFile {
   width: number
   height: number
 }
@@ -43,7 +43,7 @@ export interface NoteImageExportResult {
   error?: string
 }
 
-export interface ImageExportPlan {
+interface ImageExportPlan {
   mode: 'long' | 'pages'
   scale: number
   slices: PageSlice[]

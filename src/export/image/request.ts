@@ -19,7 +19,7 @@ export interface NoteImageExportRequest {
   options: NoteImageExportOptions
 }
 
-export const NOTE_IMAGE_EXPORT_REQUEST_EVENT = 'sorna:note-image-export-request'
+const NOTE_IMAGE_EXPORT_REQUEST_EVENT = 'sorna:note-image-export-request'
 
 const pending = new Map<string, (isDone: boolean) => void>()
 let count = 0
@@ -44,7 +44,7 @@ export function cancelAllNoteImageExportRequests(): void {
   for (const requestId of [...pending.keys()]) settleNoteImageExportRequest(requestId, false)
 }
 
-export function normalizeNoteImageExportSource(note: ReadingNote): ReadingNote {
+function normalizeNoteImageExportSource(note: ReadingNote): ReadingNote {
   const { createdAt, updatedAt, ...rest } = note
   const times = Object.entries({ createdAt, updatedAt }).flatMap(([name, time]) => {
     const date = parseServerDate(time)

@@ -114,6 +114,7 @@ function Header({ state, onUpload }: { state: FileManagerState; onUpload(): void
               ? t('files.hostHint')
               : stats &&
                 t('files.totals', {
+                  count: stats.total,
                   total: formatNumber(stats.total),
                   size: formatFileSize(stats.totalBytes),
                   images: formatNumber(stats.images.count),

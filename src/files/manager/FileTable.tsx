@@ -23,35 +23,37 @@ export function FileTable({ items, state, onJumpToNote }: FileTableProps) {
   const { t } = useTranslation()
   const { isSelecting } = state
   return (
-    <table className="-mx-2 mb-4 w-[calc(100%+16px)] table-fixed border-collapse">
-      <thead>
-        <tr className="h-8 text-left text-tertiary text-xs [&>th]:px-2 [&>th]:font-semibold">
-          {isSelecting && <th className="w-8" aria-label={t('files.select')} />}
-          <th className="w-12" aria-label={t('files.type')} />
-          <th>{t('files.name')}</th>
-          <th className="w-32 max-lg:hidden">{t('files.type')}</th>
-          <th className="w-20 text-right">{t('files.size')}</th>
-          <th className="w-60 pl-6! max-xl:hidden">{t('files.source')}</th>
-          <th className="w-34 text-right max-md:hidden">{t('files.uploadedAt')}</th>
-          <th className="w-25 max-md:hidden" aria-label={t('files.view')} />
-        </tr>
-      </thead>
-      <tbody>
-        {items.map((item) => (
-          <FileRow
-            key={item.id}
-            item={item}
-            onFile={state.onFile}
-            onJumpToNote={onJumpToNote}
-            isOpen={state.openId === item.id}
-            isCopied={state.copiedId === item.id}
-            isDownloading={state.downloadingId === item.id}
-            selectionMode={isSelecting}
-            selected={state.selectedIds.has(item.id)}
-          />
-        ))}
-      </tbody>
-    </table>
+    <div className="@container">
+      <table className="-mx-2 mb-4 w-[calc(100%+16px)] table-fixed border-collapse">
+        <thead>
+          <tr className="h-8 text-left text-tertiary text-xs [&>th]:px-2 [&>th]:font-semibold">
+            {isSelecting && <th className="w-8" aria-label={t('files.select')} />}
+            <th className="w-12" aria-label={t('files.type')} />
+            <th>{t('files.name')}</th>
+            <th className="w-32 @max-5xl:hidden">{t('files.type')}</th>
+            <th className="w-20 text-right">{t('files.size')}</th>
+            <th className="w-60 pl-6! @max-3xl:hidden">{t('files.source')}</th>
+            <th className="w-34 text-right @max-xl:hidden">{t('files.uploadedAt')}</th>
+            <th className="w-25 @max-xl:hidden" aria-label={t('files.view')} />
+          </tr>
+        </thead>
+        <tbody>
+          {items.map((item) => (
+            <FileRow
+              key={item.id}
+              item={item}
+              onFile={state.onFile}
+              onJumpToNote={onJumpToNote}
+              isOpen={state.openId === item.id}
+              isCopied={state.copiedId === item.id}
+              isDownloading={state.downloadingId === item.id}
+              selectionMode={isSelecting}
+              selected={state.selectedIds.has(item.id)}
+            />
+          ))}
+        </tbody>
+      </table>
+    </div>
   )
 }
 
@@ -116,9 +118,9 @@ const FileRow = memo(function FileRow(props: FileRowProps) {
           {filename}
         </button>
       </td>
-      <td className="truncate font-mono text-xs max-lg:hidden">{mimeType || '-'}</td>
+      <td className="truncate font-mono text-xs @max-5xl:hidden">{mimeType || '-'}</td>
       <td className="whitespace-nowrap text-right tabular-nums">{formatFileSize(size)}</td>
-      <td className="pl-6! max-xl:hidden">
+      <td className="pl-6! @max-3xl:hidden">
         {primaryNote ? (
           <button
             type="button"
@@ -137,8 +139,8 @@ const FileRow = memo(function FileRow(props: FileRowProps) {
           '-'
         )}
       </td>
-      <td className="whitespace-nowrap text-right tabular-nums max-md:hidden">{formatServerDateTime(createdAt)}</td>
-      <td className="max-md:hidden">
+      <td className="whitespace-nowrap text-right tabular-nums @max-xl:hidden">{formatServerDateTime(createdAt)}</td>
+      <td className="@max-xl:hidden">
         <Own>
           {isDownloadAllowed(item.url) && (
             <IconButton label={t('files.download')} disabled={isDownloading} onClick={() => onFile.download(item)}>

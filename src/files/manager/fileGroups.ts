@@ -3,7 +3,7 @@ import { t } from '@/i18n'
 
 export type FileGroupMode = 'flat' | 'notebook' | 'folder'
 
-export interface FileGroup {
+interface FileGroup {
   key: string
   label: string
   icon?: string | null

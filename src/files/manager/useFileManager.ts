@@ -30,7 +30,7 @@ import {
 export type FileManagerCategory = 'all' | 'image' | 'file' | 'myUploads' | 'unreferenced'
 export type ReferenceFilter = 'all' | 'referenced' | 'unreferenced'
 export type FileSort = 'created_desc' | 'created_asc' | 'size_desc' | 'size_asc' | 'name_asc' | 'name_desc'
-export type FileViewMode = 'grid' | 'list'
+type FileViewMode = 'grid' | 'list'
 
 interface Query {
   category: FileManagerCategory

@@ -62,7 +62,7 @@ export function AttachmentPreview({ imgMaxHeightClass = 'max-h-[360px]', ...file
   }
 }
 
-export function AttachmentMediaPreview({ kind, ...file }: PreviewProps & { kind: 'video' | 'audio' }) {
+function AttachmentMediaPreview({ kind, ...file }: PreviewProps & { kind: 'video' | 'audio' }) {
   const { t } = useTranslation()
   const { url, filename, mimeType, heightClass } = file
   if (!isPlayableMedia(mimeType, filename, kind)) {

@@ -27,7 +27,7 @@ export interface DocxArchiveStats {
   largestImageBytes: number
 }
 
-export type ArchiveLimitCode =
+type ArchiveLimitCode =
   | 'TOO_MANY_ENTRIES'
   | 'UNCOMPRESSED_TOO_LARGE'
   | 'XML_TOO_LARGE'
@@ -55,7 +55,7 @@ export class UnsafeDocxError extends Error {
   }
 }
 
-export interface DocxArchive {
+interface DocxArchive {
   entries: Map<string, ZipEntry>
   stats: DocxArchiveStats
 }
@@ -68,7 +68,7 @@ export function openDocxArchive(bytes: Uint8Array): DocxArchive {
   return { entries, stats }
 }
 
-export function archivePreflight(
+function archivePreflight(
   entries: readonly Pick<ZipEntry, 'path' | 'size'>[],
   originalBytes: number,
 ): { stats: DocxArchiveStats; broken?: BrokenLimit } {

@@ -10,7 +10,7 @@ export interface DocxNumberingLevel {
   lvlText: string
 }
 
-export interface DocxList {
+interface DocxList {
   /** Lists of one definition count on from each other. */
   definition: number
   /** The outermost first. */
@@ -67,7 +67,7 @@ export function listOf(
   return { definition, levels: own, restarts: [...starts.keys()] }
 }
 
-export interface CountedItem extends WordListInfo {
+interface CountedItem extends WordListInfo {
   count: number
 }
 
@@ -124,7 +124,7 @@ const symbolBullets: Record<string, string> = {
   '\uF0FB': '✗',
 }
 
-export function formatCount(count: number, numFmt: string): string {
+function formatCount(count: number, numFmt: string): string {
   switch (numFmt) {
     case 'lowerletter':
       return letters(count)

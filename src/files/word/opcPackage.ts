@@ -46,7 +46,7 @@ export class OpcPackage {
   }
 }
 
-export function relsPathOf(path: string): string {
+function relsPathOf(path: string): string {
   const parts = normalize(path).split('/')
   const name = parts.pop()
   return [...parts, '_rels', `${name}.rels`].join('/')

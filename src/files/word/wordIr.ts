@@ -18,7 +18,7 @@ export interface WordDocMeta {
   modified?: string
 }
 
-export interface WordSection {
+interface WordSection {
   /** Missing: `usualPage`. */
   pageSize?: { w: number; h: number }
   margins?: { top: number; right: number; bottom: number; left: number }
@@ -117,7 +117,7 @@ export interface WordTable {
   rows: WordTableRow[]
 }
 
-export interface WordTableRow {
+interface WordTableRow {
   type: 'row'
   /** Names the columns, on every page that the table reaches. */
   isHead?: boolean

@@ -1,14 +1,10 @@
 import './texts'
 import { api } from '@/api'
-import type { Attachment, Note } from '@/api/records'
-import { t } from '@/i18n'
-import { messageOf } from '@/lib/messageOf'
 import { formatWordImportSize } from './docxArchive'
-import { docxType, withDocxEnding, withoutDocxEnding } from './docxFile'
-import { createBlankDocx } from './writeDocx'
+import { withDocxEnding, withoutDocxEnding } from './docxFile'
 
 /** A Word document that stays one, beside the notes that are made of such documents. */
-export interface WordFile {
+interface WordFile {
   url: string
   /** With its ending. */
   filename: string
@@ -37,37 +33,6 @@ export function buildWordAttachmentCard({ title, url, ...file }: WordFile & { ti
       },
     ],
   })
-}
-
-interface NewWordNote {
-  notebookId: string
-  title?: string
-  author?: string
-}
-
-/** Makes a note around an empty Word document. */
-export async function createWordNote(
-  options: NewWordNote,
-): Promise<{ note: Note; attachmentId: string; attachmentUrl: string }> {
-  const { notebookId, author } = options
-  const title = options.title?.trim() || t('word.newDocument')
-  const filename = withDocxEnding(title)
-  const created = await api.createNote({ notebookId, title })
-  let file: Attachment
-  try {
-    const blob = await createBlankDocx({ title, author })
-    file = await api.attachments.upload(created.id, new File([blob], filename, { type: docxType }))
-  } catch (error) {
-    const message = messageOf(error)
-    throw new Error(t('word.notCreated', { message }), { cause: error })
-  }
-  const { id: attachmentId, url, size } = file
-  const note = await api.updateNote(created.id, {
-    content: buildWordAttachmentCard({ title, filename, url, size }),
-    contentText: `📎 ${filename}`,
-    version: created.version,
-  })
-  return { note, attachmentId, attachmentUrl: url }
 }
 
 /**

@@ -43,12 +43,12 @@ import {
   type WordTableCell,
 } from './wordIr'
 
-export interface DocxOptions {
+interface DocxOptions {
   title?: string
   author?: string
 }
 
-export const usualAuthor = 'Sorna Note'
+const usualAuthor = 'Sorna Note'
 
 /** Makes a `.docx` file of a document. */
 export async function irToDocx(document: WordIr, options: DocxOptions = {}): Promise<Blob> {
@@ -108,7 +108,7 @@ function zipDocx(parts: Record<string, string>, media: readonly DocxMediaEntry[]
 }
 
 /** What the text of a file refers to, in the order in which it does. */
-export class DocxPackageWriterState {
+class DocxPackageWriterState {
   private nextRid = 100
   private nextPicId = 1
   private readonly known = new Map<number, DocxMediaEntry[]>()
@@ -173,7 +173,7 @@ function pictureFormat(bytes: Uint8Array): { extension: string; contentType: str
 }
 
 /** The content of a data address; null for any other. */
-export function resolveImageBytes(src: string): Uint8Array | null {
+function resolveImageBytes(src: string): Uint8Array | null {
   const [head = '', isBase64] = /^data:[^,]*?(;base64)?,/i.exec(src) ?? []
   if (!head) return null
   const data = src.slice(head.length)

@@ -1,6 +1,6 @@
 const storageKey = 'docx-preview-zoom'
 
-export const zoomSteps = [0.5, 0.75, 1, 1.25, 1.5, 2, 2.5, 3] as const
+const zoomSteps = [0.5, 0.75, 1, 1.25, 1.5, 2, 2.5, 3] as const
 export const smallestZoom = 0.5
 export const maxZoom = 3
 

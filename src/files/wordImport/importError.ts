@@ -3,7 +3,7 @@ import type { TextIn } from '@/i18n'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/messageOf'
 
-export type WordImportCode =
+type WordImportCode =
   | 'DOCX_INVALID'
   | 'DOCX_UNSAFE'
   | 'DOCX_EMPTY'

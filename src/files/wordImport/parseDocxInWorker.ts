@@ -5,7 +5,7 @@ import type { DocxWorkerMessage } from './docxImport.worker'
 import { DocxImportError, importError } from './importError'
 import type { WordImportProgress } from './wordImportJob'
 
-export interface ParsedDocx extends ConvertedDocx {
+interface ParsedDocx extends ConvertedDocx {
   parseDurationMs: number
 }
 

@@ -23,7 +23,7 @@ import {
 import { parseDocxInWorker } from './parseDocxInWorker'
 import type { WordImportMetrics, WordImportProgress, WordImportStage } from './wordImportJob'
 
-export interface DocxImportOptions {
+interface DocxImportOptions {
   file: File
   notebookId: string
   signal: AbortSignal

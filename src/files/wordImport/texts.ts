@@ -150,7 +150,7 @@ const en = {
       clearing: 'Clearing away what the last attempt left…',
     },
     remains: {
-      note: 'The unfinished note “{{title}}” may still be in its notebook.',
+      note: 'The unfinished note “{{title}}” may still be in its folder.',
       trashed: 'The unfinished note “{{title}}” is in the trash.',
       pictures: '{{count}} uploaded pictures may still be on the server.',
       pictures_one: '{{count}} uploaded picture may still be on the server.',
@@ -161,7 +161,7 @@ const en = {
       busy: 'Another Word document is being imported. Finish or cancel that first',
       unsupported: 'Only .docx files can be imported. Save an old .doc as .docx in Word first',
       tooLarge: 'The file is too large ({{size}}); the limit is {{limit}}',
-      noNotebook: 'No notebook was chosen',
+      noNotebook: 'No folder was chosen',
       empty: 'The document is empty, or its text can’t be read',
       parseFailed: 'The Word document can’t be read',
       workerFailed: 'Reading the Word document was broken off',

@@ -279,6 +279,7 @@ export const en = {
     bulkAiTagsDone: 'Generated tags for {{count}} notes',
     bulkAiTagsDone_one: 'Generated tags for {{count}} note',
     bulkAiTagsPartial: 'Done {{ok}} notes, {{fail}} failed',
+    bulkAiTagsPartial_one: 'Done {{ok}} note, {{fail}} failed',
     bulkAiClassify: 'AI classify',
     bulkAiClassifyTip: 'Auto-classify (move only when confidence ≥ 60%)',
     bulkAiClassifyDone: 'Bulk classify done: moved {{moved}}, skipped {{skipped}}, failed {{failed}}',
@@ -309,6 +310,7 @@ export const en = {
     bulkAiClassifyConfirmMove: 'Move ({{count}})',
     bulkAiClassifyNoPlan: 'AI found nothing to move ({{skipped}} skipped, {{failed}} failed)',
     bulkAiClassifyPartial: 'AI suggests {{matched}} moves; {{skipped}} skipped, {{failed}} failed',
+    bulkAiClassifyPartial_one: 'AI suggests {{matched}} move; {{skipped}} skipped, {{failed}} failed',
     bulkAiClassifyDone2: 'Bulk classify done: moved {{moved}}, failed {{failed}}',
   },
   editor: {
@@ -514,7 +516,7 @@ export const en = {
     newMarkdownTitle: 'Untitled Markdown',
     firstNotebook: 'My notes',
     moveAcrossWorkspaces: 'The selected notes are in different workspaces. Move them separately.',
-    moveToOtherSpace: 'Notes cannot move to a notebook in another workspace',
+    moveToOtherSpace: 'Notes cannot move to a folder in another workspace',
     deleteForGoodTitle: 'Delete "{{title}}" for good?',
     deleteForGood: 'The note and its versions are gone then. This cannot be undone.',
     deleteForGoodConfirm: 'Delete for good',
@@ -530,7 +532,7 @@ export const en = {
       switch: 'Switch to manual order to drag notes',
       saved: 'Order saved',
       failed: 'Failed to save the order',
-      acrossNotebooks: 'Notes of different notebooks cannot be ordered together',
+      acrossNotebooks: 'Notes of different folders cannot be ordered together',
     },
     create: {
       richText: 'New Note',
@@ -592,13 +594,15 @@ export const en = {
     },
     sync: {
       between: '; ',
-      notebooks: 'Notebooks: {{error}}',
+      notebooks: 'Folders: {{error}}',
       notes: 'Notes: {{error}}',
       tags: 'Tags: {{error}}',
       incomplete: 'The sync could not fetch everything ({{parts}})',
       copyFailed: 'Syncing the offline copy failed',
       paused:
         '{{count}} changes still wait, {{paused}} of them paused. See why they failed, then retry or export the diagnostics.',
+      paused_one:
+        '{{count}} change still waits, and is paused. See why it failed, then retry or export the diagnostics.',
       pending: '{{count}} changes still wait for the server. Please try again later.',
       pending_one: '{{count}} change still waits for the server. Please try again later.',
     },

@@ -53,7 +53,7 @@ function endProgress(payloadId: string): void {
   keepProgress()
 }
 
-export interface ShareOutcome {
+interface ShareOutcome {
   noteId?: string
   saved: number
   failed: number

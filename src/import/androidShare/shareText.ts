@@ -8,15 +8,15 @@ import type { ShareImportPayload } from '@/platform/shareImport'
 
 /** What was shared, as text for a note. */
 
-export type SharedWords = Pick<ShareImportPayload, 'subject' | 'text' | 'url'>
-export type SharedFile = Pick<Attachment, 'url' | 'filename' | 'category'>
+type SharedWords = Pick<ShareImportPayload, 'subject' | 'text' | 'url'>
+type SharedFile = Pick<Attachment, 'url' | 'filename' | 'category'>
 
 const maxTitle = 120
 
 export const cleanShareText = (value: string | undefined): string => (value ?? '').replaceAll('\0', '').trim()
 
 /** Subject, text and address, each once. */
-export function shareTextParts({ subject, text, url }: SharedWords): string[] {
+function shareTextParts({ subject, text, url }: SharedWords): string[] {
   const address = cleanShareText(url)
   const title = cleanShareText(subject)
   const body = address
@@ -44,7 +44,7 @@ export function defaultShareTitle(payload: Pick<ShareImportPayload, 'items'> & S
   return normalizeShareTitle(title)
 }
 
-export function normalizeShareTitle(value: string): string {
+function normalizeShareTitle(value: string): string {
   const title = cleanShareText(value).replace(/\s+/g, ' ')
   return (title || t('androidShare.sharedFromAndroid')).slice(0, maxTitle)
 }
@@ -60,7 +60,7 @@ function hostOf(address: string): string {
 /** Text that only begins with an address would make one long, broken link. */
 const isAddress = (text: string) => /^https?:\/\/\S+$/i.test(text)
 
-export function appendWithSeparator(body: string, addition: string, separator: string): string {
+function appendWithSeparator(body: string, addition: string, separator: string): string {
   const kept = body.trimEnd()
   return kept && addition ? kept + separator + addition : kept || addition
 }

@@ -12,7 +12,7 @@ import { readVaultZip, scanVaultFolder, type VaultEntry, type VaultScan } from '
 
 const formatKey = 'sorna-import-format:obsidian'
 
-export const loadObsidianImportFormat = (): VaultNoteFormat =>
+const loadObsidianImportFormat = (): VaultNoteFormat =>
   readChoice(formatKey) === 'tiptap-json' ? 'tiptap-json' : 'markdown'
 
 export function ObsidianImportPanel() {

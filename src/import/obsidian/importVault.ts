@@ -32,7 +32,7 @@ import { defaultVaultName, sanitizeVaultFolderName, vaultMimeType } from './vaul
 
 export type VaultNoteFormat = Extract<ContentFormat, 'markdown' | 'tiptap-json'>
 
-export interface VaultImportOptions {
+interface VaultImportOptions {
   rootName: string
   contentFormat: VaultNoteFormat
   onProgress?: OnProgress
@@ -264,7 +264,7 @@ function headingIn(text: string): string | undefined {
 }
 
 /** A text as notes store it, and what of it can be read and searched. */
-export function buildVaultNoteContent(
+function buildVaultNoteContent(
   markdown: string,
   { vaultPath }: Pick<VaultEntry, 'vaultPath'>,
   format: VaultNoteFormat,

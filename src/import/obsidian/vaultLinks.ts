@@ -21,7 +21,7 @@ export interface VaultAttachmentIndex {
   byBaseName: Map<string, VaultEntry[]>
 }
 
-export interface VaultLinkResolution {
+interface VaultLinkResolution {
   status: 'missing' | 'external' | 'note-link' | 'resolved' | 'ambiguous' | 'note'
   entry?: VaultEntry
   /** Where a link leads that names no file. */
@@ -30,7 +30,7 @@ export interface VaultLinkResolution {
   candidates?: string[]
 }
 
-export interface VaultReference {
+interface VaultReference {
   rawTarget: string
   syntax: 'obsidian-embed' | 'markdown-image' | 'markdown-link' | 'html-asset'
   resolution: VaultLinkResolution

@@ -21,7 +21,7 @@ export async function readPdfText(file: Blob, name: string): Promise<string> {
 }
 
 /** Line by line from the top; an empty paragraph parts the pages. */
-export async function pdfToParagraphHtml(bytes: ArrayBuffer): Promise<string> {
+async function pdfToParagraphHtml(bytes: ArrayBuffer): Promise<string> {
   const { openPdf } = await import('@/files/preview/pdfRenderer')
   const task = openPdf(bytes)
   const paragraphs: string[] = []

@@ -5,7 +5,7 @@ import { onSiyuanImport, type SiyuanImportStep } from '@/api/siyuanImport'
 import { messageOf } from '@/lib/messageOf'
 import { normalizeSiyuanPackageName, scanSiyuanZip } from './siyuanWorkspace'
 
-export interface SiyuanProgressState {
+interface SiyuanProgressState {
   /** Another one is another card. */
   id: number
   tone: 'working' | 'success' | 'error'

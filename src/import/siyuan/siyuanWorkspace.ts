@@ -1,6 +1,6 @@
 import { openPickedArchive } from '../pickedArchive'
 
-export interface SiyuanWorkspace {
+interface SiyuanWorkspace {
   isSiyuanWorkspace: boolean
   /** Documents. */
   syFileCount: number

@@ -1,14 +1,14 @@
 import type { TextIn } from '@/i18n'
 import { t } from '@/i18n'
 import '../texts'
-import { createParser } from 'eventsource-parser'
 import { callServer } from '@/api/callServer'
+import { readEvents } from '@/api/eventStream'
 import type { MiCloudImportJob } from '@/api/miCloudImport'
 import { ApiError, apiErrorFrom } from '@/api/request'
 import { route, withQuery, workspaceQuery } from '@/api/routeHelpers'
 import { getBaseUrl } from '@/api/serverAddress'
 
-export const MI_CLOUD_MAX_RECONNECTS = 5
+const MI_CLOUD_MAX_RECONNECTS = 5
 
 type OnJob = (job: MiCloudImportJob) => void
 
@@ -61,7 +61,7 @@ export async function followMiCloudImportJob(
     if (attempt > 0) await new Promise((resolve) => setTimeout(resolve, Math.min(1000 * attempt, 5000)))
     signal.throwIfAborted()
     try {
-      await readEvents(job.id, take, signal)
+      await followJob(job.id, take, signal)
       if (isMiCloudJobFinished(job)) return job
       take(await askForJob(route`/micloud/import-jobs/${job.id}`, 'read'))
     } catch (error) {
@@ -74,19 +74,16 @@ export async function followMiCloudImportJob(
   throw new Error(t('miCloudJobs.goesOn') + ((problem as Error | undefined)?.message || t('miCloudJobs.network')))
 }
 
-function readEvents(id: string, onJob: OnJob, signal: AbortSignal): Promise<void> {
+function followJob(id: string, onJob: OnJob, signal: AbortSignal): Promise<void> {
   const call = { headers: { Accept: 'text/event-stream' }, cache: 'no-store', signal } as const
   return callServer(getBaseUrl() + route`/micloud/import-jobs/${id}/events`, call, async (response) => {
     if (!response.ok || !response.body) {
       const answer = await response.json().catch(() => ({}))
       throw apiErrorFrom(response.status, answer, t('miCloudJobs.events') + response.status)
     }
-    const parser = createParser({
-      onEvent: ({ event, data }) => {
-        if (event !== 'heartbeat') onJob(JSON.parse(data) as MiCloudImportJob)
-      },
+    await readEvents(response, ({ event, data }) => {
+      if (event !== 'heartbeat') onJob(JSON.parse(data) as MiCloudImportJob)
+      return false
     })
-    const reader = response.body.pipeThrough(new TextDecoderStream()).getReader()
-    for (let piece = await reader.read(); !piece.done; piece = await reader.read()) parser.feed(piece.value)
   })
 }

@@ -214,7 +214,7 @@ const types: Readonly<Record<string, string>> = {
   xmind: 'application/vnd.xmind.workbook',
 }
 
-export function youdaoMimeType(fileName: string): string {
+function youdaoMimeType(fileName: string): string {
   const ending = /\.([^.]*)$/.exec(fileName)?.[1]?.toLowerCase() ?? ''
   return Object.hasOwn(types, ending) ? (types[ending] as string) : 'application/octet-stream'
 }

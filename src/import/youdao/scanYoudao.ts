@@ -1,6 +1,6 @@
 import { cleanFolderName } from '../obsidian/vaultPaths'
 
-export type YoudaoEntryKind =
+type YoudaoEntryKind =
   | 'note-md'
   | 'note-txt'
   | 'note-html'

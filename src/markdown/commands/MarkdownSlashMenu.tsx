@@ -6,7 +6,7 @@ import { useLayer } from '@/ui/layers'
 import { filterSlashItems, type MarkdownSlashItem } from './slashItems'
 import type { SlashQueryState } from './slashQuery'
 
-export interface MarkdownSlashMenuProps {
+interface MarkdownSlashMenuProps {
   state: SlashQueryState
   items: readonly MarkdownSlashItem[]
   view: EditorView

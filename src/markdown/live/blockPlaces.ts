@@ -1,6 +1,6 @@
 import type { EditorView } from '@codemirror/view'
 
-export interface BlockPlace {
+interface BlockPlace {
   /** Of the element, for as long as it is on the page. */
   id: number
   element: HTMLElement

@@ -2,7 +2,7 @@ import { closesFence, type Fence, findCodeRanges, openingFence } from '@/content
 import { collectHeadingAnchors } from '../preview/headingAnchors'
 
 /** What the blocks of a note refer to, wherever it stands. */
-export interface NoteReferences {
+interface NoteReferences {
   /** Written definitions, by label. */
   links: ReadonlyMap<string, string>
   /** Numbers, by label. */

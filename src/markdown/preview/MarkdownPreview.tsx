@@ -24,7 +24,7 @@ import '@/editor/nodes/code/codeThemes.css'
 import '@/editor/nodes/code/code.css'
 import './preview.css'
 
-export interface MarkdownPreviewProps {
+interface MarkdownPreviewProps {
   markdown: string | null | undefined
   className?: string
   /** Full width in place of a centred column. */

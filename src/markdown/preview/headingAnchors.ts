@@ -1,7 +1,7 @@
 import { stripBlockMarkers } from '@/content/blockMarkers'
 import { closesFence, type Fence, openingFence } from '@/content/codeRanges'
 
-export interface HeadingAnchor {
+interface HeadingAnchor {
   id: string
   level: number
   /** Offset of the heading's first line. */

@@ -7,7 +7,7 @@ import { visit } from 'unist-util-visit'
 import { prepareMarkdown } from './prepareMarkdown'
 import { segmentedFrom } from './segments'
 
-export interface MarkdownTask {
+interface MarkdownTask {
   /** Where the item begins. */
   pos: number
   /** The character between the brackets. */

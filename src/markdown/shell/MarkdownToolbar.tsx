@@ -12,7 +12,7 @@ import type { TextSource } from '../source/createView'
 import { compactEntries, type ToolbarEntry, type ToolKind, toolbarGroups } from './toolbarEntries'
 import { type MarkdownViewMode, viewModes } from './viewMode'
 
-export interface ToolbarProps {
+interface ToolbarProps {
   getView(): EditorView | null
   source: Pick<TextSource, 'undo' | 'redo'>
   viewMode: MarkdownViewMode

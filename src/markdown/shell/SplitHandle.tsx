@@ -2,7 +2,7 @@ import type { PointerEvent as ReactPointerEvent, RefObject } from 'react'
 import { useTranslation } from 'react-i18next'
 import { clampSplitRatio } from './viewMode'
 
-export interface SplitHandleProps {
+interface SplitHandleProps {
   /** Whose width is shared out. */
   area: RefObject<HTMLElement | null>
   /** The left column's share, in percent. */

@@ -99,7 +99,7 @@ function collectScrollAnchors(preview: HTMLElement, length: number): Anchor[] {
 }
 
 /** Between the anchors before and behind a value, as far along on one scale as on the other. */
-export function interpolate(anchors: readonly Anchor[], from: keyof Anchor, to: keyof Anchor, value: number): number {
+function interpolate(anchors: readonly Anchor[], from: keyof Anchor, to: keyof Anchor, value: number): number {
   const sorted = from === 'pos' ? anchors : [...anchors].sort((a, b) => a.top - b.top)
   const index = sorted.findIndex((anchor) => anchor[from] >= value)
   const next = sorted.at(index)

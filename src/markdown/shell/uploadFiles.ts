@@ -17,7 +17,7 @@ import { toast } from '@/shell/feedback'
 import { fileLink, imageLine, nameWithoutExtension, videoBlock } from './fileMarkup'
 import type { InsertPlace, InsertPlaces } from './insertPlaces'
 
-export type UploadSource = 'editor' | 'paste' | 'drag-drop'
+type UploadSource = 'editor' | 'paste' | 'drag-drop'
 
 type Markup = (view: Pick<EditorView, 'state'>, place: InsertPlace) => string
 

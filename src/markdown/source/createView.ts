@@ -33,7 +33,7 @@ export function localTextSource(text: string, before?: unknown): TextSource {
   return { text, extensions: [past, history(), keymap.of(historyKeymap)], undo, redo }
 }
 
-export interface MarkdownViewOptions {
+interface MarkdownViewOptions {
   parent: HTMLElement
   source: TextSource
   editable: boolean

@@ -1,7 +1,7 @@
 import type { MindMapNode } from '../document'
 import { isDescendantNode, topmostNodes } from './tree'
 
-export interface NodeMovePlan {
+interface NodeMovePlan {
   nodeIds: string[]
   /** Why nothing moves. */
   reason?: 'self' | 'target-selected' | 'descendant'

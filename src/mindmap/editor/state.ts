@@ -2,7 +2,7 @@ import type { TextIn } from '@/i18n'
 import type { MindMapDocument, MindMapNode } from '../document'
 import { findNodeById, pathTo } from './tree'
 
-export const MIND_MAP_UNDO_LIMIT = 50
+const MIND_MAP_UNDO_LIMIT = 50
 
 /** All that the editor of one open map knows. Never changed in place. */
 export interface EditorState {
@@ -20,7 +20,7 @@ export interface EditorState {
   future: readonly MindMapDocument[]
 }
 
-export interface NodeSearch {
+interface NodeSearch {
   query: string
   results: readonly string[]
   /** The current match; -1 without any. */

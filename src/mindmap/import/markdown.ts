@@ -7,7 +7,7 @@ const maxNodes = 5000
 /** List items lie below all headings. */
 const firstListLevel = 9
 
-export interface ImportedOutline {
+interface ImportedOutline {
   document: MindMapDocument
   /** Lines for which the map had no room. */
   leftOut: number

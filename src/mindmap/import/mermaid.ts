@@ -41,7 +41,7 @@ export function parseMermaidMindmap(text: string): MindMapDocument {
   return { root }
 }
 
-export function stripMermaidFence(text: string): string {
+function stripMermaidFence(text: string): string {
   return text
     .replace(/^```mermaid\s*/i, '')
     .replace(/^```\s*/, '')

@@ -21,7 +21,7 @@ export interface MindMapLayoutNode {
   subtreeHeight: number
 }
 
-export interface MindMapEdge {
+interface MindMapEdge {
   from: MindMapLayoutNode
   to: MindMapLayoutNode
 }
@@ -38,7 +38,7 @@ export function clampMindMapNodeWidth(width: number): number {
   return Math.min(widest, Math.max(narrowest, Math.round(width)))
 }
 
-export function mindMapNodeSize({ text, width }: Pick<MindMapNode, 'text' | 'width'>): Size {
+function mindMapNodeSize({ text, width }: Pick<MindMapNode, 'text' | 'width'>): Size {
   if (typeof width === 'number' && Number.isFinite(width)) {
     return { width: clampMindMapNodeWidth(width), height: nodeHeight }
   }
@@ -46,7 +46,7 @@ export function mindMapNodeSize({ text, width }: Pick<MindMapNode, 'text' | 'wid
   return { width: Math.max(narrowest, Math.min(byText, widestByText)), height: nodeHeight }
 }
 
-export function buildMindMapLayoutNode(
+function buildMindMapLayoutNode(
   data: MindMapNode,
   depth = 0,
   parent: MindMapLayoutNode | null = null,
@@ -71,7 +71,7 @@ export function buildMindMapLayoutNode(
   return node
 }
 
-export function measureSubtreeHeight(node: MindMapLayoutNode): number {
+function measureSubtreeHeight(node: MindMapLayoutNode): number {
   return node.subtreeHeight
 }
 
@@ -80,14 +80,14 @@ function stackHeight(nodes: readonly MindMapLayoutNode[]): number {
 }
 
 /** `x` is the node's left edge; its children stand to the right, centred on it. */
-export function layoutRightBranch(node: MindMapLayoutNode, x: number, centreY: number): void {
+function layoutRightBranch(node: MindMapLayoutNode, x: number, centreY: number): void {
   node.x = x
   node.y = centreY - node.height / 2
   stack(node.children, centreY, (child, y) => layoutRightBranch(child, x + node.width + levelGap, y))
 }
 
 /** The mirror: `rightX` is the node's right edge. */
-export function layoutLeftBranch(node: MindMapLayoutNode, rightX: number, centreY: number): void {
+function layoutLeftBranch(node: MindMapLayoutNode, rightX: number, centreY: number): void {
   node.x = rightX - node.width
   node.y = centreY - node.height / 2
   stack(node.children, centreY, (child, y) => layoutLeftBranch(child, rightX - node.width - levelGap, y))
@@ -105,7 +105,7 @@ function stack(
   }
 }
 
-export function flattenLayoutTree(node: MindMapLayoutNode): MindMapLayoutNode[] {
+function flattenLayoutTree(node: MindMapLayoutNode): MindMapLayoutNode[] {
   const nodes: MindMapLayoutNode[] = []
   const add = (one: MindMapLayoutNode) => {
     nodes.push(one)

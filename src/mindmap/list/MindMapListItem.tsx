@@ -25,14 +25,15 @@ export function MindMapListItem({ item, isActive, indent, ...does }: MindMapList
   const press = useLongPress(does.onMenu)
   const { title, updatedAt, starred, creatorName, permission } = item
   const mayWrite = permission !== 'read' && permission !== 'comment'
-  const waits = 'opacity-0 focus-visible:opacity-100 group-hover:opacity-100 max-md:opacity-100'
+  const waits =
+    'opacity-0 focus-visible:opacity-100 group-hover:opacity-100 max-md:opacity-100 pointer-coarse:opacity-100'
   const author = getCurrentWorkspace() === personalWorkspace ? null : creatorName
   return (
     <li
       {...press}
       draggable={mayWrite}
       className={clsx(
-        'group relative mx-2 flex h-11 items-center rounded-button pr-1.5',
+        'group relative mx-2 flex h-11 items-center rounded-button',
         isActive
           ? 'bg-active before:absolute before:inset-y-2 before:left-0 before:w-0.5 before:rounded-full before:bg-accent'
           : 'hover:bg-hover',
@@ -53,7 +54,12 @@ export function MindMapListItem({ item, isActive, indent, ...does }: MindMapList
       <button
         type="button"
         aria-current={isActive || undefined}
-        className="flex h-full min-w-0 flex-1 items-center gap-2 text-left"
+        className={clsx(
+          'flex h-full min-w-0 flex-1 items-center gap-2 text-left',
+          // The title has the buttons' room until they are there.
+          mayWrite && 'group-focus-within:pr-16 group-hover:pr-16 max-md:pr-22 pointer-coarse:pr-22',
+          starred && 'pr-9',
+        )}
         style={{ paddingLeft: indent + 12 }}
         onClick={does.onSelect}
       >
@@ -71,21 +77,23 @@ export function MindMapListItem({ item, isActive, indent, ...does }: MindMapList
           </span>
         </span>
       </button>
-      {(mayWrite || starred) && (
-        <IconButton
-          label={t(starred ? 'mindMap.unstar' : 'mindMap.star')}
-          disabled={!mayWrite}
-          className={clsx(starred ? 'text-star! [&_svg]:fill-current' : waits)}
-          onClick={does.onToggleStar}
-        >
-          <Star />
-        </IconButton>
-      )}
-      {mayWrite && (
-        <IconButton danger label={t('mindMap.deleteMap')} className={waits} onClick={does.onDelete}>
-          <Trash2 />
-        </IconButton>
-      )}
+      <span className="absolute right-1.5 flex">
+        {(mayWrite || starred) && (
+          <IconButton
+            label={t(starred ? 'mindMap.unstar' : 'mindMap.star')}
+            disabled={!mayWrite}
+            className={clsx(starred ? 'text-star! [&_svg]:fill-current' : waits)}
+            onClick={does.onToggleStar}
+          >
+            <Star />
+          </IconButton>
+        )}
+        {mayWrite && (
+          <IconButton danger label={t('mindMap.deleteMap')} className={waits} onClick={does.onDelete}>
+            <Trash2 />
+          </IconButton>
+        )}
+      </span>
     </li>
   )
 }

@@ -158,7 +158,7 @@ interface NodeFieldProps {
 }
 
 /** Enter, Escape and leaving the field all keep what was typed. */
-export function NodeField({ text, onType, onEnd, className }: NodeFieldProps) {
+function NodeField({ text, onType, onEnd, className }: NodeFieldProps) {
   const [value, setValue] = useState(text)
   const field = useRef<HTMLInputElement>(null)
   const layer = useFieldLayer(true, onEnd)

@@ -18,7 +18,7 @@ export interface AiClassifyPlanEntry {
   checked: boolean
 }
 
-export interface AiClassifyConfirmDialogProps {
+interface AiClassifyConfirmDialogProps {
   plan: readonly AiClassifyPlanEntry[]
   onChange(plan: readonly AiClassifyPlanEntry[]): void
   onCancel(): void

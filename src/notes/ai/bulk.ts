@@ -15,7 +15,7 @@ import { tagNote } from './tagNote'
 
 /* What a model does for selected notes. Each note counts by itself, and one that fails stops no other. */
 
-export const BULK_AI_MAX_NOTES = 20
+const BULK_AI_MAX_NOTES = 20
 const BULK_AI_CONCURRENCY = 3
 const AI_CLASSIFY_MIN_CONFIDENCE = 0.6
 const taggedLength = 2000
@@ -81,7 +81,7 @@ export async function generateTags(
   await reloadTags(context.app)
   context.app.refreshNotes()
   if (failed === 0) toast.success(t('noteList.bulkAiTagsDone', { count: done }))
-  else toast.warning(t('noteList.bulkAiTagsPartial', { ok: done, fail: failed }))
+  else toast.warning(t('noteList.bulkAiTagsPartial', { ok: done, count: done, fail: failed }))
 }
 
 /** Looks for a better notebook for each note. Nothing moves yet. */
@@ -121,7 +121,7 @@ export async function planClassification(
   )
   if (plan.length === 0) toast.info(t('noteList.bulkAiClassifyNoPlan', { skipped, failed }))
   else if (skipped + failed > 0) {
-    toast.info(t('noteList.bulkAiClassifyPartial', { matched: plan.length, skipped, failed }))
+    toast.info(t('noteList.bulkAiClassifyPartial', { matched: plan.length, count: plan.length, skipped, failed }))
   }
   return plan
 }

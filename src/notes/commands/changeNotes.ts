@@ -5,9 +5,9 @@ import { type NoteFlag, noteChanged } from './noteChanged'
 import { type WriteOutcome, writeNotes } from './writeNotes'
 
 /** A note's place and flags, but nothing of its text. */
-export type NoteFields = Partial<Pick<Note, NoteFlag | 'notebookId' | 'isTrashed'>>
+type NoteFields = Partial<Pick<Note, NoteFlag | 'notebookId' | 'isTrashed'>>
 
-export interface ChangeOutcome extends WriteOutcome {
+interface ChangeOutcome extends WriteOutcome {
   /** Those that have the new fields, or will once the server is back. */
   changedIds: string[]
 }

@@ -24,7 +24,7 @@ const formats = [
 export type ExportFormat = (typeof formats)[number]['format']
 
 /** Whoever may only read takes nothing away. */
-export const mayExport = ([note]: readonly CommandNote[]) =>
+const mayExport = ([note]: readonly CommandNote[]) =>
   note !== undefined && note.mayDownload !== false && note.isTrashed !== 1
 
 export const loadExports = () => loadCode(() => import('../exportNote'))

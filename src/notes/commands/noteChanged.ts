@@ -6,7 +6,7 @@ import type { NoteContext } from './context'
 export type NoteFlag = 'isPinned' | 'isFavorite' | 'isLocked'
 
 /** Everything that other places show of a note, but its text. */
-export type NotePatch = Pick<Note, 'id'> &
+type NotePatch = Pick<Note, 'id'> &
   Partial<
     Pick<
       Note,

@@ -15,7 +15,7 @@ import { applyLargeRichTextPolicy } from '../largeNotePolicy'
 import { isOutsideFolders } from '../notebookPaths'
 import { type NoteContext, useNoteContext } from './context'
 
-export interface OpenNoteOptions {
+interface OpenNoteOptions {
   /** What is known of it already: it shows while the note loads. */
   summary?: Partial<PendingNoteSummary>
   /** At hand already, so that nothing is fetched. */

@@ -10,7 +10,7 @@ const kinds = [
   { kind: 'word', Icon: FileInput, key: 'notes.create.word' },
 ] as const
 
-export interface NewNoteMenuProps {
+interface NewNoteMenuProps {
   /** The button it hangs from. */
   trigger: ReactElement
   onPick(kind: NoteCreateKind): void

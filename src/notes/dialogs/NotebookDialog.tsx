@@ -67,7 +67,7 @@ function NotebookDialog({ isOpen, onPick, onClose, ...given }: NotebookDialogPro
   )
 }
 
-export interface NotebookPickerDialogProps
+interface NotebookPickerDialogProps
   extends Pick<NotebookDialogProps, 'isOpen' | 'notebooks' | 'initialId' | 'onPick' | 'onClose'> {}
 
 /** Where a new note goes. */
@@ -83,7 +83,7 @@ export function NotebookPickerDialog(props: NotebookPickerDialogProps) {
   )
 }
 
-export interface MoveNotesDialogProps {
+interface MoveNotesDialogProps {
   isOpen: boolean
   noteTitle: string
   /** How many notes move. */

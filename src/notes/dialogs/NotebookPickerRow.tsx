@@ -4,7 +4,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { NotebookNode } from '../notebookPaths'
 
-export interface NotebookPickerRowProps {
+interface NotebookPickerRowProps {
   notebook: NotebookNode
   /** 0 for roots */
   depth: number

@@ -48,7 +48,7 @@ function watch(noteId: string, listener: () => void): () => void {
   }
 }
 
-export function queueNoteIconLoad(noteIds: Iterable<string>): void {
+function queueNoteIconLoad(noteIds: Iterable<string>): void {
   for (const id of noteIds) if (id && !icons.has(id)) pending.add(id)
   loadPendingSoon()
 }
@@ -95,7 +95,7 @@ export async function saveNoteIcon(noteId: string, icon: string | null): Promise
   return saved
 }
 
-export function setCachedNoteIcon(noteId: string, icon: string | null): void {
+function setCachedNoteIcon(noteId: string, icon: string | null): void {
   take(noteId, icon, ++moment)
 }
 

@@ -7,7 +7,7 @@ interface DocNode {
 const blocks = ['paragraph', 'heading', 'blockquote', 'listItem', 'taskItem', 'codeBlock']
 
 /** The words of a rich-text document, each block on a line of its own. */
-export function collectDocText(node: unknown, out: string[]): void {
+function collectDocText(node: unknown, out: string[]): void {
   if (!node || typeof node !== 'object') return
   const { type, text, content } = node as DocNode
   if (typeof text === 'string') out.push(text)

@@ -19,7 +19,7 @@ export function resolveJournalScope(workspaceId: string | null = getCurrentWorks
   return { kind: 'workspace', workspaceId, key: `workspace:${workspaceId}`, label }
 }
 
-export interface JournalEntry {
+interface JournalEntry {
   id: string
   title: string
   /** The note was there before. */

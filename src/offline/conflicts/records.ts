@@ -37,7 +37,7 @@ function cutText(text: unknown): string | undefined {
   return text.length <= maxText ? text : `${text.slice(0, maxText)}\n\n[Snapshot truncated locally]`
 }
 
-export function buildConflictRecord(
+function buildConflictRecord(
   noteId: string,
   payload: NotePayload,
   baseVersion: number,
@@ -83,7 +83,7 @@ export function findConflictRecord(noteId: string, page: string | undefined = pa
   return readRecords().find(isOf(noteId, page, getOfflineScope())) ?? null
 }
 
-export function storeConflictRecord(record: NoteConflictRecord): void {
+function storeConflictRecord(record: NoteConflictRecord): void {
   const stored = { ...record, page: pageId, scope: getWriterScope(record.noteId) }
   const isSame = isOf(stored.noteId, stored.page, stored.scope)
   writeRecords([stored, ...readRecords().filter((other) => !isSame(other))].slice(0, maxRecords))

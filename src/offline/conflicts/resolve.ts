@@ -30,7 +30,7 @@ import { removeConflictRecord } from './records'
 
 export const conflictAutoResolvedEvent = 'sorna:note-conflict-auto-resolved'
 
-export interface LocalSide {
+interface LocalSide {
   title: string
   content: string
   contentText: string
@@ -48,7 +48,7 @@ export interface ConflictResolvedDetail {
   isElsewhere?: boolean
 }
 
-export interface ConflictResolutionResult {
+interface ConflictResolutionResult {
   attempted: number
   resolved: number
   failed: number
@@ -63,7 +63,7 @@ export function conflictCopyTitle(title: string, date: Date): string {
 }
 
 /** The item's text; its page's draft only if that holds the same edit, stored a moment later. */
-export function resolveLocalConflictContent(item: OfflineQueueItem, server: Note | null): LocalSide {
+function resolveLocalConflictContent(item: OfflineQueueItem, server: Note | null): LocalSide {
   const queued = queuedPayloadOf(item)
   const draft = readDraft(item.noteId, item.page)
   const isSameEdit =
@@ -104,7 +104,7 @@ async function updateConflictCopy({ copy }: OfflineQueueItem, local: LocalSide):
 }
 
 /** Beside the note, or in the writer's personal space when they may not write there any more. */
-export async function createConflictCopy(item: OfflineQueueItem, server: Note | null, local: LocalSide): Promise<Note> {
+async function createConflictCopy(item: OfflineQueueItem, server: Note | null, local: LocalSide): Promise<Note> {
   const id = deriveConflictCopyId(item.id)
   const copy = {
     id,
@@ -151,9 +151,7 @@ const isSameNote = (local: LocalSide, server: Note) =>
   local.contentText === server.contentText &&
   (local.contentFormat ?? server.contentFormat ?? 'tiptap-json') === (server.contentFormat ?? 'tiptap-json')
 
-export async function resolveConflictItem(
-  item: OfflineQueueItem,
-): Promise<ConflictResolvedDetail & { conflictCopy?: Note }> {
+async function resolveConflictItem(item: OfflineQueueItem): Promise<ConflictResolvedDetail & { conflictCopy?: Note }> {
   if (!isVersionConflictItem(item)) throw new Error(t('offline.conflict.notAConflict'))
   const note = await readNoteFromServer(item.noteId).catch((error: { status?: number }) => {
     if (!isOutOfReach(error)) throw error

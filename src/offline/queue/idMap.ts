@@ -10,7 +10,7 @@ const idMapKey = (scope = getOfflineScope()) => `sorna-offline-id-map:v2:${scope
 
 export const isLocalNoteId = (noteId: string) => noteId.startsWith('local-')
 
-export function loadOfflineIdMap(scope?: string): Record<string, string> {
+function loadOfflineIdMap(scope?: string): Record<string, string> {
   const map = readJson<unknown>(idMapKey(scope))
   return map && typeof map === 'object' && !Array.isArray(map) ? (map as Record<string, string>) : {}
 }

@@ -229,7 +229,7 @@ export function classifyNoteWrite(path: string, method: string): NoteWriteKind |
   return verb === 'PUT' ? 'updateNote' : verb === 'DELETE' ? 'deleteNote' : null
 }
 
-export function isNetworkLikeError(error: unknown): boolean {
+function isNetworkLikeError(error: unknown): boolean {
   if (!error) return false
   const { name, message, status } = error as { name?: string; message?: string; status?: number }
   if (error instanceof TypeError || name === 'TypeError') return true

@@ -48,7 +48,7 @@ export type QueueTransport = (
   context: { idempotencyKey: string; item: OfflineQueueItem },
 ) => Promise<TransportAnswer>
 
-export interface QueueReplayResult {
+interface QueueReplayResult {
   success: number
   failed: number
   remaining: number

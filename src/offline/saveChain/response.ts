@@ -25,7 +25,7 @@ export function announcePendingSave(detail: { noteId: string } & Record<string, 
 }
 
 /** What a save has come to. One that the server refused throws. */
-export type SaveAnswer = { state: 'saved'; note: Note } | { state: 'waiting'; updatedAt?: string }
+type SaveAnswer = { state: 'saved'; note: Note } | { state: 'waiting'; updatedAt?: string }
 
 /** Only a complete note of the requested id counts as saved: half an answer confirms nothing. */
 export function readSaveAnswer(answer: unknown, noteId: string): SaveAnswer {

@@ -5,7 +5,7 @@ import { hasOpenConflict } from '../conflicts/records'
 import { type CodedError, makeCodedError } from './codedError'
 import type { UpdateNote } from './updateNote'
 
-export interface SaveOutcome<P, R> {
+interface SaveOutcome<P, R> {
   noteId: string
   /** The version sent. */
   baseVersion: number
@@ -34,7 +34,7 @@ interface KeyState<P, R> {
  * One save of a note at a time, each on the version that the one before reached. Saves that come meanwhile join into one
  * follower, and all their callers get its result.
  */
-export class NoteUpdateSerialQueue<P, R extends { version: number }> {
+class NoteUpdateSerialQueue<P, R extends { version: number }> {
   private readonly states = new Map<string, KeyState<P, R>>()
 
   constructor(
@@ -96,7 +96,7 @@ export class NoteUpdateSerialQueue<P, R extends { version: number }> {
   }
 }
 
-export function isVersionAdvanced(base: number, version: unknown): boolean {
+function isVersionAdvanced(base: number, version: unknown): boolean {
   return typeof version === 'number' && Number.isFinite(version) && version > base
 }
 

@@ -32,8 +32,29 @@ function waitForLine(): Promise<boolean> {
   })
 }
 
-/** Brings to the server what earlier visits left in the copies of shared notes, though nobody opens them. */
-export async function deliverSharedNotes(): Promise<void> {
+let running: Promise<void> | null = null
+let isAskedAgain = false
+
+/**
+ * Brings to the server what earlier visits left in the copies of shared notes, though nobody opens them. Whoever asks
+ * during a run waits for it, and for another one: more may have been left since it began.
+ */
+export function deliverSharedNotes(): Promise<void> {
+  isAskedAgain = running !== null
+  running ??= deliverUntilQuiet().finally(() => {
+    running = null
+  })
+  return running
+}
+
+async function deliverUntilQuiet(): Promise<void> {
+  do {
+    isAskedAgain = false
+    await deliverLeftNotes()
+  } while (isAskedAgain)
+}
+
+async function deliverLeftNotes(): Promise<void> {
   await takeUnreadOfOpenNotes()
   const left = [...listLeftSharedNotes()].filter(([noteId]) => !isSharedNoteOpen(noteId))
   if (left.length === 0) return
@@ -56,7 +77,7 @@ export async function deliverSharedNotes(): Promise<void> {
 }
 
 /**
- * For words that the document won't take: the whole text goes the way of every save, on the version that it grew from, so
+ * For words that the document won't take, by the line or by a request: the whole text goes the way of every save, on the version that it grew from, so
  * that a newer one on the server keeps its place and this one becomes a copy. `false`: they wait for a better moment.
  */
 export async function leaveAsWhole(
@@ -67,7 +88,7 @@ export async function leaveAsWhole(
   // Without an answer from the server, it is the moment that is refused, and not the words.
   if (!provider.getRefusal() && realtimeClient.isOpen()) return false
   await copy.loaded
-  if (!provider.hasLocalText) return true
+  if (!provider.hasLocalText || (await provider.exchange())) return true
   const server = await readNoteFromServer(noteId).catch((error) => {
     if (isOutOfReach(error)) return null
     throw error

@@ -1,7 +1,10 @@
 import { IDBFactory, IDBTransaction } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import * as Y from 'yjs'
+import { api } from '@/api'
 import { base64ToBytes, bytesToBase64, realtimeClient, type YjsRefusal } from '@/api/realtime'
+import type { Note } from '@/api/records'
+import { ApiError } from '@/api/request'
 import { pageId } from '../page'
 import { getOfflineScope } from '../scope'
 import { signIn } from '../testBench'
@@ -295,4 +298,32 @@ it('brings along what another window had written in the same note without a line
   expect(server.getText('content').toString()).toBe('stored beside')
   realtimeClient.emit('y:ack', { noteId: 'n1', operationId })
   expect(countWaitingSharedNotes()).toBe(0)
+})
+
+it('takes its words along by a request where no line opens, and counts what is typed meanwhile as unsent', async () => {
+  await open()
+  answerJoin()
+  isOpen = false
+  realtimeClient.emit('close', {})
+  provider.text.insert(6, ' away')
+  server.getText('content').insert(0, 'Others: ')
+  const typed = [' and on', '']
+  const note = { id: 'n1', version: 2, updatedAt: 'now' } as Note
+  const exchange = vi.spyOn(api, 'exchangeYjsDocument').mockImplementation(async (_, update) => {
+    Y.applyUpdate(server, base64ToBytes(update))
+    const stateBase64 = bytesToBase64(Y.encodeStateAsUpdate(server))
+    provider.text.insert(provider.text.length, typed.shift() ?? '')
+    return { note, stateBase64 }
+  })
+  expect(await provider.exchange()).toBe(note)
+  expect(exchange).toHaveBeenCalledTimes(2)
+  expect([provider.text.toString(), server.getText('content').toString()]).toEqual(
+    Array(2).fill('Others: stored away and on'),
+  )
+  expect(provider.getDurabilityState().dirty).toBe(false)
+  expect(countWaitingSharedNotes()).toBe(0)
+
+  provider.text.insert(0, 'Later. ')
+  exchange.mockRejectedValue(new ApiError('Not found', { status: 404 }))
+  expect([await provider.exchange(), provider.getDurabilityState().dirty]).toEqual([null, true])
 })

@@ -1,12 +1,15 @@
 import { Awareness, applyAwarenessUpdate, encodeAwarenessUpdate } from 'y-protocols/awareness'
 import * as Y from 'yjs'
+import { api } from '@/api'
 import {
   base64ToBytes,
+  bytesToBase64,
   type RealtimeMessages,
   realtimeClient,
   type YjsRefusal,
   type YjsSyncMessage,
 } from '@/api/realtime'
+import type { Note } from '@/api/records'
 import { awarenessUserColor } from '@/lib/userColor'
 import { createClientUuid, pageId } from '../page'
 import { type DurabilitySnapshot, DurabilityTracker } from './durability'
@@ -38,6 +41,7 @@ const YJS_ACK_TIMEOUT_MS = 12_000
 const syncWarningMs = 5000
 const copyTimeout = 3000
 const resyncDelayMs = 1000
+const maxExchanges = 3
 
 const isPassing = (code: YjsRefusal) => code === 'server_error' || code === 'restoring'
 
@@ -171,6 +175,33 @@ export class YjsNoteProvider {
       stops.push(this.on('status', look))
       stops.push(this.on('durability', () => queueMicrotask(look)))
     })
+  }
+
+  /**
+   * Some networks let everything through but the line. A request takes the document there, and brings here what others
+   * wrote. Saved as a whole text, words that another window has, too, would be new ones, and stand there twice. Gives the
+   * note as it is then; null: the words need another way.
+   */
+  async exchange(): Promise<Note | null> {
+    try {
+      for (let tries = 0; !this.destroyed && !this.refusal && this.hasLocalText; tries++) {
+        const update = Y.encodeStateAsUpdate(this.doc)
+        if (update.length > YJS_MAX_UPDATE_BYTES) return null
+        const { note, stateBase64 } = await api.exchangeYjsDocument(this.noteId, bytesToBase64(update))
+        const state = base64ToBytes(stateBase64)
+        Y.applyUpdate(this.doc, state, this)
+        const isWhole = this.isKnownTo(state)
+        if (isWhole) {
+          this.showDurability(this.durability.markServerBaseline(note.updatedAt))
+          this.forgetEarlierPages()
+        }
+        // Typed on meanwhile: whoever never rests gets the last word saved with the whole text.
+        if (isWhole || tries === maxExchanges) return note
+      }
+    } catch (error) {
+      console.warn('[yjs-provider] exchange failed:', error)
+    }
+    return null
   }
 
   destroy(): void {
@@ -317,19 +348,25 @@ export class YjsNoteProvider {
     this.awareness.setLocalState(this.awareness.getLocalState())
   }
 
-  private pushLocalDiff(state: Uint8Array, persistedAt = new Date().toISOString()): void {
+  /** Does a document in this state lack nothing that is here? */
+  private isKnownTo(state: Uint8Array): boolean {
     const { doc } = this
-    const vector = Y.encodeStateVectorFromUpdate(state)
-    const known = Y.decodeStateVector(vector)
-    const isKnown = [...Y.decodeStateVector(Y.encodeStateVector(doc))].every(
-      ([id, clock]) => clock <= (known.get(id) ?? 0),
+    const known = Y.decodeStateVector(Y.encodeStateVectorFromUpdate(state))
+    const own = [...Y.decodeStateVector(Y.encodeStateVector(doc))]
+    return (
+      own.every(([id, clock]) => clock <= (known.get(id) ?? 0)) &&
+      Y.equalDeleteSets(Y.decodeUpdate(state).ds, Y.createDeleteSetFromStructStore(doc.store))
     )
-    if (isKnown && Y.equalDeleteSets(Y.decodeUpdate(state).ds, Y.createDeleteSetFromStructStore(doc.store))) {
+  }
+
+  private pushLocalDiff(state: Uint8Array, persistedAt = new Date().toISOString()): void {
+    if (this.isKnownTo(state)) {
       this.showDurability(this.durability.markServerBaseline(persistedAt))
       return
     }
     this.showDurability(this.durability.markLocalChange())
-    this.sendDurableUpdate(Y.encodeStateAsUpdate(doc, vector), { coversAllLocalChanges: true })
+    const changes = Y.encodeStateAsUpdate(this.doc, Y.encodeStateVectorFromUpdate(state))
+    this.sendDurableUpdate(changes, { coversAllLocalChanges: true })
   }
 
   // ---- changes ----

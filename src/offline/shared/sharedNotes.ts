@@ -7,7 +7,7 @@ import { getOfflineScope } from '../scope'
  * are in a local copy of the document; here stands whose copy may hold words that the server lacks.
  */
 
-export interface SharedNoteMark {
+interface SharedNoteMark {
   noteId: string
   page: string
   /** Words are known to wait. Otherwise the page has typed in the note, and was there to see them arrive. */

@@ -123,7 +123,7 @@ export function openLocalDb(name: string): Promise<LocalDb> {
   return opened
 }
 
-export async function tryLocalStoreOp<T>(operation: () => Promise<T>, fallback: T, name: string): Promise<T> {
+async function tryLocalStoreOp<T>(operation: () => Promise<T>, fallback: T, name: string): Promise<T> {
   try {
     return await operation()
   } catch (error) {

@@ -5,9 +5,9 @@ import type { OfflineSyncState } from './progress'
  * run.
  */
 
-export { abortOfflineWorkspaceSync, setOfflineSyncUser } from './session'
+export { setOfflineSyncUser } from './session'
 
-export interface OfflineSyncOptions {
+interface OfflineSyncOptions {
   /** Also when the last run is younger than the chosen interval. */
   force?: boolean
   /** Answers as soon as the notes are here; their files go on arriving. */

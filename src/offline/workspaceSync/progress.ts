@@ -1,7 +1,7 @@
 import type { OfflineStorageStats } from '../store/stats'
 import { offlineSyncUser } from './session'
 
-export type OfflineSyncStep =
+type OfflineSyncStep =
   | 'idle'
   | 'planning'
   | 'downloading-notes'

@@ -19,7 +19,7 @@ import { leaveAsWhole } from '@/offline/shared/deliver'
 import type { DurabilitySnapshot } from '@/offline/shared/durability'
 import { closeSharedNote, openSharedNote } from '@/offline/shared/openNotes'
 import type { Refusal, YjsNoteProvider } from '@/offline/shared/provider'
-import { checkVersion } from './remote'
+import { checkVersion, showServerNote } from './remote'
 import { showWaitingText } from './restore'
 import { saveUpdate } from './save'
 import { endStatus, isUnkept, type NoteSession, type SharedNote, takeSnapshot, typedBeyondNote } from './state'
@@ -48,8 +48,11 @@ const relayMs = 500
 
 const withLineFeeds = (text: string) => text.replace(/\r\n?/g, '\n')
 
+/** Why words have to go on without the document: 'replaced' by the server's text, which is shown at once. */
+type Reason = Refusal | 'line' | 'replaced'
+
 /** Refused for what was sent, not for who sent it: with a fresh copy the note can be shared again. */
-const beginsAnew = (reason: Refusal | 'line') => !['forbidden', 'not_found', 'other_format'].includes(reason)
+const beginsAnew = (reason: Reason) => !['forbidden', 'not_found', 'other_format'].includes(reason)
 
 /** Lets the note take part. The function returned ends it. */
 export function shareText(session: NoteSession): () => void {
@@ -226,7 +229,7 @@ class Participation implements SharedNote {
   }
 
   makeWay(): void {
-    if (!realtimeClient.isOpen()) void this.leave('line')
+    if (!realtimeClient.isOpen()) void this.leave('replaced')
   }
 
   /** The server has this text, or is about to: should a whole save come later, it goes on from there. */
@@ -299,19 +302,22 @@ class Participation implements SharedNote {
   // ---- leaving ----
 
   /** The document takes no more words: those it lacks go the way of every save. */
-  private async leave(reason: Refusal | 'line'): Promise<void> {
+  private async leave(reason: Reason): Promise<void> {
     if (this.isOver || this.isLeaving) return
     this.isLeaving = true
     const { session, provider } = this
     try {
       // The copy ends with this text: what closed windows have left there has to be in it.
       if (provider.hasUnread) await provider.takeUnread({ isLast: true })
-      if (this.isJoined) await this.leaveWithText(reason)
+      const server = reason === 'line' && this.isDirty ? await provider.exchange() : null
+      if (server) this.takeExchanged(server)
+      if (this.isJoined) await this.leaveWithText(reason, { isKept: server !== null })
+      else if (server) this.showExchanged(server)
       else if (this.isDirty) {
         const isQueued = await leaveAsWhole(provider, { isOfEarlierVisit: true })
         // Beside what was written here meanwhile, they are a text of their own, and the queue's task.
-        const isWrittenOn = session.turn > 0 || typedBeyondNote(session) !== null
-        if (isQueued && reason === 'line' && !this.isOver && !isWrittenOn) showWaitingText(session, { evenShown: true })
+        const isFree = !this.isOver && !this.isWrittenOn
+        if (isQueued && reason === 'line' && isFree) showWaitingText(session, { evenShown: true })
       } else await provider.discard()
     } catch (error) {
       console.warn('[sharedText] the words stay in their copy:', error)
@@ -323,7 +329,29 @@ class Participation implements SharedNote {
     else void checkVersion(session, 'left')
   }
 
-  private async leaveWithText(reason: Refusal | 'line'): Promise<void> {
+  private get isWrittenOn(): boolean {
+    return this.session.turn > 0 || typedBeyondNote(this.session) !== null
+  }
+
+  /** The server's note says what the document says, but for what was typed since. */
+  private takeExchanged(server: Note): void {
+    const { session } = this
+    const { note } = session
+    this.hasWaitingWords = false
+    learnServerText(server)
+    if (!this.isJoined || server.version <= note.version) return
+    const { version, updatedAt } = server
+    session.put({ ...note, version, updatedAt, title: session.unsaved ? note.title : server.title })
+  }
+
+  /** The pane has written without the document so far. */
+  private showExchanged(server: Note): void {
+    if (this.isWrittenOn) void checkVersion(this.session, 'exchange')
+    else if (!this.isOver && server.version > this.session.note.version) showServerNote(this.session, server)
+  }
+
+  /** `isKept`: the server has the document as it is in the copy. */
+  private async leaveWithText(reason: Reason, { isKept }: { isKept: boolean }): Promise<void> {
     const { session, provider } = this
     const { noteId } = session
     if (reason === 'too_large' && this.isDirty) {
@@ -339,7 +367,7 @@ class Participation implements SharedNote {
     const hasWords = this.isDirty
     session.editor?.leaveText?.()
     this.part()
-    if (!hasWords) return provider.discard()
+    if (!hasWords) return isKept ? undefined : provider.discard()
     if (reason === 'other_history') {
       // The server has another text, as after the return of a backup: this one must not take its place, whatever version
       // the page has heard of, and however well it knows that text.

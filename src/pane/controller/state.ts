@@ -51,7 +51,7 @@ export interface SharedNote {
   makeWay(): void
 }
 
-export interface PaneFlags {
+interface PaneFlags {
   isConverting: boolean
   /** A draft is compared with the server's copy, or the user is asked about it. */
   isCheckingDraft: boolean

@@ -58,7 +58,7 @@ const en = {
     level: 'Heading level',
     levelOption: 'H{{level}} · {{count}} sections',
     levelOption_one: 'H{{level}} · {{count}} section',
-    notebook: 'Notebook for the new notes',
+    notebook: 'Folder for the new notes',
     keepPreamble: 'Keep the text before the first heading in this note',
     preambleHint: "It isn't copied into the new notes.",
     tooFew: 'There are only {{count}} H{{level}} headings to split at. It takes two at least.',

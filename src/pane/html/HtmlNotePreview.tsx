@@ -15,10 +15,9 @@ import {
 import { buildHtmlOutline, scrollToHtmlHeading } from './htmlOutline'
 import '@/editor/editor.css'
 
-export type HtmlPreviewInputs = Pick<
-  NoteEditorInputs,
-  'note' | 'onTagsChange' | 'onHeadingsChange' | 'onEditorReady'
-> & { ref?: Ref<EditorHandle> }
+type HtmlPreviewInputs = Pick<NoteEditorInputs, 'note' | 'onTagsChange' | 'onHeadingsChange' | 'onEditorReady'> & {
+  ref?: Ref<EditorHandle>
+}
 
 /** A clipped or cloned web page as it was stored. Nothing here ever writes. */
 export function HtmlNotePreview({ ref, ...inputs }: HtmlPreviewInputs) {

@@ -2,7 +2,7 @@ import type { DocumentHeading } from '@/editor/saveContract'
 
 /** `pos` counts the headings: the outline hands it back to go there. */
 
-export function slugifyHeading(text: string): string {
+function slugifyHeading(text: string): string {
   const slug = text
     .trim()
     .toLowerCase()

@@ -6,7 +6,7 @@ import type { DocumentHeading } from '@/editor/saveContract'
 import { IconButton } from '@/ui/IconButton'
 import { ScrollArea } from '@/ui/ScrollArea'
 
-export interface NoteOutlinePanelProps {
+interface NoteOutlinePanelProps {
   headings: readonly DocumentHeading[]
   /** In pixels. */
   width: number

@@ -6,7 +6,7 @@ const widest = 480
 
 export const defaultOutlineWidth = 224
 
-export function clampOutlineWidth(width: number): number {
+function clampOutlineWidth(width: number): number {
   return Math.min(Math.max(width, narrowest), widest)
 }
 

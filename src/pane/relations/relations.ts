@@ -28,7 +28,7 @@ export function filterGraph({ nodes, edges }: KnowledgeGraph, linkType: GraphLin
   return { nodes: nodes.filter(({ id }) => id === noteId || ends.has(id)), edges: shownEdges }
 }
 
-export interface GraphLayout {
+interface GraphLayout {
   width: number
   height: number
   places: ReadonlyMap<string, { x: number; y: number }>

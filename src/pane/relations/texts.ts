@@ -52,7 +52,7 @@ const en = {
     nothingToShow: 'No relations to show',
     solid: 'Solid: note',
     dashed: 'Dashed: block',
-    size: '{{nodes}} nodes / {{edges}} edges',
+    size: 'Nodes: {{nodes}} · edges: {{edges}}',
   },
 }
 

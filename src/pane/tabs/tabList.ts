@@ -31,11 +31,11 @@ export function moveTab(tabs: readonly NoteTab[], id: string, mark: DropMark): N
 }
 
 /** Text that reads the same inside the brackets of a Markdown link. */
-export function escapeMarkdownLinkText(text: string): string {
+function escapeMarkdownLinkText(text: string): string {
   return text.replace(/\r\n|\n/g, ' ').replaceAll(']', '\\]')
 }
 
-export function buildNoteWikiLink(note: { id: string; title: string }, untitled: string): string {
+function buildNoteWikiLink(note: { id: string; title: string }, untitled: string): string {
   return `[[note:${note.id}|${escapeMarkdownLinkText(note.title || untitled).replaceAll('|', '｜')}]]`
 }
 

@@ -23,7 +23,7 @@ interface ChangelogEntry {
   bodyEn?: string
 }
 
-export interface WhatsNewModalProps {
+interface WhatsNewModalProps {
   open: boolean
   onClose(): void
   highlightVersion?: string

@@ -1,7 +1,7 @@
 import type { ReleaseAsset } from '@/api/records'
 
 /** In the order of the list. */
-export const releaseCategories = [
+const releaseCategories = [
   'win-setup',
   'win-portable',
   'mac',
@@ -14,7 +14,7 @@ export const releaseCategories = [
   'clipper',
 ] as const
 export type ReleaseCategory = (typeof releaseCategories)[number]
-export type ReleaseAssetCategory = ReleaseCategory | 'other'
+type ReleaseAssetCategory = ReleaseCategory | 'other'
 
 const byEnding: readonly [ending: string, category: ReleaseCategory][] = [
   ['.dmg', 'mac'],
@@ -56,7 +56,7 @@ export const DOWNLOAD_MIRRORS: readonly DownloadMirror[] = []
 /** Starts a server in a container; empty until there is an image. */
 export const DOCKER_RUN_COMMAND: string = ''
 
-export const isMirroredAsset = (name: string) => /\.(?:exe|apk|zip|deb)$/i.test(name)
+const isMirroredAsset = (name: string) => /\.(?:exe|apk|zip|deb)$/i.test(name)
 
 /** The mirror that has the file, of the one that was chosen. */
 export const mirrorFor = (name: string, chosen: DownloadMirror | undefined) =>

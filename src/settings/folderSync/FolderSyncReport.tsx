@@ -143,7 +143,7 @@ const icons: Readonly<Record<string, [Icon: LucideIcon, colour: string]>> = {
   conflict: [ShieldAlert, 'text-warning'],
 }
 
-export function FolderSyncStatusIcon({ status }: { status: string }) {
+function FolderSyncStatusIcon({ status }: { status: string }) {
   const [Icon, colour] = icons[status] ?? [CircleCheck, 'text-success']
   return <Icon aria-hidden className={clsx('size-3.5 shrink-0', colour)} />
 }

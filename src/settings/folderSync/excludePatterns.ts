@@ -1,6 +1,6 @@
 /** Which files of a folder are left out: globs, one a line. */
 
-export const maxPatterns = 10
+const maxPatterns = 10
 const maxPatternLength = 64
 
 export function normalizeExcludePatterns(value: unknown): string[] {
@@ -34,7 +34,7 @@ export function expandExcludePatternsForShell(patterns: readonly string[]): stri
 }
 
 /** Whole paths, in whatever case. A pattern that ends with "/" means all that lies below. */
-export function globToRegExp(glob: string): RegExp {
+function globToRegExp(glob: string): RegExp {
   const pattern = glob.replaceAll('\\', '/').replace(/^\.\//, '')
   const source = pattern.replace(/\*\*|[\s\S]/g, (part) => {
     if (part === '**') return '[\\s\\S]*'

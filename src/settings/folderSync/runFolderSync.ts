@@ -22,7 +22,7 @@ import {
   saveFolderSyncPrefs,
 } from './prefs'
 
-export interface FolderSyncCounters {
+interface FolderSyncCounters {
   imported: number
   updated: number
   skipped: number
@@ -32,7 +32,7 @@ export interface FolderSyncCounters {
   detached: number
 }
 
-export interface FolderSyncRunResult extends FolderSyncCounters {
+interface FolderSyncRunResult extends FolderSyncCounters {
   ok: boolean
   folderId: string
   scanResult: FolderSyncScanResult | null
@@ -65,7 +65,7 @@ export function runFolderSync(folderId: string, { reason = 'manual' }: { reason?
   return run
 }
 
-export function failedFolderSyncResult(
+function failedFolderSyncResult(
   folderId: string,
   error: string,
   scanResult: FolderSyncScanResult | null = null,
@@ -233,7 +233,7 @@ async function applyFailure(run: Run, item: FolderSyncPendingItem, error: unknow
   }
 }
 
-export function isOutsideFolderSyncScope(
+function isOutsideFolderSyncScope(
   { relativePath, ext }: Pick<FolderSyncPendingItem, 'relativePath' | 'ext'>,
   config: Pick<FolderSyncConfig, 'includeSubfolders' | 'fileTypes'> | undefined,
   patterns: readonly string[],
@@ -246,7 +246,7 @@ export function isOutsideFolderSyncScope(
 }
 
 /** A log that can't be written stops no run. */
-export async function appendFolderSyncLog(folderId: string, type: string, message: string): Promise<void> {
+async function appendFolderSyncLog(folderId: string, type: string, message: string): Promise<void> {
   try {
     await getDesktopFolderSync()?.appendLog(folderId, type, message.slice(0, 1000))
   } catch {

@@ -36,7 +36,7 @@ const baseLine = top + plotHeight
 
 export const usageChart = { width, height: 140, sideMargin, top, plotHeight, baseLine, labelLine: 135 }
 
-export interface UsageBar {
+interface UsageBar {
   day: string
   count: number
   slotLeft: number

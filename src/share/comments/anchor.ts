@@ -15,7 +15,7 @@ export interface CommentAnchor {
   createdAt: number
 }
 
-export const ANCHOR_QUOTE_MAX_LENGTH = 1200
+const ANCHOR_QUOTE_MAX_LENGTH = 1200
 export const ANCHOR_CONTEXT_LENGTH = 32
 
 interface Passage {

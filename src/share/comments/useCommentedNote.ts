@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from 'react'
 import type { Note } from '@/api/records'
 import { findShownNote, useAppValue } from '@/shell/store'
 
-export type CommentedNote = Pick<Note, 'id' | 'title' | 'permission'>
+type CommentedNote = Pick<Note, 'id' | 'title' | 'permission'>
 
 const describe = (note: CommentedNote | null): CommentedNote | null =>
   note && { id: note.id, title: note.title, permission: note.permission }

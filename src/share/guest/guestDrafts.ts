@@ -11,7 +11,7 @@ export interface GuestDraft extends Omit<SharedNoteUpdate, 'guestName'> {
   writtenAt: number
 }
 
-export interface GuestDrafts {
+interface GuestDrafts {
   /** On its way to the server. */
   pending: GuestDraft | null
   /** Editing has ended before they were saved, or somebody else's text took their place. */

@@ -1,7 +1,4 @@
-import type { TextIn } from '@/i18n'
 import { addTexts } from '@/i18n/texts'
-
-export type GuestText = TextIn<'guestPage'>
 
 const zhCN = {
   guestPage: {

@@ -21,7 +21,7 @@ interface Sheet {
   note: Note
 }
 
-export type GuestSaveState = 'idle' | 'saving' | 'saved' | 'error'
+type GuestSaveState = 'idle' | 'saving' | 'saved' | 'error'
 export type AskForName = (purpose: 'comment' | 'edit', initial?: string) => Promise<string | null>
 
 const savedFor = 2000

@@ -12,7 +12,7 @@ import { ShareForm } from './ShareForm'
 import { useNoteShares } from './useNoteShares'
 import { usePublicOrigin } from './usePublicOrigin'
 
-export interface NoteShareDialogProps {
+interface NoteShareDialogProps {
   noteId: string
   noteTitle: string
   /** Stands in the form from the start. */

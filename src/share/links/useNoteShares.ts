@@ -12,7 +12,7 @@ import { changeLink, type ShareAction } from './changeLink'
 import { fromShareLinkExpiryInput, toShareLinkExpiryInput } from './records'
 import { usePublicOrigin } from './usePublicOrigin'
 
-export interface ShareForm {
+interface ShareForm {
   /** null: a new link. */
   editingId: string | null
   permission: SharePermission

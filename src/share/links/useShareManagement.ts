@@ -11,7 +11,7 @@ import { showConfirmDialog, toast } from '@/shell/feedback'
 import { changeLink, type ShareAction } from './changeLink'
 import { normalizeShareManagementList, SHARE_MANAGEMENT_PAGE_SIZE, type ShareManagementList } from './records'
 
-export interface ShareFilters {
+interface ShareFilters {
   /** As it was typed, once typing has paused. */
   q: string
   status: ShareStatus | 'all'

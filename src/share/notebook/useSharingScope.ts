@@ -16,7 +16,7 @@ import { fromShareLinkExpiryInput, toShareLinkExpiryInput } from '../links/recor
 import { isFlagSet } from './records'
 import type { NotebookRole, NotebookSharing } from './useNotebookSharing'
 
-export interface InviteForm {
+interface InviteForm {
   role: NotebookRole
   /** Empty: as many as come. */
   most: string
@@ -24,7 +24,7 @@ export interface InviteForm {
   expiry: string
 }
 
-export interface PublicForm {
+interface PublicForm {
   accessMode: PublicationMode
   permission: PublicationPermission
   secret: string

@@ -9,7 +9,7 @@ import { Input } from '@/ui/Input'
 import { useLayer } from '@/ui/layers'
 import type { DialogRequest } from './dialogs'
 
-export interface DialogViewProps {
+interface DialogViewProps {
   request: DialogRequest
   open: boolean
   isTop: boolean

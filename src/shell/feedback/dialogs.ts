@@ -19,13 +19,13 @@ export interface PromptOptions extends DialogOptions {
   validate?(value: string): string | null | undefined
 }
 
-export interface DialogChoice {
+interface DialogChoice {
   value: string
   label: string
   variant?: Extract<ButtonVariant, 'default' | 'outline' | 'destructive'>
 }
 
-export interface ChoiceOptions extends DialogOptions {
+interface ChoiceOptions extends DialogOptions {
   choices: readonly DialogChoice[]
 }
 
@@ -34,7 +34,7 @@ export type DialogRequest =
   | { kind: 'prompt'; options: PromptOptions; resolve(answer: string | null): void }
   | { kind: 'choice'; options: ChoiceOptions; resolve(answer: string | null): void }
 
-export interface RegisteredDialogHost {
+interface RegisteredDialogHost {
   push(request: DialogRequest): number
   resolve(id: number, value: boolean | string | null): void
 }

@@ -1,7 +1,5 @@
 export { DialogHost, DialogView } from './DialogHost'
 export {
-  type ChoiceOptions,
-  type DialogChoice,
   type DialogOptions,
   type PromptOptions,
   showChoiceDialog,
@@ -10,4 +8,4 @@ export {
 } from './dialogs'
 export { loadCode } from './loadCode'
 export { ToastStack } from './ToastStack'
-export { subscribeToasts, type Toast, type ToastAction, type ToastType, toast } from './toasts'
+export { subscribeToasts, type Toast, toast } from './toasts'

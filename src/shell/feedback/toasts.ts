@@ -1,4 +1,4 @@
-export type ToastType = 'success' | 'error' | 'info' | 'warning'
+type ToastType = 'success' | 'error' | 'info' | 'warning'
 
 export interface Toast {
   id: number
@@ -10,12 +10,12 @@ export interface Toast {
   action?: ToastAction
 }
 
-export interface ToastAction {
+interface ToastAction {
   label: string
   run(): void
 }
 
-export type ToastListener = (toasts: Toast[]) => void
+type ToastListener = (toasts: Toast[]) => void
 
 const defaultDuration = 2800
 

@@ -12,13 +12,13 @@ import {
 import { getShortcutOverride } from './overrides'
 import { getShortcutDefinition, type ShortcutCommand, type ShortcutScope, shortcutCommands } from './registry'
 
-export interface ShortcutConflict {
+interface ShortcutConflict {
   surface: ShortcutSurface
   commandId: string
   customizable: boolean
 }
 
-export interface ShortcutCollision {
+interface ShortcutCollision {
   surface: ShortcutSurface
   platform: ShortcutPlatform
   chord: string
@@ -26,7 +26,7 @@ export interface ShortcutCollision {
 }
 
 /** The keys of a command now: the user's own, or the defaults. */
-export function resolveShortcutBindings(
+function resolveShortcutBindings(
   command: ShortcutCommand,
   platform: ShortcutPlatform = detectShortcutPlatform(),
   surface: ShortcutSurface = detectShortcutSurface(),
@@ -36,11 +36,7 @@ export function resolveShortcutBindings(
   return own ?? defaults(command, platform, surface)
 }
 
-export function getShortcutBindings(
-  id: string,
-  platform?: ShortcutPlatform,
-  surface?: ShortcutSurface,
-): readonly Chord[] {
+function getShortcutBindings(id: string, platform?: ShortcutPlatform, surface?: ShortcutSurface): readonly Chord[] {
   const command = getShortcutDefinition(id)
   return command ? resolveShortcutBindings(command, platform, surface) : []
 }
@@ -87,7 +83,7 @@ export function isShortcutAllowedHere(id: string, target: EventTarget | null): b
   return !isEditable && !element?.matches('input, textarea')
 }
 
-export function shortcutScopesOverlap(one: ShortcutScope, other: ShortcutScope): boolean {
+function shortcutScopesOverlap(one: ShortcutScope, other: ShortcutScope): boolean {
   return one === other || [one, other].some((scope) => scope === 'input-safe' || scope === 'global')
 }
 

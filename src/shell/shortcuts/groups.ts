@@ -1,6 +1,6 @@
 import { getShortcutCategoryLabel, type ShortcutCategory, type ShortcutCommand, shortcutCategories } from './registry'
 
-export interface ShortcutGroup {
+interface ShortcutGroup {
   category: ShortcutCategory
   label: string
   commands: readonly ShortcutCommand[]

@@ -9,7 +9,7 @@ const idsByAlias = new Map(
 )
 
 /** The command that a button's title names. */
-export function findShortcutByLabel(label: string): string | undefined {
+function findShortcutByLabel(label: string): string | undefined {
   return idsByAlias.get(normalize(label))
 }
 

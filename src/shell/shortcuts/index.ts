@@ -2,14 +2,13 @@ export {
   findShortcutCollisions,
   findShortcutConflicts,
   getDefaultShortcutBindings,
-  getShortcutBindings,
   getShortcutLabel,
   isShortcutAllowedHere,
   matchesShortcut,
 } from './bindings'
 export { type FormatAction, FormatShortcutInterceptor } from './FormatShortcutInterceptor'
 export { groupShortcutCommands } from './groups'
-export { findShortcutByLabel, withShortcutHint } from './hints'
+export { withShortcutHint } from './hints'
 export {
   type Chord,
   chordFromKeyEvent,
@@ -17,7 +16,6 @@ export {
   detectShortcutSurface,
   formatKeyCombo,
   platformNames,
-  type ShortcutPlatform,
   type ShortcutSurface,
 } from './keyboard'
 export {
@@ -28,16 +26,8 @@ export {
   resetShortcutOverrides,
   setShortcutOverride,
   setShortcutOverrides,
-  shortcutOverridesChangedEvent,
   validateShortcutChord,
 } from './overrides'
-export {
-  getShortcutCategoryLabel,
-  getShortcutDefinition,
-  type ShortcutCategory,
-  type ShortcutCommand,
-  shortcutCategories,
-  shortcutCommands,
-} from './registry'
+export { getShortcutDefinition, type ShortcutCommand, shortcutCommands } from './registry'
 export { useShortcutChanges } from './useShortcutChanges'
 export { useShortcutKeys } from './useShortcutKeys'

@@ -100,7 +100,7 @@ export function comboConflictKey(chord: Chord, platform: ShortcutPlatform): stri
     .join('+')
 }
 
-export function normalizeShortcutKey(name: string): string | undefined {
+function normalizeShortcutKey(name: string): string | undefined {
   if (modifiers.includes(name) || namedKeys.has(name)) return name
   return [...name].length === 1 && name.trim() ? name.toUpperCase() : undefined
 }

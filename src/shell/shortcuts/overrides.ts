@@ -3,28 +3,28 @@ import { announce } from '@/lib/events'
 import { type Chord, mainKey, normalizeShortcutChord, type ShortcutPlatform, shortcutPlatforms } from './keyboard'
 
 /** The user's own keys, kept by this browser. An empty list: the command has no keys. */
-export interface ShortcutOverrides {
+interface ShortcutOverrides {
   version: 1
   platforms: Partial<Record<ShortcutPlatform, Record<string, readonly Chord[]>>>
 }
 
-export interface ShortcutImportRules {
+interface ShortcutImportRules {
   ids: ReadonlySet<string>
   customizableIds: ReadonlySet<string>
   /** Gives the reason against a chord, or nothing. */
   validate(chord: Chord, platform: ShortcutPlatform, id: string): string | undefined
 }
 
-export const shortcutOverridesChangedEvent = 'sorna:shortcut-overrides-changed'
+const shortcutOverridesChangedEvent = 'sorna:shortcut-overrides-changed'
 
 const storageKey = 'sorna-shortcut-overrides:v1'
 
-export function emptyShortcutOverrides(): ShortcutOverrides {
+function emptyShortcutOverrides(): ShortcutOverrides {
   return { version: 1, platforms: {} }
 }
 
 /** Read afresh at every look-up, so that a change works at the next key press, in every window. */
-export function loadShortcutOverrides(): ShortcutOverrides {
+function loadShortcutOverrides(): ShortcutOverrides {
   try {
     return normalizeShortcutOverrides(JSON.parse(localStorage.getItem(storageKey) ?? 'null'))
   } catch {
@@ -33,12 +33,12 @@ export function loadShortcutOverrides(): ShortcutOverrides {
   }
 }
 
-export function saveShortcutOverrides(overrides: ShortcutOverrides): void {
+function saveShortcutOverrides(overrides: ShortcutOverrides): void {
   localStorage.setItem(storageKey, JSON.stringify(overrides))
   announce(shortcutOverridesChangedEvent)
 }
 
-export function normalizeShortcutOverrides(value: unknown): ShortcutOverrides {
+function normalizeShortcutOverrides(value: unknown): ShortcutOverrides {
   const result = emptyShortcutOverrides()
   if (!isRecord(value) || value.version !== 1 || !isRecord(value.platforms)) return result
   for (const platform of shortcutPlatforms) {

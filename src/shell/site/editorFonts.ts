@@ -1,5 +1,5 @@
 import { api } from '@/api'
-import { type TextKey, t } from '@/i18n'
+import type { TextKey } from '@/i18n'
 
 interface BuiltInFont {
   id: string
@@ -22,11 +22,6 @@ export const builtInFonts: readonly BuiltInFont[] = [
     family: "'Cascadia Code', 'Fira Code', 'Source Code Pro', 'Menlo', 'Consolas', monospace",
   },
 ]
-
-export function fontOptionLabel(font: { id: string; name?: string }): string {
-  const builtIn = findBuiltIn(font.id)
-  return builtIn ? t(builtIn.nameKey) : (font.name ?? font.id)
-}
 
 /** An uploaded font counts only with its name from the server's list; one that is gone gives the default. */
 export function applyEditorFont(id: string, name?: string): void {

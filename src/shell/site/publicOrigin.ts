@@ -6,8 +6,8 @@ import type { SiteConfig } from './siteConfig'
 
 /* What stands in front of every link for outsiders, and whether they are likely to get through to it. */
 
-export type PublicOriginSource = 'settings' | 'environment' | 'build' | 'current' | 'relative'
-export type PublicOriginRisk = 'protected-gateway' | 'localhost' | 'private-network' | 'verify' | 'none'
+type PublicOriginSource = 'settings' | 'environment' | 'build' | 'current' | 'relative'
+type PublicOriginRisk = 'protected-gateway' | 'localhost' | 'private-network' | 'verify' | 'none'
 
 export interface PublicOriginInfo {
   /** Empty: links are bare paths. */
@@ -23,7 +23,7 @@ export interface PublicOriginInfo {
 type ConfiguredSource = SiteSettings['site_public_web_origin_source'] | null
 
 /** What stands in the place of what is known; a given but empty value counts, too. */
-export interface PublicOriginOptions {
+interface PublicOriginOptions {
   runtimeOrigin?: string | undefined
   runtimeSource?: ConfiguredSource | undefined
   buildOrigin?: string | undefined
@@ -32,7 +32,7 @@ export interface PublicOriginOptions {
 
 let configured: { origin: string; source: ConfiguredSource } = { origin: '', source: null }
 
-export function setConfiguredPublicOrigin(origin: string | null | undefined, source?: ConfiguredSource): void {
+function setConfiguredPublicOrigin(origin: string | null | undefined, source?: ConfiguredSource): void {
   configured = { origin: normalizePublicOrigin(origin), source: source ?? null }
 }
 
@@ -42,7 +42,7 @@ export function applyPublicWebOrigin(site: Pick<SiteConfig, 'publicWebOrigin' | 
 
 // Risks
 
-export function isProtectedGatewayHost(value: string): boolean {
+function isProtectedGatewayHost(value: string): boolean {
   const host = publicOriginHost(value)
   const domain: string = import.meta.env.SORNA_GATEWAY_DOMAIN ?? ''
   const name: string = import.meta.env.SORNA_GATEWAY_NAME ?? ''
@@ -50,12 +50,12 @@ export function isProtectedGatewayHost(value: string): boolean {
   return isInDomain || (name !== '' && host.includes(name))
 }
 
-export function isLoopbackHost(value: string): boolean {
+function isLoopbackHost(value: string): boolean {
   const host = publicOriginHost(value)
   return host === 'localhost' || host.endsWith('.localhost') || host === '::1' || dotted(host)?.[0] === 127
 }
 
-export function isPrivateNetworkHost(value: string): boolean {
+function isPrivateNetworkHost(value: string): boolean {
   const host = publicOriginHost(value)
   if (!host || isLoopbackHost(value)) return false
   if (/\.(?:local|lan|internal)$/.test(host)) return true
@@ -74,7 +74,7 @@ function dotted(host: string): number[] | undefined {
   return numbers.length === 4 && numbers.every((number) => number <= 255) ? numbers : undefined
 }
 
-export function classifyPublicOriginRisk(origin: string, needsCheck: boolean): PublicOriginRisk {
+function classifyPublicOriginRisk(origin: string, needsCheck: boolean): PublicOriginRisk {
   if (isProtectedGatewayHost(origin)) return 'protected-gateway'
   if (isLoopbackHost(origin)) return 'localhost'
   if (isPrivateNetworkHost(origin)) return 'private-network'
@@ -83,11 +83,11 @@ export function classifyPublicOriginRisk(origin: string, needsCheck: boolean): P
 
 // The decision
 
-export function configuredOriginSource(source: string | null | undefined): 'environment' | 'settings' {
+function configuredOriginSource(source: string | null | undefined): 'environment' | 'settings' {
   return source === 'environment' ? 'environment' : 'settings'
 }
 
-export function buildPublicOriginInfo(
+function buildPublicOriginInfo(
   origin: string,
   source: PublicOriginSource,
   usesCurrentOrigin: boolean,
@@ -116,7 +116,7 @@ export function resolvePublicOrigin(options: PublicOriginOptions = {}): PublicOr
   return buildPublicOriginInfo('', 'relative', false, true)
 }
 
-export function getPublicOrigin(options?: PublicOriginOptions): string {
+function getPublicOrigin(options?: PublicOriginOptions): string {
   return resolvePublicOrigin(options).origin
 }
 

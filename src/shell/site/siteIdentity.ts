@@ -10,7 +10,7 @@ export function applySiteIdentity(title: string, favicon: string): void {
   addLink('apple-touch-icon', favicon || builtInIcon('apple-touch-icon.svg'))
 }
 
-export function dataUrlMimeType(address: string): string {
+function dataUrlMimeType(address: string): string {
   return /^data:([^;,]+)/i.exec(address)?.[1]?.toLowerCase() ?? 'image/png'
 }
 

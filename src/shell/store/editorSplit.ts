@@ -6,7 +6,7 @@ import { announce } from '@/lib/events'
  */
 
 /** Sent before the split closes: the pane that shows the note hands over its latest text. */
-export const prepareEditorSplitCloseEvent = 'sorna:prepare-editor-split-close'
+const prepareEditorSplitCloseEvent = 'sorna:prepare-editor-split-close'
 
 export function dispatchPrepareEditorSplitClose(noteId: string | undefined): void {
   announce(prepareEditorSplitCloseEvent, { noteId })

@@ -2,24 +2,19 @@ export { AppProvider, useApp, useAppActions, useAppSnapshot, useAppValue } from 
 export type { AppActions } from './actions'
 export {
   dispatchEditorSplitMirrorUpdate,
-  dispatchPrepareEditorSplitClose,
   type MirrorUpdate,
-  prepareEditorSplitCloseEvent,
   readEditorSplitMirrorUpdate,
-  readEditorSplitNoteId,
   requestEditorSplitMirror,
 } from './editorSplit'
-export { isTemporaryNotebookId } from './notebookList'
 export { findPlace, findShownNote, mainPlace, type NotePlace, sidePlace } from './notePlaces'
-export { MAX_NOTE_TABS, type NoteTab, sortTabsPinnedFirst, trimNoteTabs } from './noteTabs'
-export type { AppAction, NoteLoadStart, Patch } from './reducer'
+export type { NoteTab } from './noteTabs'
+export type { NoteLoadStart } from './reducer'
 export {
   type AppState,
   createInitialNoteLoadingState,
   type EditorSplitState,
   isListOnlyViewMode,
   isPageViewMode,
-  type ListViewMode,
   NOTE_LIST_DEFAULT_WIDTH,
   type NoteLoadingState,
   type PageViewMode,
@@ -29,4 +24,4 @@ export {
   type SyncStatus,
   type ViewMode,
 } from './state'
-export { type ContextMenuControl, type ContextMenuState, getContextMenuState, useContextMenu } from './useContextMenu'
+export { type ContextMenuControl, type ContextMenuState, useContextMenu } from './useContextMenu'

@@ -13,7 +13,7 @@ export interface NoteTab {
   pinned?: boolean
 }
 
-export const MAX_NOTE_TABS = 12
+const MAX_NOTE_TABS = 12
 
 /** Tabs keep their order inside two groups: pinned first, then the rest. */
 export function sortTabsPinnedFirst(tabs: readonly NoteTab[]): NoteTab[] {

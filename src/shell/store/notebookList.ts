@@ -3,7 +3,7 @@ import type { Notebook } from '@/api/records'
 const temporaryPrefix = 'temp-notebook:'
 
 /** Made on this device, and not yet confirmed by the server. */
-export function isTemporaryNotebookId(id: string | null | undefined): boolean {
+function isTemporaryNotebookId(id: string | null | undefined): boolean {
   return id?.startsWith(temporaryPrefix) ?? false
 }
 

@@ -3,7 +3,7 @@ import { readChoice, writeChoice } from '@/lib/choices'
 import { noteListCollapsedKey, setWorkspaceLayout } from '../workspaceLayout'
 import type { NoteTab } from './noteTabs'
 
-export type ListViewMode = 'all' | 'notebook' | 'favorites' | 'tag' | 'trash' | 'search'
+type ListViewMode = 'all' | 'notebook' | 'favorites' | 'tag' | 'trash' | 'search'
 export type PageViewMode = 'tasks' | 'mindmaps' | 'ai-chat' | 'diary' | 'files' | 'shares'
 /** Which screen the layout shows. */
 export type ViewMode = ListViewMode | PageViewMode

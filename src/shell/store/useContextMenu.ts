@@ -15,11 +15,6 @@ const margin = 4
 
 let current = closed
 
-/** The menu opened last, whoever owns it. */
-export function getContextMenuState(): ContextMenuState {
-  return current
-}
-
 interface PointerPlace {
   clientX: number
   clientY: number

@@ -1,4 +1,3 @@
 export { SkinPicker } from './SkinPicker'
-export { type Skin, useSkin } from './skins'
 export { ThemeProvider } from './ThemeProvider'
 export { ThemeToggle } from './ThemeToggle'

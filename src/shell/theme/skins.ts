@@ -2,7 +2,7 @@ import { useCallback, useEffect, useState } from 'react'
 import type { TextKey } from '@/i18n'
 import { readChoice, writeChoice } from '@/lib/choices'
 
-export type Skin = 'default' | 'macos'
+type Skin = 'default' | 'macos'
 
 export interface SkinCard {
   key: Skin

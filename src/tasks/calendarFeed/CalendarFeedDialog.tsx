@@ -22,7 +22,7 @@ import { useCalendarFeed } from './useCalendarFeed'
 const alarms = [0, 5, 10, 30, 60, 1440] as const
 
 /** Where calendar programs fetch the tasks; empty without a token. */
-export function calendarLink(token: string | undefined, baseUrl: string, origin: string): string {
+function calendarLink(token: string | undefined, baseUrl: string, origin: string): string {
   if (!token) return ''
   return `${new URL(baseUrl.replace(/\/api\/?$/, '') || origin, origin).href.replace(/\/$/, '')}/api/calendar/ics/${token}`
 }

@@ -1,7 +1,7 @@
 import { createValue, useValue } from '@/lib/value'
 
 /** The dialogs outlive the menu whose entries open them. */
-export type CalendarDialog = 'feed' | 'copies' | null
+type CalendarDialog = 'feed' | 'copies' | null
 
 const shown = createValue<CalendarDialog>(null)
 

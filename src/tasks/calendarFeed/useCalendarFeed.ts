@@ -6,7 +6,7 @@ import type { TextKey } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import { useFreshLoad } from '../panels/useFreshLoad'
 
-export type FeedAction = 'create' | 'update' | 'disable' | 'enable' | 'rotate'
+type FeedAction = 'create' | 'update' | 'disable' | 'enable' | 'rotate'
 
 /** The user's one calendar link: null while there is none. */
 export function useCalendarFeed() {

@@ -10,7 +10,7 @@ export interface TaskInboxItem extends Task {
   inboxAt: string
 }
 
-export interface TaskInboxCapture extends Partial<Pick<Task, 'dueDate' | 'dueAt' | 'startDate'>> {
+interface TaskInboxCapture extends Partial<Pick<Task, 'dueDate' | 'dueAt' | 'startDate'>> {
   title: string
   description: string
   priority: Task['priority']

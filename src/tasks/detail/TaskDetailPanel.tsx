@@ -333,7 +333,7 @@ function ProgressPart({ task, allTasks }: Pick<TaskDetailPanelProps, 'task' | 'a
         <strong className="font-semibold text-xl tabular-nums">{progress}%</strong>
         <span className="flex-1 text-sm text-tertiary">
           {total > 0
-            ? t('tasks.progress.childrenStats', { completed, total })
+            ? t('tasks.progress.childrenStats', { completed, total, count: total })
             : t(isDone(task) ? 'tasks.progress.completed' : 'tasks.progress.inProgress')}
         </span>
         {due && (

@@ -38,11 +38,11 @@ export function countActiveFilterGroups(filter: TaskSmartFilter): number {
 
 export const isSmartFilterActive = (filter: TaskSmartFilter) => countActiveFilterGroups(filter) > 0
 
-export function effectiveTaskStatus(task: Task): TaskStatus {
+function effectiveTaskStatus(task: Task): TaskStatus {
   return isDone(task) ? 'done' : task.status || 'todo'
 }
 
-export function matchesDueRange(task: Task, range: DueRange, now: string): boolean {
+function matchesDueRange(task: Task, range: DueRange, now: string): boolean {
   if (range === 'all') return true
   if (range === 'completed' || range === 'pending') return isDone(task) === (range === 'completed')
   return matchesTaskFilter(task, range, now)

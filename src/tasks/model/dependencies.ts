@@ -49,7 +49,7 @@ function findBlockers(edges: readonly Edge[], tasks: readonly Task[]): Map<strin
   return blockersOf
 }
 
-export interface ScheduleSuggestion {
+interface ScheduleSuggestion {
   startDay: string
   dueDay: string | null
 }

@@ -8,7 +8,7 @@ import type { DescriptionOrigin, Task, TaskChange } from '@/api/routes/tasks'
 type DateText = string | null | undefined
 
 /** What a task of its own needs no server for: whether it is due, starts or repeats. */
-export type TaskDates = Pick<Task, 'startDate' | 'dueDate' | 'dueAt'>
+type TaskDates = Pick<Task, 'startDate' | 'dueDate' | 'dueAt'>
 
 export function taskDatePart(value: DateText): string {
   return (value ?? '').replace(' ', 'T').split('T')[0] ?? ''
@@ -18,11 +18,11 @@ export function taskTimePart(value: DateText): string {
   return ((value ?? '').replace(' ', 'T').split('T')[1] ?? '').slice(0, 5)
 }
 
-export function hasTimeOfDay(value: DateText): boolean {
+function hasTimeOfDay(value: DateText): boolean {
   return /[T ]\d{2}:\d{2}/.test(value ?? '')
 }
 
-export function taskScheduleKind({ startDate, dueDate, dueAt }: TaskDates): 'unscheduled' | 'timed' | 'all-day' {
+function taskScheduleKind({ startDate, dueDate, dueAt }: TaskDates): 'unscheduled' | 'timed' | 'all-day' {
   const dates = [startDate, dueDate, dueAt]
   if (!dates.some(taskDatePart)) return 'unscheduled'
   return dates.some(hasTimeOfDay) ? 'timed' : 'all-day'

@@ -1,6 +1,6 @@
 import { addDaysToDateKey } from '@/lib/dateKeys'
 
-export interface LunarDate {
+interface LunarDate {
   /** The year in which it began. */
   year: number
   /** 1 to 12 */

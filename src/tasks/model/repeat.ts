@@ -3,7 +3,7 @@ import { addDaysToDateKey, addMonthsToDateKey, daysBetween, parseLocalDateKey, t
 import { clampTaskInteger, normalizeWeekdays } from './fields'
 import { findLunarDay, toLunarDate } from './lunar'
 
-export type RepeatFrequency = 'day' | 'week' | 'month' | 'year'
+type RepeatFrequency = 'day' | 'week' | 'month' | 'year'
 
 /** The rule of a "custom" series, with a value in every field, as the editor needs it. */
 export interface RepeatRuleDraft {
@@ -20,7 +20,7 @@ export interface RepeatRuleDraft {
 }
 
 /** As it is stored: only the fields that its frequency reads. */
-export type TaskRepeatRule = Partial<RepeatRuleDraft>
+type TaskRepeatRule = Partial<RepeatRuleDraft>
 
 /** Never fails: what can't be read is no rule. */
 export function parseRepeatRule(stored: unknown): TaskRepeatRule {

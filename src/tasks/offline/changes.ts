@@ -29,7 +29,7 @@ export function newOp(kind: TaskOfflineOp['kind'], entityId: string, more: Parti
   return { id, kind, entityId, queuedAt: Date.now(), retryCount: 0, ...more }
 }
 
-export function buildLocalTask(id: string, data: Data, workspace: string, time: string): OfflineTask {
+function buildLocalTask(id: string, data: Data, workspace: string, time: string): OfflineTask {
   const isCompleted = data.isCompleted || data.status === 'done' ? 1 : 0
   const task = {
     userId: getTaskOfflineUserId(),
@@ -46,7 +46,7 @@ export function buildLocalTask(id: string, data: Data, workspace: string, time: 
   return task as unknown as OfflineTask
 }
 
-export function buildLocalHabit(id: string, data: Data, workspace: string, time: string): OfflineHabit {
+function buildLocalHabit(id: string, data: Data, workspace: string, time: string): OfflineHabit {
   return {
     id,
     userId: getTaskOfflineUserId(),

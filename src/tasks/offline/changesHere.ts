@@ -3,7 +3,7 @@
  * several records, the latest form counts; what one window has sent is gone for all.
  */
 
-export interface KeptOp extends TaskOfflineOp {
+interface KeptOp extends TaskOfflineOp {
   /** Its place among the others. */
   place: number
   /** When it got this form. */

@@ -26,7 +26,7 @@ const replaced: readonly (keyof TaskOfflineMembers)[] = [
 /** Tells other copies of this module that the members are in place. */
 const installed = Symbol.for('sorna.taskOfflineApi.v2.installed')
 
-export type TaskOffline = ReturnType<typeof createTaskOfflineMembers>
+type TaskOffline = ReturnType<typeof createTaskOfflineMembers>
 
 let load: (() => Promise<TaskOffline>) | undefined
 

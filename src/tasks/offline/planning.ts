@@ -8,7 +8,7 @@ import { isLocalEntityId } from './state'
  * whole state or carries a key of its own, so sending it twice does no harm.
  */
 
-export interface WaitingPlan {
+interface WaitingPlan {
   method: 'POST' | 'PUT' | 'DELETE'
   path: string
   body?: Record<string, unknown>

@@ -61,7 +61,7 @@ export interface TaskScope {
   owner: string
 }
 
-export const taskOfflineStateEvent = 'sorna:task-offline-state-changed'
+const taskOfflineStateEvent = 'sorna:task-offline-state-changed'
 
 const prefix = 'sorna-task-offline:v2:'
 const formerPrefix = 'sorna-task-offline:v1:'

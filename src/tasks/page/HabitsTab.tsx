@@ -5,6 +5,7 @@ import { PageHeader } from '@/shell/PageHeader'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
 import { Input } from '@/ui/Input'
+import { Spinner } from '@/ui/Spinner'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { planningScreens } from './planningScreens'
 import type { Habits } from './useHabits'
@@ -32,7 +33,7 @@ export function HabitsTab({ store }: { store: Habits }) {
     <>
       <PageHeader isBelowAnother title={t('habits.title')} detail={t('habits.summary')} className="max-md:hidden" />
       <div className="w-full max-w-3xl space-y-4 p-4 md:px-6 md:pt-2">
-        {HabitStatsStrip && <HabitStatsStrip stats={store.stats} />}
+        <HabitStatsStrip stats={store.stats} />
         {mayWrite && (
           <div className="flex gap-2">
             <Input
@@ -54,19 +55,30 @@ export function HabitsTab({ store }: { store: Habits }) {
             </Button>
           ))}
         </div>
-        {shown.length === 0 && <EmptyState title={t('habits.empty')} />}
+        {shown.length === 0 && store.state === 'ready' && <EmptyState title={t('habits.empty')} />}
+        {store.state === 'loading' && <Spinner label={t('common.loading')} className="mx-auto my-10 size-5" />}
+        {shown.length === 0 && store.state === 'failed' && (
+          <EmptyState
+            failed
+            title={t('habits.loadFailed')}
+            action={
+              <Button size="sm" variant="outline" onClick={() => store.reload()}>
+                {t('tasks.reminderCenter.retry')}
+              </Button>
+            }
+          />
+        )}
         <div className="divide-y divide-line">
-          {HabitRow &&
-            shown.map((habit) => (
-              <div key={habit.id} data-sorna-habit-row="true">
-                <HabitRow
-                  habit={habit}
-                  onCheckin={store.checkIn}
-                  onArchiveToggle={store.archive}
-                  onDelete={store.remove}
-                />
-              </div>
-            ))}
+          {shown.map((habit) => (
+            <div key={habit.id} data-sorna-habit-row="true">
+              <HabitRow
+                habit={habit}
+                onCheckin={store.checkIn}
+                onArchiveToggle={store.archive}
+                onDelete={store.remove}
+              />
+            </div>
+          ))}
         </div>
       </div>
     </>

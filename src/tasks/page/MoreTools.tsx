@@ -6,7 +6,7 @@ import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { Popover } from '@/ui/Popover'
 import { CalendarDialogs } from '../calendarFeed/CalendarDialogs'
-import { offeredViewKinds, type TaskViewKind } from './navigation'
+import { type TaskViewKind, viewKinds } from './navigation'
 import { planningScreens } from './planningScreens'
 
 interface MoreToolsProps {
@@ -19,8 +19,7 @@ interface MoreToolsProps {
 export function MoreTools({ badge, onTemplates, onReminders }: MoreToolsProps) {
   const { t } = useTranslation()
   const [isOpen, setOpen] = useState(false)
-  const { ReminderCenter, CalendarFeedPanel, CalendarExportTargetsPanel } = planningScreens
-  const hasPanels = CalendarFeedPanel || CalendarExportTargetsPanel
+  const { CalendarFeedPanel, CalendarExportTargetsPanel } = planningScreens
   const choose = (action: () => void) => () => {
     setOpen(false)
     action()
@@ -37,7 +36,7 @@ export function MoreTools({ badge, onTemplates, onReminders }: MoreToolsProps) {
         trigger={
           <Button variant="ghost" icon={<Wrench />} className="h-10">
             <span className="max-md:sr-only">{t('tasks.moreTools')}</span>
-            {ReminderCenter && badge > 0 && <Badge>{badge}</Badge>}
+            {badge > 0 && <Badge>{badge}</Badge>}
             <ChevronDown aria-hidden className="size-3.5 text-faint" />
           </Button>
         }
@@ -46,15 +45,13 @@ export function MoreTools({ badge, onTemplates, onReminders }: MoreToolsProps) {
           <LayoutTemplate aria-hidden />
           {t('tasks.templates.button')}
         </button>
-        {ReminderCenter && (
-          <button type="button" className="ui-menu-item w-full" onClick={choose(onReminders)}>
-            <Bell aria-hidden />
-            {t('tasks.reminderCenter.open')}
-          </button>
-        )}
-        {hasPanels && <hr className="ui-separator" />}
-        {CalendarFeedPanel && <CalendarFeedPanel />}
-        {CalendarExportTargetsPanel && <CalendarExportTargetsPanel />}
+        <button type="button" className="ui-menu-item w-full" onClick={choose(onReminders)}>
+          <Bell aria-hidden />
+          {t('tasks.reminderCenter.open')}
+        </button>
+        <hr className="ui-separator" />
+        <CalendarFeedPanel />
+        <CalendarExportTargetsPanel />
       </Popover>
     </>
   )
@@ -68,7 +65,7 @@ interface NextViewKindProps {
 /** On phones one button goes round: list, board, calendar. It stays in sight while the strip scrolls. */
 export function NextViewKind({ viewKind, onChange }: NextViewKindProps) {
   const { t } = useTranslation()
-  const round = offeredViewKinds().filter(({ value }) => value !== 'timeline')
+  const round = viewKinds.filter(({ value }) => value !== 'timeline')
   const at = round.findIndex(({ value }) => value === viewKind)
   const next = round[(at + 1) % round.length]
   if (!next) return null

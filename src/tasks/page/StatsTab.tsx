@@ -45,7 +45,6 @@ export function StatsTab({ tasks, taskStats, projects, habits }: StatsTabProps) 
   }, [load])
 
   const { TaskStatsPage } = planningScreens
-  if (!TaskStatsPage) return null
   return (
     <>
       <PageHeader isBelowAnother title={t('stats.title')} detail={t('stats.subtitle')} className="max-md:hidden" />

@@ -3,15 +3,16 @@ import type { LucideIcon } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TaskFilter, TaskStats } from '@/api/routes/tasks'
-import { offeredTabs, type TaskTab, taskFilters } from './navigation'
+import { inboxTab, planTabs, type TaskTab, taskFilters } from './navigation'
 
 interface TaskNavigationProps {
   tab: TaskTab
   filter: TaskFilter
   hasProject: boolean
-  stats: TaskStats
+  /** Missing until the tasks are known. */
+  stats?: TaskStats
   /** Habits that wait for today's check-in. */
-  openHabits: number
+  openHabits?: number
   onFilter(filter: TaskFilter): void
   onTab(tab: TaskTab): void
   /** The list of projects beside the desk's column, the phone's chips at the end of its strip. */
@@ -20,7 +21,6 @@ interface TaskNavigationProps {
 
 export function TaskNavigation({ children, ...props }: TaskNavigationProps) {
   const { t } = useTranslation()
-  const { inbox, plans } = offeredTabs()
   const { tab, filter, hasProject, stats, openHabits, onFilter, onTab } = props
   return (
     <nav
@@ -29,36 +29,37 @@ export function TaskNavigation({ children, ...props }: TaskNavigationProps) {
     >
       <div className="space-y-0.5">
         <h2 className="px-2 pb-2 font-semibold text-md">{t('tasks.title')}</h2>
-        {inbox && (
-          <Row icon={inbox.icon} label={t(inbox.labelKey)} isActive={tab === 'inbox'} onPress={() => onTab('inbox')} />
-        )}
+        <Row
+          icon={inboxTab.icon}
+          label={t(inboxTab.labelKey)}
+          isActive={tab === 'inbox'}
+          onPress={() => onTab('inbox')}
+        />
         {taskFilters.map(({ value, labelKey, icon, count }) => (
           <Row
             key={value}
             icon={icon}
             label={t(labelKey)}
-            count={stats[count]}
-            isUrgent={value === 'overdue' && stats.overdue > 0}
+            count={stats?.[count]}
+            isUrgent={value === 'overdue' && !!stats?.overdue}
             isActive={tab === 'tasks' && filter === value && !hasProject}
             onPress={() => onFilter(value)}
           />
         ))}
       </div>
-      {plans.length > 0 && (
-        <div className="space-y-0.5">
-          <h3 className="ui-caption px-2 pb-1">{t('tasks.planning')}</h3>
-          {plans.map(({ value, labelKey, icon }) => (
-            <Row
-              key={value}
-              icon={icon}
-              label={t(labelKey)}
-              count={value === 'habits' ? openHabits : undefined}
-              isActive={tab === value}
-              onPress={() => onTab(value)}
-            />
-          ))}
-        </div>
-      )}
+      <div className="space-y-0.5">
+        <h3 className="ui-caption px-2 pb-1">{t('tasks.planning')}</h3>
+        {planTabs.map(({ value, labelKey, icon }) => (
+          <Row
+            key={value}
+            icon={icon}
+            label={t(labelKey)}
+            count={value === 'habits' ? openHabits : undefined}
+            isActive={tab === value}
+            onPress={() => onTab(value)}
+          />
+        ))}
+      </div>
       {children}
     </nav>
   )
@@ -95,7 +96,6 @@ function Row({ icon: Icon, label, count, isUrgent, isActive, onPress }: RowProps
 /** The phone's way around: one line that scrolls. */
 export function TaskStrip({ children, ...props }: TaskNavigationProps) {
   const { t } = useTranslation()
-  const { inbox, plans } = offeredTabs()
   const { tab, filter, stats, openHabits, onFilter, onTab } = props
   const pill = (isActive: boolean) =>
     clsx(
@@ -107,11 +107,9 @@ export function TaskStrip({ children, ...props }: TaskNavigationProps) {
       aria-label={t('tasks.title')}
       className="flex shrink-0 items-center gap-1.5 overflow-x-auto px-3 py-2 [scrollbar-width:none] md:hidden"
     >
-      {inbox && (
-        <button type="button" className={pill(tab === 'inbox')} onClick={() => onTab('inbox')}>
-          {t(inbox.labelKey)}
-        </button>
-      )}
+      <button type="button" className={pill(tab === 'inbox')} onClick={() => onTab('inbox')}>
+        {t(inboxTab.labelKey)}
+      </button>
       {taskFilters.map(({ value, labelKey, count }) => (
         <button
           key={value}
@@ -121,13 +119,13 @@ export function TaskStrip({ children, ...props }: TaskNavigationProps) {
           onClick={() => onFilter(value)}
         >
           {t(labelKey)}
-          <span className="tabular-nums opacity-70">{stats[count]}</span>
+          <span className="tabular-nums opacity-70">{stats?.[count]}</span>
         </button>
       ))}
-      {plans.map(({ value, labelKey }) => (
+      {planTabs.map(({ value, labelKey }) => (
         <button key={value} type="button" className={pill(tab === value)} onClick={() => onTab(value)}>
           {t(labelKey)}
-          {value === 'habits' && openHabits > 0 && <span className="tabular-nums opacity-70">{openHabits}</span>}
+          {value === 'habits' && !!openHabits && <span className="tabular-nums opacity-70">{openHabits}</span>}
         </button>
       ))}
       {children}

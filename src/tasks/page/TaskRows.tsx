@@ -156,7 +156,7 @@ export function TaskRows(props: TaskRowsProps) {
 }
 
 /** The siblings in their new order, the dragged one before its target; null where it can't go. `tasks`: as they are shown. */
-export function siblingsAfterDrop(tasks: readonly Task[], draggedId: string | null, targetId: string): Task[] | null {
+function siblingsAfterDrop(tasks: readonly Task[], draggedId: string | null, targetId: string): Task[] | null {
   const dragged = tasks.find(({ id }) => id === draggedId)
   const target = tasks.find(({ id }) => id === targetId)
   if (!dragged || !target || dragged === target) return null

@@ -10,9 +10,10 @@ import { upsertById } from '../model/lists'
 
 export type Habits = ReturnType<typeof useHabits>
 
-/** Archived habits too, with today's check-in. Nothing is asked for while the screen for them isn't there. */
-export function useHabits(isOffered: boolean) {
+/** Archived habits too, with today's check-in. */
+export function useHabits() {
   const [habits, setHabits] = useState<Habit[]>([])
+  const [state, setState] = useState<'loading' | 'ready' | 'failed'>('loading')
   const [stats, setStats] = useState<HabitStats | null>(null)
   const asked = useRef(0)
   const today = useToday()
@@ -27,8 +28,10 @@ export function useHabits(isOffered: boolean) {
     try {
       const loaded = await api.getHabits(true, dateKeyFromToday())
       if (number === asked.current) setHabits(loaded)
+      setState('ready')
     } catch (error) {
       console.error('Failed to load habits:', error)
+      setState((known) => (known === 'ready' ? known : 'failed'))
     }
     await reloadStats()
   }, [reloadStats])
@@ -36,8 +39,8 @@ export function useHabits(isOffered: boolean) {
   // A new day begins without a tick.
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked for anew with each day
   useEffect(() => {
-    if (isOffered) void reload()
-  }, [isOffered, reload, today])
+    void reload()
+  }, [reload, today])
 
   const actions = useMemo(() => {
     /** An answer that was asked for before the change no longer counts. */
@@ -85,5 +88,5 @@ export function useHabits(isOffered: boolean) {
     }
   }, [reloadStats])
 
-  return { habits, stats, reload, ...actions }
+  return { habits, state, stats, reload, ...actions }
 }

@@ -1,12 +1,10 @@
 import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
-import { planningScreens } from './planningScreens'
 
-/** How many reminders want to be seen today; asked for only while there is a place that shows them. */
+/** How many reminders want to be seen today. */
 export function useReminderCount() {
   const [count, setCount] = useState(0)
   const reload = useCallback(async () => {
-    if (!planningScreens.ReminderCenter) return
     const overview = await api.getReminderOverview(7).catch(() => null)
     if (overview) setCount(overview.missed.length + overview.today.length)
   }, [])

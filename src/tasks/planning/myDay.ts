@@ -14,7 +14,7 @@ export interface DayPlan {
   updatedAt: string | null
 }
 
-export const maxPlannedTasks = 200
+const maxPlannedTasks = 200
 export const maxFocusTasks = 3
 
 export function emptyDayPlan(date: string): DayPlan {
@@ -25,7 +25,7 @@ export function isDueOn(task: Task, day: string): boolean {
   return !isDone(task) && taskDueDay(task) === day
 }
 
-export function startsOn(task: Task, day: string): boolean {
+function startsOn(task: Task, day: string): boolean {
   return !isDone(task) && taskDatePart(task.startDate) === day
 }
 

@@ -6,14 +6,14 @@ export const timelineRowHeight = 32
 /** How far behind a bar its arrow turns, in the timeline's own units. */
 const elbow = 8
 
-export interface TimelineBar {
+interface TimelineBar {
   left: number
   width: number
   /** From 0 on. */
   row: number
 }
 
-export interface Point {
+interface Point {
   x: number
   y: number
 }
@@ -32,15 +32,7 @@ export function getGanttEndDay(task: Dates): string | null {
 
 export const hasGanttDates = (task: Dates) => getGanttStartDay(task) !== null
 
-export function listConsecutiveDays(start: Date, count: number): Date[] {
-  return Array.from({ length: count }, (_, index) => {
-    const day = new Date(start)
-    day.setDate(day.getDate() + index)
-    return day
-  })
-}
-
-export function withOriginalTime(day: string, earlier: string | null): string {
+function withOriginalTime(day: string, earlier: string | null): string {
   const time = taskTimePart(earlier)
   return time ? `${day}T${time}` : day
 }

@@ -197,7 +197,7 @@ function NewReminder({ taken, onAdd, onCancel }: NewReminderProps) {
 }
 
 /** Why no notification would come. */
-export function NotificationPermissionHint() {
+function NotificationPermissionHint() {
   const { t } = useTranslation()
   const state = notificationState()
   if (state === 'unsupported') return <span className="text-danger text-xs">{t('tasks.reminder.noPermission')}</span>

@@ -17,7 +17,7 @@ export async function showTaskNotification(title: string, body: string): Promise
   }
 }
 
-export type NotificationState = 'desktop' | 'unsupported' | NotificationPermission
+type NotificationState = 'desktop' | 'unsupported' | NotificationPermission
 
 export function notificationState(): NotificationState {
   if (getDesktopBridge()?.taskNotify) return 'desktop'

@@ -30,7 +30,7 @@ export interface TaskRowActions {
   endDrag(): void
 }
 
-export interface TaskRowProps {
+interface TaskRowProps {
   task: Task
   /** Of the tree; missing in flat lists. */
   depth?: number

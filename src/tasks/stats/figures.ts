@@ -18,7 +18,7 @@ import { parseDateValue } from '../planning/stats'
 const monday = { weekStartsOn: 1 } as const
 
 /** What the tasks themselves tell, for those that are older than the history. */
-export function deriveTaskActivityEvents(tasks: readonly Task[]): TaskActivityEvent[] {
+function deriveTaskActivityEvents(tasks: readonly Task[]): TaskActivityEvent[] {
   return tasks.flatMap((task) =>
     (['created', 'completed'] as const).flatMap((eventType) => {
       const time = eventType === 'created' ? task.createdAt : task.completedAt
@@ -53,7 +53,7 @@ export function mergeEvents(loaded: readonly TaskActivityEvent[], tasks: readonl
     .sort((a, b) => b.time.getTime() - a.time.getTime())
 }
 
-export interface ProjectRow {
+interface ProjectRow {
   id: string
   /** Undefined: a project that the list doesn't know. */
   name: string | null | undefined

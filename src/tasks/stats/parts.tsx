@@ -115,7 +115,7 @@ export function CompletionRing({ rate, completed, total, label }: CompletionRing
   )
 }
 
-export interface StatsItem {
+interface StatsItem {
   id: string
   title: string
   detail: string

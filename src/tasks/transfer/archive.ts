@@ -34,7 +34,7 @@ interface TaskArchiveManifest {
   attachments: TaskArchiveImage[]
 }
 
-export interface OpenedTaskArchive {
+interface OpenedTaskArchive {
   entries: ReadonlyMap<string, ZipEntry>
   manifest: TaskArchiveManifest
 }
@@ -49,9 +49,9 @@ export interface TaskImportPreview extends TaskBackupSummary {
   archive?: OpenedTaskArchive
 }
 
-export const TASK_ARCHIVE_MAX_IMAGES = 5000
-export const TASK_ARCHIVE_MAX_IMAGE_TOTAL = 200 * 2 ** 20
-export const TASK_ARCHIVE_MAX_BYTES = 250 * 2 ** 20
+const TASK_ARCHIVE_MAX_IMAGES = 5000
+const TASK_ARCHIVE_MAX_IMAGE_TOTAL = 200 * 2 ** 20
+const TASK_ARCHIVE_MAX_BYTES = 250 * 2 ** 20
 /** Of `tasks.json`: 5000 tasks with long descriptions. */
 const maxManifestLength = 64 * 2 ** 20
 const chunk = 2 ** 20
@@ -214,7 +214,7 @@ function readManifest(entries: ReadonlyMap<string, ZipEntry>): Record<string, un
   return manifest
 }
 
-export function checkTaskArchiveImage(value: unknown, index: number): TaskArchiveImage {
+function checkTaskArchiveImage(value: unknown, index: number): TaskArchiveImage {
   const fields = (value && typeof value === 'object' ? value : {}) as Record<string, unknown>
   const text = (name: string) => String(fields[name] ?? '').trim()
   const image = {

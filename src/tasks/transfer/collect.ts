@@ -7,7 +7,7 @@ import { openTaskServer } from './taskServer'
 const atOnce = 8
 
 /** Results in the list's order; no more than `limit` at a time. */
-export async function mapWithConcurrency<Item, Result>(
+async function mapWithConcurrency<Item, Result>(
   list: readonly Item[],
   limit: number,
   map: (item: Item, index: number) => Promise<Result>,

@@ -19,7 +19,7 @@ import {
 } from './format'
 import { parentPaths } from './import'
 
-export const TASK_CSV_COLUMNS = [
+const TASK_CSV_COLUMNS = [
   ...(['id', 'parentId', 'title', 'description', 'status', 'priority', 'startDate', 'dueDate', 'dueAt'] as const),
   ...(['completedAt', 'project', 'parentPath', 'repeatRule', 'repeatInterval', 'repeatEndDate'] as const),
   ...(['repeatEndCount', 'isCompleted', 'sortOrder', 'repeatRuleJson'] as const),
@@ -89,7 +89,7 @@ export function tokenizeCsv(text: string): string[][] {
   return records
 }
 
-export function canonicalCsvHeader(cell: string): string {
+function canonicalCsvHeader(cell: string): string {
   const head = cell.replace(/[\s_-]+/g, '').toLocaleLowerCase()
   return aliases[head] ?? TASK_CSV_COLUMNS.find((name) => name.toLowerCase() === head) ?? cell.trim()
 }

@@ -43,13 +43,13 @@ export interface TaskBackupTask extends Partial<PlainFields> {
   completedAt?: string | null
 }
 
-export interface TaskBackupDependency {
+interface TaskBackupDependency {
   predecessorSourceId: string
   successorSourceId: string
   type: 'finish_to_start'
 }
 
-export interface TaskBackupReminder {
+interface TaskBackupReminder {
   taskSourceId: string
   offsetMinutes: number
   enabled: 0 | 1
@@ -80,9 +80,9 @@ export interface TaskBackupSummary {
   warnings: string[]
 }
 
-export const TASK_BACKUP_MAX_PROJECTS = 500
-export const TASK_BACKUP_MAX_TASKS = 5000
-export const TASK_BACKUP_MAX_RELATIONS = 20_000
+const TASK_BACKUP_MAX_PROJECTS = 500
+const TASK_BACKUP_MAX_TASKS = 5000
+const TASK_BACKUP_MAX_RELATIONS = 20_000
 export const TASK_BACKUP_MAX_FILE_BYTES = 10 * 2 ** 20
 
 /** As long as the server takes them: what is cut is lost. */
@@ -139,7 +139,7 @@ export function clampInteger(value: unknown, otherwise: number, least: number, m
   return Number.isFinite(number) ? Math.min(most, Math.max(least, Math.round(number))) : otherwise
 }
 
-export function normalizeCompletedAt(value: unknown, isCompleted: boolean): string | null {
+function normalizeCompletedAt(value: unknown, isCompleted: boolean): string | null {
   if (!isCompleted || typeof value !== 'string' || !value.trim()) return null
   // The server writes its times in UTC, without naming a zone.
   const isServers = /^\d{4}-\d{2}-\d{2} \d{2}:\d{2}:\d{2}$/.test(value.trim())

@@ -42,7 +42,7 @@ export interface TaskImportResult {
   warnings: string[]
 }
 
-export interface ImportedTasks {
+interface ImportedTasks {
   result: TaskImportResult
   /** By the ids in the file: only what was made, not what was there already. */
   created: ReadonlyMap<string, Task>
@@ -66,7 +66,7 @@ const withoutPictures = (text: string) =>
   text.replace(/(!\[[^\]]*\]\()[^)\s]*\/api\/task-attachments\/[^)\s]+\)/g, '$1)')
 
 /** Equal keys: the same task, if its parent and its pictures are the same as well. */
-export function taskDuplicateKey(
+function taskDuplicateKey(
   task: Pick<TaskBackupTask, 'title' | 'description' | 'startDate' | 'dueDate' | 'dueAt'> & {
     status: unknown
     priority: unknown
@@ -148,7 +148,7 @@ export const importTaskBackupV2 = async (backup: TaskBackup, options?: TaskImpor
   (await importTasks(backup, options)).result
 
 /** Newest first, children before their parents. False: some couldn't be deleted, and are still there. */
-export async function rollbackTaskImport(server: TaskServer, created: Created): Promise<boolean> {
+async function rollbackTaskImport(server: TaskServer, created: Created): Promise<boolean> {
   const steps = [
     [created.dependencies, server.deleteDependency],
     [created.reminders, server.deleteReminder],

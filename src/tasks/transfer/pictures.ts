@@ -18,7 +18,7 @@ export interface TaskArchiveImage {
   path: string
 }
 
-export type FoundPicture = Pick<TaskArchiveImage, 'sourceAttachmentId' | 'taskSourceId' | 'originalUrl' | 'filename'>
+type FoundPicture = Pick<TaskArchiveImage, 'sourceAttachmentId' | 'taskSourceId' | 'originalUrl' | 'filename'>
 
 export const TASK_IMAGE_MAX_BYTES = 50 * 2 ** 20
 

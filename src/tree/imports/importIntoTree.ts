@@ -14,7 +14,7 @@ import { getNodeAncestors, type KnowledgeTreeNode } from '../model'
 import { nodeTitle } from '../nodeTitle'
 
 /** The tree's place for what comes in. */
-export interface TreeImportContext {
+interface TreeImportContext {
   /** null: the root. */
   parent: KnowledgeTreeNode | null
   nodes: readonly KnowledgeTreeNode[]
@@ -22,9 +22,9 @@ export interface TreeImportContext {
   fallbackNotebookId?: string
 }
 
-export const MAX_TREE_IMPORT_FILES = 100
-export const MAX_TREE_IMPORT_FILE_SIZE = 20 * 2 ** 20
-export const MAX_TREE_IMPORT_TOTAL_SIZE = 100 * 2 ** 20
+const MAX_TREE_IMPORT_FILES = 100
+const MAX_TREE_IMPORT_FILE_SIZE = 20 * 2 ** 20
+const MAX_TREE_IMPORT_TOTAL_SIZE = 100 * 2 ** 20
 
 const isMarkdownName = (name: string) => /\.(?:md|markdown)$/i.test(name.trim())
 const wordService = () => import('@/files/wordNoteService')

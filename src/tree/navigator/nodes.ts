@@ -53,7 +53,7 @@ export function readNavigatorNodes(nodes: readonly KnowledgeTreeNode[], mode: Tr
   }
 }
 
-export function sortNavigatorNodes(
+function sortNavigatorNodes(
   nodes: readonly KnowledgeTreeNode[],
   mode: TreeSortMode = 'updated-desc',
 ): KnowledgeTreeNode[] {

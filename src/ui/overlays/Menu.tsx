@@ -48,7 +48,7 @@ export function Menu({
   )
 }
 
-export interface MenuItemProps extends ComponentProps<typeof Radix.Item> {
+interface MenuItemProps extends ComponentProps<typeof Radix.Item> {
   icon?: ReactNode
   /** Display text, for example from `getShortcutLabel`. */
   shortcut?: string
@@ -65,7 +65,7 @@ export function MenuItem({ icon, shortcut, danger, className, children, ...rest 
   )
 }
 
-export interface MenuCheckItemProps extends ComponentProps<typeof Radix.CheckboxItem> {
+interface MenuCheckItemProps extends ComponentProps<typeof Radix.CheckboxItem> {
   icon?: ReactNode
 }
 
@@ -83,7 +83,7 @@ export function MenuRadioGroup(props: ComponentProps<typeof Radix.RadioGroup>) {
   return <Radix.RadioGroup {...props} />
 }
 
-export interface MenuRadioItemProps extends ComponentProps<typeof Radix.RadioItem> {
+interface MenuRadioItemProps extends ComponentProps<typeof Radix.RadioItem> {
   icon?: ReactNode
 }
 

@@ -6,7 +6,7 @@ import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
 import { managesWorkspace } from '../roles'
 
-export interface WorkspaceDetails {
+interface WorkspaceDetails {
   workspace: Workspace
   members: WorkspaceMember[]
   /** null: not for this user, or their load failed. */

@@ -115,3 +115,18 @@ it('knows at once when another sync has found the server back and sent what wait
   expect(status).toEqual({ isOnline: true, wasOffline: true, pendingCount: 0 })
   stop()
 })
+
+it('sends again at once when the line comes back while a run fails without it', async () => {
+  const stop = new NetworkTracker(() => {}).start()
+  await vi.advanceTimersByTimeAsync(0)
+  queue = 1
+  const failing = () => new Promise((resolve) => setTimeout(resolve, 2000, { ok: false, pending: 1 }))
+  sync.mockImplementationOnce(failing as typeof sync)
+  window.dispatchEvent(new Event('online'))
+  await vi.advanceTimersByTimeAsync(1000)
+  window.dispatchEvent(new Event('online'))
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(sync).toHaveBeenCalledTimes(2)
+  expect(queue).toBe(0)
+  stop()
+})

@@ -12,7 +12,7 @@ export interface OfflineIndicatorModel {
   compact: boolean
 }
 
-export interface OfflineIndicatorInput {
+interface OfflineIndicatorInput {
   isOnline: boolean
   isBootstrapping: boolean
   showSyncing: boolean

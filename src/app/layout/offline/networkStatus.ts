@@ -44,11 +44,14 @@ export class NetworkTracker {
   start(): () => void {
     const { signal } = this.listening
     const check = () => void this.checkConnection()
-    window.addEventListener('online', check, { signal })
+    const checkAnew = () => void this.checkAnew()
+    window.addEventListener('online', checkAnew, { signal })
     window.addEventListener('offline', () => this.markOffline(), { signal })
     // Another sync may have found the server back before the next look at it.
     on(SYNC_SNAPSHOT_APPLIED_EVENT, () => this.believedOnline || check(), signal)
-    document.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && check(), { signal })
+    document.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && checkAnew(), {
+      signal,
+    })
     const interval = window.setInterval(check, probeEvery)
     const stopQueue = subscribeOfflineQueue((length) => {
       this.set({ pendingCount: length })
@@ -135,6 +138,13 @@ export class NetworkTracker {
     if (pendingCount === 0) requestOfflineWorkspaceSync(hasReturned)
     if (this.writesBeforeRecovery > 0 && pendingCount === 0 && succeeded) this.announceRecovery()
     return succeeded
+  }
+
+  /** The line may have come back after the check that is under way had given it up. */
+  private async checkAnew(): Promise<void> {
+    const isUnderWay = this.probing !== null || this.flushing !== null
+    await this.checkConnection()
+    if (isUnderWay && !this.isGone && (!this.believedOnline || countQueuedWrites() > 0)) await this.checkConnection()
   }
 
   private markOffline(): void {

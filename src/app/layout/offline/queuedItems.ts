@@ -12,7 +12,7 @@ import { showConfirmDialog, toast } from '@/shell/feedback'
 
 /** The queue as people read it. */
 
-export interface QueueLists {
+interface QueueLists {
   failedCount: number
   conflictCount: number
   /** Everything but conflicts, which settle themselves. */

@@ -15,7 +15,7 @@ import { MomentImageGrid, MomentVideo } from './MomentMedia'
 
 const armedFor = 3000
 
-export interface MomentCardProps {
+interface MomentCardProps {
   item: DiaryPost
   workspaceId: string
   mayEdit: boolean

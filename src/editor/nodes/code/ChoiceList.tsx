@@ -2,7 +2,7 @@ import clsx from 'clsx'
 import { type KeyboardEvent, type ReactNode, useEffect, useId, useRef, useState } from 'react'
 import { Input } from '@/ui/Input'
 
-export interface Choice<Id extends string> {
+interface Choice<Id extends string> {
   id: Id
   label: ReactNode
 }

@@ -3,7 +3,7 @@ import type { UserPreferences } from '@/api/records'
 import { readChoice, writeChoice } from '@/lib/choices'
 import { announce, on } from '@/lib/events'
 
-export type CodeBlockTheme = UserPreferences['codeBlockTheme']
+type CodeBlockTheme = UserPreferences['codeBlockTheme']
 
 /** With what a swatch shows. All their colours stand in codeThemes.css. */
 export const CODE_BLOCK_THEMES: readonly { id: CodeBlockTheme; label: string; background: string; accent: string }[] = [

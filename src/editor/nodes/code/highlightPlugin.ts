@@ -8,7 +8,7 @@ import type { CodeHighlighter } from '@/content/runtime/codeHighlighter'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { on } from '@/lib/events'
 
-export interface HighlightSegment {
+interface HighlightSegment {
   from: number
   to: number
   classes: string

@@ -1,8 +1,8 @@
 /** The four corners by which a selected picture is made wider or narrower. */
 
-export type Corner = 'nw' | 'ne' | 'sw' | 'se'
+type Corner = 'nw' | 'ne' | 'sw' | 'se'
 
-export interface ResizeDrag {
+interface ResizeDrag {
   startX: number
   startWidth: number
   corner: Corner
@@ -16,7 +16,7 @@ export function computeDragWidth({ startX, startWidth, corner }: ResizeDrag, x: 
   return clampImageWidth(startWidth + direction * (x - startX) * (isSymmetric ? 2 : 1))
 }
 
-export interface ResizeTarget {
+interface ResizeTarget {
   /** By what the picture measures now. */
   startWidth(): number
   show(width: number): void

@@ -6,7 +6,7 @@ const cardWidth = 320
 const cardHeight = 220
 const hideDelay = 160
 
-export interface HoveredLink {
+interface HoveredLink {
   href: string
   top: number
   left: number

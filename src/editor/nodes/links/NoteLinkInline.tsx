@@ -11,7 +11,7 @@ import { type NoteLinkResolutionState, useNoteLinkResolution } from './useNoteLi
 const shownBlockText = 48
 const hideDelay = 160
 
-export interface NoteLinkInlineProps {
+interface NoteLinkInlineProps {
   href: string
   titleMode: NoteLinkTitleMode
   /** The text as written: what a fixed alias always shows. */

@@ -26,20 +26,20 @@ import { openNotes } from '@/shell/openNotes'
 import { useLayer } from '@/ui/layers'
 import { Spinner } from '@/ui/Spinner'
 
-export interface NoteSearchHit {
+interface NoteSearchHit {
   id: string
   title: string
   notebookId: string
   updatedAt: string
 }
 
-export interface NoteLinkTitleOptions {
+interface NoteLinkTitleOptions {
   titleMode: NoteLinkTitleMode
   /** Only with the mode `alias`. */
   alias?: string
 }
 
-export interface NoteLinkPickerProps {
+interface NoteLinkPickerProps {
   /** In the viewport, as the host found it: below the caret, whose line begins at `lineTop`. */
   position: { top: number; left: number; lineTop: number }
   /** What follows the `[[`. */

@@ -5,7 +5,7 @@ import { type NoteLinkTarget, parseNoteLink } from '@/content/noteLink'
 import { announce, type SornaEvents } from '@/lib/events'
 import { blockNavigationEvent, keepBlockNavigation, type PendingBlockNavigation } from './blockNavigation'
 
-export type NoteLinkOpenRequest = SornaEvents['sorna:open-note-link']
+type NoteLinkOpenRequest = SornaEvents['sorna:open-note-link']
 
 const resolveTimeout = 10_000
 

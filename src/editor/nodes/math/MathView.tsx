@@ -4,7 +4,7 @@ import { type MouseEventHandler, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { type RenderedLatex, renderLatex } from '@/content/typesetter'
 
-export interface MathViewProps {
+interface MathViewProps {
   source: string
   display?: boolean
   selected?: boolean

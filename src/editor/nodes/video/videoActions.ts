@@ -22,7 +22,7 @@ export interface ShownVideo {
 }
 
 /** What a phone's sheet offers for a video, in this order. */
-export interface VideoAction {
+interface VideoAction {
   name: TextIn<'video'>
   icon: LucideIcon
   danger?: boolean

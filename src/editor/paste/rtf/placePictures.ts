@@ -8,7 +8,7 @@ import type { RtfPicture } from './rtfPictures'
 
 const uploadsAtOnce = 3
 
-export interface PlacedPictures {
+interface PlacedPictures {
   /** In the pictures' order; empty for those that found no place. */
   sources: string[]
   failed: number

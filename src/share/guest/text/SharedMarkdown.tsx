@@ -26,7 +26,7 @@ import { playerAddress } from './videos'
 const words = (text: string) => text.trim().split(/\s+/)
 
 /** All that a guest may meet. Nothing of the renderer's own schema is merged in. */
-export const SHARED_MARKDOWN_SCHEMA: Schema = {
+const SHARED_MARKDOWN_SCHEMA: Schema = {
   tagNames: words(`
     h1 h2 h3 h4 h5 h6 p br hr div span section article blockquote pre code ul ol li dl dt dd table thead tbody tfoot tr
     th td colgroup col a strong em b i u s sub sup mark small img video source audio picture details summary figure
@@ -141,7 +141,7 @@ function Preformatted({ node, ...rest }: Props<'pre'>) {
   return language && isMermaidLanguage(language) ? <div>{rest.children}</div> : <pre {...rest} />
 }
 
-export function SharedMarkdownImage({ node: _, src, alt, width, ...rest }: Props<'img'>) {
+function SharedMarkdownImage({ node: _, src, alt, width, ...rest }: Props<'img'>) {
   const known = pixels(width ?? (rest as Record<string, unknown>)['data-width'])
   return (
     <TurnedPicture

@@ -183,12 +183,12 @@ const nodes: Record<NodeKindName | 'text', Render> = {
   hardBreak: () => '<br>',
 }
 
-export function renderSharedNode(node: RichTextNode): string {
+function renderSharedNode(node: RichTextNode): string {
   const children = () => renderChildNodesHtml(node)
   return Object.hasOwn(nodes, node.type) ? nodes[node.type as NodeKindName](node, children) : children()
 }
 
-export function renderChildNodesHtml(node: RichTextNode): string {
+function renderChildNodesHtml(node: RichTextNode): string {
   return node.content ? node.content.map(renderSharedNode).join('') : escapeSharedNoteHtml(node.text ?? '')
 }
 
@@ -233,7 +233,7 @@ export function pixels(width: unknown): number | undefined {
   return Number.isFinite(value) && value > 0 ? value : undefined
 }
 
-export function footnoteReference(identifier: string, order: FootnoteOrder): string {
+function footnoteReference(identifier: string, order: FootnoteOrder): string {
   const id = escapeSharedNoteHtml(identifier)
   const number = order.get(identifier) ?? 0
   return (
@@ -242,7 +242,7 @@ export function footnoteReference(identifier: string, order: FootnoteOrder): str
   )
 }
 
-export function footnoteDefinition(identifier: string, content: string, order: FootnoteOrder): string {
+function footnoteDefinition(identifier: string, content: string, order: FootnoteOrder): string {
   const id = escapeSharedNoteHtml(identifier)
   const number = order.get(identifier) ?? 0
   const title = t('guestText.jumpBack')
@@ -298,7 +298,7 @@ function withMarks(html: string, list: readonly RichTextMark[] = []): string {
 
 // Code, formulas, diagrams
 
-export function renderSharedCodeBlock(node: RichTextNode): string {
+function renderSharedCodeBlock(node: RichTextNode): string {
   const written = textOf(node.attrs?.language)
   const language = !written || written === 'auto' ? 'auto' : written.toLowerCase()
   const code = codeOf(node)
@@ -321,7 +321,7 @@ export function renderSharedCodeBlock(node: RichTextNode): string {
   )
 }
 
-export function highlightSharedCode(code: string, language: string): string {
+function highlightSharedCode(code: string, language: string): string {
   if (!code) return ''
   try {
     if (!highlighter || code.length > maxHighlighted) return escapeSharedNoteHtml(code)

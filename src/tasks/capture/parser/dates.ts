@@ -11,7 +11,7 @@ import {
 import type { TextRange } from './ranges'
 
 /** All days are local midnights. */
-export interface Day {
+interface Day {
   date: Date
 }
 

@@ -19,9 +19,9 @@ import {
 import { findProtectedRanges, mergeRanges, overlaps, type TextRange } from './ranges'
 import { repeatRules } from './repeats'
 
-export { type RecognizedSegment, splitRecognizedSegments, type TextRange } from './ranges'
+export { splitRecognizedSegments, type TextRange } from './ranges'
 
-export interface QuickCaptureParse {
+interface QuickCaptureParse {
   /** The text without what was understood. */
   cleanTitle: string
   taskPatch: Partial<Pick<Task, 'dueDate' | 'dueAt' | 'repeatRule' | 'repeatInterval' | 'repeatRuleJson'>>

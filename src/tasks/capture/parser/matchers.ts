@@ -25,7 +25,7 @@ export interface Matcher<T> {
   read(match: RegExpExecArray, context: Context, range: TextRange): T | undefined
 }
 
-export type Ranked<T> = Found<T> & { priority: number; order: number }
+type Ranked<T> = Found<T> & { priority: number; order: number }
 
 /** All candidates of a family, each pattern read from left to right. No pattern may backtrack: it runs on every key. */
 export function collect<T extends object>(matchers: readonly Matcher<T>[], context: Context): Ranked<T>[] {
@@ -90,7 +90,7 @@ const thenDeed = `(?<=^\\s*(?:${openings})(?:${periods})?)(?=(?:记得|别忘了
 
 /** Keep words apart that only begin like a date or a time. */
 export const boundary = /(?=$|[\s,，。.;；!！?？、])/y
-export const boundaryOrDigit = new RegExp(`(?=$|[\\s,，。.;；!！?？、\\d])|${thenDeed}`, 'y')
+const boundaryOrDigit = new RegExp(`(?=$|[\\s,，。.;；!！?？、\\d])|${thenDeed}`, 'y')
 export const boundaryOrTime = new RegExp(`(?=$|[\\s,，。.;；!！?？、\\d]|${periods})|${thenDeed}`, 'y')
 /** "每周3次" is no time. */
 export const boundaryOrClock = new RegExp(`(?=$|[\\s,，。.;；!！?？、]|\\d{1,2}[:：点]|${periods})|${thenDeed}`, 'y')
@@ -160,7 +160,7 @@ export const inWakingHours = ({ hour, minute }: TimeOfDay): TimeOfDay => ({
   minute,
 })
 
-export interface Time extends TimeOfDay {
+interface Time extends TimeOfDay {
   /** Half of the day may have been said by another word. */
   isOpen?: boolean
   staysInTitle?: boolean

@@ -54,7 +54,7 @@ export function findProtectedRanges(text: string): TextRange[] {
   return mergeRanges(ranges)
 }
 
-export interface RecognizedSegment {
+interface RecognizedSegment {
   text: string
   recognized: boolean
   key: string

@@ -13,7 +13,7 @@ import {
 } from './dates'
 import { boundaryOrClock, boundaryOrTime, type Context, type collect, englishEnding, halfDayEnding } from './matchers'
 
-export interface Repeat {
+interface Repeat {
   patch: Pick<Task, 'repeatRule' | 'repeatInterval' | 'repeatRuleJson'>
   /** The day of the first one. */
   anchor: Date

@@ -1,0 +1,26 @@
+import { createParser, type EventSourceMessage } from 'eventsource-parser'
+
+/** Some back ends put no blank line between events: then each line with a record is one. */
+const recordLine = /(^|\n)(data: *[{[][^\n]*[}\]]\r?)(?=\n)/g
+
+/** Hands over the events of an answer as they arrive, until `take` says that it has them all. */
+export async function readEvents(response: Response, take: (event: EventSourceMessage) => boolean): Promise<void> {
+  const events: EventSourceMessage[] = []
+  const parser = createParser({ onEvent: (event) => events.push(event) })
+  const body = response.body ?? new Blob([await response.text()]).stream()
+  const reader = body.pipeThrough(new TextDecoderStream()).getReader()
+  let unfinished = ''
+  try {
+    while (true) {
+      const { done, value } = await reader.read()
+      const text = unfinished + (done ? '\n\n' : value)
+      const end = text.lastIndexOf('\n') + 1
+      unfinished = text.slice(end)
+      parser.feed(text.slice(0, end).replace(recordLine, '$1$2\n'))
+      if (events.splice(0).some(take) || done) return
+    }
+  } finally {
+    // After the end there is nothing left to cancel.
+    reader.cancel().catch(() => {})
+  }
+}

@@ -1,0 +1,58 @@
+import { ProjectPickerSheet } from '../projects/ProjectPickerSheet'
+import type { TaskProjects } from '../projects/useTaskProjects'
+import { TaskTemplatesDialog } from '../templates/TaskTemplatesDialog'
+import { planningScreens } from './planningScreens'
+
+const { ReminderCenter } = planningScreens
+
+export type TaskDialog = 'templates' | 'reminders' | 'projects'
+
+interface TaskDialogsProps {
+  dialog: TaskDialog | null
+  projects: TaskProjects
+  onClose(): void
+  onProject(projectId: string | null): void
+  onTemplateApplied(): void
+  onRemindersSeen(): void
+  onOpenTask(id: string): void
+}
+
+/** Whichever dialog of the task page is open. */
+export function TaskDialogs({ dialog, projects, onClose, onProject, ...told }: TaskDialogsProps) {
+  if (dialog === 'templates') {
+    return (
+      <TaskTemplatesDialog
+        projects={projects.projects}
+        onClose={onClose}
+        onApplied={() => {
+          onClose()
+          told.onTemplateApplied()
+        }}
+      />
+    )
+  }
+  if (dialog === 'projects') {
+    return (
+      <ProjectPickerSheet
+        {...projects}
+        onSelect={onProject}
+        onCreate={async (name) => {
+          const project = await projects.createProject(name)
+          if (project) projects.setSelectedProjectId(project.id)
+        }}
+        onClose={onClose}
+      />
+    )
+  }
+  if (dialog !== 'reminders') return null
+  return (
+    <ReminderCenter
+      open
+      onClose={() => {
+        onClose()
+        told.onRemindersSeen()
+      }}
+      onSelectTask={told.onOpenTask}
+    />
+  )
+}

@@ -1,0 +1,115 @@
+import { useTranslation } from 'react-i18next'
+import type { TaskProject } from '@/api/routes/tasks'
+import { Button } from '@/ui/Button'
+import { EmptyState } from '@/ui/EmptyState'
+import { Spinner } from '@/ui/Spinner'
+import { compareTasksByDue } from '../model/tree'
+import { TaskEmptyState } from '../rows/TaskEmptyState'
+import { planningScreens } from './planningScreens'
+import { TaskRows } from './TaskRows'
+import type { ShownTasks } from './useShownTasks'
+import type { TaskActions } from './useTaskActions'
+import type { TaskList } from './useTaskList'
+import type { TaskView } from './useTaskView'
+
+const { TaskKanbanBoard, TaskMonthCalendar, TaskGanttView } = planningScreens
+
+interface TaskListBodyProps {
+  list: TaskList
+  view: TaskView
+  shown: ShownTasks
+  actions: TaskActions
+  projects: readonly TaskProject[]
+  isPhone: boolean
+  /** Somebody wants to write the first task. */
+  onStart(): void
+  onAddChild(title: string, parentId: string): Promise<boolean>
+}
+
+/** The tasks that are listed, in the view that was chosen, or why there are none. */
+export function TaskListBody({
+  list,
+  view,
+  shown,
+  actions,
+  projects,
+  isPhone,
+  onStart,
+  onAddChild,
+}: TaskListBodyProps) {
+  const { t } = useTranslation()
+  const { tasks, dependencies } = list
+  const { viewKind, search, isSortedByDue } = view
+  const { listed, rows, isTree } = shown
+
+  // What was added meanwhile is shown all the same.
+  const isWaiting = tasks.length === 0
+  if (isWaiting && list.state === 'loading') {
+    return (
+      <div className="grid flex-1 place-items-center text-tertiary">
+        <Spinner label={t('common.loading')} className="size-5" />
+      </div>
+    )
+  }
+  if (isWaiting && list.state === 'failed') {
+    return (
+      <EmptyState
+        failed
+        title={t('tasks.loadFailed')}
+        action={
+          <Button size="sm" variant="outline" onClick={() => list.reload()}>
+            {t('tasks.reminderCenter.retry')}
+          </Button>
+        }
+      />
+    )
+  }
+  if (viewKind === 'calendar') {
+    return <TaskMonthCalendar tasks={listed} onSelect={actions.press} onMoveTaskDate={actions.moveToDay} />
+  }
+  if (viewKind === 'timeline') {
+    return (
+      <TaskGanttView
+        tasks={listed}
+        projects={projects}
+        dependencies={dependencies}
+        onSelect={actions.press}
+        onUpdateTaskDateRange={(id, fields) => void list.update(id, fields, t('tasks.toast.updateFailed'))}
+      />
+    )
+  }
+  if (listed.length === 0) {
+    if (search.trim()) return <TaskEmptyState type="no-search" compact onAction={() => view.setSearch('')} />
+    return <TaskEmptyState type="no-tasks" onAction={onStart} />
+  }
+  if (viewKind === 'board') {
+    return (
+      <TaskKanbanBoard
+        tasks={isSortedByDue ? [...listed].sort(compareTasksByDue) : listed}
+        onSelect={actions.press}
+        onStatusChange={actions.moveToStatus}
+      />
+    )
+  }
+  return (
+    <TaskRows
+      rows={rows}
+      isTree={isTree}
+      expandedIds={view.expandedIds}
+      allTasks={tasks}
+      dependencies={dependencies}
+      openId={view.openId && view.idOf(view.openId)}
+      idOf={view.idOf}
+      chosenIds={view.chosenIds}
+      isSortedByDue={isSortedByDue}
+      isPhone={isPhone}
+      onToggle={actions.toggle}
+      onPress={actions.press}
+      onOpen={actions.open}
+      onRemove={(id) => actions.remove([id])}
+      onExpand={view.expand}
+      onAddChild={onAddChild}
+      onReorder={list.reorder}
+    />
+  )
+}

@@ -1,0 +1,90 @@
+import clsx from 'clsx'
+import { Clock, Inbox, ListChecks, Maximize2, Minimize2 } from 'lucide-react'
+import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+import { PageHeader } from '@/shell/PageHeader'
+import { openTaskCapture } from '@/shell/taskCapture'
+import { Button } from '@/ui/Button'
+import { IconButton } from '@/ui/IconButton'
+import { useMayWriteInSpace } from '@/workspace/workspaces'
+import { viewKinds } from './navigation'
+import type { TaskView } from './useTaskView'
+
+interface TaskListHeadProps {
+  view: TaskView
+  title: string
+  detail: string | false
+  isFullscreen: boolean
+  onFullscreen(isFullscreen: boolean): void
+  /** While tasks are being selected, in place of all else. */
+  batchBar: ReactNode
+}
+
+export function TaskListHead({ view, title, detail, isFullscreen, onFullscreen, batchBar }: TaskListHeadProps) {
+  const { t } = useTranslation()
+  const { isSortedByDue, setSortedByDue, setChosenIds } = view
+  const mayWrite = useMayWriteInSpace()
+  return (
+    <PageHeader title={title} detail={detail} className="max-md:hidden">
+      {batchBar || (
+        <>
+          <Button
+            size="sm"
+            variant="ghost"
+            icon={<Inbox />}
+            title={t('tasks.quickCaptureToInbox')}
+            onClick={() => openTaskCapture({ sourceType: 'manual' })}
+          >
+            <span className="@max-2xl:sr-only">{t('tasks.quickCaptureToInbox')}</span>
+          </Button>
+          <ViewKinds {...view} />
+          <IconButton
+            label={t('tasks.sortByDueTime')}
+            pressed={isSortedByDue}
+            onClick={() => setSortedByDue(!isSortedByDue)}
+          >
+            <Clock />
+          </IconButton>
+          {mayWrite && (
+            <IconButton label={t('tasks.selectMode')} onClick={() => setChosenIds(new Set())}>
+              <ListChecks />
+            </IconButton>
+          )}
+          <IconButton
+            label={t(isFullscreen ? 'tasks.exitFullscreen' : 'tasks.enterFullscreen')}
+            onClick={() => onFullscreen(!isFullscreen)}
+          >
+            {isFullscreen ? <Minimize2 /> : <Maximize2 />}
+          </IconButton>
+        </>
+      )}
+    </PageHeader>
+  )
+}
+
+function ViewKinds({ viewKind, setViewKind }: Pick<TaskView, 'viewKind' | 'setViewKind'>) {
+  const { t } = useTranslation()
+  return (
+    <div role="radiogroup" aria-label={t('tasks.view')} className="mx-1 flex rounded-card bg-hover p-0.5">
+      {viewKinds.map(({ value, labelKey, icon: Icon }) => (
+        // biome-ignore lint/a11y/useSemanticElements: a segment with an icon
+        <button
+          key={value}
+          type="button"
+          role="radio"
+          aria-checked={viewKind === value}
+          aria-label={t(labelKey)}
+          title={t(labelKey)}
+          className={clsx(
+            'flex h-6.5 items-center gap-1.5 rounded-button px-2 text-sm',
+            viewKind === value ? 'bg-elevated font-medium shadow-sm' : 'text-tertiary hover:text-primary',
+          )}
+          onClick={() => setViewKind(value)}
+        >
+          <Icon aria-hidden className="size-[15px]" />
+          {viewKind === value && t(labelKey)}
+        </button>
+      ))}
+    </div>
+  )
+}

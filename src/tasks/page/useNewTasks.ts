@@ -1,0 +1,43 @@
+import { useState } from 'react'
+import { parseQuickCapture, quickAddViewDefaults, toTaskCreatePatch } from '../capture/parser'
+import type { TaskList } from './useTaskList'
+import type { TaskView } from './useTaskView'
+
+/** What is typed into the page's fields becomes tasks of the list that is shown. */
+export function useNewTasks(list: TaskList, { filter, touch }: TaskView, selectedProjectId: string | null) {
+  const [typed, setTyped] = useState('')
+
+  async function addTyped(pictureIds: string[]): Promise<boolean> {
+    const text = typed.trim()
+    if (!text) return false
+    // Out at once: a second Enter makes no second task, and typing goes on meanwhile.
+    setTyped('')
+    const parse = parseQuickCapture(text)
+    const task = await list.create(
+      {
+        title: parse.cleanTitle || text,
+        ...(selectedProjectId && { projectId: selectedProjectId }),
+        ...quickAddViewDefaults(filter),
+        ...toTaskCreatePatch(parse),
+      },
+      parse.reminderOffsets,
+      pictureIds,
+    )
+    if (task) touch(task.id)
+    else setTyped((since) => [text, since].filter(Boolean).join(' '))
+    return task !== null
+  }
+
+  async function addChild(title: string, parentId: string): Promise<boolean> {
+    const parse = parseQuickCapture(title)
+    const projectId = list.tasks.find(({ id }) => id === parentId)?.projectId ?? selectedProjectId
+    const task = await list.create(
+      { title: parse.cleanTitle || title, parentId, ...(projectId && { projectId }), ...toTaskCreatePatch(parse) },
+      parse.reminderOffsets,
+    )
+    if (task) touch(task.id)
+    return task !== null
+  }
+
+  return { typed, setTyped, addTyped, addChild }
+}

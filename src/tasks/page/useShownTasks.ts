@@ -1,0 +1,55 @@
+import { useEffect, useMemo } from 'react'
+import type { Task } from '@/api/routes/tasks'
+import { matchesTaskFilter } from '../model/filter'
+import {
+  buildTaskTree,
+  compareTasksByDue,
+  flattenVisibleTaskTree,
+  orderForTree,
+  orderTasksIncompleteFirst,
+  type VisibleTask,
+} from '../model/tree'
+import type { TaskView } from './useTaskView'
+
+export type ShownTasks = ReturnType<typeof useShownTasks>
+
+/** Of all tasks those that filter, project and search leave, and the rows that the list makes of them. */
+export function useShownTasks(tasks: readonly Task[], view: TaskView, projectId: string | null, now: string) {
+  const { filter, viewKind, search, touchedIds, expandedIds, isSortedByDue, setChosenIds } = view
+  const listed = useMemo(() => {
+    const query = search.trim().toLowerCase()
+    return tasks.filter(
+      (task) =>
+        (matchesTaskFilter(task, filter, now) || touchedIds.has(task.id)) &&
+        (!projectId || task.projectId === projectId) &&
+        (!query || `${task.title}\n${task.description ?? ''}`.toLowerCase().includes(query)),
+    )
+  }, [tasks, filter, search, projectId, touchedIds, now])
+
+  const isTree = filter === 'all' && viewKind === 'list' && !search.trim()
+  const compareRoots = isSortedByDue ? compareTasksByDue : undefined
+  const tree = useMemo(
+    () => (isTree ? buildTaskTree(orderForTree(listed, compareRoots)) : []),
+    [isTree, listed, compareRoots],
+  )
+  const rows = useMemo<VisibleTask[]>(() => {
+    if (isTree) return flattenVisibleTaskTree(tree, expandedIds)
+    return orderTasksIncompleteFirst(listed, compareRoots).map((task) => ({
+      node: { ...task, children: [] },
+      depth: 0,
+      isLastChild: true,
+    }))
+  }, [isTree, tree, listed, expandedIds, compareRoots])
+
+  /** Whatever is hidden by another list or a search is no longer chosen. */
+  useEffect(() => {
+    setChosenIds((chosen) => {
+      if (!chosen) return chosen
+      const shown = new Set(rows.map(({ node }) => node.id))
+      const left = [...chosen].filter((id) => shown.has(id))
+      return left.length === chosen.size ? chosen : new Set(left)
+    })
+  }, [rows, setChosenIds])
+
+  return { listed, rows, isTree }
+}

@@ -1,0 +1,52 @@
+import { useTranslation } from 'react-i18next'
+import type { Task, TaskStatus } from '@/api/routes/tasks'
+import { taskDueDay, taskTimePart } from '../model/fields'
+import type { ShownTasks } from './useShownTasks'
+import type { TaskList } from './useTaskList'
+import type { TaskView } from './useTaskView'
+
+export type TaskActions = ReturnType<typeof useTaskActions>
+
+/** What people do with the tasks that they see. */
+export function useTaskActions(list: TaskList, view: TaskView, { listed }: ShownTasks) {
+  const { t } = useTranslation()
+  const { chosenIds, setChosenIds, setOpenId, touch } = view
+
+  return {
+    toggle(id: string) {
+      touch(id)
+      list.toggle(id)
+    },
+    press(task: Task) {
+      if (!chosenIds) setOpenId(task.id)
+      else if (chosenIds.has(task.id)) setChosenIds(new Set([...chosenIds].filter((id) => id !== task.id)))
+      else setChosenIds(new Set([...chosenIds, task.id]))
+    },
+    open(id: string) {
+      if (!listed.some((task) => task.id === id)) view.show({ filter: 'all' })
+      setOpenId(id)
+    },
+    async remove(ids: readonly string[]) {
+      const gone = await list.remove(ids)
+      if (!gone) return
+      setChosenIds(null)
+      setOpenId((id) => (id && gone.has(id) ? null : id))
+    },
+    complete(ids: readonly string[]) {
+      setChosenIds(null)
+      for (const id of ids) touch(id)
+      void list.completeAll(ids)
+    },
+    moveToDay(id: string, day: string) {
+      const task = list.tasks.find((one) => one.id === id)
+      if (!task || taskDueDay(task) === day) return
+      const time = taskTimePart(task.dueAt)
+      touch(id)
+      void list.update(id, { dueDate: day, ...(time && { dueAt: `${day}T${time}` }) }, t('tasks.toast.updateFailed'))
+    },
+    moveToStatus(id: string, status: TaskStatus) {
+      touch(id)
+      void list.update(id, { status, isCompleted: status === 'done' ? 1 : 0 })
+    },
+  }
+}

@@ -1,0 +1,70 @@
+import { useCallback, useState } from 'react'
+import type { TaskFilter } from '@/api/routes/tasks'
+import type { TaskProjects } from '../projects/useTaskProjects'
+import type { TaskTab, TaskViewKind } from './navigation'
+
+export type TaskView = ReturnType<typeof useTaskView>
+
+/** Which tasks the page shows and how, and what is open, unfolded and chosen among them. */
+export function useTaskView({ setSelectedProjectId }: Pick<TaskProjects, 'setSelectedProjectId'>) {
+  const [tab, setTab] = useState<TaskTab>('tasks')
+  const [filter, setFilter] = useState<TaskFilter>('all')
+  const [viewKind, setViewKind] = useState<TaskViewKind>('list')
+  const [search, setSearch] = useState('')
+  const [isSortedByDue, setSortedByDue] = useState(false)
+  const [openId, setOpenId] = useState<string | null>(null)
+  /** null: nothing is being selected */
+  const [chosenIds, setChosenIds] = useState<ReadonlySet<string> | null>(null)
+  const [expandedIds, setExpandedIds] = useState<ReadonlySet<string>>(new Set())
+  /** Changed or made here since the list was chosen: these stay in sight until then. */
+  const [touchedIds, setTouchedIds] = useState<ReadonlySet<string>>(new Set())
+  /** The server's ids of what was made without it. The open panel and its text stay as they are meanwhile. */
+  const [idOf, setIdOf] = useState<(id: string) => string>(() => (id: string) => id)
+
+  const touch = useCallback((id: string) => setTouchedIds((known) => new Set([...known, id])), [])
+
+  function show(next: { tab?: TaskTab; filter?: TaskFilter; projectId?: string | null }) {
+    setTab(next.tab ?? 'tasks')
+    if (next.filter) setFilter(next.filter)
+    setSelectedProjectId(next.projectId ?? null)
+    setOpenId(null)
+    setSearch('')
+    setChosenIds(null)
+    setTouchedIds(new Set())
+  }
+
+  function takeNewIds(next: (id: string) => string) {
+    const withNew = (ids: ReadonlySet<string>) => new Set([...ids].map(next))
+    setIdOf(() => next)
+    setExpandedIds(withNew)
+    setTouchedIds(withNew)
+    setChosenIds((ids) => ids && withNew(ids))
+  }
+
+  function expand(id: string, isExpanded = !expandedIds.has(id)) {
+    const others = [...expandedIds].filter((one) => one !== id)
+    setExpandedIds(new Set(isExpanded ? [...others, id] : others))
+  }
+
+  return {
+    tab,
+    filter,
+    show,
+    viewKind,
+    setViewKind,
+    search,
+    setSearch,
+    isSortedByDue,
+    setSortedByDue,
+    openId,
+    setOpenId,
+    idOf,
+    takeNewIds,
+    chosenIds,
+    setChosenIds,
+    expandedIds,
+    expand,
+    touchedIds,
+    touch,
+  }
+}
