@@ -19,6 +19,7 @@ test.each([
   '---\ntitle: A\n---\n\nb',
   '> [!warning] **Careful**, see [it](https://a.b)\n> hot [^a]',
   'a\n@[video](/api/attachments/1 "clip")\nb ==c== [^d]\n\n[^d]: e',
+  '@[video](https://a.b/watch?v=1 "clip")',
   '| $x|y$ | b |\n| - | - |\n| [c](<https://a.b/x(y>) | <!-- d --> |',
   '| a |\n| - |\n| $x\\|y$ |',
 ])('nothing of %j is missed in rich text, nor on the way back', (content) => {

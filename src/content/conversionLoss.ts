@@ -11,6 +11,9 @@ import { videoLinkLabel } from './schema/video'
  * that converts, so that a fault there shows.
  */
 
+/** Any other address after `@` is a link, and its text is read. */
+const playedVideo = /^\[video\]\((?:\/api\/attachments\/|\S+\.(?:mp4|webm|og[gv]|m4v|mov)\b)/i
+
 interface Contents {
   text: string
   links: Set<string>
@@ -131,7 +134,7 @@ function readMarkdown(markdown: string, contents: Contents): void {
       } else if (name === 'Link' && written.startsWith(`[${videoLinkLabel}]`)) {
         // Stands under every video, for readers that show none.
         shown = ' '
-      } else if (name === 'Link' && source[from - 1] === '@' && written.startsWith('[video](')) {
+      } else if (name === 'Link' && source[from - 1] === '@' && playedVideo.test(written)) {
         addLink(contents, addressOf(source.slice(node.getChild('URL')?.from, node.getChild('URL')?.to)))
         shown = ' '
       } else if (name === 'URL') {

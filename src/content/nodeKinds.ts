@@ -70,6 +70,11 @@ const kinds = {
 
 export type NodeKindName = keyof typeof kinds
 
+/** Those that show nothing unless somebody draws them. */
+export type EmptyKindName = {
+  [Name in NodeKindName]: (typeof kinds)[Name]['holds'] extends 'nothing' ? Name : never
+}[NodeKindName]
+
 export const nodeKinds: Readonly<Record<NodeKindName, NodeKind>> = kinds
 
 /** undefined: a kind of a later version. */

@@ -61,7 +61,7 @@ export function htmlToRichText(html: string, schema: Schema = getInlineImageSche
   const body = raiseDigits(parseInertHtml(html || '<p></p>'))
   closeVideos(body)
   keepLinksOfCode(body)
-  openListItems(body)
+  openListItems(body, schema)
   return DocumentParser.fromSchema(schema).parse(body).toJSON()
 }
 
@@ -95,13 +95,16 @@ function keepLinksOfCode(body: HTMLElement): void {
   }
 }
 
-const notFirstInItem = [
-  'h1,h2,h3,h4,h5,h6,ul,ol,pre,blockquote,table,hr,img,video,iframe',
-  '[data-math-block],[data-sorna-block-embed],[data-video-platform],[data-footnote-def]',
-].join()
+/** How the blocks of a schema are written, except for paragraphs. */
+const tagsOfBlocks = ({ nodes }: Schema) =>
+  Object.values(nodes)
+    .filter(({ name, isBlock }) => isBlock && name !== 'paragraph')
+    .flatMap(({ spec }) => spec.parseDOM?.flatMap(({ tag }) => tag ?? []) ?? [])
+    .join()
 
 /** A list item begins with a paragraph. Without one the parser would put the item's content behind the list. */
-function openListItems(body: HTMLElement): void {
+function openListItems(body: HTMLElement, schema: Schema): void {
+  const notFirstInItem = tagsOfBlocks(schema)
   for (const item of body.querySelectorAll('li')) {
     const content = item.querySelector(':scope > label + div') ?? item
     const first = [...content.childNodes].find((node) => node.nodeType === 1 || node.textContent?.trim())

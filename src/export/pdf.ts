@@ -87,7 +87,8 @@ async function renderHtmlToPdf(html: string): Promise<Blob> {
     await inlinePreviewPictures(article, [])
     await waitForPictures(article)
     await page.fonts.ready
-    const height = Math.max(article.scrollHeight, article.offsetHeight, article.clientHeight)
+    // Without the page's lower edge, for which alone a sheet might begin.
+    const height = article.scrollHeight - Number.parseFloat(getComputedStyle(article).paddingBottom)
     frame.style.height = `${height + 40}px`
 
     const width = article.offsetWidth

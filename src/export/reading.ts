@@ -3,6 +3,7 @@ import { type DiagramTheme, drawDiagram, isMermaidLanguage } from '@/content/dia
 import { readEmbeddedBlock } from '@/content/embeddedBlock'
 import { highlightTreeToHtml } from '@/content/highlightedCode'
 import { footnoteToHtml } from '@/content/markdownToHtml'
+import type { EmptyKindName } from '@/content/nodeKinds'
 import { parseInertHtml } from '@/content/richTextHtml'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { sanitize, sanitizeDisplayHtml, sanitizeFormulaHtml } from '@/content/sanitize'
@@ -42,6 +43,21 @@ const settings = {
   FORBID_TAGS: words('style form button textarea select'),
 }
 
+type Show = (body: HTMLElement) => void | Promise<void>
+
+/** How kinds without text of their own come to show something. null: they do, or are drawn once all else has its place. */
+const shows: Record<EmptyKindName, Show | null> = {
+  horizontalRule: null,
+  hardBreak: null,
+  image: null,
+  mathInline: null,
+  mathBlock: null,
+  footnoteReference: numberFootnotes,
+  footnoteDefinition: null,
+  video: nameVideos,
+  blockEmbed: showEmbeds,
+}
+
 /** A note as it is read on paper and in pictures: harmless, with its pictures inside, its formulas and diagrams drawn. */
 export async function readNote(note: ReadingNote, theme: DiagramTheme = 'light'): Promise<ReadingText> {
   const images = noImagesYet()
@@ -49,10 +65,10 @@ export async function readNote(note: ReadingNote, theme: DiagramTheme = 'light')
   const whole = await inlineRemoteImages(html, images, { noteId: note.id, noteTitle: note.title })
   const body = parseInertHtml(sanitize(whole, settings))
   keepInPlace(body)
+  for (const folded of body.querySelectorAll('details')) folded.open = true
   showTasks(body)
-  nameNotes(body)
-  nameVideos(body)
-  await showEmbeds(body)
+  for (const quote of body.querySelectorAll('blockquote')) nameCallout(quote)
+  for (const show of Object.values(shows)) await show?.(body)
   normalizeExportTables(body)
   await Promise.all([framePictures(body), drawDiagrams(body, theme)])
   await colourCode(body)
@@ -80,8 +96,8 @@ function showTasks(body: HTMLElement): void {
   }
 }
 
-/** Footnotes and callouts as readers see them, without their markup. */
-function nameNotes(body: HTMLElement): void {
+/** References and definitions as readers see them, without their markup. */
+function numberFootnotes(body: HTMLElement): void {
   const numbers = new Map<string, number>()
   const numberOf = ({ dataset }: HTMLElement) => {
     const identifier = dataset.footnoteIdentifier || dataset.footnoteRef || dataset.footnoteDef || ''
@@ -95,7 +111,6 @@ function nameNotes(body: HTMLElement): void {
     const text = sanitizeDisplayHtml(footnoteToHtml(footnote.dataset.footnoteContent ?? ''))
     footnote.innerHTML = `[${numberOf(footnote)}] ${text}`
   }
-  for (const quote of body.querySelectorAll('blockquote')) nameCallout(quote)
 }
 
 /** Rich text keeps a callout as a quote. Markdown comes with its element. */

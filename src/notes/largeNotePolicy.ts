@@ -19,14 +19,8 @@ interface OpenedNote extends Note {
 
 type MaybeNote = Note | null | undefined
 
-const safeModeNoteIds = new Set<string>()
-
 export function isLargeRichTextSafeMode(note: MaybeNote): boolean {
   return (note as OpenedNote | null | undefined)?.__sornaLargeRichTextSafeMode === true
-}
-
-export function isNoteInSafeMode(noteId: string | null | undefined): boolean {
-  return safeModeNoteIds.has(noteId ?? '')
 }
 
 /** The stored format, also in safe mode. */
@@ -50,7 +44,6 @@ export function applyLargeRichTextPolicy(note: Note, { isBeside = false } = {}):
   if (!isBeside) setEditorRuntimeDecision(note.id, decision)
   else if (decision.mode !== 'emergency-readonly') escalateEditorRuntime(decision.mode)
   if (format !== 'markdown' && decision.mode === 'emergency-readonly') {
-    safeModeNoteIds.add(note.id)
     const opened: OpenedNote = {
       ...note,
       __sornaLargeRichTextSafeMode: true,
@@ -58,7 +51,6 @@ export function applyLargeRichTextPolicy(note: Note, { isBeside = false } = {}):
     }
     return opened
   }
-  safeModeNoteIds.delete(note.id)
   if (isLargeRichTextSafeMode(note)) {
     const { __sornaLargeRichTextSafeMode, ...plain } = note as OpenedNote
     const opened: OpenedNote = { ...plain, __sornaEditorRuntimeDecision: decision }

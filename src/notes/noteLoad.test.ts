@@ -1,11 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
-import {
-  applyLargeRichTextPolicy,
-  getOriginalContentFormat,
-  isLargeRichTextSafeMode,
-  isNoteInSafeMode,
-} from './largeNotePolicy'
+import { applyLargeRichTextPolicy, getOriginalContentFormat, isLargeRichTextSafeMode } from './largeNotePolicy'
 import { NoteLoadController, type NoteLoadOptions } from './noteLoadController'
 import { loadNoteCachedFirst, shouldApplyRevalidatedNote } from './noteLoadSource'
 
@@ -129,15 +124,11 @@ it('marks a huge rich-text note until it is small again, and leaves its format a
   const huge = noteAt(1, { content: text(1_100_000), contentFormat: 'tiptap-json' })
   const opened = applyLargeRichTextPolicy(huge)
   expect(opened).toMatchObject({ contentFormat: 'tiptap-json', content: huge.content })
-  expect([getOriginalContentFormat(opened), isNoteInSafeMode('n'), isLargeRichTextSafeMode(opened)]).toEqual([
-    'tiptap-json',
-    true,
-    true,
-  ])
+  expect([getOriginalContentFormat(opened), isLargeRichTextSafeMode(opened)]).toEqual(['tiptap-json', true])
 
   const small = applyLargeRichTextPolicy({ ...opened, version: 2, content: text(10) })
-  expect([isLargeRichTextSafeMode(small), isNoteInSafeMode('n')]).toEqual([false, false])
+  expect(isLargeRichTextSafeMode(small)).toBe(false)
 
   const markdown = noteAt(1, { id: 'md', content: 'x'.repeat(3_000_000), contentFormat: 'markdown' })
-  expect(isNoteInSafeMode(applyLargeRichTextPolicy(markdown).id)).toBe(false)
+  expect(isLargeRichTextSafeMode(applyLargeRichTextPolicy(markdown))).toBe(false)
 })

@@ -6,7 +6,7 @@ import type { Notebook, NoteListItem, SearchHit } from '@/api/records'
 import { calendarDays } from './calendarDays'
 import { highlightSearchTerms } from './highlight'
 import { countNotesByDay, searchHitToListItem } from './listQuery'
-import { buildNotebookTree, getNotebookPathLabel } from './notebookPaths'
+import { buildNotebookTree, labelNotebooks } from './notebookPaths'
 import { chooseNoteSort, loadNoteListSort, type NoteListSort, orderNoteListRows } from './noteSort'
 import { formatRelativeTime } from './RelativeTime'
 import { planManualReorder } from './reorder'
@@ -159,8 +159,7 @@ it('hides what lies below a locked notebook, and labels notebooks by their path'
   const list = [notebook('a', null, 1), notebook('b', 'a'), notebook('c', 'b'), notebook('d', 'gone')]
   expect([...findLockedNotebookIds(list, new Set())].join('')).toBe('abc')
   expect(findLockedNotebookIds(list, new Set(['notebook:a'])).size).toBe(0)
-  expect(getNotebookPathLabel(list, 'c')).toBe('A / B / C')
-  expect(getNotebookPathLabel(list, 'x')).toBeNull()
-  expect(getNotebookPathLabel([notebook('a', 'b'), notebook('b', 'a')], 'a')).toBe('B / A')
+  expect(labelNotebooks(list).get('c')).toBe('A / B / C')
+  expect(labelNotebooks([notebook('a', 'b'), notebook('b', 'a')]).get('a')).toBe('B / A')
   expect(ids(buildNotebookTree(list))).toBe('ad')
 })

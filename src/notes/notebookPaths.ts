@@ -42,7 +42,3 @@ export function labelNotebooks(
   const byId = new Map(notebooks.map((notebook) => [notebook.id, notebook]))
   return new Map(notebooks.map(({ id }) => [id, findNotebookPath(byId, id).map(labelOf).join(' / ')]))
 }
-
-export function getNotebookPathLabel(notebooks: readonly Notebook[], notebookId: string): string | null {
-  return labelNotebooks(notebooks).get(notebookId) ?? null
-}

@@ -1,5 +1,4 @@
 import { type Editor, InputRule, Node } from '@tiptap/core'
-import type { Node as DocumentNode } from '@tiptap/pm/model'
 
 /** A reference and its definition are independent nodes, tied by their identifier alone. */
 
@@ -78,16 +77,6 @@ export const footnoteDefinition = Node.create({
     return ['div', { ...HTMLAttributes, 'data-footnote-def': identifier ?? '' }, `[^${identifier}]: ${content}`]
   },
 })
-
-/** The number a footnote shows: its place among the identifiers in order of first reference; 0 without one. */
-export function footnoteNumber(document: DocumentNode | null | undefined, identifier: string): number {
-  if (!document || !identifier) return 0
-  const identifiers = new Set<string>()
-  document.descendants((node) => {
-    if (node.type.name === 'footnoteReference' && node.attrs.identifier) identifiers.add(node.attrs.identifier)
-  })
-  return [...identifiers].indexOf(identifier) + 1
-}
 
 /** The smallest number that no footnote of the document uses. */
 export function nextFootnoteId(editor: Pick<Editor, 'state'> | null | undefined): string {

@@ -2,7 +2,7 @@ import { Editor } from '@tiptap/core'
 import { TextSelection } from '@tiptap/pm/state'
 import { afterEach, expect, test } from 'vitest'
 import { getTiptapExtensions } from '../headlessExtensions'
-import { footnoteNumber, nextFootnoteId } from './footnotes'
+import { nextFootnoteId } from './footnotes'
 import {
   imageTransformCss,
   normalizeImageRotation,
@@ -78,13 +78,11 @@ test('a formula typed into a list item stays in it, selected to be written, with
   expect(editor.state.doc.firstChild?.firstChild?.toString()).toBe('listItem(paragraph, mathBlock, paragraph)')
 })
 
-test('footnotes are numbered by first reference, and a new one takes the first free number', () => {
+test('a new footnote takes the first free number', () => {
   open('<p><sup data-footnote-ref="b"></sup></p>')
   editor.commands.setContent(
     '<p>x<sup data-footnote-identifier="2" data-footnote-ref></sup><span data-identifier="a" data-footnote-ref></span><sup data-footnote-identifier="2" data-footnote-ref></sup></p><div data-footnote-def data-footnote-identifier="1">text</div>',
   )
-  const { doc } = editor.state
-  expect(['2', 'a', '1', ''].map((id) => footnoteNumber(doc, id))).toEqual([1, 2, 0, 0])
   expect(nextFootnoteId(editor)).toBe('3')
   expect(nextFootnoteId(null)).toBe('1')
 })

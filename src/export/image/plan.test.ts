@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { columnPercentages, estimateColumnWidths } from '../tables'
 import { planImageExportLayout } from './render'
-import { cancelAllNoteImageExportRequests, requestNoteImageExport, settleNoteImageExportRequest } from './request'
+import { requestNoteImageExport, settleNoteImageExportRequest } from './request'
 
 it.each([
   ['auto', 5000, 'long', 2, ''],
@@ -51,6 +51,6 @@ it('answers each request once, and none for ever', async () => {
   window.removeEventListener('sorna:note-image-export-request', listen)
   settleNoteImageExportRequest(ids[0] as string, true)
   settleNoteImageExportRequest(ids[0] as string, false)
-  cancelAllNoteImageExportRequests()
+  settleNoteImageExportRequest(ids[1] as string, false)
   expect(await Promise.all([first, second])).toEqual([true, false])
 })

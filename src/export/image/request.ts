@@ -40,10 +40,6 @@ export function settleNoteImageExportRequest(requestId: string, isDone: boolean)
   pending.delete(requestId)
 }
 
-export function cancelAllNoteImageExportRequests(): void {
-  for (const requestId of [...pending.keys()]) settleNoteImageExportRequest(requestId, false)
-}
-
 function normalizeNoteImageExportSource(note: ReadingNote): ReadingNote {
   const { createdAt, updatedAt, ...rest } = note
   const times = Object.entries({ createdAt, updatedAt }).flatMap(([name, time]) => {

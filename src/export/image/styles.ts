@@ -78,8 +78,8 @@ export function buildImageExportStyles(theme: ExportTheme, fontFamily: string, l
     ${body} :is(th, td) > * { max-width: 100%; }
     ${body} :is(th, td) > p { margin: 0; }
     ${body} th { background: ${surface}; font-weight: 650; }
-    ${body} img { display: block; max-width: 100%; height: auto; margin: 14px auto; border-radius: 8px; }
-    ${body} .turned-picture { display: block !important; margin: 14px auto; }
+    ${body} img { max-width: 100%; height: auto; border-radius: 8px; vertical-align: middle; }
+    ${body} img:is([align], [data-align]) { display: block; margin: 14px auto; }
     ${body} img:is([align="left"], [data-align="left"]) { margin-left: 0; }
     ${body} img:is([align="right"], [data-align="right"]) { margin-right: 0; }
     ${body} figure { margin: 16px 0; }
@@ -88,5 +88,6 @@ export function buildImageExportStyles(theme: ExportTheme, fontFamily: string, l
     ${codeStyles(body, code)}
     ${body} kbd { padding: 0.1em 0.4em; border: 1px solid ${line}; border-radius: 4px; font-size: 0.85em; }
     ${body} mark { border-radius: 3px; background: ${mark}; color: inherit; }
+    ${body} :not(span[style*="color:"]) > mark[data-color] { color: ${palettes.light.text} !important; }
     ${body} [data-math-block] { margin: 16px 0; overflow: hidden; text-align: center; }`
 }

@@ -115,11 +115,11 @@ async function mapInOrder<T>(nodes: readonly RichTextNode[] = [], convert: (node
 }
 
 function convertBlocks(context: Context, nodes: readonly RichTextNode[] | undefined): Promise<WordBlock[]> {
-  let isBelowShade = false
+  let above: WordBlock | undefined
   return mapInOrder(nodes, async (node) => {
     const converted = await convertBlock(context, node)
-    const needsGap = isBelowShade && isShaded(converted[0])
-    isBelowShade = isShaded(converted.at(-1))
+    const needsGap = above?.type === 'table' || (isShaded(above) && isShaded(converted[0]))
+    above = converted.at(-1) ?? above
     return needsGap ? [paragraph([], { styleId: gapStyle }), ...converted] : converted
   })
 }

@@ -5,8 +5,7 @@ import { documentOf } from './exportNoteAsDocx'
 import { readDocxToIr } from './readDocx'
 import { richTextToWordIr } from './richTextToWordIr'
 import type { WordBlock } from './wordIr'
-import { buildWordAttachmentCard } from './wordNote'
-import { createBlankDocx, irToDocx } from './writeDocx'
+import { irToDocx } from './writeDocx'
 
 const text = (value: string, ...marks: NonNullable<RichTextNode['marks']>) => ({ type: 'text', text: value, marks })
 const p = (...content: RichTextNode[]) => ({ type: 'paragraph', content })
@@ -88,10 +87,11 @@ it('a note survives the way into a Word file and back', async () => {
     [['tall×2', 'b'], ['c']],
     '',
     [['tall×2', 'b'], ['c']],
+    '',
     'https://example.org/[1]',
     '[1] It is',
   ])
-  expect(section?.body[14]).toMatchObject({ runs: [{ type: 'hyperlink', runs: [{ type: 'image' }] }, {}] })
+  expect(section?.body[15]).toMatchObject({ runs: [{ type: 'hyperlink', runs: [{ type: 'image' }] }, {}] })
   expect(section?.body[0]).toMatchObject({ headingLevel: 2 })
   expect(section?.body[10]).toMatchObject({ runs: [{ widthPt: 150, heightPt: 75 }, {}] })
 })
@@ -172,18 +172,4 @@ it('a file that would unpack to far more than it is worth is refused, whatever i
   const entry = bomb.findIndex((_, at) => at + 4 < bomb.length && view.getUint32(at, true) === 0x02014b50)
   view.setUint32(entry + 24, 1000, true)
   await expect(readDocxToIr(bomb)).rejects.toThrow('damaged')
-})
-
-it('a note about a new Word document names it, and the document opens', async () => {
-  const card = JSON.parse(
-    buildWordAttachmentCard({ title: 'Plan', filename: 'Plan.docx', url: '/api/attachments/1', size: 18_842 }),
-  )
-  expect(card.content[1].content[1]).toMatchObject({
-    text: 'Plan.docx (18.4 KB)',
-    marks: [{ attrs: { href: '/api/attachments/1' } }],
-  })
-  const { meta, sections } = await readDocxToIr(
-    await bytesOf(await createBlankDocx({ title: 'A & <b>', initialText: 'one\n\ntwo' })),
-  )
-  expect([meta.title, sections[0]?.body.map(said)]).toEqual(['A & <b>', ['one', '', 'two']])
 })

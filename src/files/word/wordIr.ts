@@ -142,7 +142,7 @@ export const usualMargins = { top: 72, right: 72, bottom: 72, left: 72 }
 export const maxLevel = 8
 /** Before an item that begins with a sign of its own. */
 export const noBullet = ' '
-/** The style of an empty line that keeps two shaded blocks apart: without it Word would make one of them. */
+/** The style of a low, empty line: below tables, and between two shaded blocks, of which Word would make one. */
 export const gapStyle = 'Gap'
 
 /** The only highlights that Word has, by the names that it writes. */

@@ -81,22 +81,6 @@ export async function irToDocx(document: WordIr, options: DocxOptions = {}): Pro
   )
 }
 
-/** An empty document, or one with a paragraph for each line. */
-export async function createBlankDocx(options: DocxOptions & { initialText?: string } = {}): Promise<Blob> {
-  const { title = t('word.newDocument'), author = usualAuthor, initialText = '' } = options
-  const lines = initialText.split(/\r?\n/)
-  const body = lines.map((line) => (line ? `<w:p>${writeRun({ type: 'run', text: line })}</w:p>` : emptyParagraph))
-  const a4 = { w: 595.3, h: 841.9 }
-  return zipDocx({
-    '[Content_Types].xml': contentTypes([], false),
-    '_rels/.rels': rootRelationships(),
-    'word/document.xml': documentPart(body.join('') + sectionSettings(a4, usualMargins)),
-    'word/_rels/document.xml.rels': relationshipsPart([]),
-    'docProps/core.xml': coreProperties(title, author),
-    'docProps/app.xml': appProperties(),
-  })
-}
-
 function zipDocx(parts: Record<string, string>, media: readonly DocxMediaEntry[] = []): Blob {
   const encoder = new TextEncoder()
   const files: Zippable = {}

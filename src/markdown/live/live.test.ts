@@ -4,7 +4,7 @@ import { EditorState } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { describe, expect, it } from 'vitest'
 import { BlockPlaces } from './blockPlaces'
-import { collectLivePreviewBlocks } from './liveBlocks'
+import { liveBlocksFrom } from './liveBlocks'
 import { livePreview } from './livePreview'
 import { collectReferences, definitionsFor, findAnchor } from './references'
 
@@ -17,7 +17,7 @@ const read = (state: EditorState) => {
 const open = (doc: string, anchor = 0) =>
   read(EditorState.create({ doc, selection: { anchor }, extensions: [language, livePreview(new BlockPlaces())] }))
 const blocksOf = (state: EditorState) => {
-  return collectLivePreviewBlocks(read(state)).map((block) => block.markdown)
+  return [...liveBlocksFrom(read(state), 0)].map((block) => block.markdown)
 }
 
 /** Drawn blocks, as the editor is told of them. */

@@ -23,11 +23,6 @@ const row = /^\s*\|/
 /** How far a block looks for the end of a formula or an element that it opens. */
 export const reach = 10_000
 
-/** All blocks of a note, as far as it has been parsed. */
-export function collectLivePreviewBlocks(state: EditorState): LiveBlock[] {
-  return [...liveBlocksFrom(state, 0)]
-}
-
 /** The blocks from a position on, which lies inside none. */
 export function* liveBlocksFrom(state: EditorState, start: number): Generator<LiveBlock> {
   const { doc } = state

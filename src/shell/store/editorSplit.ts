@@ -27,11 +27,6 @@ export function dispatchEditorSplitMirrorUpdate(noteId: string, update: MirrorUp
   announce('sorna:update-editor-split-mirror', { noteId, update })
 }
 
-/** The note that an event about the split names, or null. */
-export function readEditorSplitNoteId(event: Event): string | null {
-  return noteIdOf(event instanceof CustomEvent ? event.detail : null)
-}
-
 /** The change that an event brings to a mirror, or null. */
 export function readEditorSplitMirrorUpdate(event: Event): { noteId: string; update: MirrorUpdate } | null {
   const detail: unknown = event instanceof CustomEvent ? event.detail : null

@@ -6,7 +6,6 @@ import type { Note, Notebook } from '@/api/records'
 import { clearCurrentWorkspace, setCurrentWorkspace } from '@/api/session'
 import { AppProvider, type NoteTab, useApp, useAppActions, useAppValue, useContextMenu } from '.'
 import { createAppStore } from './appStore'
-import { readEditorSplitNoteId } from './editorSplit'
 
 const notebook = (id: string, name = id) => ({ id, name }) as Notebook
 const tab = (id: string, pinned?: boolean): NoteTab => ({ id, title: id, pinned })
@@ -125,7 +124,7 @@ it('ignores late words about a load that another one has replaced', () => {
 it('hands the split over before it closes, under its note', () => {
   const { result } = renderHook(useBoth, { wrapper })
   const heard: unknown[] = []
-  const listen = (event: Event) => heard.push(readEditorSplitNoteId(event))
+  const listen = (event: Event) => heard.push((event as CustomEvent).detail.noteId)
   window.addEventListener('sorna:prepare-editor-split-close', listen)
   act(() => result.current.actions.splitEditor({ noteId: 'n1', direction: 'down' }))
   act(() => result.current.actions.closeEditorSplit())

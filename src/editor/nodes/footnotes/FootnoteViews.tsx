@@ -1,6 +1,9 @@
 import clsx from 'clsx'
-import type { MouseEvent } from 'react'
+import { type MouseEvent, useEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
+import { footnoteToHtml } from '@/content/markdownToHtml'
+import { sanitizeDisplayHtml } from '@/content/sanitize'
+import { renderLatex } from '@/content/typesetter'
 import { type NodeViewProps, selectNode } from '../componentNodeView'
 import { useEditInPlace } from '../useEditInPlace'
 import { useFootnoteNumber } from './footnoteNumbers'
@@ -119,11 +122,33 @@ export function FootnoteDefinitionView(view: NodeViewProps) {
         </button>
         <span className="footnote-def-index">{number || '?'}.</span>
       </span>
-      <span className={content ? 'footnote-def-content' : 'footnote-def-empty'}>{content || t('footnote.empty')}</span>
+      {content ? <FootnoteText content={content} /> : <span className="footnote-def-empty">{t('footnote.empty')}</span>}
       <span className="footnote-def-id" title={t('footnote.identifier')}>
         [^{identifier}]
       </span>
     </div>
+  )
+}
+
+/** What a footnote says is Markdown; its signs show while it is written. */
+function FootnoteText({ content }: { content: string }) {
+  const place = useRef<HTMLSpanElement>(null)
+  const html = useMemo(() => sanitizeDisplayHtml(footnoteToHtml(content)), [content])
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the formulas are those of this text
+  useEffect(() => {
+    for (const formula of place.current?.querySelectorAll<HTMLElement>('[data-latex]') ?? []) {
+      void renderLatex(formula.dataset.latex ?? '', { displayMode: false }).then((drawn) => {
+        if (drawn.html) formula.innerHTML = drawn.html
+      })
+    }
+  }, [html])
+  return (
+    <span
+      ref={place}
+      className="footnote-def-content"
+      // biome-ignore lint/security/noDangerouslySetInnerHtml: just sanitised
+      dangerouslySetInnerHTML={{ __html: html }}
+    />
   )
 }
 

@@ -264,6 +264,8 @@ const mark =
   (html) =>
     `<${tag}>${html}</${tag}>`
 
+const isColor = (text: string) => /^[#a-z\d(),. %]+$/i.test(text)
+
 const marks: Record<string, Wrap> = {
   bold: mark('strong'),
   italic: mark('em'),
@@ -272,7 +274,10 @@ const marks: Record<string, Wrap> = {
   code: mark('code'),
   subscript: mark('sub'),
   superscript: mark('sup'),
-  highlight: mark('mark'),
+  highlight: (html, attrs) => {
+    const color = textOf(attrs.color)
+    return isColor(color) ? `<mark data-color style="background-color:${color}">${html}</mark>` : `<mark>${html}</mark>`
+  },
   link: (html, attrs) => {
     const href = textOf(attrs.href)
     const beside = isExternalHttpLink(href) ? ' target="_blank" rel="noopener noreferrer"' : ''
@@ -282,7 +287,7 @@ const marks: Record<string, Wrap> = {
     const [size, color] = [textOf(attrs.fontSize), textOf(attrs.color)]
     const style = [
       /^[\d.]+(?:px|em|rem|%)$/.test(size) && `font-size:${size}`,
-      /^[#a-z\d(),. %]+$/i.test(color) && `color:${color}`,
+      isColor(color) && `color:${color}`,
     ].filter(Boolean)
     return style.length > 0 ? `<span style="${escapeSharedNoteHtml(style.join(';'))}">${html}</span>` : html
   },

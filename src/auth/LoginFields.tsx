@@ -1,0 +1,129 @@
+import './texts'
+import { Check, Eye, EyeOff, X } from 'lucide-react'
+import { type ComponentProps, type ReactNode, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+import { Input } from '@/ui/Input'
+import { Spinner } from '@/ui/Spinner'
+import { LanServerList } from './LanServerList'
+import { ServerAddressField } from './ServerAddressField'
+import type { ConnectionStatus } from './serverCheck'
+import type { LoginForm } from './useLoginForm'
+import type { LoginServer } from './useLoginServer'
+
+interface FieldsProps {
+  form: LoginForm
+  takesFocus: boolean
+}
+
+export function ServerFields({ form, server, takesFocus }: FieldsProps & { server: LoginServer }) {
+  const { t } = useTranslation()
+  const id = `${form.id}-server`
+  return (
+    <>
+      <Labelled id={id} label={t('auth.serverAddress')} hint={t('auth.serverHint')}>
+        <ServerAddressField
+          id={id}
+          value={server.parts}
+          onChange={form.typeServer}
+          onHostBlur={() => void (server.parts.host && server.check())}
+          autoFocus={takesFocus}
+          rightSlot={<ConnectionMark status={server.status} />}
+        />
+      </Labelled>
+      <LanServerList currentHostIsEmpty={!server.parts.host.trim()} onSelect={(found) => server.change(found)} />
+    </>
+  )
+}
+
+export function AccountFields({ form, takesFocus }: FieldsProps) {
+  const { t } = useTranslation()
+  const { id, field, isRegistering } = form
+  return (
+    <>
+      <Labelled id={`${id}-username`} label={t('auth.username')}>
+        <Input
+          {...field('username')}
+          placeholder="admin"
+          autoComplete="username"
+          autoCapitalize="none"
+          autoFocus={takesFocus}
+          required
+        />
+      </Labelled>
+      {isRegistering && (
+        <>
+          <Labelled id={`${id}-email`} label={t('auth.emailOptional')}>
+            <Input {...field('email')} type="email" autoComplete="email" placeholder="you@example.com" />
+          </Labelled>
+          <Labelled id={`${id}-displayName`} label={t('auth.displayNameOptional')}>
+            <Input {...field('displayName')} autoComplete="name" placeholder={t('auth.displayNamePlaceholder')} />
+          </Labelled>
+        </>
+      )}
+      <Labelled id={`${id}-password`} label={t('auth.password')}>
+        <PasswordField {...field('password')} autoComplete={isRegistering ? 'new-password' : 'current-password'} />
+      </Labelled>
+      {isRegistering && (
+        <Labelled id={`${id}-confirmation`} label={t('auth.confirmPassword')}>
+          <PasswordField {...field('confirmation')} autoComplete="new-password" />
+        </Labelled>
+      )}
+    </>
+  )
+}
+
+export function CodeField({ id, value, onChange }: { id: string; value: string; onChange(code: string): void }) {
+  const { t } = useTranslation()
+  return (
+    <Labelled id={id} label={t('auth.twoFactor.codeLabel')} hint={t('auth.twoFactor.codeHint')}>
+      <Input
+        id={id}
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+        placeholder="123456 / xxxxx-xxxxx"
+        autoComplete="one-time-code"
+        inputMode="numeric"
+        autoFocus
+      />
+    </Labelled>
+  )
+}
+
+function Labelled({ id, label, hint, children }: { id: string; label: string; hint?: string; children: ReactNode }) {
+  return (
+    <div className="flex flex-col gap-1.5">
+      <label htmlFor={id} className="font-medium text-secondary text-sm">
+        {label}
+      </label>
+      {children}
+      {hint && <p className="text-sm text-tertiary">{hint}</p>}
+    </div>
+  )
+}
+
+function PasswordField(props: ComponentProps<typeof Input>) {
+  const { t } = useTranslation()
+  const [visible, setVisible] = useState(false)
+  const label = t(visible ? 'login.hidePassword' : 'login.showPassword')
+  return (
+    <div className="relative">
+      <Input {...props} type={visible ? 'text' : 'password'} placeholder="••••••••" className="w-full pr-9" required />
+      <button
+        type="button"
+        tabIndex={-1}
+        aria-label={label}
+        title={label}
+        onClick={() => setVisible(!visible)}
+        className="absolute inset-y-0 right-0 grid w-9 place-items-center text-tertiary hover:text-primary"
+      >
+        {visible ? <EyeOff className="size-4" /> : <Eye className="size-4" />}
+      </button>
+    </div>
+  )
+}
+
+function ConnectionMark({ status }: { status: ConnectionStatus }) {
+  if (status === 'checking') return <Spinner className="size-4" />
+  if (status === 'ok') return <Check className="size-4 text-success" />
+  return status === 'fail' ? <X className="size-4 text-danger" /> : null
+}

@@ -1,0 +1,100 @@
+import { useId, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
+import { clearServerUrl, setServerUrl } from '@/api'
+import { parseServerUrl, type ServerUrlParts } from '@/api/serverAddress'
+import { tokenKey } from '@/api/session'
+import { t } from '@/i18n'
+import { type AccountToSwitchTo, holdsPasswordOf } from './accountSwitch'
+import { loadRememberedCredentials } from './rememberLogin'
+import { emptyServer } from './serverCheck'
+import type { LoginServer } from './useLoginServer'
+import { useRememberedLogin } from './useRememberedLogin'
+
+export type LoginForm = ReturnType<typeof useLoginForm>
+
+type Mode = 'login' | 'register'
+type Filled = Pick<AccountToSwitchTo, 'serverUrl' | 'username'> & { password?: string }
+
+const loginFields = ['username', 'password'] as const
+const emptyForm = { username: '', password: '', confirmation: '', email: '', displayName: '' }
+
+/** What people type to sign in or to register, and what this device knows of earlier sign-ins. */
+export function useLoginForm(isClientMode: boolean, server: LoginServer, setError: (text: string) => void) {
+  const id = useId()
+  const [mode, setMode] = useState<Mode>('login')
+  const [values, setValues] = useState(emptyForm)
+  /** The last sign-in is read meanwhile, which takes a phone its time. */
+  const hasTyped = useRef(false)
+
+  const fillIn = ({ serverUrl, username, password = '' }: Filled) => {
+    if (serverUrl) {
+      setServerUrl(serverUrl)
+      server.change(parseServerUrl(serverUrl), 'ok')
+    }
+    setValues((now) => ({ ...now, username: username || now.username, password: password || now.password }))
+  }
+  const askForPassword = (account: Omit<AccountToSwitchTo, 'id'>, message = t('auth.loginHistory.sessionExpired')) => {
+    setMode('login')
+    setValues({ ...emptyForm, username: account.username })
+    fillIn(account)
+    setError(message)
+  }
+  const remembered = useRememberedLogin(isClientMode, {
+    account: askForPassword,
+    login(last) {
+      if (hasTyped.current) return
+      flushSync(() => fillIn(last))
+      // Whoever is about to type there means another name, and not a longer one.
+      const focused = document.activeElement
+      if (focused instanceof HTMLInputElement && loginFields.some((name) => focused.id === `${id}-${name}`))
+        focused.select()
+    },
+  })
+
+  const isRegistering = mode === 'register'
+  const isIncomplete =
+    !values.username.trim() ||
+    !values.password ||
+    (isClientMode && !server.parts.host) ||
+    (isRegistering && !values.confirmation)
+
+  return {
+    id,
+    values,
+    isRegistering,
+    isIncomplete,
+    remembered,
+    field: (name: keyof typeof emptyForm) => ({
+      id: `${id}-${name}`,
+      value: values[name],
+      onChange(event: { target: { value: string } }) {
+        hasTyped.current = true
+        setValues({ ...values, [name]: event.target.value })
+      },
+    }),
+    typeServer(next: ServerUrlParts) {
+      hasTyped.current ||= next.host !== server.parts.host
+      server.change(next)
+    },
+    switchMode(next: Mode) {
+      setMode(next)
+      setError('')
+      setValues({ ...values, password: '', confirmation: '' })
+    },
+    forgetServer() {
+      clearServerUrl()
+      localStorage.removeItem(tokenKey)
+      server.change(emptyServer)
+      setValues(emptyForm)
+      setError('')
+    },
+    /** An account that this device knows, but whose session has ended. */
+    async signInAgain(account: AccountToSwitchTo, message?: string) {
+      askForPassword(account, message)
+      const login = await loadRememberedCredentials()
+      if (!holdsPasswordOf(login, account)) return
+      fillIn({ ...account, password: login.password })
+      remembered.setRemember(true)
+    },
+  }
+}

@@ -1,0 +1,49 @@
+import { useEffect, useState } from 'react'
+import { getServerUrl } from '@/api'
+import { fetchRegisterConfig } from '@/api/registration'
+import type { ServerUrlParts } from '@/api/serverAddress'
+import { type ConnectionStatus, checkServer, emptyServer, initialServer } from './serverCheck'
+
+export type LoginServer = ReturnType<typeof useLoginServer>
+
+/** The server that the page signs in to. Only clients that people bring along ask for one. */
+export function useLoginServer(isClientMode: boolean) {
+  const [{ parts, status }, setServer] = useState(() =>
+    isClientMode ? initialServer() : { parts: emptyServer, status: 'idle' as ConnectionStatus },
+  )
+
+  const check = async () => {
+    setServer({ parts, status: 'checking' })
+    const result = await checkServer(parts)
+    // An address edited meanwhile has not been tested.
+    setServer((now) => (now.parts === parts ? { parts, status: 'url' in result ? 'ok' : 'fail' } : now))
+    return result
+  }
+
+  return {
+    parts,
+    status,
+    check,
+    change: (next: ServerUrlParts, nextStatus: ConnectionStatus = 'idle') =>
+      setServer({ parts: next, status: nextStatus }),
+    setStatus: (next: ConnectionStatus) => setServer((now) => ({ ...now, status: next })),
+  }
+}
+
+/** Asked again whenever the server may be another one; until it answers, nothing is closed and no password is hinted at. */
+export function useRegisterConfig(isClientMode: boolean, status: ConnectionStatus) {
+  const [config, setConfig] = useState({ allowRegistration: true, hasUsers: true })
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a passed test changes the server
+  useEffect(() => {
+    let active = true
+    void fetchRegisterConfig((isClientMode && getServerUrl()) || undefined).then((answer) => {
+      if (!active) return
+      const hasUsers = answer.hasUsers === undefined || answer.hasUsers || (answer.userCount ?? 0) > 0
+      setConfig({ allowRegistration: answer.allowRegistration, hasUsers })
+    })
+    return () => {
+      active = false
+    }
+  }, [isClientMode, status])
+  return config
+}

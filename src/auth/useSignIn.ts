@@ -1,0 +1,153 @@
+import { type SubmitEvent, useEffect, useRef, useState } from 'react'
+import type { User } from '@/api/records'
+import { registerAccount } from '@/api/registration'
+import { buildServerUrl } from '@/api/serverAddress'
+import { storeAuthToken } from '@/api/session'
+import { t } from '@/i18n'
+import { getDesktopBridge } from '@/platform/desktopBridge'
+import {
+  findRegistrationFault,
+  type SecondFactorRequest,
+  type SignedIn,
+  SignInRefused,
+  signInWithPassword,
+  verifySecondFactor,
+} from './loginFlow'
+import { takeServer } from './serverCheck'
+import { hasPendingTwoFactorChallenge } from './twoFactorChallenge'
+import { isUgreenAccessUrl } from './ugreenAccess'
+import type { LoginForm } from './useLoginForm'
+import type { LoginServer } from './useLoginServer'
+import { useUgreenSignIn } from './useUgreenSignIn'
+
+interface SignInOptions {
+  isClientMode: boolean
+  server: LoginServer
+  form: LoginForm
+  setError(text: string): void
+  onLogin(token: string, user: User): void
+}
+
+/** What happens when the form is sent: with a second factor, it is sent twice. */
+export function useSignIn({ isClientMode, server, form, setError, onLogin }: SignInOptions) {
+  const [secondFactor, setSecondFactor] = useState<SecondFactorRequest | null>(null)
+  const [code, setCode] = useState('')
+  const [isSubmitting, setSubmitting] = useState(false)
+  const element = useRef<HTMLFormElement>(null)
+  const gateway = useGateway({ server, setError, isSubmitting, send: () => element.current?.requestSubmit() })
+  const isBusy = isSubmitting || gateway.isWaiting
+
+  const enter = ({ token, user }: SignedIn) => {
+    storeAuthToken(token)
+    onLogin(token, user)
+  }
+
+  const submitCredentials = async () => {
+    const checked = isClientMode ? await server.check() : { url: '' }
+    if ('error' in checked) {
+      const url = buildServerUrl(server.parts)
+      if (!getDesktopBridge()?.isDesktop || !isUgreenAccessUrl(url)) return setError(checked.error)
+      server.setStatus('checking')
+      return gateway.begin(url)
+    }
+    if (form.isRegistering) return register(checked.url)
+    const { password } = form.values
+    const username = form.values.username.trim()
+    const answer = await signInWithPassword(checked.url, username, password)
+    await form.remembered.keep({ serverUrl: checked.url, username, password })
+    if ('signedIn' in answer) return enter(answer.signedIn)
+    // The page's overlay asks for the code; the step below is for answers that it doesn't know.
+    if (hasPendingTwoFactorChallenge()) return
+    setCode('')
+    return setSecondFactor(answer.secondFactor)
+  }
+
+  const register = async (serverUrl: string) => {
+    const { username, password, email, displayName } = form.values
+    const fault = findRegistrationFault(form.values)
+    if (fault) return setError(fault)
+    const request = {
+      username: username.trim(),
+      password,
+      email: email.trim() || undefined,
+      displayName: displayName.trim() || undefined,
+    }
+    enter(await registerAccount(request, serverUrl || undefined))
+  }
+
+  const submitCode = async (request: SecondFactorRequest) => {
+    if (!code.trim()) return setError(t('auth.twoFactor.codeRequired'))
+    try {
+      enter(await verifySecondFactor(request, code))
+    } catch (failure) {
+      const reason = failure instanceof SignInRefused ? failure.code : undefined
+      if (reason === 'TFA_TICKET_EXPIRED') setSecondFactor(null)
+      if (reason === 'TFA_TICKET_EXPIRED') setError(t('auth.twoFactor.ticketExpired'))
+      else if (reason === 'TFA_INVALID_CODE') setError(t('auth.twoFactor.verifyFailed'))
+      else throw failure
+    }
+  }
+
+  const submit = async (event: SubmitEvent) => {
+    event.preventDefault()
+    if (isBusy || (!secondFactor && form.isIncomplete)) return
+    setSubmitting(true)
+    setError('')
+    try {
+      await (secondFactor ? submitCode(secondFactor) : submitCredentials())
+    } catch (failure) {
+      setError(signInFailureText(failure, isClientMode))
+    }
+    setSubmitting(false)
+  }
+
+  return {
+    element,
+    submit,
+    isBusy,
+    isGatewayWaiting: gateway.isWaiting,
+    secondFactor,
+    code,
+    setCode,
+    leaveSecondFactor() {
+      setSecondFactor(null)
+      setError('')
+    },
+  }
+}
+
+function signInFailureText(failure: unknown, isClientMode: boolean): string {
+  if (!(failure instanceof SignInRefused)) console.warn('[login] request failed', failure)
+  if (failure instanceof TypeError) return `${t('auth.networkError')}${isClientMode ? t('login.networkHint') : ''}`
+  return failure instanceof Error && failure.message ? failure.message : t('auth.networkError')
+}
+
+interface GatewayOptions extends Pick<SignInOptions, 'server' | 'setError'> {
+  isSubmitting: boolean
+  send(): void
+}
+
+/** A NAS may want its own sign-in first, in a window of the shell. After it, the form is sent again by itself. */
+function useGateway({ server, setError, isSubmitting, send }: GatewayOptions) {
+  const [isReady, setReady] = useState(false)
+  const { isWaiting, begin } = useUgreenSignIn({
+    onReady(url) {
+      takeServer(url)
+      server.setStatus('ok')
+      setError('')
+      setReady(true)
+    },
+    onFailed(message) {
+      server.setStatus('fail')
+      setError(message)
+    },
+  })
+  // Before the page is drawn again, its form can't be sent.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: `send` reads a ref only
+  useEffect(() => {
+    if (!isReady || isSubmitting || isWaiting) return
+    setReady(false)
+    send()
+  }, [isReady, isSubmitting, isWaiting])
+  return { isWaiting, begin }
+}
