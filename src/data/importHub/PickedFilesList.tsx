@@ -1,0 +1,127 @@
+import { FileText, X } from 'lucide-react'
+import { useId } from 'react'
+import { useTranslation } from 'react-i18next'
+import type { ImportFileRecord } from '@/import/importService'
+import { useAppValue } from '@/shell/store'
+import { Badge } from '@/ui/Badge'
+import { Checkbox } from '@/ui/Checkbox'
+import { IconButton } from '@/ui/IconButton'
+import { Select } from '@/ui/Select'
+import { formatDataSize } from '../formatDataSize'
+import type { PickedFiles } from './usePickedFiles'
+
+const sources = {
+  'siyuan-sy': 'importSourceSiyuanSy',
+  siyuan: 'importSourceSiyuanMarkdown',
+  md: 'importSourceMarkdown',
+  html: 'importSourceHtml',
+  pdf: 'importSourcePdf',
+  txt: 'importSourceTxt',
+} as const
+
+const maxShown = 500
+
+interface PickedFilesListProps {
+  files: readonly ImportFileRecord[]
+  isImporting: boolean
+  onChange(files: ImportFileRecord[]): void
+  onClear(): void
+}
+
+/** What was read, and which of it comes along. */
+export function PickedFilesList({ files, isImporting, onChange, onClear }: PickedFilesListProps) {
+  const { t } = useTranslation()
+  const selected = files.filter((file) => file.selected).length
+  const areAll = selected === files.length
+  const toggle = (file: ImportFileRecord) =>
+    onChange(files.map((one) => (one === file ? { ...one, selected: !one.selected } : one)))
+  return (
+    <>
+      <div className="flex items-center gap-3">
+        <Checkbox
+          checked={areAll ? true : selected > 0 ? 'indeterminate' : false}
+          onCheckedChange={() => onChange(files.map((file) => ({ ...file, selected: !areAll })))}
+          label={t(`dataManager.${areAll ? 'deselectAll' : 'selectAll'}`)}
+        />
+        <span className="flex-1 text-sm text-tertiary tabular-nums">
+          {t('dataManager.selectedCount', { selected, total: files.length })}
+        </span>
+        <IconButton label={t('common.cancel')} disabled={isImporting} onClick={onClear}>
+          <X />
+        </IconButton>
+      </div>
+      <ul className="max-h-64 divide-y divide-line overflow-y-auto rounded-card border border-line">
+        {files.slice(0, maxShown).map((file) => (
+          <li key={file.name} className="flex items-center gap-3 px-3 py-1.5">
+            <Checkbox aria-label={file.title} checked={file.selected} onCheckedChange={() => toggle(file)} />
+            <FileText aria-hidden className="size-4 shrink-0 text-tertiary" />
+            <span className="min-w-0 flex-1">
+              <span className="block truncate">{file.title}</span>
+              {file.notebookPath && (
+                <span className="block truncate text-tertiary text-xs">{file.notebookPath.join(' / ')}</span>
+              )}
+            </span>
+            <Badge>{t(`dataManager.${sources[file.source as keyof typeof sources] ?? 'importSourceGeneric'}`)}</Badge>
+            <span className="w-16 text-right text-sm text-tertiary tabular-nums">{formatDataSize(file.size)}</span>
+          </li>
+        ))}
+      </ul>
+      {files.length > maxShown && <p className="text-sm text-tertiary">+{files.length - maxShown}</p>}
+    </>
+  )
+}
+
+interface ImportPlaceProps {
+  picked: PickedFiles
+  isHere: boolean
+  duplicates: 'merge' | 'unique'
+  onDuplicates(duplicates: 'merge' | 'unique'): void
+}
+
+/** The folder to which the files go, or how folders are made for them. */
+export function ImportPlace({ picked, isHere, duplicates, onDuplicates }: ImportPlaceProps) {
+  const { t } = useTranslation()
+  const radioName = useId()
+  const notebooks = useAppValue((state) => state.notebooks)
+  const { notebookId, perFile, match } = picked
+  return (
+    <>
+      <div className="flex flex-wrap items-center gap-3">
+        <span className="text-secondary">{t('dataManager.importToNotebook')}</span>
+        <Select
+          aria-label={t('dataManager.importToNotebook')}
+          value={isHere ? notebookId : ''}
+          disabled={!isHere}
+          onValueChange={picked.setNotebookId}
+          options={[
+            { value: '', label: t('dataManager.autoCreateNotebook') },
+            ...(isHere ? notebooks.map(({ id, name: title }) => ({ value: id, label: title })) : []),
+          ]}
+          className="max-w-72"
+        />
+        {match && <span className="text-sm text-success">{match}</span>}
+      </div>
+      {!picked.isZip && notebookId === '' && (
+        <div>
+          <Checkbox checked={perFile} onCheckedChange={picked.setPerFile} label={t('dataManager.perFileNotebook')} />
+          {perFile && (
+            <div className="mt-2 flex flex-wrap gap-4 pl-6">
+              {(['merge', 'unique'] as const).map((one) => (
+                <label key={one} className="flex items-center gap-1.5 text-secondary">
+                  <input
+                    type="radio"
+                    name={radioName}
+                    checked={duplicates === one}
+                    onChange={() => onDuplicates(one)}
+                    className="accent-accent"
+                  />
+                  {t(`dataManager.${one === 'merge' ? 'duplicateMerge' : 'duplicateUnique'}`)}
+                </label>
+              ))}
+            </div>
+          )}
+        </div>
+      )}
+    </>
+  )
+}

@@ -1,0 +1,106 @@
+import { useState } from 'react'
+import { api } from '@/api'
+import { t } from '@/i18n'
+import { importNotes } from '@/import/importService'
+import { useEndTold, useReloadNotes } from '@/import/parts'
+import type { TransferProgress } from '@/lib/transferProgress'
+import type { ScopeTarget } from '../dataScope'
+import type { ImportFormat } from './importMethods'
+import { summarizeUnsupportedNodes } from './siyuanReport'
+import type { PickedFiles } from './usePickedFiles'
+
+interface FileImportOptions {
+  picked: PickedFiles
+  target: ScopeTarget
+  isHere: boolean
+  format: ImportFormat
+  duplicateStrategy: 'merge' | 'unique'
+}
+
+/** Brings the picked files to the server, and knows how far it is and what was left behind. */
+export function useFileImport({ picked, target, isHere, format, duplicateStrategy }: FileImportOptions) {
+  const reload = useReloadNotes()
+  const tellEnd = useEndTold()
+  /** What did not come, or only in part. */
+  const [lost, setLost] = useState<readonly string[]>([])
+  const [progress, setProgress] = useState<TransferProgress | null>(null)
+  const [isImporting, setImporting] = useState(false)
+  /** How many notes came with the last import; null until there was one. */
+  const [done, setDone] = useState<number | null>(null)
+
+  const show = (next: TransferProgress) => {
+    setProgress(next)
+    tellEnd(next.phase, next.message)
+  }
+
+  const importPackage = async (file: File): Promise<number> => {
+    show({ phase: 'uploading', current: 0, total: 1, message: t('dataManager.uploadingProgress') })
+    const {
+      count,
+      warnings = [],
+      stats,
+    } = await api.importSiyuanPackage(file, {
+      targetNotebookId: (isHere && picked.notebookId) || undefined,
+      workspaceId: target.workspaceId,
+      contentFormat: format,
+    })
+    const nodes = summarizeUnsupportedNodes(stats?.unsupportedNodes)
+    const unsupported = nodes
+      ? [t('dataManager.siyuanUnsupportedNodesReport', { nodes }), t('dataManager.siyuanUnsupportedNodesHint')]
+      : []
+    setLost([...warnings, ...unsupported])
+    show({ phase: 'done', current: count, total: count, message: t('dataManager.importSuccessCount', { count }) })
+    return count
+  }
+
+  /** null: not all of them have come. */
+  const importFiles = async (): Promise<number | null> => {
+    const into = isHere ? picked.notebookId : ''
+    const result = await importNotes(picked.files, into || undefined, show, {
+      perFileNotebook: picked.perFile && into === '',
+      duplicateStrategy,
+      workspaceId: target.workspaceId,
+      targetContentFormat: format,
+    })
+    setLost(result.lost)
+    if (result.success) return result.count
+    // What is stored is not sent again by another try.
+    const stored = new Set(result.stored)
+    picked.setFiles((list) => list.map((file) => (stored.has(file) ? { ...file, selected: false } : file)))
+    if (stored.size > 0 && isHere) await reload()
+    return null
+  }
+
+  const start = async () => {
+    setImporting(true)
+    setProgress(null)
+    picked.setFailure('')
+    setLost([])
+    setDone(null)
+    let count: number | null = null
+    try {
+      count = await (picked.packageFile ? importPackage(picked.packageFile) : importFiles())
+    } catch (error) {
+      const message = t('dataManager.importFailed', { error: (error as Error).message })
+      show({ phase: 'error', current: 0, total: 1, message })
+    }
+    setImporting(false)
+    if (count === null) return
+    setDone(count)
+    picked.finish()
+    if (isHere) await reload()
+  }
+
+  return {
+    lost,
+    progress,
+    isImporting,
+    done,
+    start,
+    dismiss: () => setDone(null),
+    clear() {
+      setLost([])
+      setProgress(null)
+    },
+  }
+}

@@ -1,0 +1,134 @@
+import { useState } from 'react'
+import { t } from '@/i18n'
+import {
+  type ImportFileRecord,
+  MAX_PDF_SIZE,
+  PDF_NO_TEXT_LAYER_FLAG,
+  PDF_TOO_LARGE_FLAG,
+  readMarkdownFiles,
+  readMarkdownFromZipWithMeta,
+} from '@/import/importService'
+import type { PdfImportError } from '@/import/records'
+import { checkPickedZip } from '@/import/siyuan/siyuanProgress'
+import { latest } from '@/lib/latest'
+import { useAppValue } from '@/shell/store'
+import type { ImportFormat } from './importMethods'
+
+export type PickedFiles = ReturnType<typeof usePickedFiles>
+
+interface PickedFilesOptions {
+  method: 'siyuan' | 'generic'
+  /** The import goes to the space that is open, whose folders are known. */
+  isHere: boolean
+  onFormat(format: ImportFormat): void
+}
+
+/** What people have picked or dropped, what was read in it, and the folder that suits it. */
+export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions) {
+  const notebooks = useAppValue((state) => state.notebooks)
+  const [files, setFiles] = useState<ImportFileRecord[]>([])
+  const [packageFile, setPackageFile] = useState<File | null>(null)
+  const [isZip, setZip] = useState(false)
+  const [match, setMatch] = useState('')
+  const [report, setReport] = useState<readonly string[]>([])
+  const [failure, setFailure] = useState('')
+  const [isReading, setReading] = useState(false)
+  const [notebookId, setNotebookId] = useState('')
+  const [perFile, setPerFile] = useState(false)
+  const [newest] = useState(latest)
+
+  const clear = () => {
+    newest()
+    setFiles([])
+    setPackageFile(null)
+    setZip(false)
+    setMatch('')
+    setReport([])
+    setFailure('')
+  }
+
+  const list = (records: ImportFileRecord[]) => {
+    setFiles(records)
+    if (records.length === 0) setFailure(t('fileImport.thereNoNotesTo'))
+  }
+
+  /** The server reads it, as a whole. */
+  const takePackage = (zip: File) => {
+    onFormat('tiptap-json')
+    setPackageFile(zip)
+    const title = zip.name.replace(/\.zip$/i, '')
+    setFiles([{ name: zip.name, title, size: zip.size, selected: true, source: 'siyuan-sy', read: async () => '' }])
+    setReport([
+      t('dataManager.siyuanServerImportReady', { size: Math.round(zip.size / 2 ** 20) }),
+      t('dataManager.siyuanServerImportHint'),
+    ])
+  }
+
+  const readArchive = async (zip: File, isNewest: () => boolean) => {
+    const { files: records, meta } = await readMarkdownFromZipWithMeta(zip)
+    if (!isNewest()) return
+    const known = isHere && notebooks.find(({ id }) => id === meta?.rootNotebookId)
+    if (known) setNotebookId(known.id)
+    if (known) setMatch(`✓ ${known.name}`)
+    list(records)
+    setPerFile(false)
+  }
+
+  const readSingle = async (picked: readonly File[], isNewest: () => boolean) => {
+    const records = await readMarkdownFiles(picked)
+    if (!isNewest()) return
+    list(records)
+    setPerFile(true)
+  }
+
+  const read = async (picked: readonly File[]) => {
+    clear()
+    const isNewest = newest()
+    setReading(true)
+    try {
+      const found = picked.find((file) => /\.zip$/i.test(file.name))
+      const zip = found && (await checkPickedZip(found, method === 'siyuan'))
+      if (!isNewest()) return
+      if (zip && method === 'siyuan' && /\.sy\.zip$/i.test(zip.name)) takePackage(zip)
+      else await (zip ? readArchive(zip, isNewest) : readSingle(picked, isNewest))
+      if (!isNewest()) return
+      setZip(zip !== undefined)
+      const others = zip ? picked.length - 1 : 0
+      if (zip && others > 0) setFailure(t('fileImport.archiveReadByItself', { name: zip.name, others }))
+    } catch (error) {
+      if (isNewest()) setFailure(reasonOf(error as PdfImportError))
+    }
+    if (isNewest()) setReading(false)
+  }
+
+  return {
+    files,
+    setFiles,
+    packageFile,
+    isZip,
+    match,
+    report,
+    failure,
+    setFailure,
+    isReading,
+    notebookId,
+    setNotebookId,
+    perFile,
+    setPerFile,
+    read,
+    clear,
+    /** All of them are notes by now. */
+    finish() {
+      setFiles([])
+      setPackageFile(null)
+      if (packageFile) setReport([])
+    },
+  }
+}
+
+function reasonOf({ flag, fileName: file = '', message }: PdfImportError): string {
+  if (flag === PDF_TOO_LARGE_FLAG)
+    return t('dataManager.pdfTooLarge', { file, limit: Math.round(MAX_PDF_SIZE / 2 ** 20) })
+  if (flag === PDF_NO_TEXT_LAYER_FLAG) return t('dataManager.pdfNoTextLayer', { file })
+  return t('dataManager.importReadFailed', { error: message })
+}
