@@ -39,7 +39,8 @@ import { ChatMessageItem, isAttachment } from './ChatMessageItem'
 import { ConversationList } from './ConversationList'
 import { KnowledgeToolsSection } from './KnowledgeToolsSection'
 import { openAttachment } from './openAttachment'
-import { type AskKnowledge, type KnowledgeScope, useKnowledgeChat } from './useKnowledgeChat'
+import type { AskKnowledge, KnowledgeScope } from './receiveAnswer'
+import { useKnowledgeChat } from './useKnowledgeChat'
 
 export interface KnowledgeChatProps {
   onClose(): void

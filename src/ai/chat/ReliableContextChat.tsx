@@ -7,7 +7,7 @@ import { useMediaQuery } from '@/ui/useMediaQuery'
 import { refreshAiStatus, useAiStatus } from '../useAiStatus'
 import { ContextBar } from './ContextBar'
 import { KnowledgeChatPanel, type KnowledgeChatProps } from './KnowledgeChatPanel'
-import type { AskKnowledge } from './useKnowledgeChat'
+import type { AskKnowledge } from './receiveAnswer'
 
 const statusTime = 30_000
 /** Other windows write to local storage with every few letters. */

@@ -1,0 +1,56 @@
+import type { api } from '@/api'
+import { type AiChatMessage, toHistory } from './messages'
+
+export type AskKnowledge = typeof api.aiAsk
+
+export interface KnowledgeScope {
+  notebookId: string
+  includeChildren: boolean
+}
+
+interface Question {
+  ask: AskKnowledge
+  question: string
+  before: readonly AiChatMessage[]
+  /** Still empty. */
+  answer: AiChatMessage
+  scope: KnowledgeScope | null
+  signal: AbortSignal
+  put(answer: AiChatMessage): void
+}
+
+/** The answer as it is received, drawn once a frame; in the end the whole of it, and what went wrong. */
+export async function receiveAnswer({ ask, question, before, answer, scope, signal, put }: Question) {
+  let content = ''
+  let references: AiChatMessage['references']
+  let frame = 0
+  const received = () => ({ ...answer, content, ...(references && { references }) })
+  const draw = () => {
+    frame ||= requestAnimationFrame(() => {
+      frame = 0
+      put(received())
+    })
+  }
+  let failure: unknown
+  try {
+    await ask(
+      question,
+      toHistory(before),
+      (piece) => {
+        content += piece
+        draw()
+      },
+      (list) => {
+        references = list
+        draw()
+      },
+      { ...scope, signal },
+    )
+  } catch (reason) {
+    if (!signal.aborted) failure = reason ?? true
+  }
+  cancelAnimationFrame(frame)
+  const { isStreaming: _, ...whole } = received()
+  const message: AiChatMessage = { ...whole, ...(signal.aborted && { stopped: true }) }
+  return { message, failure }
+}

@@ -1,0 +1,138 @@
+import { useEffect, useRef, useState } from 'react'
+import { api } from '@/api'
+import { toast } from '@/shell/feedback'
+import { aiFailureText, nothingSaid } from '../failure'
+import { removeReasoningBlocks } from '../text/answers'
+import { mayGo } from './mayGo'
+import {
+  type AiChatMessage,
+  conversationTitleFromQuestion,
+  findQuestion,
+  nextMessageId,
+  toStoredMessage,
+} from './messages'
+import { type AskKnowledge, type KnowledgeScope, receiveAnswer } from './receiveAnswer'
+import type { Conversations } from './useConversations'
+import type { StoreInOrder } from './useStoreInOrder'
+
+interface AnswersOptions {
+  ask: AskKnowledge
+  scope: KnowledgeScope | null
+  talks: Conversations
+  store: StoreInOrder
+}
+
+/** Questions and their answers, of which one is received at a time. */
+export function useAnswers({ ask, scope, talks, store }: AnswersOptions) {
+  const [isAnswering, setAnswering] = useState(false)
+  const running = useRef<AbortController>(null)
+  useEffect(() => () => running.current?.abort(), [])
+  const { current, isClosed, show, update } = talks
+
+  const begin = (): AbortController | null => {
+    if (running.current) return null
+    running.current = new AbortController()
+    setAnswering(true)
+    return running.current
+  }
+  const end = () => {
+    running.current = null
+    setAnswering(false)
+  }
+
+  const newAnswer = (createdAt: string): AiChatMessage => ({
+    id: nextMessageId('a'),
+    role: 'assistant',
+    content: '',
+    createdAt,
+    isStreaming: true,
+  })
+  const putInto = (id: string | undefined) => (answer: AiChatMessage) =>
+    update(id, (list) => list.map((message) => (message.id === answer.id ? answer : message)))
+
+  const nameAfter = (question: string, id: string | undefined) => {
+    if (!id || talks.titleOf(id)) return
+    const title = conversationTitleFromQuestion(question)
+    talks.setTitle(id, title)
+    // The list that is loaded after the answer tells what became of it.
+    void api.aiConversations.update(id, { title }).catch(() => {})
+  }
+
+  return {
+    isAnswering,
+    isRunning: () => running.current !== null,
+    stop: () => running.current?.abort(),
+
+    async send(text: string) {
+      const question = text.trim()
+      const controller = question ? begin() : null
+      if (!controller) return
+      // It joins what was said before, which may still be on its way.
+      await talks.opening.current
+      let id = current.current.activeId
+      if (!id) {
+        // Without the server's list, the talk goes on by itself.
+        id = await talks.add().catch(() => undefined)
+        if (id) show(id, current.current.messages)
+      }
+      const createdAt = new Date().toISOString()
+      const asked: AiChatMessage = { id: nextMessageId('u'), role: 'user', content: question, createdAt }
+      const answer = newAnswer(createdAt)
+      const before = current.current.messages
+      talks.forgetError()
+      show(id, [...before, asked, answer])
+      void store(() => api.appendAiChatHistory(toStoredMessage(asked, id)))
+      nameAfter(question, id)
+
+      const put = putInto(id)
+      const { signal } = controller
+      const { message, failure } = await receiveAnswer({ ask, question, before, answer, scope, signal, put })
+      const isSilent = !message.stopped && !removeReasoningBlocks(message.content)
+      const told = failure ? aiFailureText(failure) : isSilent ? nothingSaid() : undefined
+      const final = told ? { ...message, content: told } : message
+      put(final)
+      end()
+      if (final.content.trim()) await store(() => api.appendAiChatHistory(toStoredMessage(final, id)))
+      if (!isClosed.current) await talks.reloadList()
+    },
+
+    /** The old answer, and all that was said after it, give way to a new one, but only once that is there. */
+    async regenerate(answerId: string) {
+      const old = current.current.messages
+      const questionAt = findQuestion(old, answerId)
+      const asked = old[questionAt]
+      const answerAt = old.findIndex((message) => message.id === answerId)
+      if (!asked || running.current) return
+      if (old.length > answerAt + 1 && !(await mayGo('regenerate', 'laterGo'))) return
+      const id = current.current.activeId
+      const controller = old === current.current.messages ? begin() : null
+      if (!controller) return
+      const answer = newAnswer(new Date().toISOString())
+      show(id, [...old.slice(0, answerAt), answer])
+      const put = putInto(id)
+      const before = old.slice(0, questionAt)
+      const { signal } = controller
+      const { message, failure } = await receiveAnswer({
+        ask,
+        question: asked.content,
+        before,
+        answer,
+        scope,
+        signal,
+        put,
+      })
+      end()
+      // Leaving the page is no choice against the old answer.
+      const isSilent = !removeReasoningBlocks(message.content)
+      if (failure || isSilent || isClosed.current) {
+        update(id, () => old)
+        if (failure) toast.error(aiFailureText(failure))
+        else if (!message.stopped) toast.error(nothingSaid())
+        return
+      }
+      put(message)
+      await store(() => api.appendAiChatHistory({ ...toStoredMessage(message, id), replaceFrom: answerId }))
+      await talks.reloadList()
+    },
+  }
+}

@@ -1,0 +1,147 @@
+import { useCallback, useEffect, useRef, useState } from 'react'
+import { api } from '@/api'
+import type { AiConversation } from '@/api/routes/ai'
+import { latest } from '@/lib/latest'
+import { toast } from '@/shell/feedback'
+import { aiFailureText } from '../failure'
+import { type AiChatMessage, CHAT_HISTORY_LIMIT, toChatMessage } from './messages'
+
+export type Conversations = ReturnType<typeof useConversations>
+
+/** All conversations, and the messages of the one that is open. */
+export function useConversations() {
+  const [conversations, setConversations] = useState<readonly AiConversation[]>([])
+  const [activeId, setActiveId] = useState<string>()
+  const [messages, setMessages] = useState<readonly AiChatMessage[]>([])
+  const [isLoading, setLoading] = useState(true)
+  const [loadError, setLoadError] = useState('')
+  const isClosed = useRef(false)
+  /** As they stand now, for whatever comes back later. */
+  const current = useRef({ activeId, messages })
+  const [askHistory] = useState(latest)
+
+  const show = useCallback((id: string | undefined, next: readonly AiChatMessage[]) => {
+    current.current = { activeId: id, messages: next }
+    setActiveId(id)
+    setMessages(next)
+  }, [])
+  /** Changes messages only while their conversation is open. */
+  const update = useCallback(
+    (id: string | undefined, change: (messages: readonly AiChatMessage[]) => readonly AiChatMessage[]) => {
+      if (current.current.activeId === id) show(id, change(current.current.messages))
+    },
+    [show],
+  )
+
+  const reloadList = useCallback(async () => {
+    try {
+      const { conversations: list } = await api.aiConversations.list()
+      setConversations(list)
+    } catch {
+      // The list on the screen still holds; only counts and titles may lag behind.
+    }
+  }, [])
+
+  const load = useCallback(
+    async (id: string | undefined) => {
+      const isLatest = askHistory()
+      show(id, [])
+      setLoadError('')
+      if (!id) {
+        setLoading(false)
+        return
+      }
+      setLoading(true)
+      try {
+        const { messages: stored } = await api.getAiChatHistory(CHAT_HISTORY_LIMIT, id)
+        if (isLatest()) show(id, stored.map(toChatMessage))
+      } catch (failure) {
+        if (isLatest()) setLoadError(aiFailureText(failure))
+      }
+      if (isLatest()) setLoading(false)
+    },
+    [askHistory, show],
+  )
+
+  const loadFirst = useCallback(async () => {
+    const isLatest = askHistory()
+    setLoading(true)
+    setLoadError('')
+    try {
+      const { conversations: list } = await api.aiConversations.list()
+      if (isClosed.current) return
+      // A talk begun meanwhile goes on.
+      if (!isLatest()) {
+        await reloadList()
+        return
+      }
+      setConversations(list)
+      await load(list[0]?.id)
+    } catch (failure) {
+      if (!isLatest()) return
+      setLoadError(aiFailureText(failure))
+      setLoading(false)
+    }
+  }, [askHistory, load, reloadList])
+
+  const opening = useRef<Promise<void>>(Promise.resolve())
+  const reload = useCallback(() => {
+    opening.current = loadFirst()
+    return opening.current
+  }, [loadFirst])
+
+  useEffect(() => {
+    isClosed.current = false
+    void reload()
+    return () => {
+      isClosed.current = true
+    }
+  }, [reload])
+
+  const add = async (): Promise<string | undefined> => {
+    const { conversation } = await api.aiConversations.create()
+    setConversations((list) => [conversation, ...list.filter(({ id }) => id !== conversation.id)])
+    return conversation.id
+  }
+
+  return {
+    conversations,
+    activeId,
+    messages,
+    isLoading,
+    loadError,
+    isClosed,
+    current,
+    /** Until it is there, what was said in the open one may still be on its way. */
+    opening,
+    show,
+    update,
+    reload,
+    reloadList,
+    add,
+    forgetError: () => setLoadError(''),
+    titleOf: (id: string | undefined) => conversations.find((one) => one.id === id)?.title,
+    setTitle: (id: string, title: string) =>
+      setConversations((list) => list.map((one) => (one.id === id ? { ...one, title } : one))),
+    open(id: string) {
+      opening.current = load(id)
+    },
+    async openNew() {
+      askHistory()
+      setLoading(false)
+      setLoadError('')
+      try {
+        show(await add(), [])
+      } catch (failure) {
+        show(undefined, [])
+        toast.error(aiFailureText(failure))
+      }
+    },
+    /** The next one opens in the place of an open one. */
+    async drop(id: string) {
+      const rest = conversations.filter((one) => one.id !== id)
+      setConversations(rest)
+      if (current.current.activeId === id) await load(rest[0]?.id)
+    },
+  }
+}

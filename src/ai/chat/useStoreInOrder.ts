@@ -1,0 +1,24 @@
+import { useCallback, useRef } from 'react'
+import { toast } from '@/shell/feedback'
+import { aiFailureText } from '../failure'
+
+export type StoreInOrder = ReturnType<typeof useStoreInOrder>
+
+/** One write after the other, so that no answer is stored before its question. False: it failed, and was said. */
+export function useStoreInOrder() {
+  const writes = useRef<Promise<unknown>>(Promise.resolve())
+  return useCallback((write: () => Promise<unknown>, undo?: () => void): Promise<boolean> => {
+    const done = writes.current.then(async () => {
+      try {
+        await write()
+        return true
+      } catch (failure) {
+        undo?.()
+        toast.error(aiFailureText(failure))
+        return false
+      }
+    })
+    writes.current = done
+    return done
+  }, [])
+}
