@@ -189,6 +189,18 @@ it('so are words of a page that was gone before it had kept what they grew from'
   expect(texts()).toEqual(['a:one! b:two c:THREE'])
 })
 
+it('so are words that such a page had only in their draft', async () => {
+  const { page, type } = await open()
+  server.before = () => new Promise(() => {})
+  void type('a:one! b:two c:three')
+  await vi.waitFor(() => expect(page.readDraft('n1')?.content).toContain('one!'))
+  server.crashBrowser()
+  server.before = () => undefined
+  server.change('n1', { content: rich('a:one b:two c:THREE') })
+  await openPage()
+  await vi.waitFor(() => expect(texts()).toEqual(['a:one! b:two c:THREE']))
+})
+
 it('a title that waits is still new to the server when its note is opened again', async () => {
   const { page, note } = await open()
   server.isDown = true

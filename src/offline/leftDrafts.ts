@@ -1,6 +1,7 @@
 import type { ContentFormat, Note } from '@/api/records'
 import { descendsFrom, rebaseOrJoin } from './ancestry'
 import { forceClearDraft, listLeftDrafts, type NoteDraft } from './drafts'
+import { holdLocalText } from './grownFrom'
 import { addWrite } from './queue/coalesce'
 import {
   changeQueue,
@@ -11,6 +12,7 @@ import {
 } from './queue/items'
 import { withQueueLock } from './queue/replay'
 import { isServerAway, readNoteFromServer } from './serverNote'
+import { getNote } from './store/notes'
 
 /*
  * A page that dies leaves its last words in a draft, and perhaps nobody opens that note again. They join the queue as if
@@ -60,6 +62,9 @@ export async function queueLeftDrafts(): Promise<boolean> {
 
 async function queueDraft(draft: NoteDraft): Promise<boolean> {
   const { noteId, page, title, content, contentText, baseVersion, ancestry } = draft
+  // The page may have died before it had kept what its words grew from.
+  const copy = await getNote(noteId)
+  if (copy) holdLocalText(copy)
   const server = await readNoteFromServer(noteId)
   const contentFormat: ContentFormat = draft.editorMode === 'md' ? 'markdown' : 'tiptap-json'
   if (!isOpenFor(contentFormat, server) || content === server.content) return false
