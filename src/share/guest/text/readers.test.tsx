@@ -1,7 +1,8 @@
 import { cleanup, render } from '@testing-library/react'
 import { afterEach, expect, it, vi } from 'vitest'
-import { markdownToHtml, markdownToTiptapJSON } from '@/content/contentFormat'
+import { markdownToHtml, markdownToTiptapJSON, tiptapJsonToMarkdown } from '@/content/contentFormat'
 import { getInlineImageSchema } from '@/content/headlessExtensions'
+import { type EmptyKindName, nodeKindOf } from '@/content/nodeKinds'
 import { sanitizeDisplayHtml, sanitizeSharedHtml } from '@/content/sanitize'
 import { startI18n } from '@/i18n'
 import { MarkdownPreview } from '@/markdown/preview/MarkdownPreview'
@@ -126,4 +127,32 @@ it.each([
 ])('%j reads the same for everybody', async (markdown, shown) => {
   await prepareRendering('"footnoteDefinition"')
   for (const [name, read] of Object.entries(readers)) expect(seen(read(markdown)), name).toBe(shown)
+})
+
+/** Kinds that hold no text show nothing unless each reader knows them. */
+const samples: Record<EmptyKindName, object> = {
+  horizontalRule: {},
+  hardBreak: {},
+  image: { src: '/api/attachments/1', alt: 'tree' },
+  mathInline: { latex: 'x' },
+  mathBlock: { latex: 'y' },
+  footnoteReference: { identifier: '1' },
+  footnoteDefinition: { identifier: '1', content: 'why' },
+  video: { src: '/api/attachments/2', platform: 'file', kind: 'file' },
+  blockEmbed: { href: `note:${id}#blk:blk_1` },
+}
+
+it.each(Object.keys(samples))('who reads a Markdown note that was rich text sees its %s', (missing) => {
+  const write = (kinds: string[]) => {
+    const text = { type: 'text', text: 'a' }
+    const nodes = kinds.map((type) => ({ type, attrs: samples[type as EmptyKindName] }))
+    const isInline = ({ type }: { type: string }) => nodeKindOf(type)?.isInline === true
+    const line = { type: 'paragraph', content: [text, ...nodes.filter(isInline), text] }
+    return tiptapJsonToMarkdown({ type: 'doc', content: [line, ...nodes.filter((node) => !isInline(node))] })
+  }
+  const kinds = Object.keys(samples)
+  for (const name of ['preview', 'guest']) {
+    const shown = (markdown: string) => readers[name] && seen(readers[name](markdown))
+    expect(shown(write(kinds)), name).not.toBe(shown(write(kinds.filter((kind) => kind !== missing))))
+  }
 })
