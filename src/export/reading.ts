@@ -134,8 +134,10 @@ function nameVideos(body: HTMLElement): void {
   for (const video of body.querySelectorAll<HTMLElement>('[data-video-platform], video, audio')) {
     const { filename, originalUrl } = video.dataset
     const address = originalUrl || video.getAttribute('src') || ''
-    const line = body.ownerDocument.createElement('p')
-    line.textContent = `🎬 ${filename || address}`
+    const [line, link] = [body.ownerDocument.createElement('p'), body.ownerDocument.createElement('a')]
+    if (/^https?:/i.test(address)) link.href = address
+    link.textContent = filename || address
+    line.append('🎬 ', link)
     if (video.isConnected || body.contains(video)) video.replaceWith(line)
   }
 }
