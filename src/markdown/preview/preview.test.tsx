@@ -42,6 +42,8 @@ describe('preview', () => {
     ['settings above the text as code', '---\ntags: [a]\ntitle: b\n---\n\n# c', 'pre'],
     ['a video', '@[video](https://x.org/a.MP4?b "n")', 'figure video[src="https://x.org/a.MP4?b"]'],
     ['written HTML beside math', '<kbd>K</kbd> $y$', 'kbd ~ b[data-math="y"]'],
+    ['colours', '<mark data-color="#fef" style="background-color: #fef;">x</mark>', 'mark[data-color][style]'],
+    ['sizes', '<span style="font-size:20px;color:rgb(1, 2, 3)">x</span>', 'span[style*="rgb(1, 2, 3)"]'],
     ['a callout with its link', '> [!faq]- Why?\n> see [it](https://x.org)', '[data-callout-type="important"] a'],
     ['a picture in a callout', '> [!tip]\n> ![a](https://x.org/a.png)', '[data-callout-type="tip"] img'],
   ])('draws %s', (_, markdown, selector) => {
@@ -60,10 +62,12 @@ describe('preview', () => {
     expect(draw(markdown).querySelector('.note-text')?.textContent?.trim()).toContain(text)
   })
 
-  it('keeps foreign class names away from the application', () => {
-    const html = ['ul', 'li', 'code', 'a', 'p'].map((tag) => `<${tag} class="fixed inset-0">x</${tag}>`).join('\n')
+  it('keeps foreign class names and places away from the application', () => {
+    const html = ['ul', 'li', 'code', 'a', 'p']
+      .map((tag) => `<${tag} class="fixed inset-0" style="color:red;position:fixed">x</${tag}>`)
+      .join('\n')
     const preview = draw(`${html}\n\n- [ ] task`)
-    expect(preview.querySelector('.fixed, .inset-0')).toBeNull()
+    expect(preview.querySelector('.fixed, .inset-0, [style*="fixed"]')).toBeNull()
     expect(preview.querySelector('.contains-task-list .task-list-item')).not.toBeNull()
   })
 

@@ -9,7 +9,12 @@ const noteAttributes = [
   'dataCalloutType',
   'dataCalloutTitle',
   'dataCalloutFold',
+  'dataColor',
 ]
+
+/** The looks that text has in notes. With any other it could leave its place. */
+const look = '(?:color|background-color|font-size|text-align):[^:;()]*(?:\\([\\d\\s.,%]*\\))?'
+const onlyLooks = new RegExp(`^${look}(?:;\\s*${look})*;?\\s*$`)
 
 /** What written HTML may bring into a preview. */
 export const previewSchema: Options = {
@@ -32,7 +37,7 @@ export const previewSchema: Options = {
   ],
   attributes: {
     ...defaultSchema.attributes,
-    '*': [...(defaultSchema.attributes?.['*'] ?? []), ...noteAttributes],
+    '*': [...(defaultSchema.attributes?.['*'] ?? []), ...noteAttributes, ['style', onlyLooks]],
     iframe: ['src', 'title', 'width', 'height', 'loading', 'allow', 'allowFullScreen', 'referrerPolicy'],
     video: ['src', 'controls', 'poster', 'preload', 'width', 'height'],
     audio: ['src', 'controls', 'preload'],

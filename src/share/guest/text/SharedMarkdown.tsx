@@ -35,7 +35,7 @@ const SHARED_MARKDOWN_SCHEMA: Schema = {
   attributes: {
     '*': words(`
       className id title dir lang style dataMermaidSource dataMathSource dataMathSourceMd dataMathDisplay dataFootnoteId
-      dataFootnoteJump dataFootnoteBack dataRendered dataWidth dataCalloutType dataCalloutTitle
+      dataFootnoteJump dataFootnoteBack dataRendered dataWidth dataCalloutType dataCalloutTitle dataColor
     `),
     a: ['href', 'name'],
     img: words('src alt width height loading referrerPolicy dataImageRotation dataImageFlipX'),
