@@ -20,7 +20,7 @@ import { splitMarkdownSegments } from '@/markdown/preview/segments'
 import { TurnedPicture } from '@/markdown/preview/TurnedPicture'
 import { mathError } from './finishing'
 import { sharedFootnotes } from './footnotes'
-import { encodeSource, isExternalHttpLink, pixels } from './renderContent'
+import { colourSharedCode, encodeSource, isExternalHttpLink, pixels } from './renderContent'
 import { playerAddress } from './videos'
 
 const words = (text: string) => text.trim().split(/\s+/)
@@ -126,11 +126,33 @@ function Link({ node: _, href, ...rest }: Props<'a'>) {
 function Code({ node: _, className, children, ...rest }: Props<'code'>) {
   const language = /(?:^|\s)language-([\w-]+)/.exec(className ?? '')?.[1]
   if (language && isMermaidLanguage(language)) return <MermaidView source={String(children).replace(/\n$/, '')} />
+  if (language && typeof children === 'string') return <ColouredCode {...rest} language={language} text={children} />
   return (
     <code {...rest} className={className}>
       {children}
     </code>
   )
+}
+
+function ColouredCode({ language, text, ...rest }: Props<'code'> & { language: string; text: string }) {
+  const [html, setHtml] = useState('')
+  useEffect(() => {
+    let isShown = true
+    void colourSharedCode(text, language).then((coloured) => isShown && setHtml(coloured))
+    return () => {
+      isShown = false
+    }
+  }, [text, language])
+  const className = `hljs language-${language}`
+  if (!html) {
+    return (
+      <code {...rest} className={className}>
+        {text}
+      </code>
+    )
+  }
+  // biome-ignore lint/security/noDangerouslySetInnerHtml: the highlighter's own output, which escapes the code
+  return <code {...rest} className={className} dangerouslySetInnerHTML={{ __html: html }} />
 }
 
 /** A diagram is no preformatted text. */

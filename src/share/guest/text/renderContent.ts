@@ -326,6 +326,12 @@ function renderSharedCodeBlock(node: RichTextNode): string {
   )
 }
 
+/** The same for code that stands in the page already. */
+export async function colourSharedCode(code: string, language: string): Promise<string> {
+  await prepareHighlighting()
+  return highlightSharedCode(code, language.toLowerCase())
+}
+
 function highlightSharedCode(code: string, language: string): string {
   if (!code) return ''
   try {
