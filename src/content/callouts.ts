@@ -47,6 +47,12 @@ export function parseCalloutHeader(text: string): CalloutHeader | null {
   return { type, title, icon, fold: fold as CalloutHeader['fold'], markerLength: isOwn ? marker.length : text.length }
 }
 
+/** The marker and the title of a callout that was written as its icon and its title; null for any other text. */
+export function restoreCalloutMarker(text: string): string | null {
+  const kind = kinds.find((known) => text.startsWith(`${callouts[known].icon} `))
+  return kind ? `[!${kind}] ${text.slice(callouts[kind].icon.length + 1)}` : null
+}
+
 /** Other programs write the kind's icon into its title. */
 function normalizeCalloutTitle(written: string, kind: CalloutKind): string {
   const { title, icon } = callouts[kind]

@@ -1,4 +1,5 @@
 import './texts'
+import { restoreCalloutMarker } from '@/content/callouts'
 import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
 import { getInlineImageSchema } from '@/content/headlessExtensions'
 import { htmlToRichText, parseInertHtml, raiseDigits } from '@/content/richTextHtml'
@@ -13,6 +14,7 @@ export function settleInnerLinks(html: string): string {
   const body = parseInertHtml(html)
   keepNumbers(body)
   findTasks(body)
+  findCallouts(body)
   findFormulas(body)
   // Links and heads look like that by themselves.
   for (const look of body.querySelectorAll('a u, th strong')) look.replaceWith(...look.childNodes)
@@ -67,6 +69,15 @@ function findTasks(body: HTMLElement): void {
       item.dataset.checked = String(text.data.startsWith('☑'))
       text.data = text.data.slice(2)
     }
+  }
+}
+
+/** As notes leave with them: quotes below a bold title with an icon. */
+function findCallouts(body: HTMLElement): void {
+  for (const title of body.querySelectorAll('blockquote > p:first-child > strong:only-child')) {
+    const text = title.parentElement?.textContent
+    const marked = text === title.textContent && restoreCalloutMarker(text ?? '')
+    if (marked) title.replaceWith(marked)
   }
 }
 

@@ -146,13 +146,14 @@ it('keeps numbers, underlines, sizes of pictures and the indentation of code', a
   )
 })
 
-it('formulas, tasks, code and quotes of a note come back from its Word file, each by itself', async () => {
+it('formulas, tasks, code, quotes and callouts of a note come back from its Word file, each by itself', async () => {
   const formula = (type: string, latex: string) => ({ type, attrs: { latex } })
   const line = (text: string) => ({ type: 'paragraph', content: [{ type: 'text', text }] })
   const content = [
     { type: 'paragraph', content: [{ type: 'text', text: 'so ' }, formula('mathInline', 'a < "b"')] },
     formula('mathBlock', '\\frac{1}{2}'),
     ...['said', 'answered'].map((text) => ({ type: 'blockquote', content: [line(text)] })),
+    { type: 'blockquote', content: [line('[!warning] Careful'), line('hot')] },
     ...['a()\n\nb()', 'c()'].map((text) => ({ type: 'codeBlock', content: [{ type: 'text', text }] })),
     { type: 'taskList', content: [{ type: 'taskItem', attrs: { checked: true }, content: [line('done')] }] },
     line('Prose that is longer than all code'),
