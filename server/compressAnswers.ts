@@ -6,6 +6,8 @@ import { asking } from './turns'
 
 const pack = promisify(gzip)
 const toBytes = new TextEncoder()
+/** Rows of a list that are written out together. */
+const rowsAtOnce = 8
 /** Below this, packing costs more than it saves. */
 const worthwhile = 32 * 1024
 
@@ -13,16 +15,37 @@ const worthwhile = 32 * 1024
 export function compressAnswers(app: FastifyInstance) {
   // Node does this on the few threads that passwords are checked on, too: one long answer after the other leaves them room.
   const inTurns = createFairTurns(1)
+  /** Other bytes are files, which leave as they are. */
+  const lists = new WeakSet<Buffer>()
+  app.setReplySerializer((answer) => {
+    if (!Array.isArray(answer) || answer.length <= rowsAtOnce) return JSON.stringify(answer)
+    const list = listAsBytes(answer)
+    lists.add(list)
+    // Bytes may be sent as well as text, which the types don't know.
+    return list as unknown as string
+  })
   app.addHook('onSend', async (request, reply, payload) => {
-    if (typeof payload !== 'string' || payload.length < worthwhile || reply.hasHeader('Content-Encoding'))
-      return payload
+    const isText = typeof payload === 'string'
+    if (!isText && !(Buffer.isBuffer(payload) && lists.has(payload))) return payload
+    if (payload.length < worthwhile || reply.hasHeader('Content-Encoding')) return payload
     if (!/\bgzip\b/.test(request.headers['accept-encoding'] ?? '')) return payload
     // Left to `gzip`, turning a long text into bytes takes several times as long, and everybody waits for it.
     const packed = await inTurns(asking.getStore() ?? '', () =>
-      pack(toBytes.encode(payload), { level: constants.Z_BEST_SPEED }),
+      pack(isText ? toBytes.encode(payload) : payload, { level: constants.Z_BEST_SPEED }),
     )
     reply.removeHeader('Content-Length')
     reply.headers({ 'Content-Encoding': 'gzip', Vary: 'Origin, Accept-Encoding' })
     return packed
   })
+}
+
+/** A long text lies in memory in pieces, and joining those takes longer than writing out the list: each becomes bytes alone. */
+function listAsBytes(rows: readonly unknown[]): Buffer {
+  const pieces: Buffer[] = []
+  for (let start = 0; start < rows.length; start += rowsAtOnce) {
+    const some = JSON.stringify(rows.slice(start, start + rowsAtOnce)).slice(1, -1)
+    pieces.push(Buffer.from(`${start === 0 ? '[' : ','}${some}`))
+  }
+  pieces.push(Buffer.from(']'))
+  return Buffer.concat(pieces)
 }

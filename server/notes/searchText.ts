@@ -66,7 +66,7 @@ export function excerpt(text: string, terms: readonly string[]): string {
   const first = pattern ? text.search(pattern) : 0
   const start = Math.max(0, first - 40)
   const piece = sliceText(text, start, start + snippetLength)
-    .replace(/\s+/gu, ' ')
+    .replace(/\s{2,}|[^\S ]/gu, ' ')
     .trim()
   return `${start > 0 ? '…' : ''}${piece}${start + snippetLength < text.length ? '…' : ''}`
 }
@@ -95,5 +95,6 @@ function termPattern(terms: readonly string[]): RegExp | undefined {
 }
 
 function escapeHtml(text: string): string {
+  if (!/[&<>"]/.test(text)) return text
   return text.replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;').replace(/"/g, '&quot;')
 }

@@ -54,7 +54,7 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
          notes.title, substr(notes.contentText, 1, IIF(${size} > ${shortText}, 500, ${shortText})) AS contentText,
          notes.contentFormat, ${size} AS size, notes.isPinned, notes.isFavorite, notes.updatedAt
        FROM (
-         SELECT notes.id, rank
+         SELECT notes.rowid AS place, rank
          FROM (
            SELECT number, rank
            FROM (
@@ -68,7 +68,7 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
          WHERE notes.isTrashed = 0 AND ${where}
          ORDER BY rank, notes.updatedAt DESC LIMIT ${maxHits}
        ) AS best
-       JOIN notes ON notes.id = best.id
+       CROSS JOIN notes ON notes.rowid = place
        LEFT JOIN notebooks ON notebooks.id = notes.notebookId
        ORDER BY best.rank, notes.updatedAt DESC`,
     )
