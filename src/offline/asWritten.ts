@@ -38,7 +38,6 @@ export async function asWritten(copy: Note): Promise<Note> {
   const joined = waiting.some((item) => item !== own) ? await joinWaiting(copy, waiting, own) : null
   if (joined) {
     joinedNotes.set(copy.id, joined)
-    adoptAncestry(copy.id, joined.note.version, joined.ancestry)
     return joined.note
   }
   // Words of a page that is gone are about to be this page's own, and the copy may hold some of them, too: then only the
@@ -89,6 +88,15 @@ async function joinWaiting(
 export function holdsWaitingWords({ id, version, content }: Note): boolean {
   const { note } = joinedNotes.get(id) ?? {}
   return note?.version === version && note.content === content
+}
+
+/**
+ * The note comes on screen as it was read here: what is typed on it grows from the words of others. Who only reads it, for a
+ * menu or an export, changes nothing for the text on screen, which may lack them.
+ */
+export function growFromShown(note: Note): void {
+  const joined = joinedNotes.get(note.id)
+  if (joined && holdsWaitingWords(note)) adoptAncestry(note.id, note.version, joined.ancestry)
 }
 
 /** Do other windows still have to send words that this page's text grew from? */

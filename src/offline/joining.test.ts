@@ -42,6 +42,7 @@ afterEach(() => {
 async function open() {
   const page = await openPage()
   const note = await page.api.getNote('n1')
+  page.growFromShown(note)
   return { page, note, type: (text: string, on: Note = note) => page.type(on, rich(text)) }
 }
 
@@ -231,5 +232,17 @@ describe('a window opened without the server', () => {
     await third.type('a:one!? b:two?? c:three! d:four')
     await first.page.syncNow()
     expect(texts()).toEqual(['a:one!? b:two?? c:three! d:FOUR'])
+  })
+
+  it('may read the note for its menu alone: what is typed in the editor takes nothing of the others away', async () => {
+    const [first, second] = [await open(), await open()]
+    server.isDown = true
+    await second.type('a:one b:two c:three!')
+    await first.page.api.getNote('n1')
+    await first.type('a:one! b:two c:three')
+    server.isDown = false
+    await first.page.syncNow()
+    await second.page.syncNow()
+    expect(texts()).toEqual(['a:one! b:two c:three!'])
   })
 })

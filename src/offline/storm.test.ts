@@ -3,7 +3,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
 import type { ConflictResolvedDetail } from './index'
 import { TestDocuments } from './shared/testDocuments'
-import { closeAllPages, openPage, signIn, TestServer } from './testBench'
+import { closeAllPages, dice, openPage, signIn, TestServer } from './testBench'
 
 /*
  * Several windows write into one note while the line, the server and other devices do what they like. Whatever happened:
@@ -11,14 +11,6 @@ import { closeAllPages, openPage, signIn, TestServer } from './testBench'
  */
 
 type Page = Awaited<ReturnType<typeof openPage>>
-
-function dice(seed: number) {
-  let state = seed * 2654435761
-  return (sides: number) => {
-    state = Math.imul(state ^ (state >>> 15), 2246822519) + 0x9e3779b9
-    return ((state ^ (state >>> 13)) >>> 0) % sides
-  }
-}
 
 /** A note on screen, as the pane keeps it. */
 class Editor {
@@ -36,6 +28,7 @@ class Editor {
 
   async open(): Promise<void> {
     this.show(await this.page.api.getNote('n1'))
+    this.page.growFromShown(this.shown)
     const waiting = this.page.takeOverQueuedText('n1')
     if (waiting?.content !== undefined) {
       this.show({ ...this.shown, ...waiting, version: waiting.baseVersion! } as Note)
@@ -71,7 +64,9 @@ class Editor {
   /** The server has told of a newer version. */
   async refresh(): Promise<void> {
     const note = await this.page.api.getNote('n1')
-    if (this.confirmed && note.version > this.shown.version) this.show(note)
+    if (!this.confirmed || note.version <= this.shown.version) return
+    this.page.growFromShown(note)
+    this.show(note)
   }
 
   settle(): Promise<unknown> {

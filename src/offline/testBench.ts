@@ -6,6 +6,15 @@ import type { Note } from '@/api/records'
  * For tests: a server in memory that keeps the rules of the real one, and pages that share one storage.
  */
 
+/** Chance that falls the same way for the same seed. */
+export function dice(seed: number) {
+  let state = seed * 2654435761
+  return (sides: number) => {
+    state = Math.imul(state ^ (state >>> 15), 2246822519) + 0x9e3779b9
+    return ((state ^ (state >>> 13)) >>> 0) % sides
+  }
+}
+
 type Answer = { status: number; body: unknown }
 
 export class TestServer {
@@ -176,6 +185,7 @@ export async function openPage(userId = 'u1') {
   const { provideApiServices } = await import('@/api/services')
   const { setCurrentUser } = await import('./store/db')
   const { pageId } = await import('./page')
+  const { growFromShown } = await import('./asWritten')
   provideApiServices(offline.offlineServices)
   await offline.recoverFromDisk()
   offline.startOffline()
@@ -204,5 +214,5 @@ export async function openPage(userId = 'u1') {
       return (error as { code?: string }).code ?? String(error)
     }
   }
-  return { ...offline, api, type, pageId, leave }
+  return { ...offline, api, type, pageId, leave, growFromShown }
 }

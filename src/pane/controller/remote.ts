@@ -15,6 +15,7 @@ import {
   recordVersionConflict,
   subscribeOfflineQueue,
 } from '@/offline'
+import { growFromShown } from '@/offline/asWritten'
 import { toast } from '@/shell/feedback'
 import type { NoteTab } from '@/shell/store'
 import { saveAgain } from './save'
@@ -153,6 +154,7 @@ export function showServerNote(session: NoteSession, note: Note): void {
   if (!session.isShown) return
   session.setFlags({ isTextUnkept: false })
   session.shared?.makeWay()
+  growFromShown(note)
   session.put(applyLargeRichTextPolicy(note, { isBeside: !session.isMain }))
   session.shared?.takeText()
   clearDraft(note.id)

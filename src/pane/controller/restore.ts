@@ -13,7 +13,7 @@ import {
   takeOverQueuedText,
 } from '@/offline'
 import { ancestryOf, descendsFrom, rebaseOrJoin } from '@/offline/ancestry'
-import { goOnAmongOthers, holdsWaitingWords } from '@/offline/asWritten'
+import { goOnAmongOthers, growFromShown, holdsWaitingWords } from '@/offline/asWritten'
 import { pageId } from '@/offline/page'
 import { showConfirmDialog } from '@/shell/feedback'
 import { getEditorKind, getEditorModeForKind } from '../editorMode'
@@ -40,6 +40,7 @@ export function showWaitingText(session: NoteSession, { evenShown = false } = {}
   const left = takeTextOnItsWay(noteId)
   if (left) adopt(session, { ...left, title: left.title ?? note.title, isTitleAlone: false })
   else if (!session.unsaved) {
+    growFromShown(note)
     const waiting = takeOverQueuedText(noteId)
     if (!waiting) return
     const { title = note.title, content = note.content, contentText = note.contentText } = waiting
