@@ -71,7 +71,11 @@ async function queueDraft(draft: NoteDraft): Promise<boolean> {
   const text = { title, content, contentText }
   const { kind } = await rebaseOrJoin(text, ancestry, server, { unattended: true })
   if (kind === 'delivered') forceClearDraft(noteId, page)
-  if (kind !== 'send') return false
+  // Its writer may have come back to it meanwhile.
+  const isLeft = listLeftDrafts().some(
+    (left) => left.noteId === noteId && left.page === page && left.content === content,
+  )
+  if (kind !== 'send' || !isLeft) return false
   const now = Date.now()
   const item: OfflineQueueItem = {
     id: newQueueItemId(),
