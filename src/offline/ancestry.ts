@@ -37,10 +37,23 @@ function addMark(passed: TextMark[], mark: TextMark): TextMark[] {
   return marks.length <= 2 * keptAtEachEnd ? marks : [...marks.slice(0, keptAtEachEnd), ...marks.slice(-keptAtEachEnd)]
 }
 
+/** Titles that this page has read or sent, by their fingerprints. */
+const titleTexts = new Map<string, string>()
+const titlesKept = 200
+
+function rememberTitle(title: unknown): void {
+  const mark = contentFingerprint(title)
+  if (!mark) return
+  titleTexts.delete(mark)
+  titleTexts.set(mark, String(title))
+  for (const old of [...titleTexts.keys()].slice(0, -titlesKept)) titleTexts.delete(old)
+}
+
 export function withPassed(
   ancestry: Ancestry | undefined,
   ...texts: { title?: unknown; content?: unknown }[]
 ): Ancestry {
+  for (const { title } of texts) rememberTitle(title)
   return { ...ancestry, passed: texts.reduce((passed, text) => addMark(passed, markOf(text)), ancestry?.passed ?? []) }
 }
 
@@ -106,9 +119,9 @@ export function ancestryOf(noteId: string, version: number | undefined): Ancestr
   return version === undefined ? undefined : known.get(noteId)?.get(version)
 }
 
-/** The server has joined text with changes that its writer's editor lacks: what is typed next doesn't grow from them. */
-export function holdsOthers(saved: Pick<Note, 'content'>, sent: NotePayload): boolean {
-  return sent.content !== undefined && saved.content !== sent.content
+/** The server has joined text or title with changes that their writer lacks: what is typed next doesn't grow from them. */
+export function holdsOthers(saved: Pick<Note, 'title' | 'content'>, sent: NotePayload): boolean {
+  return (['title', 'content'] as const).some((field) => sent[field] !== undefined && saved[field] !== sent[field])
 }
 
 // ---- an edit that meets a newer server version ----
@@ -146,7 +159,9 @@ function rebase<T extends object>(
     } else if (field === 'title') {
       const base = ancestry?.base?.titleText
       if (!join || base === undefined) return { kind: 'conflict' }
-      next.title = join.titles(base, mine, server.title)
+      const sent = ancestry?.passed.flatMap(({ title = '' }) => titleTexts.get(title) ?? []) ?? []
+      next.title = join.titles(base, mine, server.title, sent)
+      if (next.title !== mine) isJoined = true
       if (next.title !== server.title) changes = true
     } else {
       const joined = join?.texts(next, server)

@@ -21,7 +21,7 @@ export interface JoinedText {
 export interface Join {
   /** null: both wrote in one block, or nobody knows what they began with. */
   texts(mine: NotePayload, server: Note): JoinedText | null
-  titles(base: string, own: string, other: string): string
+  titles(base: string, own: string, other: string, sent: readonly string[]): string
 }
 
 export interface GrownFrom {

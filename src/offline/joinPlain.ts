@@ -22,13 +22,17 @@ export function goesOn(text: Words, later: Words): boolean {
   })
 }
 
-const titleWords = (title: string) => title.split(/\s+/)
+/** Chinese has no spaces between its words. */
+const titleWords = (title: string) => title.match(/\p{Script=Han}|[^\s\p{Script=Han}]+/gu) ?? []
 
-/** Both have given the note another name. */
-export function joinTitles(base: string, own: string, other: string): string {
+/** Both have given the note another name. `sent`: earlier names by this writer, which may have arrived. */
+export function joinTitles(base: string, own: string, other: string, sent: readonly string[]): string {
   const later = laterOf(titleWords(base), titleWords(own), titleWords(other))
   if (later) return later === 'own' ? own : other
-  return joinTexts(base, own, other)
+  const hasArrived = (title: string) =>
+    [own, other].every((now) => goesOn(titleWords(title), titleWords(now))) &&
+    !goesOn(titleWords(title), titleWords(base))
+  return joinTexts(sent.findLast(hasArrived) ?? base, own, other)
 }
 
 const wordsOf = (text: string) => text.match(/\S+/g) ?? []

@@ -218,6 +218,27 @@ it('a title that waits is still new to the server when its note is opened again'
   expect(texts()).toEqual(['a:one!! b:two c:THREE'])
 })
 
+it('what others have added to a title stays when its writer goes on with the own words, typed during the save', async () => {
+  const { page, note } = await open()
+  server.isDown = true
+  await page.type(note, note.content, 'Title mine')
+  server.isDown = false
+  server.change('n1', { title: 'Title theirs' })
+  let isFirst = true
+  server.before = async ({ method, body }) => {
+    if (method !== 'PUT' || !isFirst || !body.title?.includes('theirs')) return undefined
+    isFirst = false
+    server.isDown = true
+    await page.type(note, note.content, 'Title mine too')
+    server.isDown = false
+    return undefined
+  }
+  await page.syncNow()
+  await page.syncNow()
+  const [title = ''] = [...server.notes.values()].map((stored) => stored.title)
+  expect(title.split(' ').sort()).toEqual(['Title', 'mine', 'theirs', 'too'])
+})
+
 describe('a window opened without the server', () => {
   it('shows what waits in all others, and what is typed on it arrives once, whoever comes first', async () => {
     const [first, second] = [await open(), await open()]
