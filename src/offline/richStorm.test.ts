@@ -1,0 +1,218 @@
+import { IDBFactory } from 'fake-indexeddb'
+import { afterEach, expect, it, vi } from 'vitest'
+import type { Note } from '@/api/records'
+import type { RichTextDocument, RichTextNode } from '@/content/formats'
+import { closeAllPages, dice, openPage, signIn, TestServer } from './testBench'
+
+/*
+ * Several windows write in one rich-text note, each in a paragraph of its own, while the line, the browser and other
+ * devices do what they like. Once all is quiet, every word stands in the note once, in its writer's order, and no copy lies
+ * beside it.
+ */
+
+const names = ['a', 'b', 'c', 'device']
+
+const paragraph = (blockId: string, text: string): RichTextNode => ({
+  type: 'paragraph',
+  attrs: { blockId },
+  content: [{ type: 'text', text }],
+})
+const blank: RichTextDocument = { type: 'doc', content: names.map((name) => paragraph(name, `${name}:`)) }
+const read = (text: string) => JSON.parse(text) as RichTextDocument
+
+function withWord(document: RichTextDocument, name: string, word: string): RichTextDocument {
+  const content = (document.content ?? []).map((block) =>
+    block.attrs?.blockId === name ? paragraph(name, `${block.content?.[0]?.text} ${word}`) : block,
+  )
+  return { ...document, content }
+}
+
+/** The newest page, with what the pane asks beside the door. */
+async function openWindow() {
+  const page = await openPage()
+  const { ancestryOf, rebaseOrJoin } = await import('./ancestry')
+  const { goOnAmongOthers, holdsWaitingWords } = await import('./asWritten')
+  const { hasLeftDrafts } = await import('./leftDrafts')
+  return { ...page, ancestryOf, rebaseOrJoin, goOnAmongOthers, holdsWaitingWords, hasLeftDrafts }
+}
+
+/** A window with the note on screen, as pane and editor keep it. */
+class Writer {
+  private note!: Note
+  private typed!: RichTextDocument
+  private isConfirmed = true
+  private saving: Promise<unknown> = Promise.resolve()
+
+  constructor(
+    readonly page: Awaited<ReturnType<typeof openWindow>>,
+    readonly name: string,
+  ) {}
+
+  async open(): Promise<void> {
+    const { page } = this
+    const note = await page.api.getNote('n1')
+    this.show(note)
+    page.growFromShown(note)
+    const waiting = page.takeOverQueuedText('n1')
+    if (waiting?.content !== undefined) await this.goOn(waiting as Partial<Note>, waiting.baseVersion!, note)
+    else {
+      const draft = page.loadDraft('n1')
+      if (!draft || draft.page === page.pageId) return
+      const { title, content, contentText, ancestry } = draft
+      const rest = await page.rebaseOrJoin({ title, content, contentText }, ancestry, note, { unattended: true })
+      if (rest.kind === 'delivered') return page.forceClearDraft('n1', draft.page)
+      page.takeOverDraft(draft)
+      this.show(rest.kind === 'send' ? { ...note, ...rest.payload } : { ...note, content, version: draft.baseVersion })
+      this.save()
+    }
+  }
+
+  /** With text that waits for the server, beside what others have written since. */
+  private async goOn(waiting: Partial<Note>, version: number, note: Note): Promise<void> {
+    const { page } = this
+    const { title, content, contentText } = waiting
+    const text = { title, content, contentText }
+    this.show({ ...note, ...waiting, version } as Note)
+    if (version < note.version || page.holdsWaitingWords(note)) {
+      const rebased = await page.rebaseOrJoin(text, page.ancestryOf('n1', version), note, { unattended: true })
+      if (rebased.kind !== 'conflict' && page.holdsWaitingWords(note)) page.goOnAmongOthers('n1', note.version)
+      if (rebased.kind === 'delivered') return this.show(note)
+      if (rebased.kind === 'send') this.show({ ...note, ...(rebased.payload as Partial<Note>), version: note.version })
+    }
+    this.save()
+  }
+
+  write(word: string): boolean {
+    if (!this.typed) return false // the note could not be opened
+    this.typed = withWord(this.typed, this.name, word)
+    this.save()
+    return true
+  }
+
+  private save(): void {
+    this.isConfirmed = false
+    const sent = this.typed
+    this.saving = this.page.type(this.note, JSON.stringify(sent)).then((saved) => {
+      if (typeof saved === 'string' || this.typed !== sent) return
+      this.isConfirmed = true
+      this.show(saved)
+    })
+  }
+
+  /** The server has told of a newer version. */
+  async refresh(): Promise<void> {
+    const note = await this.page.api.getNote('n1')
+    if (this.isConfirmed && this.typed && note.version > this.note.version) {
+      this.page.growFromShown(note)
+      this.show(note)
+    }
+  }
+
+  close(): Promise<unknown> {
+    return this.saving
+  }
+
+  private show(note: Note): void {
+    this.note = note
+    this.typed = read(note.content)
+  }
+}
+
+async function storm(seed: number, steps: number) {
+  const roll = dice(seed)
+  const server = new TestServer()
+  server.add({ id: 'n1', content: JSON.stringify(blank), contentFormat: 'tiptap-json' })
+  const words: Record<string, string[]> = Object.fromEntries(names.map((name) => [name, []]))
+  const log: string[] = []
+  const open = async (name: string) => {
+    const writer = new Writer(await openWindow(), name)
+    // Nobody types in the very moment in which a page sends what earlier ones have left.
+    await writer.page.syncNow()
+    for (let tries = 0; tries < 30 && !server.isDown && writer.page.hasLeftDrafts(); tries++)
+      await new Promise((resolve) => setTimeout(resolve, 20))
+    await writer.open().catch(() => {})
+    return writer
+  }
+  let writers = [await open('a')]
+  server.before = async () => {
+    await new Promise((resolve) => setTimeout(resolve, roll(3)))
+    return undefined
+  }
+  for (let step = 0; step < steps; step++) {
+    const index = roll(writers.length)
+    const writer = writers[index]!
+    const write = () => {
+      if (writer.write(`w${step}`)) words[writer.name]!.push(`w${step}`)
+    }
+    const events: Record<string, () => unknown> = {
+      [`${writer.name} writes w${step}`]: write,
+      [`${writer.name} writes on, w${step}`]: write,
+      [`${writer.name} writes more, w${step}`]: write,
+      pause: () => new Promise((resolve) => setTimeout(resolve, 8)),
+      [`line ${server.isDown ? 'up' : 'down'}`]: () => {
+        server.isDown = !server.isDown
+      },
+      'answer lost': () => {
+        server.losesNextAnswer = true
+      },
+      [`${writer.name} syncs`]: () => writer.page.syncNow(),
+      [`${writer.name} refreshes`]: () => writer.refresh().catch(() => {}),
+      [`${writer.name} reloads`]: async () => {
+        await writer.close()
+        writer.page.leave()
+        writers[index] = await open(writer.name)
+      },
+      'another window': async () => {
+        if (writers.length < 3) writers.push(await open(names[writers.length]!))
+      },
+      'browser crashes': async () => {
+        // What was typed in its very last moment may end as a copy.
+        await Promise.all(writers.map((writer) => writer.close()))
+        server.crashBrowser()
+        writers = [await open('a')]
+      },
+      [`device writes w${step}`]: () => {
+        words.device!.push(`w${step}`)
+        const { content } = server.notes.get('n1')!
+        server.change('n1', { content: JSON.stringify(withWord(read(content), 'device', `w${step}`)) })
+      },
+    }
+    const kinds = Object.keys(events)
+    const kind = kinds[roll(kinds.length)]!
+    log.push(kind)
+    await events[kind]!()
+  }
+  await Promise.all(writers.map((writer) => writer.close()))
+  server.isDown = false
+  server.losesNextAnswer = false
+  for (const { page } of writers) page.leave()
+  let left = 1
+  for (let round = 0; round < 8 && left > 0; round++) {
+    const last = await open('a')
+    await last.close()
+    await last.page.syncNow()
+    left = last.page.countQueuedWrites() + (last.page.loadDraft('n1') ? 1 : 0)
+    last.page.leave()
+  }
+  const texts = server.texts().map((text) => read(text).content?.map(({ content }) => content?.[0]?.text))
+  const expected = names.map((name) => [`${name}:`, ...words[name]!].join(' '))
+  return { texts, expected: [expected], left, log: log.join('\n') }
+}
+
+afterEach(() => {
+  closeAllPages()
+  vi.restoreAllMocks()
+  vi.unstubAllGlobals()
+})
+
+/** `STORMS=500 npx vitest run src/offline/richStorm` looks for rarer faults. */
+const seeds = Array.from({ length: Number(process.env.STORMS ?? 5) }, (_, index) => index + 1)
+
+it.each(seeds)('storm %i over a rich-text note keeps every word in its place, once', async (seed) => {
+  for (const method of ['warn', 'error', 'info'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  signIn('u1')
+  const { texts, expected, left, log } = await storm(seed, 30)
+  expect(texts, log).toEqual(expected)
+  expect(left, log).toBe(0)
+})
