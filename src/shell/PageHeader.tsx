@@ -53,7 +53,8 @@ export function PageHeader(props: PageHeaderProps) {
       {detail && (
         <div
           className={clsx(
-            'min-w-0 truncate text-tertiary tabular-nums',
+            // Where there is little room, it goes before the title loses a letter.
+            'min-w-0 shrink-9999 truncate text-tertiary tabular-nums',
             isBelowAnother ? 'ml-2 flex-1' : 'max-md:order-last max-md:basis-full max-md:px-2 max-md:text-sm md:ml-2',
           )}
         >

@@ -211,7 +211,7 @@ function HeaderButton({ icon, label, children, className, ...rest }: HeaderButto
       className={clsx('w-auto! gap-1.5 px-2 font-medium text-sm max-md:size-10', className)}
     >
       {icon}
-      <span className="max-lg:hidden">{label}</span>
+      <span className="@max-3xl:hidden">{label}</span>
       {children}
     </IconButton>
   )

@@ -82,7 +82,7 @@ function ViewKinds({ viewKind, setViewKind }: Pick<TaskView, 'viewKind' | 'setVi
           onClick={() => setViewKind(value)}
         >
           <Icon aria-hidden className="size-[15px]" />
-          {viewKind === value && t(labelKey)}
+          {viewKind === value && <span className="@max-lg:sr-only">{t(labelKey)}</span>}
         </button>
       ))}
     </div>
