@@ -25,6 +25,7 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
   const { controller, actions } = view
   const { setMobileView } = useAppActions()
   const saveState = useAppValue(({ syncStatus, lastSyncedAt }) => ({ syncStatus, lastSyncedAt }))
+  const space = useShownSpace()
   const [isMenuOpen, setMenuOpen] = useState(false)
   const [isMoveListOpen, setMoveListOpen] = useState(false)
   const openMenu = (open: boolean, withMoveList = false) => {
@@ -59,8 +60,8 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
             className="relative flex max-w-full text-quaternary text-xs after:absolute after:-inset-x-1 after:-top-1 after:-bottom-3"
             onClick={() => openMenu(true, true)}
           >
-            <SpaceOfNote />
-            <NotebookPath notebookId={note.notebookId} />
+            {space.hasOthers && <SpaceOfNote {...space} />}
+            <NotebookPath notebookId={note.notebookId} isShort={space.hasOthers} />
           </button>
         )}
       </div>
@@ -90,12 +91,10 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
   )
 }
 
-/** The space that one is in, for whoever has several. */
-function SpaceOfNote() {
-  const { icon, name, hasOthers } = useShownSpace()
-  if (!hasOthers) return null
+/** Stands before the note's folder, and leaves no room for those above it. */
+function SpaceOfNote({ icon, name }: Pick<ReturnType<typeof useShownSpace>, 'icon' | 'name'>) {
   return (
-    <span className="mr-1 flex min-w-9 shrink-[9] items-center gap-1">
+    <span className="mr-1 flex min-w-0 items-center gap-1">
       <span aria-hidden className="shrink-0">
         <IconText text={icon} />
       </span>

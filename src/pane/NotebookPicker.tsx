@@ -99,15 +99,17 @@ function NotebookPickerRow({ notebook, depth, currentId, onSelect }: NotebookPic
 
 interface NotebookPathProps {
   notebookId: string | null | undefined
+  /** Without those above it. */
+  isShort?: boolean
   className?: string
 }
 
 /** Where a note lies: its notebook and those above it. */
-export function NotebookPath({ notebookId, className }: NotebookPathProps) {
+export function NotebookPath({ notebookId, isShort = false, className }: NotebookPathProps) {
   const own = useAppValue((state) => state.notebooks)
   const shared = useAppValue((state) => state.sharedNotebooks)
   const { t } = useTranslation()
-  const path = getNotebookAncestors([...own, ...shared], notebookId)
+  const path = getNotebookAncestors([...own, ...shared], notebookId).slice(isShort ? -1 : 0)
   return (
     <span className={clsx('flex min-w-0 items-center gap-1', className)}>
       {path.length === 0 && (notebookId === idOfSpace() ? t('tree.move.root') : notebookIconOrDefault(''))}
