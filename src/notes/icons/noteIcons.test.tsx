@@ -37,7 +37,7 @@ const pass = (time: number) => act(() => vi.advanceTimersByTimeAsync(time))
 
 it('asks once for all cards that came into sight together, and follows other windows', async () => {
   const [a, b, again] = [card('a'), card('b'), card('a')]
-  await pass(20)
+  await pass(50)
   expect(answers.map(({ ids }) => ids)).toEqual([['a', 'b']])
   await answers[0]?.give({ a: '🍎' })
   expect([a.current, b.current, again.current]).toEqual(['🍎', null, '🍎'])
@@ -50,7 +50,7 @@ it('asks once for all cards that came into sight together, and follows other win
 
 it('shows a saved icon though an older answer comes after it', async () => {
   const a = card('a')
-  await pass(20)
+  await pass(50)
   await act(() => saveNoteIcon('a', '🚀'))
   await answers[0]?.give({ a: '🍎' })
   expect(a.current).toBe('🚀')
@@ -58,7 +58,7 @@ it('shows a saved icon though an older answer comes after it', async () => {
 
 it('shows nobody the icons of another account', async () => {
   const a = card('a')
-  await pass(20)
+  await pass(50)
   await answers[0]?.give({ a: '🍎' })
   const late = loadNoteIcons(['a'])
   act(() => signIn(`user ${++visits}`))
@@ -66,14 +66,14 @@ it('shows nobody the icons of another account', async () => {
   await answers[1]?.give({ a: '🍎' })
   await late
   expect(a.current).toBe(null)
-  await pass(20)
+  await pass(50)
   await answers[2]?.give({ a: '🍐' })
   expect(a.current).toBe('🍐')
 })
 
 it('waits longer after each failure', async () => {
   card('a')
-  await pass(20)
+  await pass(50)
   for (const pause of [2000, 4000, 8000]) {
     const asked = answers.length
     await answers.at(-1)?.give(new Error('away'))

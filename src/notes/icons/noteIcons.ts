@@ -10,7 +10,8 @@ import { on } from '@/lib/events'
  * sight; what they ask for within a moment is one request.
  */
 
-const batchPause = 16
+/** Of some frames: an answer in each would have the list drawn twice while it scrolls. Cards ask before they are in sight. */
+const batchPause = 50
 const maxAtOnce = 200
 const firstRetry = 2000
 const maxRetry = 5 * 60_000
