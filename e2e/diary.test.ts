@@ -7,7 +7,7 @@ import type { Note } from '@/api/records'
 import type { DiaryTimeline } from '@/api/routes/diary'
 import type { JournalArchiveMonth } from '@/api/routes/journals'
 import { addMonthsToDateKey, dateKeyFromToday } from '@/lib/dateKeys'
-import { createWorld, editor, openNewNote, signIn, startBrowser, type World } from './world'
+import { createWorld, editor, openNewNote, restartBrowser, signIn, startBrowser, type World } from './world'
 
 let world: World
 beforeAll(async () => {
@@ -68,12 +68,7 @@ it('a moment posted without the server goes out by itself, with its picture, als
   await before.kill()
 
   await world.startServer()
-  const after = await startBrowser(profile)
-  await after.page.goto(world.url)
-  // So soon after it, the browser may have forgotten the sign-in itself.
-  const login = after.page.locator('input[autocomplete="username"]')
-  await login.or(after.page.getByRole('button', { name: 'Daily records', exact: true })).waitFor()
-  if (await login.isVisible()) await signIn(after.page)
+  const after = await restartBrowser(profile, world)
   const sent = async () =>
     (await moments()).flatMap(({ contentText, media }) => (contentText.includes('tunnel') ? [media.length] : []))
   await expect.poll(sent, patient).toEqual([1])

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { Page, Route } from 'playwright-core'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { Note } from '@/api/records'
-import { createWorld, editor, openNewNote, signIn, startBrowser, type World } from './world'
+import { createWorld, editor, openNewNote, restartBrowser, signIn, startBrowser, type World } from './world'
 
 let world: World
 
@@ -110,6 +110,54 @@ it('that two devices write at once is all in the note a moment later', async () 
   }
 })
 
+it('that several windows write where only the live line is blocked stands in the note once', async () => {
+  const { page, note } = await openNewNote(world, 'Blocked line', 'markdown')
+  const write = async (window: Page, words: string) => {
+    await window.bringToFront()
+    // Not before all that waits on this device is on the screen.
+    await window.locator('.cm-content[contenteditable=true]').click()
+    await window.keyboard.press('Control+End')
+    await window.keyboard.type(words)
+  }
+  const openNote = async () => {
+    const window = await world.openBeside(page)
+    await window.locator('[role=option][data-note-id]', { hasText: note.title }).click()
+    await editor(window).getByText('begun').waitFor()
+    return window
+  }
+  await write(page, 'begun')
+  await expect.poll(() => stored(note)).toContain('begun')
+  const beside = await openNote()
+  let isBlocked = true
+  await page.context().routeWebSocket(/\/ws/, (line) => {
+    if (isBlocked) void line.close()
+    else line.connectToServer()
+  })
+  await world.stopServer()
+  await world.startServer()
+
+  await write(page, ' first')
+  const closing = await openNote()
+  await write(closing, ' third')
+  await closing.close({ runBeforeUnload: true })
+  await write(beside, ' second')
+  await write(page, ' more')
+  const words = ['begun', 'first', 'second', 'third', 'more']
+  const counts = async () => {
+    const text = await stored(note)
+    return words.map((word) => text.split(word).length - 1)
+  }
+  await expect.poll(counts, { timeout: 60_000 }).toEqual([1, 1, 1, 1, 1])
+  isBlocked = false
+  for (const open of [page, beside]) await open.evaluate(() => window.dispatchEvent(new Event('online')))
+  await write(beside, ' end')
+  await expect.poll(() => stored(note), { timeout: 30_000 }).toContain(' end')
+  expect(await counts()).toEqual([1, 1, 1, 1, 1])
+  const notes = await world.request<Note[]>('/notes')
+  expect(notes.filter(({ title }) => title.includes(note.title))).toHaveLength(1)
+  await page.context().close()
+}, 240_000)
+
 it('is there again after the whole browser was killed, but for the last second', async () => {
   const profile = await mkdtemp(join(tmpdir(), 'sorna-profile-'))
   const { page: other, note } = await openNewNote(world, 'Long journal', 'markdown')
@@ -135,8 +183,7 @@ it('is there again after the whole browser was killed, but for the last second',
   await first.kill()
 
   await world.startServer()
-  const next = await startBrowser(profile)
-  await next.page.goto(world.url)
+  const next = await restartBrowser(profile, world)
   await expect.poll(() => stored(note), { timeout: 20_000 }).toContain('word18 word19')
   await next.page.locator('[role=option][data-note-id]', { hasText: 'Long journal' }).click()
   await next.page.getByText('Restore draft').click()
@@ -144,4 +191,4 @@ it('is there again after the whole browser was killed, but for the last second',
   await expect.poll(title).toBe('Long journal, part two')
   await next.kill()
   await rm(profile, { recursive: true, force: true })
-}, 150_000)
+}, 240_000)

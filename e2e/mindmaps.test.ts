@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { MindMap } from '@/api/records'
-import { createWorld, signIn, startBrowser, type World } from './world'
+import { createWorld, restartBrowser, signIn, startBrowser, type World } from './world'
 
 let world: World
 beforeAll(async () => {
@@ -151,14 +151,7 @@ it('what two windows write without the server is in the map after the browser wa
   await before.kill()
 
   await world.startServer()
-  const after = await startBrowser(profile)
-  await after.page.goto(world.url)
-  const login = after.page.locator('input[autocomplete="username"]')
-  await login
-    .or(after.page.getByRole('button', { name: 'Mind Maps', exact: true }).first())
-    .first()
-    .waitFor()
-  if (await login.isVisible()) await signIn(after.page)
+  const after = await restartBrowser(profile, world)
   const stored = async () => (await world.request<MindMap>(`/mindmaps/${map.id}`)).data
   await expect.poll(stored, patient).toContain('Apples')
   await expect.poll(stored, patient).toContain('Potatoes')

@@ -5,7 +5,7 @@ import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Task } from '@/api/routes/tasks'
 import { localMoment } from '@/lib/dateKeys'
-import { createWorld, openNewNote, signIn, startBrowser, type World } from './world'
+import { createWorld, openNewNote, restartBrowser, signIn, startBrowser, type World } from './world'
 
 let world: World
 beforeAll(async () => {
@@ -120,12 +120,7 @@ it('a task and half a description survive a browser that is killed without the s
   await first.kill()
 
   await world.startServer()
-  const next = await startBrowser(profile)
-  await next.page.goto(world.url)
-  // So soon after it, the browser may have forgotten the sign-in itself.
-  const login = next.page.locator('input[autocomplete="username"]')
-  await login.or(next.page.getByRole('button', { name: 'Tasks', exact: true })).waitFor()
-  if (await login.isVisible()) await signIn(next.page)
+  const next = await restartBrowser(profile, world)
   await expect.poll(titles, patient).toContain('Only here')
   await expect.poll(async () => (await world.request<Task>(`/tasks/${id}`)).description, patient).toBe('Dear friends')
   await next.kill()

@@ -184,6 +184,16 @@ export async function enterPassword(page: Page, account = admin) {
   await page.keyboard.press('Enter')
 }
 
+/** A browser that was killed, started anew. So soon after it, it may have forgotten the sign-in itself. */
+export async function restartBrowser(profile: string, { url }: World): ReturnType<typeof startBrowser> {
+  const browser = await startBrowser(profile)
+  await browser.page.goto(url)
+  const login = browser.page.locator('input[autocomplete="username"]')
+  await login.or(browser.page.locator('.nav-rail')).waitFor()
+  if (await login.isVisible()) await signIn(browser.page)
+  return browser
+}
+
 function freePort(): Promise<number> {
   return new Promise((resolve, reject) => {
     const probe = createServer()
