@@ -97,6 +97,20 @@ describe('writing', () => {
     expect(server.notes.get('n1')).toMatchObject({ content: 'one two', title: 'Other title', version: 3 })
   })
 
+  it('keeps what others have added to the title while its writer types on there', async () => {
+    const { pane } = await openNote()
+    server.change('n1', { title: 'Title theirs' })
+    const letGo = holdNextWrite()
+    pane.editor.typeTitle('Title mine')
+    const first = pane.type('one')
+    await pane.settled()
+    pane.editor.typeTitle('Title mine too')
+    letGo()
+    await first
+    await pane.type('one two')
+    expect(server.notes.get('n1')?.title.split(' ').sort()).toEqual(['Title', 'mine', 'theirs', 'too'])
+  })
+
   it('leaves a note with text on its way, and finds it again on the way back', async () => {
     const { pane, page } = await openNote()
     const before = await page.api.getNote('n1')

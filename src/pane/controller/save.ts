@@ -136,8 +136,10 @@ function takeAnswer(session: NoteSession, { turn, generation, sentAt, body }: Se
     const text = body.content === undefined ? note : acknowledge(session, body as NoteText, saved, generation)
     const shownTitle = title === note.title || hasTypedTitle(session) ? note.title : title
     const { content, contentText } = text
-    // A title's answer may tell of words that the shared text on screen lacks: a later save must not write over them.
-    const known = session.shared?.isInStep === false ? note.version : version
+    // The answer may tell of words that the screen lacks, in the shared text or in a title that is being typed: a later
+    // save must not write over them.
+    const lacksWords = session.shared?.isInStep === false || (title !== body.title && title !== shownTitle)
+    const known = lacksWords ? note.version : version
     session.put({ ...note, version: known, updatedAt, title: shownTitle, content, contentText })
   }
   const isTitleAlone = body.content === undefined
