@@ -32,7 +32,19 @@ export function joinTitles(base: string, own: string, other: string, sent: reado
   const hasArrived = (title: string) =>
     [own, other].every((now) => goesOn(titleWords(title), titleWords(now))) &&
     !goesOn(titleWords(title), titleWords(base))
-  return joinTexts(sent.findLast(hasArrived) ?? base, own, other)
+  return joinTexts(sent.findLast(hasArrived) ?? commonName(base, own, other) ?? base, own, other)
+}
+
+/** What both have added counts once: it is most often an earlier name by this writer, sent before the page was loaded. */
+function commonName(base: string, own: string, other: string): string | null {
+  const others = other.split(/\s+/)
+  let at = 0
+  const common = own.split(/\s+/).filter((word) => {
+    const found = others.indexOf(word, at)
+    if (found >= 0) at = found + 1
+    return found >= 0
+  })
+  return goesOn(base.split(/\s+/), common) ? common.join(' ') : null
 }
 
 const wordsOf = (text: string) => text.match(/\S+/g) ?? []
