@@ -1,11 +1,17 @@
 import { detectFormat, markdownToPlainText } from './contentFormat'
-import type { ConversionJob, ConvertedText } from './conversionJobs'
+import type { ContentJob, ConversionJob, ConversionLoss, ConvertedText } from './conversionJobs'
+import { findConversionLoss } from './conversionLoss'
 import { EMPTY_RICH_TEXT_DOC, type RichTextDocument } from './formats'
 import { getInlineImageSchema } from './headlessExtensions'
 import { htmlToMarkdown } from './htmlToMarkdown'
 import { markdownToHtml } from './markdownToHtml'
 import { htmlToRichText, richTextToHtml } from './richTextHtml'
 import { sanitizeEditorHtml } from './sanitize'
+
+/** What the server's other thread does: `contentWorkerStart.mjs` asks for it by its name. */
+export function runContentJob(job: ContentJob): ConvertedText | ConversionLoss {
+  return 'before' in job ? findConversionLoss(job.before, job.after) : runConversion(job)
+}
 
 /** One conversion, wherever there is a document to parse in. Throws rather than giving an empty text for a full one. */
 export function runConversion({ text, from = formatOf(text), to }: ConversionJob): ConvertedText {
