@@ -171,8 +171,11 @@ function NotesOfView() {
         >
           <VirtualNoteList
             {...noteListKeys}
-            {...(rows.length > 0 && { role: 'listbox', 'aria-multiselectable': true })}
-            aria-label={t('common.noteCount', { count: rows.length })}
+            {...(rows.length > 0 && {
+              role: 'listbox',
+              'aria-multiselectable': true,
+              'aria-label': t('common.noteCount', { count: rows.length }),
+            })}
             onClick={(event: MouseEvent) => {
               const noteId = noteIdOf(event.target)
               if (noteId && !selection.click(noteId, event)) openNote(noteId)

@@ -22,19 +22,20 @@ interface FileTableProps extends FileViewProps {
 export function FileTable({ items, state, onJumpToNote }: FileTableProps) {
   const { t } = useTranslation()
   const { isSelecting } = state
+  const hidden = (name: string) => <span className="sr-only">{name}</span>
   return (
     <div className="@container">
       <table className="-mx-2 mb-4 w-[calc(100%+16px)] table-fixed border-collapse">
         <thead>
           <tr className="h-8 text-left text-tertiary text-xs [&>th]:px-2 [&>th]:font-semibold">
-            {isSelecting && <th className="w-8" aria-label={t('files.select')} />}
-            <th className="w-12" aria-label={t('files.type')} />
+            {isSelecting && <th className="w-8">{hidden(t('files.select'))}</th>}
+            <th className="w-12">{hidden(t('files.type'))}</th>
             <th>{t('files.name')}</th>
             <th className="w-32 @max-5xl:hidden">{t('files.type')}</th>
             <th className="w-20 text-right">{t('files.size')}</th>
             <th className="w-60 pl-6! @max-3xl:hidden">{t('files.source')}</th>
             <th className="w-34 text-right @max-xl:hidden">{t('files.uploadedAt')}</th>
-            <th className="w-25 @max-xl:hidden" aria-label={t('files.view')} />
+            <th className="w-25 @max-xl:hidden">{hidden(t('files.view'))}</th>
           </tr>
         </thead>
         <tbody>
