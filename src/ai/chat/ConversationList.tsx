@@ -80,7 +80,10 @@ function ConversationListRow({ conversation, isActive, isAnswering, onOpen, onRe
       <span
         className={clsx(
           'flex shrink-0 [&_svg]:size-[13px]!',
-          !isActive && 'not-group-focus-within:not-group-hover:sr-only',
+          // Without a mouse, the open one keeps them in sight.
+          isActive
+            ? 'pointer-fine:not-group-focus-within:not-group-hover:sr-only'
+            : 'not-group-focus-within:not-group-hover:sr-only',
         )}
       >
         <IconButton label={t('aiChat.renameConversation')} onClick={() => setRenaming(true)}>
