@@ -33,6 +33,7 @@ export function TaskListHead({ view, title, detail, isFullscreen, onFullscreen, 
             variant="ghost"
             icon={<Inbox />}
             title={t('tasks.quickCaptureToInbox')}
+            className="@max-md:hidden"
             onClick={() => openTaskCapture({ sourceType: 'manual' })}
           >
             <span className="@max-2xl:sr-only">{t('tasks.quickCaptureToInbox')}</span>
