@@ -73,7 +73,9 @@ async function joinWaiting(
     const joined = (await prepareJoin(copy.id, item.ancestry)).texts(queuedPayloadOf(item), note)
     // Where two have written in one block, the second text becomes a copy.
     if (!joined) continue
-    note = { ...note, content: joined.content, contentText: joined.contentText }
+    const { title } = item.body
+    const isNamed = typeof title === 'string' && title !== item.ancestry.base?.titleText
+    note = { ...note, ...(isNamed && { title }), content: joined.content, contentText: joined.contentText }
     ancestry = joinAncestry(ancestry, item.ancestry, true)
   }
   if (!ancestry || note.content === start) return null

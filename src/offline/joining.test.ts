@@ -255,6 +255,18 @@ describe('a window opened without the server', () => {
     expect(texts()).toEqual(['a:one!? b:two?? c:three! d:FOUR'])
   })
 
+  it('leaves the note its new name that another one has still to bring', async () => {
+    const first = await open()
+    server.isDown = true
+    await first.page.type(first.note, rich('a:one! b:two c:three'), 'Named')
+    const second = await open()
+    await second.type('a:one! b:two! c:three')
+    server.isDown = false
+    await first.page.syncNow()
+    await second.page.syncNow()
+    expect([...server.notes.values()].map(({ title }) => title)).toEqual(['Named'])
+  })
+
   it('may read the note for its menu alone: what is typed in the editor takes nothing of the others away', async () => {
     const [first, second] = [await open(), await open()]
     server.isDown = true
