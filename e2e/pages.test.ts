@@ -3,7 +3,7 @@ import { createRequire } from 'node:module'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import type { Notebook } from '@/api/records'
-import { createWorld, type World } from './world'
+import { admin, createWorld, type World } from './world'
 
 /*
  * The eight main pages, filled with titles that are longer than any page is wide: how much of them can be read, and
@@ -12,7 +12,10 @@ import { createWorld, type World } from './world'
 
 const title = 'Minutes of the general assembly about the new roof, the boiler and the garden fence'
 
-const pages = ['Notes', 'Tasks', 'Daily records', 'Mind Maps', 'Files', 'Share management', 'AI Chat', 'Favorites']
+const pages = {
+  en: ['Notes', 'Tasks', 'Daily records', 'Mind Maps', 'Files', 'Share management', 'AI Chat', 'Settings'],
+  'zh-CN': ['笔记', '待办事项', '每日记录', '思维导图', '文件管理', '分享管理', 'AI 问答', '设置'],
+}
 
 let world: World
 beforeAll(async () => {
@@ -26,75 +29,130 @@ beforeAll(async () => {
   await post('/tasks', { title, dueDate: '2030-01-05', priority: 3 })
   await post('/mindmaps', { title, data: JSON.stringify({ root: { id: 'root', text: title, children: [] } }) })
   await post('/diary', { contentText: title })
+  await post('/ai/conversations', { title })
+  const { token } = await post<{ token: string }>('/auth/login', admin)
+  const form = new FormData()
+  form.set('file', new File(['We met.'], `${title}.txt`, { type: 'text/plain' }))
+  const headers = { Authorization: `Bearer ${token}` }
+  await fetch(`${world.url}/api/files/upload`, { method: 'POST', headers, body: form })
 })
 afterAll(() => world.close())
 
 async function openPage(page: Page, name: string) {
   // Every window begins there.
-  if (name === 'Notes') return page.locator('main').waitFor()
-  const isPhone = (page.viewportSize()?.width ?? 0) < 768
+  if (name === pages.en[0] || name === pages['zh-CN'][0]) return page.locator('main').waitFor()
+  const isPhone = isNarrow(page)
   if (isPhone) await page.locator('[data-mobile-drawer-trigger]:visible').first().click()
-  await page.getByRole('navigation', { name: 'Navigation' }).getByRole('button', { name, exact: true }).click()
-  await page.getByRole('heading', { level: 1 }).first().waitFor()
+  await page.getByRole('navigation').getByRole('button', { name, exact: true }).first().click()
+  if (name !== pages.en[7] && name !== pages['zh-CN'][7]) {
+    // An open note has one, too, and may still be there.
+    const isPage = { hasNot: page.locator('textarea'), hasNotText: /^(All Notes|所有笔记)$/ }
+    await page.getByRole('heading', { level: 1 }).filter(isPage).first().waitFor()
+    return
+  }
+  await page
+    .getByRole('dialog')
+    .getByRole('tab', { name: /^(Data|数据管理)$/ })
+    .click()
+  await page.getByRole('dialog').getByRole('tabpanel').getByRole('heading').first().waitFor()
 }
+
+const isNarrow = (page: Page) => (page.viewportSize()?.width ?? 0) < 768
 
 /** These two stand between the parts of the page, where they belong. */
 const context = { exclude: [['[role=tooltip]'], ['[role=separator]']] }
 /** A folder in the tree is named by its title alone, not by the buttons beside it. */
 const options = { rules: { 'label-content-name-mismatch': { enabled: false } } }
 
-/** The fewest letters that one of the places with the title shows, without the tree, which is as wide as people like. */
-function shownLetters(page: Page) {
+/**
+ * The fewest letters that one of the places with the title shows, without the tree, which is as wide as people like, and
+ * the headings that are cut before their twentieth letter.
+ */
+function readTitles(page: Page) {
   return page.evaluate((title) => {
-    const places = [...document.querySelectorAll<HTMLElement>('main *')].filter(
-      (element) => element.childElementCount === 0 && element.textContent?.trim() === title,
-    )
-    return places
-      .filter((element) => element.checkVisibility())
-      .map((element) => {
-        const range = document.createRange()
-        const text = element.firstChild
-        if (!text) return title.length
-        let frame: HTMLElement | null = element
-        while (frame && getComputedStyle(frame).overflowX === 'visible') frame = frame.parentElement
-        const { right, bottom } = (frame ?? document.body).getBoundingClientRect()
-        for (let end = 1; end <= title.length; end += 1) {
-          range.setStart(text, end - 1)
-          range.setEnd(text, end)
-          const letter = range.getBoundingClientRect()
-          if (letter.right > right + 1 || letter.top >= bottom) return end - 1
-        }
-        return title.length
-      })
+    const cutHeadings: string[] = []
+    let fewest: number | null = null
+    for (const element of document.querySelectorAll<HTMLElement>('main *, [role=dialog] *')) {
+      const isField = element instanceof HTMLTextAreaElement
+      const text = (isField ? element.value : element.textContent?.trim()) ?? ''
+      const isHeading = element.matches('h1, h2')
+      if (!text || element.childElementCount > 0 || !element.checkVisibility()) continue
+      // Only for screen readers.
+      if (element.clientWidth < 2 && getComputedStyle(element).position === 'absolute') continue
+      if (!isHeading && text !== title && text !== `${title}.txt`) continue
+      const shown = isField ? (element.scrollHeight > element.clientHeight + 2 ? 0 : text.length) : countShown(element)
+      if (isHeading && shown < Math.min(20, text.length)) cutHeadings.push(text)
+      if (text.startsWith(title)) fewest = Math.min(fewest ?? text.length, shown)
+    }
+    return { fewest, cutHeadings }
+
+    function countShown(element: HTMLElement) {
+      const text = element.firstChild as Text
+      const range = document.createRange()
+      let frame: HTMLElement | null = element
+      while (frame && getComputedStyle(frame).overflowX === 'visible') frame = frame.parentElement
+      // Three dots take the place of the letters that they cover.
+      const dots = frame && frame.scrollWidth > frame.clientWidth + 1 ? 12 : -1
+      const { right, bottom } = (frame ?? document.body).getBoundingClientRect()
+      for (let end = 1; end <= text.length; end += 1) {
+        range.setStart(text, end - 1)
+        range.setEnd(text, end)
+        const letter = range.getBoundingClientRect()
+        if (letter.right > right - dots || letter.top >= bottom) return end - 1
+      }
+      return text.length
+    }
   }, title)
 }
 
 test.each([390, 1024, 1280, 1440, 1920])('at %i px, at least twenty letters of a title can be read', async (width) => {
   const page = await world.open({ viewport: { width, height: width < 768 ? 844 : 900 } })
   page.setDefaultTimeout(8000)
-  for (const name of pages) {
+  const expectReadable = async (place: string) => {
+    await expect.poll(async () => (await readTitles(page)).fewest, { message: place, timeout: 40_000 }).not.toBeNull()
+    const { fewest, cutHeadings } = await readTitles(page)
+    expect(fewest, `${place} at ${width}`).toBeGreaterThanOrEqual(20)
+    expect(cutHeadings, `${place} at ${width}`).toEqual([])
+  }
+  for (const name of pages.en) {
     await openPage(page, name)
-    // At 1024 px the list of notes is folded.
-    if (name === 'Files' || name === 'AI Chat' || (name === 'Notes' && width === 1024)) continue
-    await expect.poll(() => shownLetters(page), { message: name, timeout: 5000 }).not.toEqual([])
-    expect(Math.min(...(await shownLetters(page))), `${name} at ${width}`).toBeGreaterThanOrEqual(20)
+    // There the list of notes is folded, and one opens them from the tree.
+    if (name === 'Notes' && width === 1024) await page.locator('aside').getByText(title).first().click()
+    if (name === 'AI Chat' && width < 768) await page.getByRole('button', { name: 'Expand chat list' }).click()
+    if (name === 'Settings') expect((await readTitles(page)).cutHeadings, `${name} at ${width}`).toEqual([])
+    else await expectReadable(name)
+    if (name === 'AI Chat' && width < 768) await page.keyboard.press('Escape')
     if (name !== 'Tasks' || width < 768) continue
     await page.locator('main').getByText(title).first().click()
     await page.getByRole('complementary', { name: 'Task Details' }).waitFor()
-    expect(Math.min(...(await shownLetters(page))), `${name} beside details at ${width}`).toBeGreaterThanOrEqual(20)
+    await expectReadable(`${name} beside details`)
   }
   await page.context().close()
 })
 
-test.each(['light', 'dark'] as const)(
-  'no page has a fault that a checker finds, in the %s theme',
-  async (colorScheme) => {
+test.each([
+  ['light', 'en', 1440],
+  ['dark', 'zh-CN', 1440],
+  ['dark', 'en', 390],
+  ['light', 'zh-CN', 390],
+] as const)(
+  'no page has a fault that a checker finds, in the %s theme, in %s, at %i px',
+  async (theme, language, width) => {
     const checker = await readFile(createRequire(import.meta.url).resolve('axe-core/axe.min.js'), 'utf8')
-    const page = await world.open({ colorScheme })
+    const page = await world.open({ viewport: { width, height: width < 768 ? 844 : 900 } })
     page.setDefaultTimeout(8000)
+    await page.evaluate(
+      ([theme, language]) => {
+        localStorage.setItem('sorna-note-theme', theme)
+        localStorage.setItem('i18nextLng', language)
+      },
+      [theme, language] as const,
+    )
+    await page.reload()
+    await page.locator(`html.${theme}`).waitFor({ state: 'attached' })
     await page.evaluate(checker)
     const found: string[] = []
-    for (const name of pages) {
+    for (const name of pages[language]) {
       await openPage(page, name)
       await page.waitForTimeout(700)
       const faults = await page.evaluate(
