@@ -78,15 +78,6 @@ it.each<[string, (editor: Editor) => unknown]>([
   expect(outline(editor)).toBe('horizontalRule, mathBlock')
 })
 
-it('words dictated while a button has the focus stand at the caret, wherever the page’s own selection was left', () => {
-  const { editor } = openEditor(doc({ type: 'horizontalRule' }, p('a')))
-  editor.commands.setTextSelection(3)
-  editor.view.dom.blur()
-  const event = new InputEvent('beforeinput', { inputType: 'insertText', data: 'x', cancelable: true })
-  send(editor, event)
-  expect([event.defaultPrevented, outline(editor)]).toEqual([true, 'horizontalRule, paragraph("ax")'])
-})
-
 it('only who deletes, moves or changes a selected block gets what they ask for', () => {
   const { editor } = openEditor(doc(formula, p('a')))
   editor.commands.setNodeSelection(0)

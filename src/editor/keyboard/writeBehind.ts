@@ -26,7 +26,7 @@ export const writeBehind = Extension.create({
           // Dictation, emoji panels and phones' clipboards press no key: the browser would write into the page by itself.
           beforeinput(view, event) {
             const text = event.inputType.startsWith('insert') && !event.isComposing && insertedText(event)
-            if (!text || !(typeBehind(view, text) || typeFromOutside(view, text))) return false
+            if (!text || !typeBehind(view, text)) return false
             event.preventDefault()
             return true
           },
@@ -47,17 +47,6 @@ function typeBehind(view: EditorView, text: string): boolean {
   const tr = caretBehindSelectedNode(view)
   if (tr) view.dispatch(tr.insertText(text).scrollIntoView())
   return tr !== null
-}
-
-/**
- * While a button has the focus, the page's own selection stays where it was: perhaps around a block that the caret has long
- * left, and that the browser would write over.
- */
-function typeFromOutside(view: EditorView, text: string): boolean {
-  if (!view.editable || view.hasFocus()) return false
-  view.focus()
-  view.dispatch(view.state.tr.insertText(text).scrollIntoView())
-  return true
 }
 
 /** Before something is inserted at the selection. */
