@@ -37,6 +37,7 @@ export const writeBehind = Extension.create({
         },
       },
       appendTransaction: (transactions, before, after) => putBack(transactions, before, after),
+      view: () => ({ update: (view, before) => followCaret(view, before) }),
     }),
   ],
 })
@@ -69,6 +70,19 @@ function caretBehindSelectedNode({ editable, state }: EditorView): Transaction |
   }
   if (!isFree) tr.insert(to, paragraph.create())
   return tr.setSelection(TextSelection.create(tr.doc, to + 1))
+}
+
+/**
+ * While a button has the focus, the page's own selection stays around the block, though the caret has moved on with what
+ * was pasted. Whoever dictates then would write in the place of the block.
+ */
+function followCaret(view: EditorView, before: EditorState): void {
+  const { selection } = view.state
+  if (view.hasFocus() || !(before.selection instanceof NodeSelection) || !(selection instanceof TextSelection)) return
+  const shown = view.dom.ownerDocument.getSelection()
+  if (!shown || shown.isCollapsed || !view.dom.contains(shown.anchorNode)) return
+  const { node, offset } = view.domAtPos(selection.head)
+  shown.collapse(node, offset)
 }
 
 /** Commands put their content in place of the selection. The node that was selected comes back before it. */
