@@ -12,7 +12,7 @@ const members = `
   createWorkspaceInvite deleteAiChatMessage deleteDiary deleteFont deleteHabit deleteMindMap deleteMindMapFolder deleteNote
   deleteNoteComment deleteNotebook deleteNotebookShareLink deleteShare deleteTag deleteTask deleteTaskDependency
   deleteTaskProject deleteTaskReminder deleteTaskTemplate deleteWorkspace deleteWorkspaceInvite disableTwoFactor
-  downloadMarkdownExport downloadSornaPackage dryRunSornaPackage emptyTrash factoryReset fetchSpacePackage getAIModels getAISettings
+  downloadMarkdownExport downloadSornaPackage dryRunSornaPackage emptyTrash exchangeYjsDocument factoryReset fetchSpacePackage getAIModels getAISettings
   getAiChatHistory getBacklinks getBlock getBlockBacklinks getDiaryStats getDiaryTimeline getExportNotes
   getFontFileUrl getFonts getFontsPublic getHabitCheckinLog getHabitCheckins getHabitStats getHabits
   getKnowledgeGraph getKnowledgeStats getLatestRelease getMarkdownExportJob getMe getMindMap getMindMapFolders
