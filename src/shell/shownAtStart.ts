@@ -4,7 +4,7 @@ import type { SharedNotebook } from './store'
 /** What this window begins with when its page comes back. */
 interface ShownAtStart {
   note?: { id: string; title: string; notebookId: string; isInFront: boolean }
-  /** Of somebody else, joined just now. */
+  /** Of somebody else: joined just now, or shown in the list. */
   notebook?: Pick<SharedNotebook, 'id' | 'name' | 'icon' | 'canCreate'>
 }
 

@@ -6,14 +6,27 @@ import { isOutOfReach } from '@/offline'
 import { keepShownAtStart, readShownAtStart } from '@/shell/shownAtStart'
 import { useAppValue } from '@/shell/store'
 
-/** A reloaded page shows the note that was open in this window, and whoever has joined a folder finds it open. */
+/**
+ * A reloaded page shows the note that was open in this window. Whoever has joined a folder finds it open, and again
+ * after a reload: "All notes" has none of it.
+ */
 export function useShownAtStart(): void {
   const context = useNoteContext()
   const [wanted] = useState(readShownAtStart)
   const isSettled = useRef(!wanted.note)
+  const [joined] = useState(() =>
+    wanted.notebook ? [{ ...wanted.notebook, parentId: null, sortOrder: 0, workspaceId: null, noteCount: 0 }] : [],
+  )
   const locked = useLockedNotebookIds()
   // Only they tell whether a password hides the note.
-  const areNotebooksKnown = useAppValue((state) => state.notebooks.length + state.sharedNotebooks.length > 0)
+  const areNotebooksKnown = useAppValue(
+    ({ notebooks, sharedNotebooks }) =>
+      notebooks.length > 0 || (sharedNotebooks.length > 0 && sharedNotebooks !== joined),
+  )
+  const notebook = useAppValue(({ viewMode, selectedNotebookId, sharedNotebooks }) => {
+    const shown = viewMode === 'notebook' && sharedNotebooks.find(({ id }) => id === selectedNotebookId)
+    return shown ? { id: shown.id, name: shown.name, icon: shown.icon, canCreate: shown.canCreate } : undefined
+  })
   const open = useAppValue(({ activeNote, mobileView }) => ({
     id: activeNote?.id,
     title: activeNote?.title,
@@ -24,17 +37,18 @@ export function useShownAtStart(): void {
   useEffect(() => {
     const { id, title = '', notebookId = '', isInFront } = open
     if (id) isSettled.current = true
-    if (isSettled.current) keepShownAtStart(id ? { note: { id, title, notebookId, isInFront } } : {})
-  }, [open])
+    if (!isSettled.current) return
+    keepShownAtStart({ note: id ? { id, title, notebookId, isInFront } : undefined, notebook })
+  }, [open, notebook])
 
   useEffect(() => {
-    const { notebook } = wanted
-    if (!notebook) return
+    const [first] = joined
+    if (!first) return
     const { app } = context
-    app.setSharedNotebooks([{ ...notebook, parentId: null, sortOrder: 0, workspaceId: null, noteCount: 0 }])
-    app.setSelectedNotebook(notebook.id)
+    app.setSharedNotebooks(joined)
+    app.setSelectedNotebook(first.id)
     app.setViewMode('notebook')
-  }, [wanted, context])
+  }, [joined, context])
 
   useEffect(() => {
     const { note } = wanted
