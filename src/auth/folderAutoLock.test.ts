@@ -42,6 +42,17 @@ describe('unlocked folders', () => {
     expect(reasons).toEqual(['expired'])
   })
 
+  it.each([
+    ['a timer', () => vi.advanceTimersByTime(6 * minute), 'idle'],
+    ['a key press', () => window.dispatchEvent(new KeyboardEvent('keydown')), 'expired'],
+  ])('lock when %s comes first after a sleep that outlasted their keys', (_what, wake, reason) => {
+    stop = startFolderAutoLock({ idleMinutes: 5, lockOnBackground: false })
+    setFolderUnlockToken('notebook:a', tokenOf({ exp: Date.now() / 1000 + 3600 }))
+    vi.setSystemTime(Date.now() + 600 * minute)
+    wake()
+    expect(reasons).toEqual([reason])
+  })
+
   it('lock after five minutes in the background, not after four', () => {
     stop = startFolderAutoLock({ idleMinutes: 0, lockOnBackground: true })
     setFolderUnlockToken('notebook:a', tokenOf({}))

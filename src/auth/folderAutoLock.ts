@@ -36,7 +36,10 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
   let backgroundTimer: number | undefined
 
   const anyUnlocked = () => getFolderUnlockState().folderIds.size > 0
-  /** Asked on every key press, so it is kept. */
+  /**
+   * Asked on every key press, so it is kept. It outlasts keys that expire while the machine sleeps: their notes are
+   * still on the screen then.
+   */
   let isWatching = anyUnlocked()
 
   function forgetTimers() {
@@ -46,7 +49,7 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
   }
 
   function lock(reason: FolderLockReason) {
-    if (reason !== 'expired' && !anyUnlocked()) return
+    if (!isWatching) return
     forgetTimers()
     lastActivity = Date.now()
     lockAllFolders({ reason, broadcast: true })
@@ -54,8 +57,9 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
 
   function scheduleIdleLock() {
     window.clearTimeout(idleTimer)
+    if (!isWatching) return
     const { folderIds, earliestExpiresAt } = getFolderUnlockState()
-    if (folderIds.size === 0) return
+    if (folderIds.size === 0) return lock('expired')
     const idleAt = idleMinutes > 0 ? lastActivity + idleMinutes * 60_000 : Number.POSITIVE_INFINITY
     const expiresAt = earliestExpiresAt ?? Number.POSITIVE_INFINITY
     const deadline = Math.min(idleAt, expiresAt)
