@@ -31,7 +31,7 @@ export function RailButton({
         data-mobile-drawer-rail-item=""
         className={clsx(
           'relative flex shrink-0 flex-col items-center justify-center gap-0.5 rounded-button transition-colors duration-100',
-          showLabel ? 'h-11 w-14' : 'size-9',
+          showLabel ? 'h-11 w-14' : 'size-9 pointer-coarse:h-10',
           isCurrent
             ? 'bg-active text-accent-strong before:absolute before:inset-y-1.5 before:-left-1 before:w-0.5 before:rounded-full before:bg-accent'
             : 'text-tertiary hover:bg-hover hover:text-primary',
