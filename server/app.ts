@@ -178,7 +178,7 @@ const families: readonly RouteFamily[] = [
 const silentSocket = 5 * 60_000
 
 /** The largest JSON body. An import of many notes counts characters on its way here, and Chinese ones take three bytes. */
-const bodyLimit = 32 * 2 ** 20
+const maxBody = 32 * 2 ** 20
 
 /** A change of 1 MiB in a shared note, as base64. */
 const maxFrameSize = 1.5 * 2 ** 20
@@ -197,7 +197,7 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
   await removeGoneFiles(services)
   // Proxies on this machine, and those that are named, tell the visitor's true address.
   const app = Fastify({
-    bodyLimit,
+    bodyLimit: maxBody,
     trustProxy: ['loopback', ...(settings.trustedProxies ?? [])],
     connectionTimeout: silentSocket,
     forceCloseConnections: true,

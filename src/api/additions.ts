@@ -43,7 +43,7 @@ export function changingFiles<A extends unknown[], T>(reason: string, member: Me
 }
 
 /** 20 seconds, and a second more for each 32 kB: a phone out in the country sends no more, and its photos arrive too. */
-const uploadLimit = (file: Blob) => 20_000 + Math.ceil(file.size / 32_000) * 1000
+const uploadTimeout = (file: Blob) => 20_000 + Math.ceil(file.size / 32_000) * 1000
 
 export async function uploadAttachment(noteId: string, file: File): Promise<Attachment> {
   const isLocal = isDesktopLocalServer(getServerUrl(), getDesktopBridge()?.isDesktop === true)
@@ -59,7 +59,7 @@ export async function uploadAttachment(noteId: string, file: File): Promise<Atta
     url,
     { method: 'POST', body },
     {
-      timeoutMs: uploadLimit(file),
+      timeoutMs: uploadTimeout(file),
       timeoutMessage: t('api.uploadTimeout'),
       httpErrorMessage: t('api.attachmentFailed'),
     },

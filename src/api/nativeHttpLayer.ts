@@ -3,8 +3,8 @@ import { parseAddress } from './attachmentAccess'
 import { type FetchLayer, installFetchLayer, readCall } from './layers'
 import { nativeHttpRequest } from './nativeHttp'
 
-const usualTimeLimit = 6000
-const shortestTimeLimit = 1000
+const usualTimeout = 6000
+const shortestTimeout = 1000
 /** JSON under `/api`, whatever the headers say. */
 const knownPaths = /(^|\/)api\/(auth\/verify|settings|health|version)\/?$/
 
@@ -12,9 +12,9 @@ const knownPaths = /(^|\/)api\/(auth\/verify|settings|health|version)\/?$/
  * In the Android app, JSON is read through the phone's own network layer, which web views and their rules don't slow
  * down. Whatever fails there goes the usual way.
  */
-export function installAndroidNativeHttp({ nativeTimeoutMs = usualTimeLimit } = {}): void {
+export function installAndroidNativeHttp({ nativeTimeoutMs = usualTimeout } = {}): void {
   if (!isAndroidApp()) return
-  const timeLimit = Math.max(nativeTimeoutMs, shortestTimeLimit)
+  const timeLimit = Math.max(nativeTimeoutMs, shortestTimeout)
   installFetchLayer('__sornaAndroidNativeHttpBridgeInstalled', nativeReads(timeLimit))
 }
 

@@ -38,7 +38,7 @@ class BlockPatchError extends Error {
   }
 }
 
-const timeLimit = 30_000
+const patchTimeout = 30_000
 const timeoutCode = 'BLOCK_PATCH_TIMEOUT'
 
 /** With these answers the patch can't be applied, but the whole note can still be saved. */
@@ -92,7 +92,7 @@ export async function postBlockPatch(noteId: string, request: BlockPatchRequest)
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify(request),
-    timeLimit: timeLimit,
+    timeLimit: patchTimeout,
   }
   try {
     return await callServer(getBaseUrl() + route`/blocks/${noteId}/patch`, call, async (response) => {

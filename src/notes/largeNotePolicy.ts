@@ -61,7 +61,7 @@ export function applyLargeRichTextPolicy(note: Note, { isBeside = false } = {}):
   return opened
 }
 
-const cacheLimit = 32
+const maxCached = 32
 /** Least recently used first. */
 const runtimeDecisionCache = new Map<string, { fingerprint: string; decision: EditorRuntimeDecision }>()
 
@@ -75,7 +75,7 @@ export function getCachedRuntimeDecision(note: Note, format: ContentFormat): Edi
       : decideEditorRuntime({ content: note.content, contentText: note.contentText, contentFormat: format })
   runtimeDecisionCache.delete(note.id)
   runtimeDecisionCache.set(note.id, { fingerprint, decision })
-  if (runtimeDecisionCache.size > cacheLimit) {
+  if (runtimeDecisionCache.size > maxCached) {
     for (const oldest of runtimeDecisionCache.keys()) {
       runtimeDecisionCache.delete(oldest)
       break

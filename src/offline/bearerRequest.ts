@@ -8,7 +8,7 @@ interface BearerAnswer {
   data?: unknown
 }
 
-const timeLimitMs = 30_000
+const requestTimeout = 30_000
 
 /**
  * One plain request with the session's token: no offline queue, no forced sign-out. Fails only when no answer comes, with
@@ -19,7 +19,7 @@ export function bearerRequest(path: string, method = 'GET', body?: unknown): Pro
     method,
     headers: { 'Content-Type': 'application/json' },
     body: body == null ? undefined : JSON.stringify(body),
-    timeLimit: timeLimitMs,
+    timeLimit: requestTimeout,
   }
   return callServer(getBaseUrl() + path, call, async (response) => {
     const { ok, status } = response

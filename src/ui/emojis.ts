@@ -260,14 +260,14 @@ function normalizeEmojiSearch(text: string): string {
 }
 
 const recentKey = 'sorna.emojiPicker.recent'
-const recentLimit = 24
+const maxRecent = 24
 
 /** Last chosen first. They belong to this device. */
 export function loadRecentEmojis(): string[] {
   try {
     const stored: unknown = JSON.parse(readChoice(recentKey) ?? '[]')
     if (!Array.isArray(stored)) return []
-    return uniqueTruthy(stored.filter((emoji) => knownEmojis.includes(emoji))).slice(0, recentLimit)
+    return uniqueTruthy(stored.filter((emoji) => knownEmojis.includes(emoji))).slice(0, maxRecent)
   } catch {
     // Unreadable: the picker does without.
     return []
@@ -276,7 +276,7 @@ export function loadRecentEmojis(): string[] {
 
 export function pushRecentEmoji(recents: readonly string[], emoji: string): string[] {
   const next = knownEmojis.includes(emoji) ? [emoji, ...recents.filter((recent) => recent !== emoji)] : [...recents]
-  return next.slice(0, recentLimit)
+  return next.slice(0, maxRecent)
 }
 
 export function saveRecentEmojis(recents: readonly string[]): void {

@@ -12,8 +12,8 @@ import { knowledgeTreeApi } from '@/tree/knowledgeTreeApi'
 import type { KnowledgeTreeNode } from '@/tree/model'
 import { failureMessage, treeStore } from '@/tree/treeStore'
 
-const momentLimit = 100
-const backlinkLimit = 100
+const maxMoments = 100
+const maxBacklinks = 100
 
 interface JournalDay {
   /** Which day and journal this is, so that nothing stands under another's date. */
@@ -39,7 +39,7 @@ export function useJournalDay(dateKey: string, scope: JournalScope) {
     try {
       const [status, { items }] = await Promise.all([
         checkJournal(dateKey, scope),
-        api.getDiaryTimeline(null, momentLimit, { from: dateKey, to: addDaysToDateKey(dateKey, 1) }),
+        api.getDiaryTimeline(null, maxMoments, { from: dateKey, to: addDaysToDateKey(dateKey, 1) }),
       ])
       const noteId = status.exists ? status.noteId : null
       const [note, backlinks] = noteId ? await Promise.all([api.getNote(noteId), linksTo(noteId)]) : [null, []]
@@ -64,7 +64,7 @@ export function useJournalDay(dateKey: string, scope: JournalScope) {
 /** The day shows without them, too. */
 async function linksTo(noteId: string): Promise<NoteBacklink[] | null> {
   try {
-    return (await api.getBacklinks(noteId, backlinkLimit)).backlinks
+    return (await api.getBacklinks(noteId, maxBacklinks)).backlinks
   } catch (error) {
     console.error('[DailyJournalView] backlinks not loaded:', error)
     return null

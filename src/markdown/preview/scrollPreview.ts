@@ -1,6 +1,6 @@
 /** Brings the heading at a position of the source to the top of a preview. */
 
-const waitLimit = 2000
+const headingTimeout = 2000
 const pending = new WeakMap<Element, () => void>()
 
 const positionOf = (element: Element) => Number((element as HTMLElement).dataset.mdPos)
@@ -37,7 +37,7 @@ export function scrollPreviewToPosition(container: HTMLElement, position: number
     clearTimeout(timer)
     pending.delete(container)
   }
-  const timer = setTimeout(stop, waitLimit)
+  const timer = setTimeout(stop, headingTimeout)
   observer.observe(segment, { childList: true, subtree: true })
   pending.set(container, stop)
   return true
