@@ -4,21 +4,21 @@ import { thingsWithFile } from './fileUses'
 import { spaceFilter, spaceValue, splitNodeKey } from './notes/tree'
 import { forbidden, notFound, Refusal } from './refusal'
 import type { Secrets } from './secrets'
-import type {
-  Access,
-  Asker,
-  Database,
-  Feature,
-  Held,
-  LinkLimits,
-  NodeKey,
-  PublicationLimits,
-  Right,
-  Space,
-  Thing,
-  TokenLimits,
+import {
+  type Access,
+  type Asker,
+  type Database,
+  type Feature,
+  type Held,
+  type LinkLimits,
+  type NodeKey,
+  type PublicationLimits,
+  type Right,
+  rights,
+  type Space,
+  type Thing,
+  type TokenLimits,
 } from './types'
-import { rights } from './types'
 
 const rightOfRole: Record<string, Right> = {
   owner: 'manage',

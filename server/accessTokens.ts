@@ -1,7 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { serverTimestamp } from './notes/time'
-import type { Database, TokenLimits, TokenScope } from './types'
-import { tokenScopes } from './types'
+import { type Database, type TokenLimits, type TokenScope, tokenScopes } from './types'
 
 interface TokenRow {
   id: string

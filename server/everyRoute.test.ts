@@ -9,8 +9,7 @@ import { holds } from './access'
 import { createTokenText, hashToken } from './accessTokens'
 import { type Database, openDatabase } from './db'
 import { startTestServer, type Visitor } from './testServer'
-import type { Right } from './types'
-import { tokenScopes } from './types'
+import { type Right, tokenScopes } from './types'
 
 /*
  * Walks through every route that is registered, so that new ones are covered by themselves. Whatever must stay hidden

@@ -1,5 +1,4 @@
-import type { TextIn } from '@/i18n'
-import { t } from '@/i18n'
+import { type TextIn, t } from '@/i18n'
 import './texts'
 import { getServerUrl, setServerUrl } from '@/api'
 import { callServer, isAbort } from '@/api/callServer'

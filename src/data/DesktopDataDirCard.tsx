@@ -1,6 +1,5 @@
 import { useTranslation } from 'react-i18next'
-import type { TextIn } from '@/i18n'
-import { hasText } from '@/i18n'
+import { hasText, type TextIn } from '@/i18n'
 import './texts'
 import { FolderCog } from 'lucide-react'
 import { useEffect, useState } from 'react'

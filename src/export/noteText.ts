@@ -8,8 +8,7 @@ import { htmlToMarkdown } from '@/content/htmlToMarkdown'
 import { markdownToHtml } from '@/content/markdownToHtml'
 import { richTextToHtml } from '@/content/richTextHtml'
 import type { ArchiveFolder } from './archiveNames'
-import type { ExportAsset } from './assets'
-import { extractDataUriImages } from './assets'
+import { type ExportAsset, extractDataUriImages } from './assets'
 
 export interface NoteText {
   content?: string | null

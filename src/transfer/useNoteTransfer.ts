@@ -1,5 +1,4 @@
-import type { TextIn } from '@/i18n'
-import { t } from '@/i18n'
+import { type TextIn, t } from '@/i18n'
 import './texts'
 import { useEffect, useRef, useState } from 'react'
 import { api } from '@/api'

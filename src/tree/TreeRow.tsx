@@ -3,8 +3,7 @@ import { ChevronRight, Ellipsis, File, FileCode, Folder, Lock, Pin, Plus, Star }
 import { type MouseEvent, memo } from 'react'
 import { useTranslation } from 'react-i18next'
 import { IconText } from '@/ui/IconText'
-import type { KnowledgeTreeNode } from './model'
-import { isSharedRoot } from './model'
+import { isSharedRoot, type KnowledgeTreeNode } from './model'
 import { nodeTitle } from './nodeTitle'
 import type { TreeVariant } from './useTreeNodes'
 

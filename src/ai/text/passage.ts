@@ -1,5 +1,4 @@
-import type { TextIn } from '@/i18n'
-import { hasText, t } from '@/i18n'
+import { hasText, type TextIn, t } from '@/i18n'
 import '../texts'
 import { Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model'
 import { stripBlockMarkerTokens } from '@/content/blockMarkers'

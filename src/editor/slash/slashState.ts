@@ -1,5 +1,4 @@
-import type { EditorState, Transaction } from '@tiptap/pm/state'
-import { PluginKey } from '@tiptap/pm/state'
+import { type EditorState, PluginKey, type Transaction } from '@tiptap/pm/state'
 
 /** When a "/" opens the command menu, and what has been typed behind it. */
 

@@ -1,5 +1,4 @@
-import type { ContentFormat, RichTextDocument } from '@/content/formats'
-import { detectFormat } from '@/content/formats'
+import { type ContentFormat, detectFormat, type RichTextDocument } from '@/content/formats'
 import { getInlineImageSchema } from '@/content/headlessExtensions'
 import { markdownToHtml } from '@/content/markdownToHtml'
 import { htmlToRichText } from '@/content/richTextHtml'

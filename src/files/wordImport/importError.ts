@@ -1,6 +1,5 @@
 import './texts'
-import type { TextIn } from '@/i18n'
-import { t } from '@/i18n'
+import { type TextIn, t } from '@/i18n'
 import { messageOf } from '@/lib/messageOf'
 
 type WordImportCode =

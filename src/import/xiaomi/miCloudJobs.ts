@@ -1,5 +1,4 @@
-import type { TextIn } from '@/i18n'
-import { t } from '@/i18n'
+import { type TextIn, t } from '@/i18n'
 import '../texts'
 import { callServer } from '@/api/callServer'
 import { readEvents } from '@/api/eventStream'

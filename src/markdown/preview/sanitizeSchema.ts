@@ -1,5 +1,4 @@
-import type { Options } from 'rehype-sanitize'
-import { defaultSchema } from 'rehype-sanitize'
+import { defaultSchema, type Options } from 'rehype-sanitize'
 
 const noteAttributes = [
   'dataSornaMathSource',

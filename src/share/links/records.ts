@@ -1,5 +1,4 @@
-import type { TextKey } from '@/i18n'
-import { t } from '@/i18n'
+import { type TextKey, t } from '@/i18n'
 import './texts'
 import type {
   ManagedNoteShare,

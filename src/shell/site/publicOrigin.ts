@@ -1,6 +1,5 @@
 import type { SiteSettings } from '@/api/records'
-import type { TextKey } from '@/i18n'
-import { t } from '@/i18n'
+import { type TextKey, t } from '@/i18n'
 import { normalizePublicOrigin, publicOriginHost } from '@/lib/webOrigin'
 import type { SiteConfig } from './siteConfig'
 

@@ -1,6 +1,5 @@
 import { useTranslation } from 'react-i18next'
-import type { TextIn } from '@/i18n'
-import { resolvedLanguage } from '@/i18n'
+import { resolvedLanguage, type TextIn } from '@/i18n'
 import './texts'
 import clsx from 'clsx'
 import { ChevronLeft, ChevronRight, Clock, Pencil, RefreshCw, Trash2, TriangleAlert } from 'lucide-react'
