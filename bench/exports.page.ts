@@ -44,7 +44,7 @@ async function measureExport(count: number) {
   const bare: number[] = []
   const ours: number[] = []
   let longest = 0
-  for (let round = 0; round < 3; round++) {
+  for (let round = 0; round < 3; round += 1) {
     let start = performance.now()
     for (const { content } of notes) htmlToMarkdown(richTextToHtml(JSON.parse(content)))
     bare.push(performance.now() - start)

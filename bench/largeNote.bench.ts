@@ -8,7 +8,7 @@ export const rows = () =>
   withBenchPage('largeNote.html', async (browser, address) => {
     const ours: number[] = []
     const bare: number[] = []
-    for (let round = 0; round < rounds; round++) {
+    for (let round = 0; round < rounds; round += 1) {
       ours.push(await open(browser, address))
       bare.push(await open(browser, `${address}?bare`))
     }

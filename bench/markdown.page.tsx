@@ -19,7 +19,7 @@ import '@/ui/styles.css'
 const textLength = 150_000
 
 const blocks: string[] = []
-for (let length = 0, index = 0; length < textLength; index++) {
+for (let length = 0, index = 0; length < textLength; index += 1) {
   const marker = ` ^blk_${String(index).padStart(8, '0')}-0000-4000-8000-000000000000`
   const text = `Line ${index} of a **long** note with a [link](https://example.com) and some \`code\` in it.`
   const block = `${index % 20 ? '' : '## '}${text}${marker}`

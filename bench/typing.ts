@@ -22,7 +22,7 @@ export function measureTyping({ name, page, search = '', line, goal }: TypingBen
     const ours: number[] = []
     const bare: number[] = []
     // In turns, so that a busy machine slows both.
-    for (let round = 0; round < rounds; round++) {
+    for (let round = 0; round < rounds; round += 1) {
       ours.push(await timePerKey(browser, `${address}${search && `?${search}`}`, line))
       bare.push(await timePerKey(browser, `${address}?bare${search && `&${search}`}`, line))
     }
@@ -46,7 +46,7 @@ async function timePerKey(browser: Browser, address: string, line: string): Prom
     return (metrics.find(({ name }) => name === 'TaskDuration')?.value ?? 0) * 1000
   }
   const before = await busyTime()
-  for (let key = 0; key < keys; key++) await page.keyboard.press('x')
+  for (let key = 0; key < keys; key += 1) await page.keyboard.press('x')
   const time = ((await busyTime()) - before) / keys
   await page.close()
   return time

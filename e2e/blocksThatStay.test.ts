@@ -43,7 +43,7 @@ it('a click on a formula, footnote, divider or video, and whatever comes next le
     () => page.keyboard.press('Control+v'),
     () => page.keyboard.press('Shift+Enter'),
   ]
-  for (let at = 0; at < blocks.length; at++) {
+  for (let at = 0; at < blocks.length; at += 1) {
     const block = await page.locator(`.ProseMirror > :has(+ p:text-is("below ${at}"))`).elementHandle()
     for (const write of ways) {
       await block?.click()

@@ -173,7 +173,7 @@ it('is there again after the whole browser was killed, but for the last second',
   await editor(first.page).click()
   await first.page.keyboard.press('Control+Home')
   await world.stopServer()
-  for (let word = 0; word < 20; word++) {
+  for (let word = 0; word < 20; word += 1) {
     await first.page.keyboard.type(`word${word} `)
     await first.page.waitForTimeout(700)
   }

@@ -99,7 +99,7 @@ it('many addresses that guess together are stopped, and the owner still gets in 
   expect((await from(home, 'secret-password')).status).toBe(200)
   const office = { 'X-Forwarded-For': '198.51.100.9' }
   expect((await gerda.ask('/me', { headers: office })).status).toBe(200)
-  for (let guess = 0; guess < 50; guess++) expect((await from(`10.0.0.${guess}`, 'wrong')).status).toBe(403)
+  for (let guess = 0; guess < 50; guess += 1) expect((await from(`10.0.0.${guess}`, 'wrong')).status).toBe(403)
   expect((await from('10.0.1.1', 'secret-password')).status).toBe(429)
   for (const known of ['2001:db8:1:2::8', '198.51.100.9']) {
     expect((await from(known, 'secret-password')).status).toBe(200)

@@ -69,7 +69,7 @@ function addCodeSpans(ranges: CodeRange[], text: string, from: number, to: numbe
   for (const paragraph of text.slice(from, to).split(/(?<=\n)(?=[ \t]*\r?\n)/)) {
     const runs = [...paragraph.matchAll(/`+/g)]
     const unclosed = new Set<number>()
-    for (let index = 0; index < runs.length; index++) {
+    for (let index = 0; index < runs.length; index += 1) {
       const run = runs[index] as RegExpExecArray
       // Outside a span a backslash takes the first backtick away; inside one it is ordinary text.
       const escaped = backslashesBefore(paragraph, run.index) % 2

@@ -14,7 +14,7 @@ function read(source: string): RichTextDocument {
     const found: RichTextNode[] = []
     while (at < source.length && !end.includes(source[at] as string)) {
       const sign = source[at] as string
-      if (sign === ' ' || sign === '/') at++
+      if (sign === ' ' || sign === '/') at += 1
       else if (sign === '[') found.push(list())
       else if (sign === '(')
         found.push({ type: 'blockquote', attrs: { blockId: `q${++at}` }, content: blocks(')') }, skip())
@@ -38,15 +38,15 @@ function read(source: string): RichTextDocument {
     const items: RichTextNode[] = []
     const isTasks = /^\[[xo] /.test(source.slice(at))
     do {
-      at++
-      while (source[at] === ' ') at++
+      at += 1
+      while (source[at] === ' ') at += 1
       const checked = source[at] === 'x'
-      if (isTasks) at++
+      if (isTasks) at += 1
       const content = blocks(',]')
       const attrs = { blockId: `i${content[0]?.attrs?.blockId}`, ...(isTasks && { checked }) }
       items.push({ type: isTasks ? 'taskItem' : 'listItem', attrs, content })
     } while (source[at] === ',')
-    at++
+    at += 1
     return { type: isTasks ? 'taskList' : 'bulletList', content: items }
   }
   const table = (): RichTextNode => {
@@ -54,12 +54,12 @@ function read(source: string): RichTextDocument {
     do {
       const cells: RichTextNode[] = []
       do {
-        at++
+        at += 1
         cells.push({ type: 'tableCell', content: blocks('|;}') })
       } while (source[at] === '|')
       rows.push({ type: 'tableRow', content: cells })
     } while (source[at] === ';')
-    at++
+    at += 1
     return { type: 'table', attrs: { blockId: 'table' }, content: rows }
   }
   return { type: 'doc', content: blocks('') }
@@ -218,7 +218,7 @@ function change(document: RichTextDocument, random: (below: number) => number, m
   const mayLeave = ({ parent, at }: { parent: RichTextNode; at: number }) =>
     (parent.content?.length ?? 0) > 1 && !(parent.type === 'listItem' && at === 0)
 
-  for (let step = 0; step < 1 + random(4); step++) {
+  for (let step = 0; step < 1 + random(4); step += 1) {
     const place = pick(places()) as { parent: RichTextNode; at: number }
     const siblings = place.parent.content as RichTextNode[]
     const node = siblings[place.at] as RichTextNode
@@ -270,7 +270,7 @@ test('whatever two writers do, no word is missing, none is there twice, and none
   const old = new Set(base.content?.map((node) => JSON.stringify(node)))
   const wordsIn = (text: string): string[] => [...text.matchAll(/\w+/g)].map(([word]) => word)
   let joins = 0
-  for (let seed = 1; seed <= 1500; seed++) {
+  for (let seed = 1; seed <= 1500; seed += 1) {
     let state = seed
     const random = (below: number) => {
       state = (Math.imul(state, 1103515245) + 12345) & 0x7fffffff
@@ -283,7 +283,7 @@ test('whatever two writers do, no word is missing, none is there twice, and none
     const story = [seed, write(own), write(other), joined, turned].join('\n')
     expect(joined === clash, story).toBe(turned === clash)
     if (joined === clash) continue
-    joins++
+    joins += 1
 
     const words = wordsIn(joined)
     expect(new Set(words).size, story).toBe(words.length)

@@ -62,7 +62,7 @@ export function readBlocks(document: RichTextDocument, base?: Reading): Reading 
 
   const claim = (name: string) => {
     let free = name
-    for (let count = 2; claimed.has(free); count++) free = `${name} ${count}`
+    for (let count = 2; claimed.has(free); count += 1) free = `${name} ${count}`
     claimed.add(free)
     return free
   }
@@ -73,13 +73,13 @@ export function readBlocks(document: RichTextDocument, base?: Reading): Reading 
       return id === undefined || claimed.has(id) ? undefined : claim(id)
     })
     const names = ids.includes(undefined) ? nameOthers(parent, nodes, ids) : (ids as string[])
-    for (let at = 0; at < nodes.length; at++) readBlock(names[at] as string, nodes[at] as RichTextNode, parent)
+    for (let at = 0; at < nodes.length; at += 1) readBlock(names[at] as string, nodes[at] as RichTextNode, parent)
     return names
   }
 
   const nameOthers = (parent: string, nodes: readonly RichTextNode[], ids: readonly (string | undefined)[]) => {
     const behind: string[] = []
-    for (let at = nodes.length - 1, next = `<${parent}`; at >= 0; at--) {
+    for (let at = nodes.length - 1, next = `<${parent}`; at >= 0; at -= 1) {
       behind[at] = next
       if (ids[at] !== undefined) next = `<${ids[at]}`
     }
@@ -179,10 +179,10 @@ export function readBlocks(document: RichTextDocument, base?: Reading): Reading 
 /** Between two lines that are known, as many unknown ones as there were before are those. */
 function pairGaps(found: readonly (string | undefined)[], before: readonly string[], free: ReadonlySet<string>) {
   const names = [...found]
-  for (let at = 0; at < names.length; at++) {
+  for (let at = 0; at < names.length; at += 1) {
     if (names[at] !== undefined) continue
     let end = at
-    while (end < names.length && names[end] === undefined) end++
+    while (end < names.length && names[end] === undefined) end += 1
     const from = at === 0 ? 0 : before.indexOf(names[at - 1] as string) + 1
     const to = end === names.length ? before.length : before.indexOf(names[end] as string)
     const gap = before.slice(from, to)

@@ -17,17 +17,17 @@ export function foldRuns(documents: Versions<RichTextDocument>): Versions<RichTe
   const folded: Versions<RichTextNode[]> = [[], [], []]
   const [base, own, other] = blocks
   const at: Versions<number> = [0, 0, 0]
-  for (let count = 0; ; count++) {
+  for (let count = 0; ; count += 1) {
     const run: RichTextNode[] = []
     while (at[0] < base.length && areSame(base[at[0]], own[at[1]], other[at[2]])) {
       run.push(own[at[1]] as RichTextNode)
-      for (const version of [0, 1, 2] as const) at[version]++
+      for (const version of [0, 1, 2] as const) at[version] += 1
     }
     const node = { type: runKind, attrs: { blockId: `${runKind} ${count}` }, content: run }
     const next = findNext(blocks, at) ?? (blocks.map(({ length }) => length) as Versions<number>)
     for (const version of [0, 1, 2] as const) {
       if (run.length > 0) folded[version].push(node)
-      for (; at[version] < next[version]; at[version]++) {
+      for (; at[version] < next[version]; at[version] += 1) {
         folded[version].push(inEditorForm(blocks[version][at[version]] as RichTextNode))
       }
     }

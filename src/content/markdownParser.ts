@@ -292,7 +292,7 @@ function hasTarget(text: string): boolean {
   if (!text.startsWith('(')) return false
   if (/^\(\s*<(?:\\.|[^<>\\\n])*>/.test(text.slice(0, 5000))) return true
   let depth = 0
-  for (let at = 1; at < text.length && depth < 32; at++) {
+  for (let at = 1; at < text.length && depth < 32; at += 1) {
     const character = text[at]
     if (character === '\\') at += 1
     else if (character === '(') depth += 1

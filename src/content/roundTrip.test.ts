@@ -137,7 +137,7 @@ test('a note with every kind of content comes back from Markdown as it was, thre
   const original = complete(everything)
   let document = everything
   const texts = new Set<string>()
-  for (let trip = 0; trip < 3; trip++) {
+  for (let trip = 0; trip < 3; trip += 1) {
     const markdown = tiptapJsonToMarkdown(JSON.stringify(document))
     texts.add(markdown)
     const rich = { content: JSON.stringify(document), contentFormat: 'tiptap-json' as const }

@@ -6,7 +6,7 @@ const isList = (name: string): name is ListKind => ['bulletList', 'orderedList',
 /** The innermost list around the selection's start. */
 export function getActiveListKind(state: Pick<EditorState, 'selection'>): ListKind | null {
   const { $from } = state.selection
-  for (let depth = $from.depth; depth > 0; depth--) {
+  for (let depth = $from.depth; depth > 0; depth -= 1) {
     const { name } = $from.node(depth).type
     if (isList(name)) return name
   }

@@ -44,7 +44,7 @@ class FolderNames {
     const name = unpackableName(wanted)
     const [stem, ending] = partName(name)
     let free = name
-    for (let next = number; this.taken.has(keyOf(free)); next++) free = `${stem}_${next}${ending}`
+    for (let next = number; this.taken.has(keyOf(free)); next += 1) free = `${stem}_${next}${ending}`
     this.taken.add(keyOf(free))
     return free
   }

@@ -49,7 +49,7 @@ export async function exportAllNotes(
     const parts: Blob[] = []
     let texts: string[] = []
     let size = 0
-    for (let at = 0; at < total; at++) {
+    for (let at = 0; at < total; at += 1) {
       const note = notes[at] as (typeof notes)[number]
       // What is converted isn't needed again.
       notes[at] = converted

@@ -42,7 +42,7 @@ export function estimateColumnWidths(table: HTMLTableElement): number[] {
     const span = parseSpanCount(column.getAttribute('span'))
     // The editor marks a column that nobody has set by a least width alone.
     const isSet = column.style.width || !column.style.minWidth
-    for (let next = at; next < at + span; next++) add(next, isSet ? widthOf(column) : undefined)
+    for (let next = at; next < at + span; next += 1) add(next, isSet ? widthOf(column) : undefined)
     at += span
   }
   for (const row of table.rows) {
@@ -51,7 +51,7 @@ export function estimateColumnWidths(table: HTMLTableElement): number[] {
       const span = parseSpanCount(cell.getAttribute('colspan'))
       const list = ['data-colwidth', 'colwidth'].flatMap((name) => parseWidthNumbers(cell.getAttribute(name)))
       const whole = widthOf(cell)
-      for (let part = 0; part < span; part++)
+      for (let part = 0; part < span; part += 1)
         add(start + part, list.length >= span ? list[part] : whole && whole / span)
       start += span
     }

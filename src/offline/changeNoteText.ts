@@ -17,7 +17,7 @@ type Change = Partial<Pick<Note, 'title' | 'content' | 'contentText' | 'contentF
  * the same moment. `change` gets the server's text, each time anew, and gives null where nothing is left to do.
  */
 export async function changeNoteText(noteId: string, change: (note: Note) => Change | null): Promise<void> {
-  for (let attempt = 1; ; attempt++) {
+  for (let attempt = 1; ; attempt += 1) {
     const shown = await openNotes.settle(noteId)
     if ((shown && !shown.isSaved) || isTextQueued(noteId)) {
       if (attempt < writes) {

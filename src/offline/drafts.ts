@@ -85,7 +85,7 @@ function freeSlot(noteId: string): string {
   const isFree = (slot: string) => localStorage.getItem(draftPrefix + slot) === null
   if (!areOthersOpen() && isFree(noteId)) return noteId
   let slot = `${noteId}~${pageId}`
-  for (let n = 2; !isFree(slot); n++) slot = `${noteId}~${pageId}~${n}`
+  for (let n = 2; !isFree(slot); n += 1) slot = `${noteId}~${pageId}~${n}`
   return slot
 }
 

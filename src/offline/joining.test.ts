@@ -77,7 +77,7 @@ it.each([false, true])('so do those of a device that was away, reloaded meanwhil
 
 it('so do those of an editor that stays behind while others write on and on', async () => {
   const { type, page } = await open()
-  for (let step = 1; step < 20; step++) {
+  for (let step = 1; step < 20; step += 1) {
     server.change('n1', { content: rich(`a:${step} b:two c:three`) })
     await page.api.getNote('n1')
     await type(`a:one b:two c:${step}`)

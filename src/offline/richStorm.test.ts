@@ -128,7 +128,7 @@ async function storm(seed: number, steps: number) {
     const writer = new Writer(await openWindow(), name)
     // Nobody types in the very moment in which a page sends what earlier ones have left.
     await writer.page.syncNow()
-    for (let tries = 0; tries < 30 && !server.isDown && writer.page.hasLeftDrafts(); tries++)
+    for (let tries = 0; tries < 30 && !server.isDown && writer.page.hasLeftDrafts(); tries += 1)
       await new Promise((resolve) => setTimeout(resolve, 20))
     await writer.open().catch(() => {})
     return writer
@@ -138,7 +138,7 @@ async function storm(seed: number, steps: number) {
     await new Promise((resolve) => setTimeout(resolve, roll(3)))
     return undefined
   }
-  for (let step = 0; step < steps; step++) {
+  for (let step = 0; step < steps; step += 1) {
     const index = roll(writers.length)
     const writer = writers[index]!
     const write = () => {
@@ -187,7 +187,7 @@ async function storm(seed: number, steps: number) {
   server.losesNextAnswer = false
   for (const { page } of writers) page.leave()
   let left = 1
-  for (let round = 0; round < 8 && left > 0; round++) {
+  for (let round = 0; round < 8 && left > 0; round += 1) {
     const last = await open('a')
     await last.close()
     await last.page.syncNow()

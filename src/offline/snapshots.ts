@@ -18,7 +18,7 @@ export function contentFingerprint(text: unknown): string | undefined {
   if (typeof text !== 'string') return undefined
   if (text === lastLong.text) return lastLong.fingerprint
   let hash = 2166136261
-  for (let i = 0; i < text.length; i++) hash = Math.imul(hash ^ text.charCodeAt(i), 16777619)
+  for (let i = 0; i < text.length; i += 1) hash = Math.imul(hash ^ text.charCodeAt(i), 16777619)
   const fingerprint = `${text.length}:${(hash >>> 0).toString(16).padStart(8, '0')}`
   if (text.length > 10_000) lastLong = { text, fingerprint }
   return fingerprint

@@ -122,7 +122,7 @@ async function storm(seed: number, steps: number, isAlone: boolean) {
     })
   }
   const savedStorage: Record<string, string>[] = []
-  for (let step = 0; step < steps; step++) {
+  for (let step = 0; step < steps; step += 1) {
     savedStorage.push({ ...localStorage })
     const index = roll(editors.length)
     const editor = editors[index]!
@@ -195,7 +195,7 @@ async function storm(seed: number, steps: number, isAlone: boolean) {
   server.isDown = false
   server.losesNextAnswer = false
   let left = 0
-  for (let round = 0; round < 12; round++) {
+  for (let round = 0; round < 12; round += 1) {
     if (round > 0 && left === 0 && !editors[0]!.page.loadDraft('n1')) break
     for (const { page } of editors) page.leave()
     const last = new Editor(await openPage())
@@ -267,7 +267,7 @@ async function sharedStorm(seed: number, steps: number) {
   const reconnect = () => {
     for (const { realtimeClient } of windows) realtimeClient.retryNow()
   }
-  for (let step = 0; step < steps; step++) {
+  for (let step = 0; step < steps; step += 1) {
     const index = roll(windows.length)
     const { page, note, close } = windows[index]!
     const write = () => {

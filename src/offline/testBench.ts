@@ -31,7 +31,7 @@ export class TestServer {
 
   /** All pages die: what is under way may still reach the server, but nobody hears of it. */
   crashBrowser(): void {
-    this.browser++
+    this.browser += 1
     closeAllPages()
   }
 

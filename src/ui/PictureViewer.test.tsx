@@ -15,9 +15,9 @@ it('zooms within its bounds, turns pages, and keeps a turn for each place of the
   const pictures = [{ src: '/a.png' }, { src: '/b.png', rotation: 90, flipX: true }, { src: '/a.png' }]
   render(<PictureViewer pictures={pictures} zoom={noteZoom} onClose={() => {}} />)
 
-  for (let times = 0; times < 20; times++) await press('Zoom in')
+  for (let times = 0; times < 20; times += 1) await press('Zoom in')
   expect(screen.getByText('500%')).toBeTruthy()
-  for (let times = 0; times < 22; times++) await press('Zoom out')
+  for (let times = 0; times < 22; times += 1) await press('Zoom out')
   expect(screen.getByText('10%')).toBeTruthy()
 
   await press('Rotate left')

@@ -261,7 +261,7 @@ function wordsIn(nodes: Nodes): Word[] {
       left -= taken
       offset += taken
       if (offset < length) continue
-      index++
+      index += 1
       offset = 0
     }
     const [first] = parts

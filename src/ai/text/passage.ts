@@ -81,7 +81,7 @@ function takePassage(doc: Node, from: number, to: number): Passage {
   const { paragraph } = doc.type.schema.nodes
   // Words of a table's cell are words, not a table.
   let depth = $from.sharedDepth(to)
-  while (depth > 0 && !(paragraph && $from.node(depth).type.contentMatch.matchType(paragraph))) depth--
+  while (depth > 0 && !(paragraph && $from.node(depth).type.contentMatch.matchType(paragraph))) depth -= 1
   const start = $from.start(depth)
   const { content = [] } = $from
     .node(depth)
@@ -89,7 +89,7 @@ function takePassage(doc: Node, from: number, to: number): Passage {
     .toJSON() as RichTextNode
   const { original, kept } = withMarks({ type: 'doc', content }, doc.textContent)
   const isWhole = [$from, $to].every((end) => {
-    for (let at = depth + 1; at <= end.depth; at++) if (end.node(at).type.name === 'table') return false
+    for (let at = depth + 1; at <= end.depth; at += 1) if (end.node(at).type.name === 'table') return false
     return true
   })
   return {

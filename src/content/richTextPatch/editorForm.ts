@@ -52,7 +52,7 @@ function isInOrder(node: RichTextNode): boolean {
 function mapKept<Entry>(entries: Entry[] | undefined, change: (entry: Entry) => Entry): Entry[] | undefined {
   if (!entries?.length) return undefined
   let changed: Entry[] | undefined
-  for (let at = 0; at < entries.length; at++) {
+  for (let at = 0; at < entries.length; at += 1) {
     const entry = entries[at] as Entry
     const next = change(entry)
     if (next === entry) continue

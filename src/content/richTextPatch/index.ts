@@ -82,9 +82,9 @@ interface FoundChange extends DocumentChange {
 function findChange({ content: old = [] }: RichTextDocument, { content: next = [] }: RichTextDocument): FoundChange {
   const least = Math.min(old.length, next.length)
   let from = 0
-  while (from < least && sameBlock(old[from], next[from])) from++
+  while (from < least && sameBlock(old[from], next[from])) from += 1
   let same = 0
-  while (same < least - from && sameBlock(old[old.length - 1 - same], next[next.length - 1 - same])) same++
+  while (same < least - from && sameBlock(old[old.length - 1 - same], next[next.length - 1 - same])) same += 1
   const part = (blocks: RichTextNode[]) =>
     inEditorForm<RichTextDocument>({ type: 'doc', content: blocks.slice(from, blocks.length - same) })
   const to = old.length - same

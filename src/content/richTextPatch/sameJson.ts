@@ -4,13 +4,13 @@ export function sameJson(one: unknown, other: unknown): boolean {
   if (typeof one !== 'object' || typeof other !== 'object' || one === null || other === null) return false
   if (Array.isArray(one)) {
     if (!Array.isArray(other) || one.length !== other.length) return false
-    for (let at = 0; at < one.length; at++) if (!sameJson(one[at], other[at])) return false
+    for (let at = 0; at < one.length; at += 1) if (!sameJson(one[at], other[at])) return false
     return true
   }
   const keys = Object.keys(one)
   const otherKeys = Object.keys(other)
   if (Array.isArray(other) || keys.length !== otherKeys.length) return false
-  for (let at = 0; at < keys.length; at++) {
+  for (let at = 0; at < keys.length; at += 1) {
     const key = keys[at] as string
     if (key !== otherKeys[at]) return false
     if (!sameJson((one as Record<string, unknown>)[key], (other as Record<string, unknown>)[key])) return false

@@ -45,7 +45,7 @@ const formula =
     typeof value === 'string' && value.length <= most && !value.includes('\0')
 
 const hasControls = (text: string, isLineBreakAllowed = false) => {
-  for (let at = 0; at < text.length; at++) {
+  for (let at = 0; at < text.length; at += 1) {
     const code = text.charCodeAt(at)
     if ((code < 32 || code === 127) && !(isLineBreakAllowed && (code === 10 || code === 13))) return true
   }

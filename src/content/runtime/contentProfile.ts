@@ -59,7 +59,7 @@ function measureLines(text: string): { lines: number; longestLine: number } {
   let start = 0
   for (let end = text.indexOf('\n'); end >= 0; end = text.indexOf('\n', start)) {
     longestLine = Math.max(longestLine, end - start)
-    lines++
+    lines += 1
     start = end + 1
   }
   return { lines, longestLine: Math.max(longestLine, text.length - start) }
@@ -68,7 +68,7 @@ function measureLines(text: string): { lines: number; longestLine: number } {
 /** In UTF-8, without writing it down. Each half of a surrogate pair counts two. */
 function countBytes(text: string): number {
   let bytes = text.length
-  for (let at = 0; at < text.length; at++) {
+  for (let at = 0; at < text.length; at += 1) {
     const code = text.charCodeAt(at)
     if (code > 0x7f) bytes += code > 0x7ff && (code < 0xd800 || code > 0xdfff) ? 2 : 1
   }
@@ -123,8 +123,8 @@ function countByName(
   const counts = emptyCounts()
   for (const match of text.matchAll(pattern)) {
     const name = match[1] as string
-    counts.approximateNodes++
-    for (const count of table.get(name) ?? table.get(name.toLowerCase()) ?? []) counts[count]++
+    counts.approximateNodes += 1
+    for (const count of table.get(name) ?? table.get(name.toLowerCase()) ?? []) counts[count] += 1
     inspect?.(name, match.index, counts)
     if (counts.approximateNodes < maxCount) continue
     counts.countsCapped = true
@@ -138,7 +138,7 @@ const countRichText = (text: string) => countByName(text, /"type"\s*:\s*"([^"]+)
 const countHtml = (text: string) =>
   countByName(text, /<([a-z][\w-]*)/gi, htmlCounts, (name, at, counts) => {
     if (name.toLowerCase() === 'a' && /api\/attachments\/|download/i.test(text.slice(at, at + 256))) {
-      counts.attachmentCount++
+      counts.attachmentCount += 1
     }
   })
 

@@ -84,7 +84,7 @@ export function nextFootnoteId(editor: Pick<Editor, 'state'> | null | undefined)
   editor?.state?.doc.descendants((node) => {
     if (node.type.name.startsWith('footnote')) taken.add(node.attrs.identifier)
   })
-  for (let number = 1; number <= 9999; number++) {
+  for (let number = 1; number <= 9999; number += 1) {
     if (!taken.has(String(number))) return String(number)
   }
   return String(Date.now())

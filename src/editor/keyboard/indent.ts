@@ -82,7 +82,8 @@ function findTargets({ selection, doc }: EditorState): number[] {
   if (codeBlock !== null) return [codeBlock]
   if (selection.empty) {
     const { $from } = selection
-    for (let depth = $from.depth; depth > 0; depth--) if (isIndentable($from.node(depth))) return [$from.before(depth)]
+    for (let depth = $from.depth; depth > 0; depth -= 1)
+      if (isIndentable($from.node(depth))) return [$from.before(depth)]
     return []
   }
   if (selection instanceof NodeSelection && isIndentable(selection.node)) return [selection.from]
@@ -132,7 +133,7 @@ function moveIntoListAbove(tr: Transaction, position: number, block: Node): bool
 function liftOutOfList(tr: Transaction, position: number, block: Node): boolean {
   const inside = tr.doc.resolve(position + 1)
   let item = inside.depth - 1
-  while (item > 0 && !isListItem(inside.node(item))) item--
+  while (item > 0 && !isListItem(inside.node(item))) item -= 1
   if (item < 2 || !isList(inside.node(item - 1))) return false
   const range = inside.blockRange(tr.doc.resolve(position + block.nodeSize - 1), (node) => node === inside.node(-1))
   const target = range && liftTarget(range)

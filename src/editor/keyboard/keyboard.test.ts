@@ -43,7 +43,7 @@ describe('Tab', () => {
     click(editor)
     press(editor, 'Tab')
     expect(outline(editor)).toBe('codeBlock("a\\n  b\\n\\n     c\\nd")')
-    for (let times = 0; times < 2; times++) press(editor, 'Tab', { shiftKey: true })
+    for (let times = 0; times < 2; times += 1) press(editor, 'Tab', { shiftKey: true })
     expect(outline(editor)).toBe('codeBlock("a\\nb\\n\\n c\\nd")')
   })
 
@@ -78,7 +78,7 @@ it('Enter splits a list item, and leaves the list from an empty one', () => {
 it('Enter in code is a new line, however many there are', () => {
   const { editor } = openEditor(doc(code('a')))
   editor.commands.focus('end')
-  for (let times = 0; times < 4; times++) press(editor, 'Enter')
+  for (let times = 0; times < 4; times += 1) press(editor, 'Enter')
   expect(outline(editor)).toBe('codeBlock("a\\n\\n\\n\\n")')
 })
 

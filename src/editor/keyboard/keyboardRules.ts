@@ -132,7 +132,7 @@ function insertCodeBlockNewline(view: EditorView): boolean {
 function splitListItem(editor: Editor): boolean {
   const { empty, $from } = editor.state.selection
   if (!empty) return false
-  for (let depth = $from.depth; depth > 0; depth--) {
+  for (let depth = $from.depth; depth > 0; depth -= 1) {
     const item = $from.node(depth)
     const { name } = item.type
     if (name !== 'listItem' && name !== 'taskItem') continue

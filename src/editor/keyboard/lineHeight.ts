@@ -76,7 +76,7 @@ function applyLineHeight({ doc, selection }: EditorState, tr: Transaction, value
       if (lineHeightTypes.includes(node.type.name)) targets.add(position)
     })
     for (const end of [$from, $to]) {
-      for (let depth = end.depth; depth > 0; depth--) {
+      for (let depth = end.depth; depth > 0; depth -= 1) {
         if (lineHeightTypes.includes(end.node(depth).type.name)) targets.add(end.before(depth))
       }
     }

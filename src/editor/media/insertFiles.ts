@@ -108,7 +108,7 @@ export async function insertFiles(
 /** Of the block around this place, or before it. */
 function blockIdAt(document: Node, position: number): string {
   const place = document.resolve(clampPosition(document, position))
-  for (let depth = place.depth; depth > 0; depth--) {
+  for (let depth = place.depth; depth > 0; depth -= 1) {
     const { blockId } = place.node(depth).attrs
     if (blockId) return blockId
   }

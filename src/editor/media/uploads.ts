@@ -123,7 +123,7 @@ export function formatAttachmentLinkSize(bytes: unknown): string {
   const units = ['KB', 'MB', 'GB']
   let size = bytes / 1024
   let unit = 0
-  for (; size >= 1024 && unit < 2; unit++) size /= 1024
+  for (; size >= 1024 && unit < 2; unit += 1) size /= 1024
   const digits = (size < 10 ? 1 : 0) + (unit === 2 ? 1 : 0)
   return `${size.toFixed(digits)} ${units[unit]}`
 }

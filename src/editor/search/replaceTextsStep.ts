@@ -24,7 +24,7 @@ export class ReplaceTextsStep extends Step {
       if (parent.isTextblock) {
         let content = Fragment.empty
         let at = 0
-        for (; (this.replacements[next]?.from ?? Number.POSITIVE_INFINITY) < start + parent.content.size; next++) {
+        for (; (this.replacements[next]?.from ?? Number.POSITIVE_INFINITY) < start + parent.content.size; next += 1) {
           const { from, to, content: replacement } = this.replacements[next] as TextReplacement
           content = content.append(parent.content.cut(at, from - start)).append(replacement)
           at = to - start

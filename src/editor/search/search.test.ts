@@ -92,7 +92,7 @@ describe('replacing', () => {
     const { editor } = openEditor(doc(p('a a'), p('a')))
     search(editor, 'a')
     tellSearch(editor, { activeIndex: 1 })
-    for (let times = 0; times < 3; times++) replaceMatch(editor, 'aa')
+    for (let times = 0; times < 3; times += 1) replaceMatch(editor, 'aa')
     expect(outline(editor)).toBe('paragraph("aa aa"), paragraph("aa")')
     search(editor, 'aa')
     replaceAllMatches(editor, '')

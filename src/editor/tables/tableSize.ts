@@ -57,7 +57,7 @@ export function resizeTable(state: EditorState, { rows, cols }: TableSize): Tran
     return { table, map: TableMap.get(table), tableStart, top, bottom, left, right }
   }
   const change = (times: number, edit: (part: Transaction, table: TableRect) => void) => {
-    for (let time = 0; time < times; time++) {
+    for (let time = 0; time < times; time += 1) {
       const part = new Transform(tr.doc)
       edit(part as Transaction, current())
       for (const step of part.steps) tr.step(step)

@@ -31,7 +31,7 @@ export function useCaret<Type>(ask: ((editor: Editor) => Type) | undefined): Typ
  * caret, which is too slow for every button at every key.
  */
 export function findBlockAround({ $from, to }: Selection, type: string): Node | null {
-  for (let depth = $from.sharedDepth(to); depth > 0; depth--) {
+  for (let depth = $from.sharedDepth(to); depth > 0; depth -= 1) {
     if ($from.node(depth).type.name === type) return $from.node(depth)
   }
   return null
@@ -40,7 +40,7 @@ export function findBlockAround({ $from, to }: Selection, type: string): Node | 
 /** Whether the selection stands in such a block, or covers nothing else. */
 export function isBlockActive({ $from, $to, to, empty }: Selection, isWanted: (block: Node) => boolean): boolean {
   const shared = $from.sharedDepth(to)
-  for (let depth = shared; depth > 0; depth--) if (isWanted($from.node(depth))) return true
+  for (let depth = shared; depth > 0; depth -= 1) if (isWanted($from.node(depth))) return true
   if (empty) return false
   return $from.node(shared).children.slice($from.index(shared), $to.indexAfter(shared)).every(isWanted)
 }

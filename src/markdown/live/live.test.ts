@@ -79,7 +79,7 @@ describe('live preview', () => {
     }
     const piece = () => pieces[random(pieces.length)] as string
     let state = open(Array.from({ length: 20 }, piece).join('\n\n'))
-    for (let edit = 0; edit < 300; edit++) {
+    for (let edit = 0; edit < 300; edit += 1) {
       const from = random(state.doc.length)
       const to = Math.min(state.doc.length, from + (random(3) ? 0 : random(12)))
       const insert = random(3) ? ['\n', '\n\n', 'x', '`', '$', '>', ' ', '- '][random(8)] : `\n\n${piece()}\n\n`

@@ -15,7 +15,7 @@ const otherRights = 'allow-forms allow-popups allow-presentation'
 /** Addresses copied from HTML may be escaped several times over. */
 export function resolveFrameAddress(src: string): URL | null {
   let address = src.trim()
-  for (let round = 0; round < 3; round++) address = address.replace(/&(?:amp|#0*38|#x0*26);/gi, '&')
+  for (let round = 0; round < 3; round += 1) address = address.replace(/&(?:amp|#0*38|#x0*26);/gi, '&')
   if (!address || !URL.canParse(address, window.location.href)) return null
   const url = new URL(address, window.location.href)
   return url.protocol === 'http:' || url.protocol === 'https:' ? url : null

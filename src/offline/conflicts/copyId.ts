@@ -4,13 +4,13 @@ import { formatUuid } from '../page'
 export function deriveConflictCopyId(text: string): string {
   let h1 = 2166136261
   let h2 = 2654435769
-  for (let i = 0; i < text.length; i++) {
+  for (let i = 0; i < text.length; i += 1) {
     const unit = text.charCodeAt(i)
     h1 = Math.imul(h1 ^ unit, 16777619)
     h2 = Math.imul(h2 ^ (unit + i), 2246822507)
   }
   const bytes = new Uint8Array(16)
-  for (let k = 0; k < 16; k++) {
+  for (let k = 0; k < 16; k += 1) {
     h1 = Math.imul(h1 ^ (h1 >>> 13), 1540483477)
     h2 = Math.imul(h2 ^ (h2 >>> 15), 668265261)
     bytes[k] = (k % 2 === 0 ? h1 : h2) >>> (8 * (k % 4))

@@ -206,17 +206,17 @@ export function autoResolveVersionConflicts(): Promise<ConflictResolutionResult>
     for (const item of items.sort((a, b) => a.enqueuedAt - b.enqueuedAt)) {
       if (isOutdated(item)) {
         removeQueueItem(item.id)
-        result.resolved++
+        result.resolved += 1
         continue
       }
       try {
         const { conflictCopy: _, ...detail } = await resolveConflictItem(item)
-        result.resolved++
+        result.resolved += 1
         // Only the page that wrote the text may still show it.
         if (item.page !== disowned) dispatchToPage(item.page, conflictAutoResolvedEvent, detail)
       } catch (error) {
         const message = (error as Error | null)?.message || String(error ?? '') || t('offline.conflict.failed')
-        result.failed++
+        result.failed += 1
         result.failures.push({ noteId: item.noteId, message })
       }
     }

@@ -108,8 +108,8 @@ async function runOfflineQueueReplay(transport: QueueTransport): Promise<QueueRe
   try {
     for (const { id } of loadOfflineQueue(scope)) {
       const outcome = await new Delivery(id, transport, scope).run()
-      if (outcome === 'delivered') result.success++
-      if (outcome === 'failed' || outcome === 'failedAndStop') result.failed++
+      if (outcome === 'delivered') result.success += 1
+      if (outcome === 'failed' || outcome === 'failedAndStop') result.failed += 1
       if (outcome === 'failedAndStop' || outcome === 'later') break
     }
   } finally {
@@ -128,7 +128,7 @@ class Delivery {
   ) {}
 
   async run(): Promise<Outcome> {
-    for (let round = 0; round < rounds; round++) {
+    for (let round = 0; round < rounds; round += 1) {
       const item = this.stored()
       if (!item || isStopped(item) || isVersionConflictItem(item)) return 'passed'
       if (this.waitsForCreate(item)) return 'passed'

@@ -85,7 +85,7 @@ export function retryAllQueueItems(): number {
   const stored = changeQueue((items) => {
     const next = items.map((item) => {
       if (isVersionConflictItem(item) || !(item.blocked || item.errorCode || item.retryCount > 0)) return item
-      count++
+      count += 1
       return reset(item)
     })
     return count > 0 ? next : null

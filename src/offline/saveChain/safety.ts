@@ -115,7 +115,7 @@ class Save {
       const settled = await this.verifyBase()
       if (settled) return settled
     }
-    for (let attempt = 1; ; attempt++) {
+    for (let attempt = 1; ; attempt += 1) {
       try {
         return await this.send()
       } catch (error) {

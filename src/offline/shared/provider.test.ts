@@ -233,7 +233,7 @@ it.each([
   provider = new YjsNoteProvider('n1', { userId: 'u1', username: 'ada' })
   vi.advanceTimersByTime(3000)
   vi.useRealTimers()
-  for (let turn = 0; turn < 10; turn++) await Promise.resolve()
+  for (let turn = 0; turn < 10; turn += 1) await Promise.resolve()
   answerJoin()
   expect(provider.text.toString()).toBe('stored')
   await provider.copy.loaded.catch(() => {})

@@ -184,7 +184,7 @@ export class YjsNoteProvider {
    */
   async exchange(): Promise<Note | null> {
     try {
-      for (let tries = 0; !this.destroyed && !this.refusal && this.hasLocalText; tries++) {
+      for (let tries = 0; !this.destroyed && !this.refusal && this.hasLocalText; tries += 1) {
         const update = Y.encodeStateAsUpdate(this.doc)
         if (update.length > YJS_MAX_UPDATE_BYTES) return null
         const { note, stateBase64 } = await api.exchangeYjsDocument(this.noteId, bytesToBase64(update))

@@ -360,7 +360,7 @@ describe('a text that waited while others wrote on', () => {
       const page = await openPage()
       const { openPane } = await import('./testPane')
       const opening = openPane(await page.api.getNote('n1'))
-      for (let moment = 0; moment < 50; moment++) {
+      for (let moment = 0; moment < 50; moment += 1) {
         meet()
         await Promise.resolve()
       }

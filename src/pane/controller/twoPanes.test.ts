@@ -117,7 +117,7 @@ it.each([2, 4, 7, 11])(
       },
       () => pane.settled(),
     ]
-    for (let step = 0; step < 40; step++) await steps[roll(steps.length)]?.()
+    for (let step = 0; step < 40; step += 1) await steps[roll(steps.length)]?.()
 
     server.isDown = false
     await act(async () => pane.actions.closeEditorSplit())
