@@ -310,7 +310,7 @@ function openServices(settings: Settings): Services {
 }
 
 /** The client names JSON as the type of every request, also of those without a body. */
-function acceptEmptyJson(app: FastifyInstance, inTurn: (request: FastifyRequest, parse: () => void) => void) {
+function acceptEmptyJson(app: FastifyInstance, inTurn: (request: FastifyRequest, parse: () => void) => void): void {
   const parse = app.getDefaultJsonParser('error', 'error')
   app.addContentTypeParser('application/json', { parseAs: 'buffer' }, (request, body, done) => {
     if (body.length === 0) return done(null, undefined)

@@ -36,6 +36,6 @@ export function createArrivals({ db, files, transaction }: Pick<Services, 'db' |
 }
 
 /** Before the first request. */
-export function dropUnfinishedArrivals(db: Database) {
+export function dropUnfinishedArrivals(db: Database): void {
   db.exec('INSERT OR IGNORE INTO gone_files (id) SELECT id FROM arriving_files; DELETE FROM arriving_files')
 }

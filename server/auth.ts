@@ -256,7 +256,7 @@ export function createAuth(db: Database, secrets: Secrets) {
 }
 
 /** Reading goes on while the disk is full. */
-function unlessFull(write: () => void) {
+function unlessFull(write: () => void): void {
   try {
     write()
   } catch (error) {

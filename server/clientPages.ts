@@ -11,7 +11,7 @@ import { unknownRoute } from './refusal'
  * The built client answers every address that no route knows. Its page asks for assets relative to its own address, so
  * `/notebook-share/assets/x.js` is `/assets/x.js`.
  */
-export function installClientPages(app: FastifyInstance, folder: string) {
+export function installClientPages(app: FastifyInstance, folder: string): void {
   app.register(fastifyStatic, { serve: false })
   app.setNotFoundHandler(async (request, reply) => {
     if (request.method !== 'GET' && request.method !== 'HEAD') unknownRoute()

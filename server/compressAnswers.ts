@@ -12,7 +12,7 @@ const rowsAtOnce = 8
 const worthwhile = 32 * 1024
 
 /** Lists of thousands of notes are megabytes of JSON that repeat the same names: on the way they shrink to a tenth. */
-export function compressAnswers(app: FastifyInstance) {
+export function compressAnswers(app: FastifyInstance): void {
   // Node does this on the few threads that passwords are checked on, too: one long answer after the other leaves them room.
   const inTurns = createFairTurns(1)
   /** Other bytes are files, which leave as they are. */

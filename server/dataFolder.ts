@@ -109,7 +109,7 @@ export function finishChange(dataFolder: string): void {
   rmSync(folder, { recursive: true, force: true })
 }
 
-function putAside(database: string, place: string | null) {
+function putAside(database: string, place: string | null): void {
   if (!place) {
     rmSync(database)
     return
@@ -142,7 +142,7 @@ function putAside(database: string, place: string | null) {
   }
 }
 
-function storeSafely(path: string) {
+function storeSafely(path: string): void {
   const file = openSync(path, 'r+')
   fsyncSync(file)
   closeSync(file)

@@ -27,7 +27,7 @@ export function openDatabase(folder: string): Database {
 }
 
 /** What the last writes left beside the database goes into it. A copy may be made just now: nobody waits for its end. */
-export function clearLog(db: Database) {
+export function clearLog(db: Database): void {
   db.pragma('busy_timeout = 0')
   try {
     db.pragma('wal_checkpoint(TRUNCATE)')
@@ -58,14 +58,14 @@ export function transactionOf(db: Database): Transaction {
 const followUps = new WeakMap<Database, (() => void)[]>()
 
 /** For what has to wait until the transaction under way is stored, and never happens if it fails. */
-export function afterCommit(db: Database, follow: () => void) {
+export function afterCommit(db: Database, follow: () => void): void {
   const waiting = followUps.get(db)
   if (db.inTransaction && waiting) waiting.push(follow)
   else carryOut(follow)
 }
 
 /** What was stored stays so, and is never reported as failed. */
-function carryOut(follow: () => void) {
+function carryOut(follow: () => void): void {
   try {
     follow()
   } catch (error) {
@@ -74,7 +74,7 @@ function carryOut(follow: () => void) {
 }
 
 /** Each migration runs once per data folder, in the order of the list, in a transaction of its own. */
-export function migrate(db: Database, list: readonly Migration[]) {
+export function migrate(db: Database, list: readonly Migration[]): void {
   db.exec(
     'CREATE TABLE IF NOT EXISTS migrations (name TEXT PRIMARY KEY, appliedAt TEXT NOT NULL DEFAULT CURRENT_TIMESTAMP)',
   )

@@ -29,7 +29,7 @@ export function lendDiskReserve(folder: string): { size: number } {
 const sizeOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.size ?? 0
 
 /** `before`: what the start was lent. */
-export function keepDiskReserve(app: FastifyInstance, db: Database, folder: string, before: { size: number }) {
+export function keepDiskReserve(app: FastifyInstance, db: Database, folder: string, before: { size: number }): void {
   const path = pathOf(folder)
   /** What has to be there again once it comes back. */
   let wanted = before.size

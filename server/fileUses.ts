@@ -83,7 +83,7 @@ export function recordFileUses(
   column: Holder,
   holderId: string,
   { before, after, origin }: TextChange,
-) {
+): void {
   const idsIn = (table: string) =>
     new Set(db.prepare(`SELECT attachmentId FROM ${table} WHERE ${column} = ?`).pluck().all(holderId) as string[])
   const named = filesNamedIn(after)
@@ -126,7 +126,7 @@ export function recordFileUse(judges: Judges, writer: Asker, column: Holder, hol
   return true
 }
 
-function use(db: Database, column: Holder, holderId: string, id: string) {
+function use(db: Database, column: Holder, holderId: string, id: string): void {
   db.prepare(`INSERT OR IGNORE INTO file_uses (${column}, attachmentId) VALUES (?, ?)`).run(holderId, id)
 }
 

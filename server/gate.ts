@@ -18,7 +18,7 @@ export function createGate(): Gate {
 }
 
 /** Pages take a 503 for a server that is away for a moment: they keep what they wanted to write, and send it later. */
-export function guardWith(gate: Gate, scope: FastifyInstance) {
+export function guardWith(gate: Gate, scope: FastifyInstance): void {
   scope.addHook('onRequest', async (request) => {
     // Whoever started it still learns how it ended.
     if (gate.isOpen || request.routeOptions.url?.startsWith('/api/jobs/')) return

@@ -2,7 +2,7 @@ import { finished } from 'node:stream'
 import type { FastifyInstance, FastifyRequest } from 'fastify'
 
 /** Whatever the server says of itself says when. */
-export function timeLog() {
+export function timeLog(): void {
   for (const level of ['warn', 'error'] as const) {
     const say = console[level].bind(console)
     console[level] = (first: unknown, ...rest: unknown[]) => {
@@ -17,7 +17,7 @@ const interval = 250
 const tooLong = 1000
 
 /** Everything shares one thread. What goes on while it is held for longer than a second is named, without ids or words. */
-export function logStandstills(app: FastifyInstance) {
+export function logStandstills(app: FastifyInstance): void {
   /** When each ended; those that go on have no end yet. */
   const underWay = new Map<FastifyRequest, number>()
   let last = performance.now()

@@ -79,7 +79,7 @@ interface Registration {
   allowRegistration: boolean
 }
 
-function greet({ hasUsers, allowRegistration }: Registration) {
+function greet({ hasUsers, allowRegistration }: Registration): void {
   const isSingle = isOpen && !isEveryAddress
   const address = (name: string) => `http://${name.includes(':') ? `[${name}]` : name}:${port}`
   const lines = [

@@ -152,7 +152,7 @@ function run(db: Database, step: Step, parties: Parties) {
 }
 
 /** Two tags of one name in one personal space become one. */
-function mergeTags(db: Database, userId: string) {
+function mergeTags(db: Database, userId: string): void {
   const twins = db
     .prepare(
       `SELECT tags.id AS gone, MIN(other.id) AS kept FROM tags
@@ -168,7 +168,7 @@ function mergeTags(db: Database, userId: string) {
 }
 
 /** A file goes along with the things that show it, or to the receiver. */
-function leaveFiles(db: Database, { user, receiver }: Parties) {
+function leaveFiles(db: Database, { user, receiver }: Parties): void {
   for (const id of db.prepare('SELECT id FROM attachments WHERE userId = ?').pluck().all(user)) {
     const things = thingsWithFile.flatMap((select) => db.prepare(select).all({ id }) as { userId: string }[])
     const forAll = db
@@ -186,7 +186,7 @@ function leaveFiles(db: Database, { user, receiver }: Parties) {
 }
 
 /** Inside a transaction. All content goes to the owner's personal space. */
-export function deleteWorkspace(db: Database, workspace: string) {
+export function deleteWorkspace(db: Database, workspace: string): void {
   const owner = db
     .prepare("SELECT userId FROM workspace_members WHERE workspaceId = ? AND role = 'owner'")
     .pluck()
@@ -200,7 +200,7 @@ export function deleteWorkspace(db: Database, workspace: string) {
  * Inside a transaction. Without a receiver, what is personal goes for good, workspaces of one's own included. Files that
  * nothing shows any more are left to `removeGoneFiles`.
  */
-export function deleteAccount(db: Database, user: string, receiver?: string) {
+export function deleteAccount(db: Database, user: string, receiver?: string): void {
   if (!receiver) {
     const owned = db.prepare("SELECT workspaceId FROM workspace_members WHERE userId = ? AND role = 'owner'")
     for (const workspace of owned.pluck().all(user) as string[]) deleteWorkspace(db, workspace)

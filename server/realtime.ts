@@ -334,7 +334,7 @@ function tooManyConnections(): Refusal {
 }
 
 /** Nobody waits for these, and an error that nobody catches would end the server. */
-function guarded(work: () => void) {
+function guarded(work: () => void): void {
   try {
     work()
   } catch (error) {

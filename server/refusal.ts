@@ -48,7 +48,7 @@ export function unknownRoute(): never {
 }
 
 /** Every error leaves as `{error, code}`. Only faults of our own are logged, and never an address with its query. */
-export function answerErrors(app: FastifyInstance) {
+export function answerErrors(app: FastifyInstance): void {
   app.setErrorHandler((error: FastifyError | Refusal, request, reply) => {
     const { status, ...answer } = errorAnswer(error, request)
     // 502: what another server did. 503: a while that ends by itself, while all pages ask again and again.

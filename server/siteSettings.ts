@@ -5,7 +5,7 @@ export function readSetting(db: Database, key: string, fallback = ''): string {
   return value ?? fallback
 }
 
-export function writeSetting(db: Database, key: string, value: string) {
+export function writeSetting(db: Database, key: string, value: string): void {
   db.prepare(
     'INSERT INTO settings (key, value) VALUES (?, ?) ON CONFLICT (key) DO UPDATE SET value = excluded.value',
   ).run(key, value)

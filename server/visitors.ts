@@ -44,7 +44,7 @@ export function isForeignWebPage(request: FastifyRequest): boolean {
  * A proxy may change the name of the host, and over plain HTTP browsers say nothing else of where a page is from. But they
  * ask before a foreign page sends JSON, and never for our own.
  */
-export function closeToForeignPages(app: FastifyInstance, path: string, refusal: () => Error) {
+export function closeToForeignPages(app: FastifyInstance, path: string, refusal: () => Error): void {
   app.addHook('onRequest', async (request) => {
     if (request.method === 'OPTIONS' && pathOf(request.url) === path && isForeignWebPage(request)) throw refusal()
   })
@@ -67,7 +67,7 @@ export function isNetwork(text: string): boolean {
 }
 
 /** Behind a proxy that nobody has named, all visitors are one, and one of them shuts out all others. */
-export function warnOfUnnamedProxy(app: FastifyInstance) {
+export function warnOfUnnamedProxy(app: FastifyInstance): void {
   let isTold = false
   app.addHook('onRequest', async ({ headers, ip, socket }) => {
     const sender = socket.remoteAddress?.replace(/^::ffff:/i, '') ?? ''

@@ -99,11 +99,11 @@ async function readBody(request: IncomingMessage): Promise<TestRequest['body']> 
   return text ? JSON.parse(text) : {}
 }
 
-function send(response: ServerResponse, value: object, status = 200) {
+function send(response: ServerResponse, value: object, status = 200): void {
   response.writeHead(status, { 'Content-Type': 'application/json' }).end(JSON.stringify(value))
 }
 
-function refuse(response: ServerResponse, status: number, message: string) {
+function refuse(response: ServerResponse, status: number, message: string): void {
   send(response, { error: { message, type: 'test' } }, status)
 }
 

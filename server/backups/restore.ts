@@ -327,7 +327,7 @@ function warningsFor(missing: readonly string[], { isForeign, key }: Checked): S
 }
 
 /** Devices keep what is newer by its number: the restored state has to be the newest. */
-function raiseCounters(next: Database) {
+function raiseCounters(next: Database): void {
   for (const [table, column] of countersOnDevices) {
     next.exec(
       `UPDATE main.${table} SET ${column} = ${column} + 1 + (SELECT IFNULL(MAX(${column}), 0) FROM old.${table})`,
@@ -336,7 +336,7 @@ function raiseCounters(next: Database) {
 }
 
 /** Newer databases can't be read, and what acts by itself must be of our own making. */
-function refuseForeignPrograms({ migrations: applied, programs }: Inspection) {
+function refuseForeignPrograms({ migrations: applied, programs }: Inspection): void {
   const known = new Set(migrations.map(({ name }) => name))
   if (applied.length === 0 || applied.some((name) => !known.has(name))) {
     throw new Refusal(422, 'BACKUP_TOO_NEW', {

@@ -11,7 +11,7 @@ const waiting = new WeakMap<Realtime, Map<string, boolean>>()
  * An import comes in many lists, and each would have all pages load their folders again: the first is told at once, those
  * right after it together.
  */
-export function tellImported(realtime: Realtime, space: Thing) {
+export function tellImported(realtime: Realtime, space: Thing): void {
   const spaces = waiting.get(realtime) ?? new Map<string, boolean>()
   waiting.set(realtime, spaces)
   const key = spaceValue(space)

@@ -94,10 +94,10 @@ export function addComment(
 }
 
 /** Its replies go along. */
-export function deleteComment(db: Database, id: string) {
+export function deleteComment(db: Database, id: string): void {
   db.prepare('DELETE FROM note_comments WHERE id = ?').run(id)
 }
 
-export function resolveComment(db: Database, id: string, isResolved: Flag) {
+export function resolveComment(db: Database, id: string, isResolved: Flag): void {
   db.prepare('UPDATE note_comments SET isResolved = ? WHERE id = ?').run(isResolved, id)
 }

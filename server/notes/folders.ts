@@ -134,12 +134,12 @@ export function trashBranch(
 }
 
 /** Only the folder goes; what it held moves up. */
-export function dissolveNotebook(db: Database, id: string) {
+export function dissolveNotebook(db: Database, id: string): void {
   db.prepare('UPDATE notebooks SET isDeleted = 1 WHERE id = ?').run(id)
   promoteChildren(db, notebookKey(id))
 }
 
-export function renameNotebook(db: Database, id: string, changes: { name?: string; icon?: string }) {
+export function renameNotebook(db: Database, id: string, changes: { name?: string; icon?: string }): void {
   db.prepare('UPDATE notebooks SET name = COALESCE(?, name), icon = COALESCE(?, icon), updatedAt = ? WHERE id = ?').run(
     changes.name ?? null,
     changes.icon ?? null,

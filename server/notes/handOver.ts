@@ -10,7 +10,7 @@ import { placeNode, splitNodeKey, subtree } from './tree'
  * with their tags and files. Whatever opened them to others ends, since the receiver now answers for it, and nobody but
  * them manages the folder: the old owner, too, stays as somebody who may write.
  */
-export function handOverNotebook(db: Database, notebook: StoredNotebook, receiver: string) {
+export function handOverNotebook(db: Database, notebook: StoredNotebook, receiver: string): void {
   const owner = notebook.userId
   const nodes = subtree(db, notebook.node)
   const idsIn = (table: 'notes' | 'notebooks') =>
@@ -55,7 +55,7 @@ export function handOverNotebook(db: Database, notebook: StoredNotebook, receive
 }
 
 /** The notes keep the names of their tags, which are now the receiver's own. */
-function takeTagsAlong(db: Database, receiver: string, notes: string) {
+function takeTagsAlong(db: Database, receiver: string, notes: string): void {
   const used = db
     .prepare(
       `SELECT DISTINCT tags.id, tags.name, tags.color FROM note_tags JOIN tags ON tags.id = tagId

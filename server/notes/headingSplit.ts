@@ -162,7 +162,7 @@ function resultOf({ operationId, createdNotes, retainedSectionCount, blockLinkWa
   }
 }
 
-function requireOpen({ isTrashed, isLocked }: StoredNote) {
+function requireOpen({ isTrashed, isLocked }: StoredNote): void {
   if (!isTrashed && !isLocked) return
   throw new Refusal(409, isTrashed ? 'NOTE_TRASHED' : 'NOTE_LOCKED', {
     en: `This note is ${isTrashed ? 'in the recycle bin' : 'locked'}, so it stays as it is.`,
@@ -202,7 +202,7 @@ function store(
   source: StoredNote,
   fields: Pick<StoredNote, 'content' | 'contentText'>,
   summary: string,
-) {
+): void {
   beginVersion(library, source, 'edit', summary)
   saveText(library, user, source, fields, source.version, 'edit', summary)
 }

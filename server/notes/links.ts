@@ -15,7 +15,7 @@ interface LinkedText {
 }
 
 /** Part of every save, so only what has changed is written. */
-export function recordLinks(db: Database, { id, content, contentFormat }: LinkedText) {
+export function recordLinks(db: Database, { id, content, contentFormat }: LinkedText): void {
   const named = new Map(
     listLinkTargets(content, contentFormat).map((target) => [`${target.noteId} ${target.blockId ?? ''}`, target]),
   )
@@ -41,7 +41,7 @@ export function recordLinks(db: Database, { id, content, contentFormat }: Linked
 }
 
 /** For data folders from before links were recorded. */
-export function recordAllLinks(db: Database) {
+export function recordAllLinks(db: Database): void {
   const read = db.prepare('SELECT id, content, contentFormat FROM notes WHERE id = ?')
   const linking = db.prepare("SELECT id FROM notes WHERE instr(content, 'note:') > 0").pluck().all()
   for (const id of linking) recordLinks(db, read.get(id) as LinkedText)

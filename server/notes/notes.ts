@@ -208,7 +208,7 @@ export function saveText(
   return 'saved'
 }
 
-export function saveFlags(db: Database, note: StoredNote, fields: NoteFields) {
+export function saveFlags(db: Database, note: StoredNote, fields: NoteFields): void {
   for (const name of [...flagFields, 'sortOrder', 'createdAt'] as const) {
     const value = fields[name]
     if (value === undefined || value === note[name]) continue
@@ -218,7 +218,7 @@ export function saveFlags(db: Database, note: StoredNote, fields: NoteFields) {
 }
 
 /** Into the recycle bin; what hangs on the note moves up, since nothing living may hang on a trashed node. */
-export function trashNote(db: Database, id: string) {
+export function trashNote(db: Database, id: string): void {
   promoteChildren(db, noteKey(id))
   db.prepare('UPDATE notes SET isTrashed = 1, trashedAt = ? WHERE id = ? AND isTrashed = 0').run(serverTimestamp(), id)
 }
@@ -227,7 +227,7 @@ export function trashNote(db: Database, id: string) {
  * Back from the recycle bin, to where the note was. A trashed folder on the way comes back too, without its other
  * notes, or the note would be where nobody can see it; a trashed document above it is passed over.
  */
-export function restoreNote(db: Database, id: string) {
+export function restoreNote(db: Database, id: string): void {
   const parent = revive(db, findPlaced(db, noteKey(id))?.treeParent ?? null)
   db.prepare('UPDATE notes SET isTrashed = 0, trashedAt = NULL WHERE id = ?').run(id)
   placeNode(db, noteKey(id), parent)
@@ -251,7 +251,7 @@ function revive(db: Database, key: NodeKey | null): NodeKey | null {
 }
 
 /** For good. Files stay: the text may have been copied elsewhere. */
-export function deleteNote(db: Database, id: string) {
+export function deleteNote(db: Database, id: string): void {
   promoteChildren(db, noteKey(id))
   db.prepare('DELETE FROM notes WHERE id = ?').run(id)
 }
@@ -282,7 +282,7 @@ export function emptyTrash(
 }
 
 /** Trashed folders that hold nothing any more: no screen shows them, nothing can bring them back. */
-function forgetEmptyFolders(db: Database, { where, values }: ReturnType<Access['listed']>) {
+function forgetEmptyFolders(db: Database, { where, values }: ReturnType<Access['listed']>): void {
   const drop = db.prepare(
     `DELETE FROM notebooks WHERE ${where} AND isDeleted = 1
        AND NOT EXISTS (SELECT 1 FROM notes WHERE notes.notebookId = notebooks.id)

@@ -51,13 +51,13 @@ export function sourceTextOf(db: Database, noteId: string): SourceText | undefin
   return db.prepare(find).get(noteId) as SourceText | undefined
 }
 
-export function indexNote(db: Database, note: IndexedNote) {
+export function indexNote(db: Database, note: IndexedNote): void {
   const source = sourceTextOf(db, note.id)
   putIntoIndex(db, note, source ? `${searchedText(note)}\n${source.text}` : searchedText(note))
 }
 
 /** The index keeps no text of its own; its rows are found through the number that each note has in `note_search_ids`. */
-function putIntoIndex(db: Database, note: Pick<IndexedNote, 'id' | 'title'>, body: string) {
+function putIntoIndex(db: Database, note: Pick<IndexedNote, 'id' | 'title'>, body: string): void {
   db.prepare('INSERT OR IGNORE INTO note_search_ids (noteId) VALUES (?)').run(note.id)
   const { rowid } = db.prepare('SELECT rowid FROM note_search_ids WHERE noteId = ?').get(note.id) as { rowid: number }
   db.prepare('INSERT OR REPLACE INTO note_search (rowid, title, body) VALUES (?, ?, ?)').run(
@@ -68,7 +68,7 @@ function putIntoIndex(db: Database, note: Pick<IndexedNote, 'id' | 'title'>, bod
 }
 
 /** For data folders from before code was searched. */
-export function indexMarkdownAgain(db: Database) {
+export function indexMarkdownAgain(db: Database): void {
   const ids = db
     .prepare("SELECT id FROM notes WHERE contentFormat = 'markdown' AND instr(content, char(10)) > 0")
     .pluck()

@@ -110,7 +110,7 @@ export function placeNode(db: Database, key: NodeKey, parent: NodeKey | null) {
 }
 
 /** Other people may now see what the folder holds, or no longer. Nobody else looks into a space without grants. */
-function logMovedFolder(db: Database, id: string) {
+function logMovedFolder(db: Database, id: string): void {
   db.prepare(
     `WITH RECURSIVE inside(id) AS (
        SELECT ? UNION SELECT notebooks.id FROM inside JOIN notebooks ON notebooks.parentId = inside.id
@@ -127,7 +127,7 @@ function logMovedFolder(db: Database, id: string) {
   ).run(id)
 }
 
-function assignNotebook(db: Database, noteId: string, notebookId: string | null) {
+function assignNotebook(db: Database, noteId: string, notebookId: string | null): void {
   db.prepare('UPDATE notes SET notebookId = ? WHERE id = ?').run(notebookId, noteId)
   const moveFolders = db.prepare('UPDATE notebooks SET parentId = ? WHERE treeParent = ? RETURNING id').pluck()
   for (const id of moveFolders.all(notebookId, noteKey(noteId)) as string[]) logMovedFolder(db, id)
@@ -136,7 +136,7 @@ function assignNotebook(db: Database, noteId: string, notebookId: string | null)
 }
 
 /** What hangs on a node moves up to the node's own parent. */
-export function promoteChildren(db: Database, key: NodeKey) {
+export function promoteChildren(db: Database, key: NodeKey): void {
   const parent = findPlaced(db, key)?.treeParent ?? null
   for (const child of children(db, key)) placeNode(db, child, parent)
 }

@@ -59,7 +59,7 @@ export function recordVersion(
   after: VersionedNote,
   changeType: ChangeType,
   changeSummary: string | null = null,
-) {
+): void {
   const newest = findNewest(db, before.id)
   // Guests are who they say: another name is no reason to keep the whole text once more.
   const isByGuests = changeType === 'guest_edit'
@@ -81,7 +81,7 @@ export function beginVersion(
   note: VersionedNote,
   changeType: ChangeType,
   changeSummary: string | null = null,
-) {
+): void {
   const newest = findNewest(db, note.id)
   const isBegun = newest?.changeType === 'edit' && newest.noteVersion === note.version
   if (isBegun && changeType === 'edit' && newest.changeSummary === changeSummary) return
@@ -139,7 +139,7 @@ function begin(
   newest: Row | undefined,
   changeType: ChangeType,
   changeSummary: string | null,
-) {
+): void {
   let number = newest?.version ?? 0
   if (newest) keepText(db, newest, note)
   else if (!isEmpty(note)) {
@@ -149,7 +149,7 @@ function begin(
   insertVersion(db, note, { version: number + 1, changeType, changeSummary, createdAt: serverTimestamp() })
 }
 
-function addName(db: Database, { id, changeSummary }: Row, name: string) {
+function addName(db: Database, { id, changeSummary }: Row, name: string): void {
   const names = changeSummary?.split(nameSeparator) ?? []
   if (names.includes(name) || names.length >= maxNames) return
   const all = [...names, name].join(nameSeparator)
@@ -171,7 +171,7 @@ function insertVersion(
 }
 
 /** A version's time is that of its last word. */
-function keepText(db: Database, row: Row, note: VersionedNote) {
+function keepText(db: Database, row: Row, note: VersionedNote): void {
   const text = JSON.stringify([note.content, note.contentText])
   const textHash = createHash('sha256').update(text).digest('base64')
   const isKept = db.prepare('SELECT 1 FROM note_version_texts WHERE noteId = ? AND hash = ?').get(note.id, textHash)

@@ -246,7 +246,7 @@ function firstPasswordStands(): Refusal {
   })
 }
 
-export function refuseTakenName(db: Services['db'], username: string, ownId?: string) {
+export function refuseTakenName(db: Services['db'], username: string, ownId?: string): void {
   const holder = db.prepare('SELECT id FROM users WHERE username = ?').pluck().get(username)
   if (holder !== undefined && holder !== ownId) {
     throw new Refusal(409, 'USERNAME_TAKEN', { en: 'This username is taken.', zh: '用户名已被使用' })

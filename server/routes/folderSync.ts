@@ -304,7 +304,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
   })
 }
 
-function requireUnlocked({ isLocked }: StoredNote) {
+function requireUnlocked({ isLocked }: StoredNote): void {
   if (!isLocked) return
   throw new Refusal(409, 'NOTE_LOCKED', {
     en: 'This note is locked, so it stays as it is.',

@@ -315,7 +315,7 @@ export function createTaskStore(services: Services) {
 
 const textOfTask = ({ title, description }: Partial<Pick<Task, 'title' | 'description'>>) => `${title}\n${description}`
 
-function readRepeat(input: Input, change: Partial<StoredTask>) {
+function readRepeat(input: Input, change: Partial<StoredTask>): void {
   if (input.repeatRule !== undefined) {
     const rule = repeatKinds.find((kind) => kind === (input.repeatRule ?? 'none'))
     if (!rule) throw invalid('This repeat rule is unknown.', '重复规则无效')
@@ -333,7 +333,7 @@ function readRepeat(input: Input, change: Partial<StoredTask>) {
 }
 
 /** `status` and `isCompleted` say the same, whichever of them was sent; the status counts more. */
-function readState(input: Input, change: Partial<StoredTask>) {
+function readState(input: Input, change: Partial<StoredTask>): void {
   const status = textOf(input, 'status')
   if (status !== undefined) {
     const known = statuses.find((one) => one === status)

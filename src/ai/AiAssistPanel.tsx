@@ -320,7 +320,7 @@ function Frame({ ref, title, position, onClose, children }: FrameProps) {
 const highlight = 'sorna-ai-selection'
 
 /** The selected words stay marked when a field of the panel has taken the selection, so that all see what it is about. */
-function useMarkedSelection() {
+function useMarkedSelection(): void {
   useLayoutEffect(() => {
     const selection = getSelection()
     if (typeof Highlight === 'undefined' || !selection?.rangeCount || selection.isCollapsed) return

@@ -14,6 +14,6 @@ export function onSiyuanImport(listener: (step: SiyuanImportStep) => void): () =
   return () => listeners.delete(listener)
 }
 
-export function reportSiyuanImport(step: SiyuanImportStep) {
+export function reportSiyuanImport(step: SiyuanImportStep): void {
   for (const listener of listeners) listener(step)
 }

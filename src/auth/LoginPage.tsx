@@ -207,7 +207,7 @@ function ModeTab({ selected, ...rest }: ComponentProps<'button'> & { selected: b
 }
 
 /** Keeps the field being filled in above a phone's keyboard. */
-function useFocusedFieldInView(page: { current: HTMLElement | null }) {
+function useFocusedFieldInView(page: { current: HTMLElement | null }): void {
   useEffect(() => {
     let timer: number | undefined
     const scroll = () => {

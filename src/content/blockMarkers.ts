@@ -58,7 +58,7 @@ export function stripBlockMarkerTokens(text: string): string {
   return result + text.slice(position)
 }
 
-function walkProseLines(text: string, visit: (line: string, from: number, next: number) => void) {
+function walkProseLines(text: string, visit: (line: string, from: number, next: number) => void): void {
   let fence: Fence | null = null
   for (let from = 0; from < text.length; ) {
     const lineFeed = text.indexOf('\n', from)

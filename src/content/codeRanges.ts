@@ -64,7 +64,7 @@ export function findCodeRanges(text: string): CodeRange[] {
 }
 
 /** A run of backticks, closed by the next run of the same length within the paragraph. */
-function addCodeSpans(ranges: CodeRange[], text: string, from: number, to: number) {
+function addCodeSpans(ranges: CodeRange[], text: string, from: number, to: number): void {
   let paragraphStart = from
   for (const paragraph of text.slice(from, to).split(/(?<=\n)(?=[ \t]*\r?\n)/)) {
     const runs = [...paragraph.matchAll(/`+/g)]

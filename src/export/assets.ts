@@ -102,7 +102,7 @@ function recordFailure(
   stats: ExportImageStats,
   failure: Omit<ExportImageStats['failures'][number], 'error'>,
   error: unknown,
-) {
+): void {
   stats.failed += 1
   stats.failures.push({ ...failure, error: messageOf(error) })
 }

@@ -207,7 +207,7 @@ export function MindMapPage() {
 }
 
 /** Others ask for a map by its id, before the page is there or while it is. */
-function useRequestedMap(openMindMap: (id: string) => Promise<void>, load: () => Promise<void>) {
+function useRequestedMap(openMindMap: (id: string) => Promise<void>, load: () => Promise<void>): void {
   useEffect(() => {
     const pending = sessionStorage.getItem(pendingKey)
     if (pending) {

@@ -13,7 +13,7 @@ interface MindMapKeys {
 }
 
 /** The keys work while the keyboard is in the editor, or nowhere: never for the tree, a field, a dialog or a menu. */
-export function useMindMapKeys(keys: MindMapKeys) {
+export function useMindMapKeys(keys: MindMapKeys): void {
   const latest = useRef(keys)
   latest.current = keys
   useEffect(() => {

@@ -119,7 +119,7 @@ function dueNotes(follower: Follower, limit: number): DueNote[] {
 }
 
 /** Deleted notes leave at once, and so does what moved behind a password. */
-function forgetGone() {
+function forgetGone(): void {
   const gone = db
     .prepare(
       `SELECT DISTINCT known.noteId FROM known LEFT JOIN notes ON notes.id = known.noteId
@@ -133,7 +133,7 @@ function forgetGone() {
 }
 
 /** Those that nobody follows any more. */
-function forgetModels() {
+function forgetModels(): void {
   const unused = db.prepare('SELECT id FROM models WHERE id NOT IN (SELECT modelId FROM followed)').pluck().all()
   for (const modelId of unused as number[]) store.forgetModel(modelId)
 }
@@ -141,7 +141,7 @@ function forgetModels() {
 let seenWrites: unknown
 let lookedAt = 0
 
-function look(isAsked = false) {
+function look(isAsked = false): void {
   const writes = db.pragma('written.data_version', { simple: true })
   if (writes !== seenWrites) {
     seenWrites = writes
@@ -248,7 +248,7 @@ function isAboutTexts(error: unknown): boolean {
   return error instanceof Refusal && [400, 413, 422].includes(Number(error.details.upstreamStatus))
 }
 
-function refuse(modelId: number, noteId: string) {
+function refuse(modelId: number, noteId: string): void {
   db.prepare(
     `INSERT INTO known (modelId, noteId, version, refusals) VALUES (?, ?, 'refused', 1)
      ON CONFLICT (modelId, noteId) DO UPDATE SET refusals = refusals + 1`,

@@ -308,7 +308,7 @@ async function renew(
   }
 }
 
-function remember({ services: { db } }: Filing, favorite: Favorite, note: StoredNote) {
+function remember({ services: { db } }: Filing, favorite: Favorite, note: StoredNote): void {
   db.prepare(
     `INSERT OR REPLACE INTO import_origins (node, sourceInstanceId, sourceId, sourceState, storedState, importedAt)
      VALUES (?, ?, ?, ?, ?, ?)`,
@@ -351,14 +351,14 @@ function tellDamaged(
   { failed }: BroughtFiles,
   item: WechatImportItem,
   say: FavoritesOrder['say'],
-) {
+): void {
   const count = parts.flatMap(({ media }) => media).filter(({ path }) => failed.includes(path)).length
   if (count === 0) return
   const text = say({ en: `Damaged files: ${count}`, zh: `${count} 个媒体文件已损坏` })
   Object.assign(item, { status: 'partial', warnings: [...(item.warnings ?? []), text] })
 }
 
-function fail(item: WechatImportItem, error: unknown, say: FavoritesOrder['say']) {
+function fail(item: WechatImportItem, error: unknown, say: FavoritesOrder['say']): void {
   if (!(error instanceof Refusal)) console.error('A favorite could not be imported:', error)
   const unknown = { en: 'Something went wrong on the server.', zh: '服务器内部错误' }
   Object.assign(item, { status: 'failed', error: say(error instanceof Refusal ? error.said : unknown) })

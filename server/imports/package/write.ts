@@ -296,7 +296,7 @@ function recorder({ db }: Library, batchId: string) {
   }
 }
 
-function complete({ db }: Library, batchId: string, { counts, conflicts, warnings }: Plan) {
+function complete({ db }: Library, batchId: string, { counts, conflicts, warnings }: Plan): void {
   db.prepare(
     "UPDATE import_batches SET status = 'completed', completedAt = ?, counts = ?, result = ? WHERE id = ?",
   ).run(serverTimestamp(), JSON.stringify(counts), JSON.stringify({ errors: [], warnings, conflicts }), batchId)

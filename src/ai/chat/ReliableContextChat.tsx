@@ -71,7 +71,7 @@ export function ReliableContextChat(props: KnowledgeChatProps) {
   )
 }
 
-function useFreshStatus() {
+function useFreshStatus(): void {
   useAiStatus()
   const lastTime = useRef(0)
   useEffect(() => {

@@ -127,7 +127,7 @@ function Entry({ icon: Icon, title, description }: SpaceAction): ReactNode {
 }
 
 /** Its button may have gone from under it. */
-function useCloseWhenMoved(isOpen: boolean, close: () => void) {
+function useCloseWhenMoved(isOpen: boolean, close: () => void): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: it always does the same
   useEffect(() => {
     if (!isOpen) return

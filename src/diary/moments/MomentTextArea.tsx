@@ -154,7 +154,7 @@ export function MomentTextArea(props: MomentTextAreaProps) {
 }
 
 /** As if typed, so that undo brings back what stood there. No newer way does that in a text area. */
-function type(area: HTMLTextAreaElement, from: number, to: number, text: string) {
+function type(area: HTMLTextAreaElement, from: number, to: number, text: string): void {
   area.focus()
   area.setSelectionRange(from, to)
   if (!document.execCommand('insertText', false, text)) {

@@ -129,7 +129,7 @@ const isControl = (target: EventTarget | null) =>
   target instanceof Element && target.closest('input, textarea, select, button, video, [data-node-control]') !== null
 
 /** Takes the caret along, which the page would otherwise put elsewhere. */
-function moveContent(content: HTMLElement, target: HTMLElement) {
+function moveContent(content: HTMLElement, target: HTMLElement): void {
   const selection = document.getSelection()
   const { anchorNode, anchorOffset, focusNode, focusOffset } = selection ?? {}
   target.append(content)
@@ -137,7 +137,7 @@ function moveContent(content: HTMLElement, target: HTMLElement) {
   selection?.setBaseAndExtent(anchorNode, anchorOffset ?? 0, focusNode, focusOffset ?? 0)
 }
 
-export function selectNode({ editor, getPos }: Pick<NodeViewProps, 'editor' | 'getPos'>) {
+export function selectNode({ editor, getPos }: Pick<NodeViewProps, 'editor' | 'getPos'>): void {
   const position = getPos()
   if (position === undefined) return
   const { state, view } = editor

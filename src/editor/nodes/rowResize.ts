@@ -138,6 +138,6 @@ function bar(className: string): HTMLElement {
   return element
 }
 
-function place(element: HTMLElement, box: { top: number; left: number; width: number }) {
+function place(element: HTMLElement, box: { top: number; left: number; width: number }): void {
   for (const side of ['top', 'left', 'width'] as const) element.style[side] = `${box[side]}px`
 }

@@ -92,7 +92,7 @@ export function useEditInPlace<Draft>(view: NodeViewProps, read: () => Draft, sa
 }
 
 /** The next key shall write behind the node, not over it. */
-function passNode({ state, view }: Editor) {
+function passNode({ state, view }: Editor): void {
   const { selection, tr } = state
   if (!(selection instanceof NodeSelection)) return
   placeCaretBehind(tr, selection.to)

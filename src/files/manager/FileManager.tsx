@@ -509,7 +509,7 @@ function useFileDrop(take: (files: readonly File[]) => unknown) {
   return { isOver, handlers }
 }
 
-function usePastedFiles(take: (files: readonly File[]) => unknown) {
+function usePastedFiles(take: (files: readonly File[]) => unknown): void {
   const paste = useEffectEvent((event: ClipboardEvent) => {
     const isText = event.target instanceof Element && event.target.closest('input, textarea, [contenteditable="true"]')
     const files = [...(event.clipboardData?.files ?? [])]

@@ -22,14 +22,14 @@ let lastId = 0
 let timer: ReturnType<typeof setTimeout> | undefined
 const listeners = new Set<() => void>()
 
-function change(next: SiyuanProgressState | null) {
+function change(next: SiyuanProgressState | null): void {
   clearTimeout(timer)
   state = next
   for (const listener of listeners) listener()
 }
 
 /** `hideAfter`: milliseconds. */
-function show(next: Omit<SiyuanProgressState, 'id'>, hideAfter?: number) {
+function show(next: Omit<SiyuanProgressState, 'id'>, hideAfter?: number): void {
   if (listeners.size === 0) return
   lastId += 1
   change({ ...next, id: lastId })

@@ -112,7 +112,7 @@ export function LargeRichTextSafeViewer({ ref, note, onHeadingsChange, onEditorR
   )
 }
 
-function askForMarkdown(noteId: string) {
+function askForMarkdown(noteId: string): void {
   announce('sorna:request-note-format-conversion', { noteId, targetFormat: 'markdown' })
 }
 

@@ -126,7 +126,7 @@ export function MindMapCanvas({ editor, view, isMinimapShown, isSpaceHeld, fit }
 }
 
 /** Past React: nothing is drawn again while the map moves. */
-function useTransform(world: RefObject<HTMLElement | null>, view: CanvasView) {
+function useTransform(world: RefObject<HTMLElement | null>, view: CanvasView): void {
   useLayoutEffect(() => {
     const apply = () => {
       const { x, y, zoom } = view.get()
@@ -147,7 +147,7 @@ function useFitting(
   { nodes }: ReturnType<typeof computeMindMapLayout>,
   isStored: boolean,
   fit: RefObject<(persist: boolean) => void>,
-) {
+): void {
   useLayoutEffect(() => {
     fit.current = (persist) => {
       const size = view.size()
@@ -215,7 +215,7 @@ function useMatchInSight(
   view: CanvasView,
   layout: ReturnType<typeof computeMindMapLayout>,
   search: ReturnType<MindMapEditor['getState']>['search'],
-) {
+): void {
   const steps = search?.steps
   // biome-ignore lint/correctness/useExhaustiveDependencies: only a step moves the view
   useEffect(() => {
@@ -225,7 +225,11 @@ function useMatchInSight(
 }
 
 /** A new node may lie beyond the canvas, and a phone's keyboard takes a part of that. */
-function useEditedInSight(view: CanvasView, layout: ReturnType<typeof computeMindMapLayout>, editingId: string | null) {
+function useEditedInSight(
+  view: CanvasView,
+  layout: ReturnType<typeof computeMindMapLayout>,
+  editingId: string | null,
+): void {
   const height = useCanvasView(view, ({ size }) => size().height)
   // biome-ignore lint/correctness/useExhaustiveDependencies: a key typed moves nothing
   useLayoutEffect(() => {
@@ -285,7 +289,7 @@ function useNodeActions(
 }
 
 /** Follows the pointer wherever it goes; the whole way is one step. */
-function startResize(editor: MindMapEditor, view: CanvasView, id: string, width: number, event: PointerEvent) {
+function startResize(editor: MindMapEditor, view: CanvasView, id: string, width: number, event: PointerEvent): void {
   event.preventDefault()
   event.stopPropagation()
   const { clientX: startX, pointerId } = event

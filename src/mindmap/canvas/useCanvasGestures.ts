@@ -104,7 +104,7 @@ export function useCanvasGestures({ canvas, view, isSpaceHeld, onFrame }: Canvas
 }
 
 /** React's own handlers can't keep the page from scrolling. */
-function useWheelAndTouch(canvas: RefObject<HTMLElement | null>, view: CanvasView) {
+function useWheelAndTouch(canvas: RefObject<HTMLElement | null>, view: CanvasView): void {
   useEffect(() => {
     const element = canvas.current
     if (!element) return

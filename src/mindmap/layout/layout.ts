@@ -97,7 +97,7 @@ function stack(
   nodes: readonly MindMapLayoutNode[],
   centreY: number,
   place: (node: MindMapLayoutNode, centreY: number) => void,
-) {
+): void {
   let top = centreY - stackHeight(nodes) / 2
   for (const node of nodes) {
     place(node, top + node.subtreeHeight / 2)

@@ -172,7 +172,7 @@ export function AccountSecurityForm() {
 }
 
 /** What was kept to sign in without typing no longer fits. The new password stands either way. */
-function forgetOldPassword() {
+function forgetOldPassword(): void {
   void clearRememberedCredentials()
   apiServices()
     .disableQuickLogin?.()

@@ -7,7 +7,11 @@ import { clearCommentHighlights, paintCommentHighlights } from './highlights'
 const pause = 300
 
 /** Shows the open threads of a note in every editor that shows the note. */
-export function useHighlights(noteId: string | undefined, comments: readonly NoteComment[], activeId: string | null) {
+export function useHighlights(
+  noteId: string | undefined,
+  comments: readonly NoteComment[],
+  activeId: string | null,
+): void {
   useEffect(() => {
     if (!noteId || comments.length === 0) return clearCommentHighlights()
     let frame = 0

@@ -48,7 +48,7 @@ export function handleSharedContentClick(event: Pick<MouseEvent, 'target' | 'pre
   return null
 }
 
-function openLink(event: Pick<MouseEvent, 'preventDefault'>, link: HTMLAnchorElement) {
+function openLink(event: Pick<MouseEvent, 'preventDefault'>, link: HTMLAnchorElement): void {
   const { footnoteJump, footnoteBack } = link.dataset
   const address = link.getAttribute('href') ?? ''
   if (footnoteJump !== undefined || footnoteBack !== undefined) {

@@ -124,7 +124,7 @@ function readNickname(): string {
   }
 }
 
-function keepNickname(nickname: string) {
+function keepNickname(nickname: string): void {
   try {
     localStorage.setItem(nicknameKey, nickname)
   } catch {

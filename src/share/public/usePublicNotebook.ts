@@ -160,7 +160,7 @@ function readAccessToken(token: string): string {
   }
 }
 
-function keepAccessToken(token: string, accessToken: string) {
+function keepAccessToken(token: string, accessToken: string): void {
   try {
     sessionStorage.setItem(publicNotebookAccessKey(token), accessToken)
   } catch {

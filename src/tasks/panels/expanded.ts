@@ -8,7 +8,7 @@ export function readFlag(key: string, otherwise: boolean): boolean {
   }
 }
 
-export function writeFlag(key: string, value: boolean) {
+export function writeFlag(key: string, value: boolean): void {
   try {
     localStorage.setItem(key, String(value))
   } catch {

@@ -202,7 +202,7 @@ export function validateTaskBackupV2(value: unknown): TaskBackup {
   }
 }
 
-function checkLimits({ projects, tasks, dependencies, reminders }: Record<keyof TaskBackup['data'], Fields[]>) {
+function checkLimits({ projects, tasks, dependencies, reminders }: Record<keyof TaskBackup['data'], Fields[]>): void {
   if (projects.length > TASK_BACKUP_MAX_PROJECTS) {
     throw new Error(t('taskTransferFiles.moreThanProjects', { most: TASK_BACKUP_MAX_PROJECTS }))
   }
@@ -295,7 +295,7 @@ function readReminder(fields: Fields, index: number): TaskBackupReminder {
   }
 }
 
-function requireUnique(entries: readonly { sourceId: string }[], say: (id: string) => string) {
+function requireUnique(entries: readonly { sourceId: string }[], say: (id: string) => string): void {
   const known = new Set<string>()
   for (const { sourceId } of entries) {
     if (known.has(sourceId)) throw new Error(say(sourceId))
@@ -303,7 +303,7 @@ function requireUnique(entries: readonly { sourceId: string }[], say: (id: strin
   }
 }
 
-function refuseCycles(tasks: readonly TaskBackupTask[]) {
+function refuseCycles(tasks: readonly TaskBackupTask[]): void {
   const byId = new Map(tasks.map((task) => [task.sourceId, task]))
   const isFree = new Set<string>()
   for (const task of tasks) {

@@ -73,7 +73,7 @@ export function fetchTaskImage({ sourceAttachmentId: id, filename }: FoundPictur
 let missing = 0
 
 /** Pictures that are lost together are told of together. */
-function reportMissingTaskImage() {
+function reportMissingTaskImage(): void {
   missing += 1
   if (missing > 1) return
   setTimeout(() => {

@@ -137,7 +137,7 @@ function refuse(files: readonly File[]): string | null {
   return null
 }
 
-function tell(count: number, failures: readonly string[], ignored: number, parent: KnowledgeTreeNode | null) {
+function tell(count: number, failures: readonly string[], ignored: number, parent: KnowledgeTreeNode | null): void {
   const [first] = failures
   const failed = failures.length
   if (count === 0) toast.error(first ?? t('treeImport.importFailed'), 6000)

@@ -96,7 +96,7 @@ export function MermaidView({ source }: { source: string }) {
 }
 
 /** The page stays: there may be unsaved words on it. */
-function openLinkBeside(event: MouseEvent) {
+function openLinkBeside(event: MouseEvent): void {
   const link = event.target instanceof Element ? event.target.closest('svg a') : null
   if (!link) return
   event.preventDefault()

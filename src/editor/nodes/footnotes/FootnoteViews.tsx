@@ -162,7 +162,7 @@ function startsEditing(event: MouseEvent, start: () => void): boolean {
 
 const flashTime = 1200
 
-function showPartner({ editor }: NodeViewProps, attribute: string, identifier: string) {
+function showPartner({ editor }: NodeViewProps, attribute: string, identifier: string): void {
   if (!identifier) return
   const partner = editor.view.dom.querySelector(`[${attribute}="${CSS.escape(identifier)}"]`)
   if (!partner) return

@@ -346,7 +346,7 @@ function useNoteBlocks(note: NoteSearchHit | null) {
 }
 
 /** Before the editor sees them. A key that belongs to a composition is nobody else's. */
-function usePageKeys(keys: Record<string, () => boolean>, onOtherKey: () => void) {
+function usePageKeys(keys: Record<string, () => boolean>, onOtherKey: () => void): void {
   const latest = useRef({ keys, onOtherKey })
   useLayoutEffect(() => {
     latest.current = { keys, onOtherKey }
@@ -366,7 +366,7 @@ function usePageKeys(keys: Record<string, () => boolean>, onOtherKey: () => void
   }, [])
 }
 
-function usePressOutside(panel: { current: HTMLElement | null }, onClose: () => void) {
+function usePressOutside(panel: { current: HTMLElement | null }, onClose: () => void): void {
   const latest = useRef(onClose)
   useLayoutEffect(() => {
     latest.current = onClose

@@ -28,7 +28,7 @@ export function openNoteLink(href: string): boolean {
 }
 
 /** An editor that shows the note already scrolls first; one that is about to finds the block in the tab's storage. */
-function deliver(request: NoteLinkOpenRequest) {
+function deliver(request: NoteLinkOpenRequest): void {
   const { noteId, blockId } = request
   const pending: PendingBlockNavigation | null = blockId ? { noteId, blockId, createdAt: Date.now() } : null
   keepBlockNavigation(pending)
