@@ -1,7 +1,7 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import { Fingerprint, ShieldCheck } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { getServerUrl } from '@/api'
 import { hasBiometry } from '@/platform/biometry'
 import { hasSecureStorage } from '@/platform/secureStorage'

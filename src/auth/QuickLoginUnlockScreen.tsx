@@ -1,7 +1,7 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import { Fingerprint, LockKeyhole } from 'lucide-react'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
 import { Spinner } from '@/ui/Spinner'
 import type { SignedIn } from './loginFlow'

@@ -1,5 +1,5 @@
-import { type TextIn, t } from '@/i18n'
 import './texts'
+import { type TextIn, t } from '@/i18n'
 import { readChoice, writeChoice } from '@/lib/choices'
 import { type Biometry, type BiometryPrompt, type BiometryStatus, openBiometry } from '@/platform/biometry'
 import { isAndroidApp } from '@/platform/nativeApp'

@@ -1,9 +1,9 @@
-import { type TextIn, t } from '@/i18n'
 import './texts'
 import { getServerUrl, setServerUrl } from '@/api'
 import { callServer, isAbort } from '@/api/callServer'
 import type { User } from '@/api/records'
 import { noteSessionEnd, storeAuthToken } from '@/api/session'
+import { type TextIn, t } from '@/i18n'
 import type { SignedIn } from './loginFlow'
 import { isLoginPageWanted } from './loginPageWanted'
 import {

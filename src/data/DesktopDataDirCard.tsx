@@ -1,9 +1,9 @@
-import { useTranslation } from 'react-i18next'
-import { hasText, type TextIn } from '@/i18n'
 import './texts'
 import { FolderCog } from 'lucide-react'
 import { useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { storeAuthToken } from '@/api/session'
+import { hasText, type TextIn } from '@/i18n'
 import {
   canDesktop,
   chooseDesktopDataDir,

@@ -1,7 +1,7 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import { RefreshCw } from 'lucide-react'
 import { useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { getBaseUrl } from '@/api/serverAddress'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { getSyncSummary, type SyncSummary, subscribeSyncSummary, syncNow } from '@/offline'

@@ -1,5 +1,5 @@
-import { t } from '@/i18n'
 import './texts'
+import { t } from '@/i18n'
 import { JOURNAL_SLASH_ITEMS } from '@/notes/journals/slashItems'
 import { toast } from '@/shell/feedback'
 

@@ -1,6 +1,6 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import { type ReactNode, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { latest } from '@/lib/latest'
 import { messageOf } from '@/lib/messageOf'
 import type { OnProgress } from '@/lib/transferProgress'

@@ -1,6 +1,6 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
 import { NotebookChoice } from './NotebookChoice'
 import { ImportRows } from './parts'

@@ -1,5 +1,5 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
+import { useTranslation } from 'react-i18next'
 import { useAppValue } from '@/shell/store'
 import { IconText } from '@/ui/IconText'
 import { Select } from '@/ui/Select'

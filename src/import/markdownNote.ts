@@ -1,7 +1,7 @@
-import { t } from '@/i18n'
 import './texts'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
+import { t } from '@/i18n'
 import { decodeText } from '@/lib/decodeText'
 import { convertRecord, readFrontMatter } from './convert'
 import { withoutEnding } from './records'

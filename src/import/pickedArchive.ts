@@ -1,5 +1,5 @@
-import { t } from '@/i18n'
 import './texts'
+import { t } from '@/i18n'
 import { type ArchivedFile, ArchiveFault, openZipArchive } from '@/lib/zipArchive'
 
 /** An archive that somebody has picked. What is wrong with it is said in their words. */

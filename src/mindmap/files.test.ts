@@ -1,6 +1,6 @@
+import './texts'
 import { unzipSync } from 'fflate'
 import { beforeAll, expect, it } from 'vitest'
-import './texts'
 import { startI18n } from '@/i18n'
 import type { MindMapNode } from './document'
 import { mindMapToMarkdown } from './export/markdown'

@@ -1,6 +1,6 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import { useCallback, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { User } from '@/api/records'
 import { latest } from '@/lib/latest'

@@ -1,3 +1,4 @@
+import './texts'
 import clsx from 'clsx'
 import { Clock, Search, X } from 'lucide-react'
 import { Dialog as Radix } from 'radix-ui'
@@ -27,7 +28,6 @@ import { useLayer } from './layers'
 import { useReturnFocus } from './returnFocus'
 import { Tooltip } from './Tooltip'
 import { swallowTapOutside } from './tapOutside'
-import './texts'
 
 interface EmojiPickerProps {
   currentIcon: string

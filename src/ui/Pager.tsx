@@ -1,7 +1,7 @@
+import './texts'
 import { ChevronLeft, ChevronRight } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
-import './texts'
 import { Button } from './Button'
 
 interface PagerProps {

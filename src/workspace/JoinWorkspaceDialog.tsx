@@ -1,6 +1,6 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import { type SubmitEvent, useId, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { toast } from '@/shell/feedback'
 import { useSending } from '@/shell/feedback/useSending'

@@ -1,6 +1,6 @@
-import { useTranslation } from 'react-i18next'
 import '../texts'
 import { useCallback, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { aiProfilesApi } from '@/api/aiProviders'
 import type { AiProfile } from '@/api/records'
 import { on } from '@/lib/events'

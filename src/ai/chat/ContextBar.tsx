@@ -1,4 +1,3 @@
-import { useTranslation } from 'react-i18next'
 import '../texts'
 import clsx from 'clsx'
 import {
@@ -13,6 +12,7 @@ import {
   TextSelect,
 } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import type { AiDiagnostics, AiReliableStatus, ReliableContextMode } from '@/api/records'
 import { downloadAiDiagnostics } from '@/api/reliableStream'
 import { formatNumber as count, formatDayAndTime } from '@/lib/formatDate'

@@ -1,7 +1,7 @@
-import { useTranslation } from 'react-i18next'
 import '../texts'
 import clsx from 'clsx'
 import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import type { AiReliableStatus } from '@/api/records'
 import { setAiConfigEnabled } from '@/api/reliableStream'
 import { announce } from '@/lib/events'

@@ -1,8 +1,8 @@
-import { useTranslation } from 'react-i18next'
 import '../texts'
 import clsx from 'clsx'
 import { CircleAlert, CircleCheck, Eye, EyeOff } from 'lucide-react'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { IconButton } from '@/ui/IconButton'
 import { Input, type InputProps } from '@/ui/Input'
 

@@ -1,6 +1,6 @@
-import type { TextKey } from '@/i18n'
 import '../texts'
 import type { AiProfileForm } from '@/api/records'
+import type { TextKey } from '@/i18n'
 import type { BadgeProps } from '@/ui/Badge'
 
 interface AiProviderPreset {

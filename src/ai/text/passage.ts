@@ -1,4 +1,3 @@
-import { hasText, type TextIn, t } from '@/i18n'
 import '../texts'
 import { Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model'
 import { stripBlockMarkerTokens } from '@/content/blockMarkers'
@@ -8,6 +7,7 @@ import { markdownToHtml } from '@/content/markdownToHtml'
 import { nodeKindOf } from '@/content/nodeKinds'
 import { htmlToRichText } from '@/content/richTextHtml'
 import { sanitizeEditorHtml } from '@/content/sanitize'
+import { hasText, type TextIn, t } from '@/i18n'
 import { joinAnswer, markPattern, withSpokenParts } from './joinAnswer'
 import type { Writing } from './material'
 

@@ -1,5 +1,5 @@
-import { type TextIn, t } from '@/i18n'
 import '../texts'
+import { type TextIn, t } from '@/i18n'
 import {
   DEFAULT_CHUNK_TOKENS,
   estimateTokens,

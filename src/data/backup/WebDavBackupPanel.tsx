@@ -1,7 +1,7 @@
-import { useTranslation } from 'react-i18next'
 import '../texts'
 import { CloudUpload } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { BackupEntry, WebDavConfig, WebDavSettings } from '@/api/routes/admin'
 import { formatBytes } from '@/lib/formatBytes'

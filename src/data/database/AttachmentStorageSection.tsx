@@ -1,7 +1,7 @@
-import { useTranslation } from 'react-i18next'
 import '../texts'
 import { CloudCog } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { AttachmentStorageConfig, AttachmentStorageStatus, RemoteStorageCheck } from '@/api/routes/admin'
 import { messageOf } from '@/lib/messageOf'

@@ -1,7 +1,7 @@
-import { useTranslation } from 'react-i18next'
 import '../texts'
 import { Archive, ArchiveRestore } from 'lucide-react'
 import { useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { formatBytes } from '@/lib/formatBytes'
 import { formatNumber } from '@/lib/formatDate'

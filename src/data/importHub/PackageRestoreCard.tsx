@@ -1,7 +1,7 @@
-import { useTranslation } from 'react-i18next'
 import '../texts'
 import { History, PackageOpen } from 'lucide-react'
 import { useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { getCurrentWorkspace } from '@/api/session'
 import { importPackage } from '@/import/package/importPackage'
 import { openImportHistory } from '@/import/package/requests'

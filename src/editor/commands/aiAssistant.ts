@@ -1,6 +1,6 @@
-import { t } from '@/i18n'
 import '../texts'
 import { Fragment, type Schema, Slice } from '@tiptap/pm/model'
+import { t } from '@/i18n'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import type { EditorSession } from '../editorSession'

@@ -1,5 +1,5 @@
-import { t } from '@/i18n'
 import '../texts'
+import { t } from '@/i18n'
 import { isVideoFile, withPictureType } from './uploads'
 
 export type MediaKind = 'image' | 'video'

@@ -1,7 +1,7 @@
-import { t } from '@/i18n'
 import '../texts'
 import { zip } from 'fflate'
 import { saveBlob } from '@/files/download'
+import { t } from '@/i18n'
 import { messageOf } from '@/lib/messageOf'
 import type { OnProgress } from '@/lib/transferProgress'
 import {

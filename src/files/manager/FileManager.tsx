@@ -1,4 +1,3 @@
-import { formatNumber } from '@/lib/formatDate'
 import '../texts'
 import clsx from 'clsx'
 import {
@@ -19,6 +18,7 @@ import {
 import { type DragEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { FileStats, LibraryFile } from '@/api/routes/files'
+import { formatNumber } from '@/lib/formatDate'
 import { pickFiles } from '@/platform/pickFile'
 import { PageHeader } from '@/shell/PageHeader'
 import { Button } from '@/ui/Button'

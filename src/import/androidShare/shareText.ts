@@ -1,9 +1,9 @@
-import { t } from '@/i18n'
 import '../texts'
 import type { Attachment, Note } from '@/api/records'
 import { appendNodes } from '@/content/appendNodes'
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { type ContentFormat, detectFormat, type RichTextNode } from '@/content/formats'
+import { t } from '@/i18n'
 import type { ShareImportPayload } from '@/platform/shareImport'
 
 /** What was shared, as text for a note. */

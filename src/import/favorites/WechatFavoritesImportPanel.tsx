@@ -1,8 +1,8 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import clsx from 'clsx'
 import { FileArchive } from 'lucide-react'
 import { useId, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import {
   importWechatFavoritesPackage,
   type WechatImportConfig,

@@ -1,6 +1,6 @@
-import { useTranslation } from 'react-i18next'
 import '../texts'
 import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { MiCloudImportPanel } from '../xiaomi/MiCloudImportPanel'
 import { ICloudImportPanel, OppoCloudImportPanel } from './PastedMemoPanel'
 

@@ -1,5 +1,5 @@
-import { t } from '@/i18n'
 import '../texts'
+import { t } from '@/i18n'
 import { openPickedArchive } from '../pickedArchive'
 import {
   defaultVaultName,

@@ -1,4 +1,3 @@
-import { useTranslation } from 'react-i18next'
 import '../texts'
 import clsx from 'clsx'
 import {
@@ -12,6 +11,7 @@ import {
   TriangleAlert,
 } from 'lucide-react'
 import { type CSSProperties, type ReactNode, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import type {
   PackageConflictEntry,
   PackageCounts,

@@ -1,8 +1,8 @@
-import { t } from '@/i18n'
 import '../texts'
 import { api } from '@/api'
 import type { PackageImportPreview, PackageImportStrategy } from '@/api/routes/packageImports'
 import { personalWorkspace } from '@/api/session'
+import { t } from '@/i18n'
 import {
   enqueuePackageReview,
   notifyImportCompleted,

@@ -1,6 +1,6 @@
-import { t } from '@/i18n'
 import '../texts'
 import { escapeHtmlAttribute, escapeHtmlText } from '@/content/escapeHtml'
+import { t } from '@/i18n'
 import { decodeText } from '@/lib/decodeText'
 import { openVaultFile, readVaultZip, scanVaultFolder, type VaultEntry } from '../obsidian/scanVault'
 import { buildAttachmentIndex, collectVaultReferences, type VaultAttachmentIndex } from '../obsidian/vaultLinks'

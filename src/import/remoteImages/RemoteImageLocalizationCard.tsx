@@ -1,7 +1,7 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import { ImageDown } from 'lucide-react'
 import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
 import { Spinner } from '@/ui/Spinner'
 import { isImageJobActive } from './imageJob'

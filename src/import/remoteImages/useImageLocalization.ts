@@ -1,4 +1,3 @@
-import { t } from '@/i18n'
 import './texts'
 import { useEffect, useRef, useState } from 'react'
 import {
@@ -7,6 +6,7 @@ import {
   type ImageLocalizationScan,
   type ImageLocalizationScope,
 } from '@/api/imageLocalization'
+import { t } from '@/i18n'
 import { latest } from '@/lib/latest'
 import { messageOf } from '@/lib/messageOf'
 import { sendWaitingNotes } from '@/offline'

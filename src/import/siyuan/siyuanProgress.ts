@@ -1,7 +1,7 @@
-import { t } from '@/i18n'
 import '../texts'
 import { ApiError } from '@/api/request'
 import { onSiyuanImport, type SiyuanImportStep } from '@/api/siyuanImport'
+import { t } from '@/i18n'
 import { messageOf } from '@/lib/messageOf'
 import { normalizeSiyuanPackageName, scanSiyuanZip } from './siyuanWorkspace'
 

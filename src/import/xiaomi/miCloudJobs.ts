@@ -1,4 +1,3 @@
-import { type TextIn, t } from '@/i18n'
 import '../texts'
 import { callServer } from '@/api/callServer'
 import { readEvents } from '@/api/eventStream'
@@ -6,6 +5,7 @@ import type { MiCloudImportJob } from '@/api/miCloudImport'
 import { ApiError, apiErrorFrom } from '@/api/request'
 import { route, withQuery, workspaceQuery } from '@/api/routeHelpers'
 import { getBaseUrl } from '@/api/serverAddress'
+import { type TextIn, t } from '@/i18n'
 
 const MI_CLOUD_MAX_RECONNECTS = 5
 

@@ -1,6 +1,6 @@
-import { useTranslation } from 'react-i18next'
 import '../texts'
 import { FolderOpen } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
 import { FolderImport } from '../FolderImport'
 import { formatImportFileSize } from '../importRun'
 import { FilePickerButton } from '../parts'

@@ -1,7 +1,7 @@
-import { t } from '@/i18n'
 import './texts'
 import { callServer, isAbort } from '@/api/callServer'
 import { getBaseUrl } from '@/api/serverAddress'
+import { t } from '@/i18n'
 import { forEachFew } from '@/lib/forEachFew'
 import { evictOfflineAttachmentsToFit, isSameFile, measureOfflineAttachments } from '../store/attachments'
 import type { LocalDb, OfflineAttachmentJob } from '../store/db'

@@ -1,6 +1,6 @@
-import { t } from '@/i18n'
 import './texts'
 import { api } from '@/api'
+import { t } from '@/i18n'
 import { announce } from '@/lib/events'
 import { type LocalDb, requireLocalDb } from '../store/db'
 import { getMeta, readMeta, writeMeta } from '../store/lists'

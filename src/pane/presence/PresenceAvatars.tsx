@@ -1,7 +1,7 @@
-import { useTranslation } from 'react-i18next'
 import '../texts'
 import clsx from 'clsx'
 import { Users } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
 import type { PresenceUser } from '@/api/realtime'
 
 interface PresenceAvatarsProps {

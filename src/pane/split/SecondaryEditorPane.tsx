@@ -1,6 +1,6 @@
+import '@/editor/texts'
 import '@/notes/texts'
 import '@/pane/texts'
-import '@/editor/texts'
 import { ArrowLeftRight, BookOpen, PanelLeftClose, X } from 'lucide-react'
 import { type CSSProperties, useState } from 'react'
 import { useTranslation } from 'react-i18next'

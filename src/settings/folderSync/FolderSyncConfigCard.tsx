@@ -1,7 +1,7 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import { ChevronDown, ChevronUp, Folder, Pencil, RefreshCw, Trash2 } from 'lucide-react'
 import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { formatDayAndTime } from '@/lib/formatDate'
 import type { FolderSyncChanges, FolderSyncConfig, FolderSyncScanResult } from '@/platform/desktopBridge'
 import { Badge } from '@/ui/Badge'

@@ -1,6 +1,6 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import { useId, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import type { FolderSyncChanges, FolderSyncConfig } from '@/platform/desktopBridge'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'

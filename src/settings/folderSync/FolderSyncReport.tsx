@@ -1,4 +1,3 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import clsx from 'clsx'
 import {
@@ -12,6 +11,7 @@ import {
   ShieldAlert,
 } from 'lucide-react'
 import { useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { type FolderSyncIndexEntry, type FolderSyncLogEntry, getDesktopFolderSync } from '@/platform/desktopBridge'
 import { IconButton } from '@/ui/IconButton'

@@ -1,8 +1,8 @@
-import { type TextIn, t } from '@/i18n'
 import './texts'
 import { api } from '@/api'
 import type { FolderSyncImportResult } from '@/api/routes/transfer'
 import { getTokenUserId } from '@/api/session'
+import { type TextIn, t } from '@/i18n'
 import { messageOf } from '@/lib/messageOf'
 import {
   type DesktopFolderSync,

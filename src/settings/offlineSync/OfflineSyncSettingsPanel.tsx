@@ -1,6 +1,6 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import { useId, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { startOfflineWorkspaceSync } from '@/offline/workspaceSync'
 import { clearOfflineWorkspaceCopy, switchOffOfflineWorkspaceSync } from '@/offline/workspaceSync/run'
 import {

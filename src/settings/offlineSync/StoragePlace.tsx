@@ -1,6 +1,6 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import { useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import {
   canDesktop,
   chooseDesktopOfflineStorageDir,

@@ -1,6 +1,6 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import { CircleCheck, HardDriveDownload, TriangleAlert } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
 import { Figures, Notice } from '@/data/parts'
 import { formatBytes } from '@/lib/formatBytes'
 import { formatDayAndTime } from '@/lib/formatDate'

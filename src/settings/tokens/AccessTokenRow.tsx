@@ -1,7 +1,7 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import clsx from 'clsx'
 import { Folder, KeyRound } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
 import type { PersonalAccessToken } from '@/api/routes/accounts'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'

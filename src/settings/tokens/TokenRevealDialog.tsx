@@ -1,7 +1,7 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import { Check, Copy, KeyRound } from 'lucide-react'
 import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'

@@ -1,6 +1,6 @@
-import { useTranslation } from 'react-i18next'
 import '../texts'
 import { useId } from 'react'
+import { useTranslation } from 'react-i18next'
 import { Switch } from '@/ui/Switch'
 import { useDesktopUpdater } from './DesktopUpdateManager'
 import { describeDesktopUpdate, formatLastUpdateCheck } from './desktopStatus'

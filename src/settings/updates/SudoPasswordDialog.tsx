@@ -1,7 +1,7 @@
-import { useTranslation } from 'react-i18next'
 import '../texts'
 import { ShieldCheck } from 'lucide-react'
 import { type SubmitEvent, useId, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { Input } from '@/ui/Input'

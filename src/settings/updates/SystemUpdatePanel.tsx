@@ -1,8 +1,8 @@
-import { useTranslation } from 'react-i18next'
 import '../texts'
 import clsx from 'clsx'
 import { CircleCheck, RefreshCw, TriangleAlert } from 'lucide-react'
 import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react'
+import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import {
   type SystemUpdateJob,

@@ -1,5 +1,5 @@
-import { hasText, t } from '@/i18n'
 import '../texts'
+import { hasText, t } from '@/i18n'
 import { formatBytes } from '@/lib/formatBytes'
 import { formatNumericTime } from '@/lib/formatDate'
 import type { DesktopUpdatePhase, DesktopUpdateStatus } from '@/platform/desktopBridge'

@@ -1,5 +1,5 @@
-import { type TextKey, t } from '@/i18n'
 import '../texts'
+import { type TextKey, t } from '@/i18n'
 import { formatBytes } from '@/lib/formatBytes'
 
 const phases: Record<string, TextKey> = {

@@ -1,5 +1,5 @@
-import './texts'
 import '../texts'
+import './texts'
 import clsx from 'clsx'
 import { ListTree, X } from 'lucide-react'
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'

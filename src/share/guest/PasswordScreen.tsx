@@ -1,7 +1,7 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import { Lock } from 'lucide-react'
 import { type ReactNode, type SubmitEvent, useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import type { SharedNoteInfo } from '@/api/routes/sharing'
 import { Button } from '@/ui/Button'
 import { Input } from '@/ui/Input'

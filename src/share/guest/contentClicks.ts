@@ -1,6 +1,6 @@
-import { type TextKey, t } from '@/i18n'
 import './texts'
 import { parseImageFlipX, parseImageRotation } from '@/content/schema/image'
+import { type TextKey, t } from '@/i18n'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import type { Picture } from '@/ui/PictureViewer'

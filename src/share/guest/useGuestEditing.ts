@@ -1,6 +1,6 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import { type RefObject, useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react'
+import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { followGuestName, GUEST_NAME_REQUIRED, getStoredGuestName } from '@/api/guestName'
 import type { Note } from '@/api/records'

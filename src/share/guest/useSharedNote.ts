@@ -1,6 +1,6 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import { useCallback, useEffect, useRef, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { NoteComment, SharedNoteContent, SharedNoteInfo } from '@/api/routes/sharing'
 import { latest } from '@/lib/latest'

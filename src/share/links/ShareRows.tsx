@@ -1,5 +1,3 @@
-import { useTranslation } from 'react-i18next'
-import type { TextIn } from '@/i18n'
 import './texts'
 import clsx from 'clsx'
 import {
@@ -16,7 +14,9 @@ import {
   Trash2,
 } from 'lucide-react'
 import type { ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
 import type { ManagedNoteShare, ShareStatus } from '@/api/routes/sharing'
+import type { TextIn } from '@/i18n'
 import { IconButton } from '@/ui/IconButton'
 import { IconText } from '@/ui/IconText'
 import type { ShareAction } from './changeLink'

@@ -1,4 +1,3 @@
-import { type TextKey, t } from '@/i18n'
 import './texts'
 import type {
   ManagedNoteShare,
@@ -8,6 +7,7 @@ import type {
   ShareStats,
   ShareStatus,
 } from '@/api/routes/sharing'
+import { type TextKey, t } from '@/i18n'
 import { formatExpiry } from '@/lib/formatDate'
 import { parseServerDate } from '@/lib/serverTime'
 import type { BadgeProps } from '@/ui/Badge'

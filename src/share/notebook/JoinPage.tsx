@@ -1,6 +1,6 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import { type ReactNode, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { ApiError } from '@/api/request'
 import type { NotebookShareInfo } from '@/api/routes/sharing'

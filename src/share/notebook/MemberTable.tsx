@@ -1,7 +1,7 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import { Trash2 } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import type { NotebookMember } from '@/api/routes/sharing'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'

@@ -1,7 +1,7 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import { ChevronRight, Copy, Globe, Link2, Lock, SlidersHorizontal, UserPlus } from 'lucide-react'
 import { type ReactNode, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
 import { Select } from '@/ui/Select'
 import { UserPicker } from '@/workspace/UserPicker'

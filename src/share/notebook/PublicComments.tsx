@@ -1,7 +1,7 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import clsx from 'clsx'
 import { RefreshCw, Trash2 } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'

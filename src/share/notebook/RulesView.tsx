@@ -1,7 +1,7 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import { GitBranch, Trash2 } from 'lucide-react'
 import { useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import type { OverridePermission } from '@/api/routes/publication'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'

@@ -1,4 +1,3 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import { CloudOff, Lock } from 'lucide-react'
 import {
@@ -10,6 +9,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { useTranslation } from 'react-i18next'
 import { attachmentIdFromUrl } from '@/api/attachmentAccess'
 import type { PublicNote } from '@/api/routes/publication'
 import { formatDayAndTime } from '@/lib/formatDate'

@@ -1,7 +1,7 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import { ArrowLeft, CloudOff, Globe } from 'lucide-react'
 import { useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { type PublicNotebookSummary, publicationApi } from '@/api/routes/publication'
 import { messageOf } from '@/lib/messageOf'
 import { buildAppPathUrl, hasStoredToken } from '@/shell/paths'

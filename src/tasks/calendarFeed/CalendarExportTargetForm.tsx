@@ -1,6 +1,6 @@
-import { useTranslation } from 'react-i18next'
 import '../texts'
 import { useId } from 'react'
+import { useTranslation } from 'react-i18next'
 import type { NewCalendarExportTarget } from '@/api/routes/habits'
 import { isComposing } from '@/lib/isComposing'
 import { Button } from '@/ui/Button'

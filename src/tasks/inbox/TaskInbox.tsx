@@ -1,7 +1,4 @@
-import { useTranslation } from 'react-i18next'
-import type { TextIn } from '@/i18n'
 import './texts'
-import { formatRelativeHours } from '@/lib/formatDate'
 import '@/tasks/texts'
 import {
   CalendarDays,
@@ -18,8 +15,11 @@ import {
   Zap,
 } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
+import type { TextIn } from '@/i18n'
 import { announce, on } from '@/lib/events'
+import { formatRelativeHours } from '@/lib/formatDate'
 import { toast } from '@/shell/feedback'
 import { openTaskCapture } from '@/shell/taskCapture'
 import { Button } from '@/ui/Button'

@@ -1,4 +1,3 @@
-import { formatDayOfMonth, formatMonth, formatShortDay, formatShortMonth, formatWeekday } from '@/lib/formatDate'
 import '@/tasks/texts'
 import clsx from 'clsx'
 import { ChevronLeft, ChevronRight, Lock } from 'lucide-react'
@@ -6,6 +5,7 @@ import { type PointerEvent as ReactPointerEvent, useMemo, useRef, useState } fro
 import { useTranslation } from 'react-i18next'
 import type { Task, TaskDependency, TaskProject } from '@/api/routes/tasks'
 import { addDaysToDateKey, addMonthsToDateKey, dateKeyFromToday } from '@/lib/dateKeys'
+import { formatDayOfMonth, formatMonth, formatShortDay, formatShortMonth, formatWeekday } from '@/lib/formatDate'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { VirtualRows } from '@/ui/VirtualRows'

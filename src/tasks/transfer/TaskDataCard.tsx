@@ -1,6 +1,6 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import { ListTodo } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
 import { announce } from '@/lib/events'
 import { Button } from '@/ui/Button'
 

@@ -1,6 +1,6 @@
-import { t } from '@/i18n'
 import './texts'
 import { getCurrentWorkspace } from '@/api/session'
+import { t } from '@/i18n'
 import { readTable } from '@/lib/readTable'
 import { plainFieldNames, readPlainFields } from '../model/record'
 import {

@@ -1,6 +1,6 @@
-import { t } from '@/i18n'
 import './texts'
 import { saveBlob } from '@/files/download'
+import { t } from '@/i18n'
 import { decodeText } from '@/lib/decodeText'
 import { isMobileAgent } from '@/platform/isMobileAgent'
 import type { TaskImportPreview } from './archive'

@@ -1,6 +1,6 @@
-import { t } from '@/i18n'
 import './texts'
 import type { NewTask, Task, TaskProject, TaskReminder } from '@/api/routes/tasks'
+import { t } from '@/i18n'
 import { randomUuid } from '@/lib/randomUuid'
 import type { OnProgress } from '@/lib/transferProgress'
 import { readPlainFields } from '../model/record'

@@ -1,7 +1,7 @@
-import { t } from '@/i18n'
 import './texts'
 import { api } from '@/api'
 import { callServer } from '@/api/callServer'
+import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import type { TaskBackupTask } from './format'
 import lostPicture from './lostPicture.png'

@@ -1,4 +1,3 @@
-import { t } from '@/i18n'
 import './texts'
 import { requestJson } from '@/api/plainRequest'
 import { ApiError } from '@/api/request'
@@ -15,6 +14,7 @@ import type {
   TaskReminder,
 } from '@/api/routes/tasks'
 import { getCurrentWorkspace } from '@/api/session'
+import { t } from '@/i18n'
 import { taskOffline } from '../offline/install'
 
 export type TaskServer = Awaited<ReturnType<typeof openTaskServer>>

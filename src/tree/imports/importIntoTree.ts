@@ -1,7 +1,7 @@
-import { t } from '@/i18n'
 import './texts'
 import { api } from '@/api'
 import { isDocxName, pickDocxFile } from '@/files/word/docxFile'
+import { t } from '@/i18n'
 import { articleHost, isArticleLink } from '@/import/article/articleLink'
 import { convertRecord, readFrontMatter } from '@/import/convert'
 import { decodeText } from '@/lib/decodeText'

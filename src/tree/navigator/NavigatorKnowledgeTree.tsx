@@ -1,3 +1,4 @@
+import './texts'
 import clsx from 'clsx'
 import { FolderOpen, History, SearchX } from 'lucide-react'
 import { type KeyboardEvent, type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react'
@@ -35,7 +36,6 @@ import { NavigatorRow } from './NavigatorRow'
 import { NavigatorToolbar } from './NavigatorToolbar'
 import { type NavigatorNodes, pickRecentNotes, readNavigatorNodes } from './nodes'
 import { useLevel, useListPlace } from './useLevel'
-import './texts'
 
 interface NavigatorKnowledgeTreeProps {
   variant?: TreeVariant

@@ -1,6 +1,6 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import { type SubmitEvent, useId, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { WorkspaceRole } from '@/api/routes/accounts'
 import { toast } from '@/shell/feedback'

@@ -1,7 +1,7 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import clsx from 'clsx'
 import { useId } from 'react'
+import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { WorkspaceFeatures } from '@/api/routes/accounts'
 import { announce } from '@/lib/events'

@@ -1,6 +1,6 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import { UserMinus } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { WorkspaceMember, WorkspaceRole } from '@/api/routes/accounts'
 import { formatDay } from '@/lib/formatDate'

@@ -1,5 +1,5 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
+import { useTranslation } from 'react-i18next'
 import type { WorkspaceRole } from '@/api/routes/accounts'
 import { Badge, type BadgeProps } from '@/ui/Badge'
 

@@ -1,7 +1,7 @@
-import { useTranslation } from 'react-i18next'
 import './texts'
 import { CloudOff } from 'lucide-react'
 import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { EmptyState } from '@/ui/EmptyState'

@@ -1,6 +1,6 @@
-import { t } from '@/i18n'
 import '../texts'
 import type { Link, PhrasingContent, RootContent } from 'mdast'
+import { t } from '@/i18n'
 import type { FootnoteLook } from '@/markdown/preview/lentDefinitions'
 
 /** The footnotes of Markdown notes, as those of rich text are drawn: `contentClicks.ts` leads from one to the other. */

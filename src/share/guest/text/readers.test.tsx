@@ -1,3 +1,4 @@
+import '@/editor/texts'
 import { cleanup, render } from '@testing-library/react'
 import { afterEach, expect, it, vi } from 'vitest'
 import { markdownToHtml, markdownToTiptapJSON, tiptapJsonToMarkdown } from '@/content/contentFormat'
@@ -6,7 +7,6 @@ import { type EmptyKindName, nodeKindOf } from '@/content/nodeKinds'
 import { sanitizeDisplayHtml, sanitizeSharedHtml } from '@/content/sanitize'
 import { startI18n } from '@/i18n'
 import { MarkdownPreview } from '@/markdown/preview/MarkdownPreview'
-import '@/editor/texts'
 import { decodeSource, prepareRendering, renderSharedContentHtml } from './renderContent'
 import { useSharedMarkdown } from './SharedMarkdown'
 
