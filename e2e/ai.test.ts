@@ -136,6 +136,7 @@ it('of a long talk, nothing is lost when the server or the model fails', async (
   await field.press('Control+Enter')
   await page.locator('[data-toasts]').getByText('AI request failed').last().waitFor(patient)
   expect(await field.inputValue()).toBe('Asked in better words')
+  await page.locator('li:has([aria-current=true])', { has: button(page, 'Rename chat') }).hover()
   await button(page, 'Rename chat').first().click()
   const name = page.getByRole('textbox', { name: 'Rename chat' })
   await name.fill('A better name')

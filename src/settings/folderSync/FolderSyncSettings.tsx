@@ -90,8 +90,7 @@ function Folders({ folderSync }: { folderSync: DesktopFolderSync }) {
       const { ok, error, scanResult, ...rest } = await runFolderSync(folderId)
       if (scanResult?.ok) setScans((current) => ({ ...current, [folderId]: scanResult }))
       if (!ok) throw new Error(error || t('folderSyncPage.syncFailed'))
-      const counts = rest as unknown as Record<string, number>
-      const message = t('folderSyncPage.done').replace(/\{(\w+)\}/g, (_, name: string) => String(counts[name]))
+      const message = t('folderSyncPage.done', { ...rest })
       if (rest.conflicts || rest.failed) toast.warning(message)
       else toast.success(message)
       await load()
