@@ -14,6 +14,8 @@ const zhCN = {
     unknownError: '未知错误',
   },
   desktopUpdates: {
+    targetVersion: '目标版本',
+    ownVersion: '当前版本',
     found: '发现新版本 v',
     current: '当前 v',
     defaultNotes: '本次更新包含功能优化和问题修复。',
@@ -296,6 +298,8 @@ const en = {
     unknownError: 'unknown error',
   },
   desktopUpdates: {
+    targetVersion: 'The new version',
+    ownVersion: 'This version',
     found: 'New version ',
     current: 'You have ',
     defaultNotes: 'This update brings improvements and fixes.',

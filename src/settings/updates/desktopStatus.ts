@@ -74,5 +74,8 @@ const missingAsset = /\b404\b|not[ -]?found|does not exist|no such file|asset.*(
 
 export function describeMissingUpdateAsset({ version, currentVersion }: DesktopUpdateStatus): string {
   const [target, current] = [version && `v${version}`, currentVersion && `v${currentVersion}`]
-  return t('desktopUpdates.wasFoundButIts', { value: target || 'The new version', value2: current || 'This version' })
+  return t('desktopUpdates.wasFoundButIts', {
+    value: target || t('desktopUpdates.targetVersion'),
+    value2: current || t('desktopUpdates.ownVersion'),
+  })
 }
