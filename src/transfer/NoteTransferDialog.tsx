@@ -259,11 +259,8 @@ function Outcome({ transfer }: { transfer: NoteTransfer }) {
     const isMove = result.mode === 'move'
     return (
       <Box tone="success" title={t('noteTransfer.done')}>
-        {t('noteTransfer.notesCreatedAttachmentsCopied', {
-          notes,
-          files,
-          value: isMove ? `Originals in the trash: ${moved}.` : 'The originals are as they were.',
-        })}
+        {t('noteTransfer.created', { notes, files })}
+        {isMove ? t('noteTransfer.originalsInTrash', { moved }) : t('noteTransfer.originalsStay')}
       </Box>
     )
   }

@@ -51,7 +51,9 @@ const zhCN = {
     runFailed: '执行转移失败',
     stillWaiting: '所选笔记还有内容未同步到服务器，请联网同步后再转移',
     confirmMove: '移动笔记？',
-    notesCreatedAttachmentsCopied: '已创建 {{notes}} 篇目标笔记，复制 {{files}} 个附件；{{value}}',
+    created: '已创建 {{notes}} 篇目标笔记，复制 {{files}} 个附件；',
+    originalsInTrash: ' {{moved}} 篇源笔记已放入回收站。',
+    originalsStay: ' 源笔记保持不变。',
   },
 }
 
@@ -108,7 +110,9 @@ const en = {
     runFailed: 'The transfer failed',
     stillWaiting: 'Some chosen notes hold text that the server has not received yet. Transfer them once it has.',
     confirmMove: 'Move these notes?',
-    notesCreatedAttachmentsCopied: 'Notes created: {{notes}}, attachments copied: {{files}}. {{value}}',
+    created: 'Notes created: {{notes}}, attachments copied: {{files}}. ',
+    originalsInTrash: 'Originals in the trash: {{moved}}.',
+    originalsStay: 'The originals are as they were.',
   },
 }
 
