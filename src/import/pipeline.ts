@@ -175,7 +175,7 @@ async function importFileRecords(
   lost.push(...restOf(records, shown))
   const missing = lost.length > 0 ? t('importedNotes.notComplete', { length: lost.length }) : ''
   const success = stored.length > 0
-  report(success ? 'done' : 'error', t('importedNotes.importedNotes', { count: stored.length }) + missing)
+  report(success ? 'done' : 'error', t('importedNotes.succeeded', { count: stored.length }) + missing)
   return { success, count: stored.length, stored, lost }
 }
 
@@ -283,7 +283,7 @@ async function importWholePackage(
     const text =
       strategy === 'sync'
         ? t('importedNotes.inStepNewNotes', { notes, updated })
-        : t('importedNotes.importedNotes2', { count: notes })
+        : t('importedNotes.finished', { count: notes })
     report('done', text, count)
     return { success: true, count, stored, lost: [] }
   } catch (error) {

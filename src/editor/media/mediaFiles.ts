@@ -48,5 +48,5 @@ function refusal({ size }: File, kind: MediaKind | null): string | undefined {
   if (size <= 0) {
     return t('mediaSheet.fileEmptyOrIts')
   }
-  return size > maxLargest ? t('mediaSheet.fileCanHave1') : undefined
+  return size > maxLargest ? t('mediaSheet.tooLarge') : undefined
 }

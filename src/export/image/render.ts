@@ -198,7 +198,7 @@ async function saveOnPhone(
 ): Promise<Place | null> {
   if (destination === 'share') {
     await shareExportedFiles(files)
-    return { displayPath: t('noteImage.shareSheetWasOpened2') }
+    return { displayPath: t('noteImage.androidShareSheetOpened') }
   }
   if (destination === 'files') {
     const file = await asOneFile(files, base)

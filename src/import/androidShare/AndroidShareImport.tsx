@@ -205,7 +205,7 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
         {items.length > 0 && (
           <section>
             <header className="flex min-h-8 items-center justify-between gap-2">
-              <h3 className="font-medium text-sm">{t('androidShare.files2', { length: items.length })}</h3>
+              <h3 className="font-medium text-sm">{t('androidShare.fileCount', { length: items.length })}</h3>
               {ready.length < items.length && (
                 <Button variant="ghost" size="sm" disabled={isBusy} onClick={() => void leaveOut()}>
                   {t('androidShare.leaveOut')}
@@ -246,7 +246,7 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
                   { value: '', label: t('androidShare.unfiled') },
                   ...targets.folders.map(({ id, name, fileCount = 0 }) => ({
                     value: id,
-                    label: t('androidShare.text2', { name, fileCount }),
+                    label: t('androidShare.folderWithFiles', { name, fileCount }),
                   })),
                 ]}
               />

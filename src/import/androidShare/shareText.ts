@@ -97,7 +97,7 @@ function formatOf({ contentFormat, content }: Pick<Note, 'content' | 'contentFor
 }
 
 const plainLine = ({ category, filename }: SharedFile) =>
-  category === 'image' ? t('androidShare.picture', { filename }) : t('androidShare.attachment2', { filename })
+  category === 'image' ? t('androidShare.picture', { filename }) : t('androidShare.attachedFile', { filename })
 
 // Markdown
 

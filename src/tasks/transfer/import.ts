@@ -139,7 +139,7 @@ export async function importTasks(value: TaskBackup, options: TaskImportOptions 
     const rest =
       options.duplicateMode === 'append'
         ? t('taskTransferFiles.partTasksThereAlready')
-        : t('taskTransferFiles.partTasksThereAlready2')
+        : t('taskTransferFiles.tryAgainForRest')
     throw new Error(t('taskTransferFiles.importStopped', { reason, rest }))
   }
 }

@@ -94,7 +94,7 @@ const zhCN = {
     someChangesTasksHave: '还有任务更改未同步到服务器，请稍后再试',
     importFailedAndWhat: '导入失败，本次新建数据已尽量回滚：{{reason}}',
     partTasksThereAlready: '已导入的部分仍保留',
-    partTasksThereAlready2: '已导入的部分仍保留，再次导入同一文件即可补全，不会重复',
+    tryAgainForRest: '已导入的部分仍保留，再次导入同一文件即可补全，不会重复',
     importStopped: '导入中断：{{reason}}。{{rest}}。',
     projectWasImportedBut: '项目“{{name}}”已导入，但排序位置未能恢复',
     pictureCouldNotLoaded: '图片“{{filename}}”下载失败（HTTP {{status}}）',
@@ -232,8 +232,7 @@ const en = {
     someChangesTasksHave: 'Some changes of tasks have not reached the server yet. Please try again later.',
     importFailedAndWhat: 'The import failed, and what it had made was removed: {{reason}}',
     partTasksThereAlready: 'A part of the tasks is there already',
-    partTasksThereAlready2:
-      'A part of the tasks is there already; import the file again to complete them, without doubles',
+    tryAgainForRest: 'A part of the tasks is there already; import the file again to complete them, without doubles',
     importStopped: 'The import stopped: {{reason}}. {{rest}}.',
     projectWasImportedBut: 'The project "{{name}}" was imported, but not its place in the list',
     pictureCouldNotLoaded: 'The picture "{{filename}}" could not be loaded (HTTP {{status}})',

@@ -32,7 +32,7 @@ export function MemberList({ workspaceId, members, isManager, onChanged }: Membe
   }
 
   const remove = async ({ userId, username }: WorkspaceMember) => {
-    const title = t('workspaceManage.removeMember2', { username })
+    const title = t('workspaceManage.removeMemberTitle', { username })
     if (!(await showConfirmDialog({ title, confirmText: t('workspaceManage.remove'), danger: true }))) return
     try {
       await api.removeWorkspaceMember(workspaceId, userId)

@@ -71,7 +71,7 @@ const zhCN = {
     featuresMissing: '功能开关暂不可用',
     saveFailed: '保存失败',
     onlyOwnerCanChange: '仅所有者可修改。',
-    removeMember2: '确定要移除成员「{{username}}」吗？',
+    removeMemberTitle: '确定要移除成员「{{username}}」吗？',
   },
   workspaceRoles: {
     owner: '所有者',
@@ -145,7 +145,7 @@ const en = {
     featuresMissing: 'The switches are not available right now',
     saveFailed: 'Could not save',
     onlyOwnerCanChange: ' Only the owner can change this.',
-    removeMember2: 'Remove the member "{{username}}"?',
+    removeMemberTitle: 'Remove the member "{{username}}"?',
   },
   workspaceRoles: {
     owner: 'Owner',
