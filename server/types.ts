@@ -2,20 +2,14 @@
 
 import type { Database } from 'better-sqlite3'
 import type { FastifyRequest } from 'fastify'
+import type { NodeKey } from '@/api/listingRecords'
 import type { User } from '@/api/records'
 import type { WorkspaceFeatures } from '@/api/routes/accounts'
 
-export type { Database }
+export type { Database, NodeKey }
 
 /** Runs work that belongs together: all of it is kept, or none. Calls may nest; the work itself never waits. */
 export type Transaction = <T>(work: () => T) => T
-
-/**
- * Folders (notebooks) and documents (notes) form one tree. Each row keeps the key of the node it hangs on,
- * `notebook:<id>`, `note:<id>` or null at the root; what the flat lists need (a note's notebook, a notebook's
- * parent) follows from it and is written along.
- */
-export type NodeKey = `notebook:${string}` | `note:${string}`
 
 /** Whose a thing is. Every stored notebook, note and tag says it in these two columns. */
 export interface Space {

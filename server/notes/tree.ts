@@ -1,6 +1,12 @@
 import type { Database } from 'better-sqlite3'
 import type { NodeKey, Space } from '../types'
 
+/*
+ * Folders (notebooks) and documents (notes) form one tree. Each row keeps the key of the node it hangs on,
+ * `notebook:<id>`, `note:<id>` or null at the root; what the flat lists need (a note's notebook, a notebook's
+ * parent) follows from it and is written along.
+ */
+
 export function notebookKey(id: string): NodeKey {
   return `notebook:${id}`
 }

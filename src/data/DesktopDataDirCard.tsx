@@ -3,7 +3,7 @@ import { FolderCog } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { storeAuthToken } from '@/api/session'
-import { hasText, type TextIn } from '@/i18n'
+import { hasText } from '@/i18n'
 import {
   canDesktop,
   chooseDesktopDataDir,
@@ -39,8 +39,10 @@ export function DesktopDataDirCard() {
   }, [])
   if (!app) return null
 
-  const reasonOf = (code = 'unknown') =>
-    hasText(`dataFolder.${code}`) ? t(`dataFolder.${code as TextIn<'dataFolder'>}`) : code
+  const reasonOf = (code = 'unknown') => {
+    const key = `dataFolder.${code}`
+    return hasText(key) ? t(key) : code
+  }
   const isFull = (place?.mode ?? app.mode) !== 'lite'
 
   const open = async () => {

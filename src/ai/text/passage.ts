@@ -7,7 +7,7 @@ import { markdownToHtml } from '@/content/markdownToHtml'
 import { nodeKindOf } from '@/content/nodeKinds'
 import { htmlToRichText } from '@/content/richTextHtml'
 import { sanitizeEditorHtml } from '@/content/sanitize'
-import { hasText, type TextIn, t } from '@/i18n'
+import { hasText, t } from '@/i18n'
 import { joinAnswer, markPattern, withSpokenParts } from './joinAnswer'
 import type { Writing } from './material'
 
@@ -60,7 +60,8 @@ export function readNoteForAssistant(doc: Node, from: number, to: number): ReadN
 }
 
 function nameOf({ type, text }: RichTextNode = { type: '' }): string {
-  return text ?? (hasText(`aiPassage.${type}`) ? t(`aiPassage.${type as TextIn<'aiPassage'>}`) : '[…]')
+  const key = `aiPassage.${type}`
+  return text ?? (hasText(key) ? t(key) : '[…]')
 }
 
 /** Rich text on its way to a model and back. */
