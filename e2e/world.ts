@@ -172,8 +172,8 @@ export async function openNewNote(
 export async function signIn(page: Page, account = admin) {
   await enterPassword(page, account)
   const left = page.locator('input[autocomplete="current-password"]').waitFor({ state: 'detached' })
-  await left.catch(async (cause) => {
-    throw new Error(`Not signed in. ${await page.getByRole('alert').allInnerTexts()}`, { cause })
+  await left.catch(async (error) => {
+    throw new Error(`Not signed in. ${await page.getByRole('alert').allInnerTexts()}`, { cause: error })
   })
 }
 

@@ -69,8 +69,8 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
       setSaved((list) => [stored, ...list.filter(({ id }) => id !== stored.id)])
       setSelectedId(stored.id)
       showStatus({ kind: 'ok', text: t(selectedId ? 'ai.customUpdateSuccess' : 'ai.customSaveSuccess') }, 2000)
-    } catch (failure) {
-      showStatus({ kind: 'err', text: aiFailureText(failure, t('ai.customSaveFailed')) }, 2000)
+    } catch (error) {
+      showStatus({ kind: 'err', text: aiFailureText(error, t('ai.customSaveFailed')) }, 2000)
     }
     setSaving(false)
   }
@@ -90,8 +90,8 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
       setSaved((list) => list.filter((one) => one.id !== id))
       setSelectedId((selected) => (selected === id ? null : selected))
       showStatus({ kind: 'ok', text: t('ai.customDeleted') }, 1500)
-    } catch (failure) {
-      showStatus({ kind: 'err', text: aiFailureText(failure, t('ai.customSaveFailed')) })
+    } catch (error) {
+      showStatus({ kind: 'err', text: aiFailureText(error, t('ai.customSaveFailed')) })
     }
   }
 

@@ -34,9 +34,9 @@ export async function refreshAiStatus({ silent = false } = {}): Promise<void> {
   try {
     const status = await getAiReliableStatus()
     if (isLatest()) setAiStatus(status)
-  } catch (failure) {
+  } catch (error) {
     if (!isLatest()) return
-    change(silent ? {} : { failure, isLoading: false })
+    change(silent ? {} : { failure: error, isLoading: false })
     pollWhileIndexing()
   }
 }

@@ -35,9 +35,9 @@ export function useAssistance(writing: Writing) {
           toast.info(t('ai.noteTooLongSelectFirst'))
         }
         return
-      } catch (failure) {
-        const isTooLong = (failure as { code?: string }).code === 'AI_TEXT_TOO_LONG'
-        if (!isTooLong || signal.aborted || size === requestSizes.at(-1)) throw failure
+      } catch (error) {
+        const isTooLong = (error as { code?: string }).code === 'AI_TEXT_TOO_LONG'
+        if (!isTooLong || signal.aborted || size === requestSizes.at(-1)) throw error
       }
     }
   }
@@ -73,8 +73,8 @@ export function useAssistance(writing: Writing) {
           frame ||= requestAnimationFrame(draw)
         })
         if (!signal.aborted && !removeReasoningBlocks(text)) setError(nothingSaid())
-      } catch (failure) {
-        if (!signal.aborted) setError(aiFailureText(failure))
+      } catch (error) {
+        if (!signal.aborted) setError(aiFailureText(error))
       }
       cancelAnimationFrame(frame)
       draw()

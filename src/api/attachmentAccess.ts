@@ -27,7 +27,7 @@ let rewritePending = false
 
 // Addresses
 
-export function parseAddress(value: string | URL, base = window.location.href): URL | null {
+export function parseAddress(value: string | URL, base = location.href): URL | null {
   try {
     return new URL(value, base)
   } catch {
@@ -61,7 +61,7 @@ export function learnAttachmentOrigin(address: string | URL): string {
   if (!url || !isHttp(url) || !/\/api\/(notes|attachments|files|shared)(\/|$)/.test(url.pathname)) {
     return attachmentOrigin
   }
-  const page = new URL(window.location.href)
+  const page = new URL(location.href)
   if (!isLocalHost(url)) attachmentOrigin = url.origin
   else if (!isPublicHttp(attachmentOrigin ? parseAddress(attachmentOrigin) : page)) {
     attachmentOrigin = isPublicHttp(page) ? page.origin : url.origin
@@ -111,7 +111,7 @@ export function isDownloadAllowed(value: string | null | undefined): boolean {
 }
 
 function sign(url: URL, signed: string): string {
-  const page = new URL(window.location.href)
+  const page = new URL(location.href)
   const base =
     attachmentOrigin || (isPublicHttp(url) ? url.origin : isHttp(page) ? page.origin : isHttp(url) ? url.origin : '')
   try {
@@ -131,7 +131,7 @@ function sign(url: URL, signed: string): string {
 export function resolveAttachmentUrl(value: string | null | undefined): string {
   if (!value) return ''
   if (/^(https?|data|blob|file|capacitor):/i.test(value)) return rewriteAttachmentUrl(value)
-  const server = (getServerUrl() || window.location.origin).replace(/\/+$/, '')
+  const server = (getServerUrl() || location.origin).replace(/\/+$/, '')
   return rewriteAttachmentUrl(server + (value.startsWith('/') ? value : `/${value}`))
 }
 

@@ -54,7 +54,7 @@ afterEach(() => {
 it.each([
   ['https://home.example/notes/', 'wss://home.example/notes/ws?token=a%2Bb'],
   ['home.example:8080/api', 'ws://home.example:8080/ws?token=a%2Bb'],
-  ['', `${window.location.origin.replace('http', 'ws')}/ws?token=a%2Bb`],
+  ['', `${location.origin.replace('http', 'ws')}/ws?token=a%2Bb`],
 ])('reaches the server at "%s"', (address, url) => {
   localStorage.setItem('sorna-server-url', address)
   expect(client.resolveWsUrl()).toBe(url)

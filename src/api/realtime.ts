@@ -106,7 +106,7 @@ export class RealtimeClient {
   resolveWsUrl(): string | null {
     const token = getAuthToken()
     if (!token) return null
-    const root = (getServerUrl() || window.location.origin).replace(/^http/, 'ws')
+    const root = (getServerUrl() || location.origin).replace(/^http/, 'ws')
     return `${root}/ws?token=${encodeURIComponent(token)}`
   }
 
@@ -333,7 +333,7 @@ export class RealtimeClient {
     apiServices()
       .disableQuickLogin?.()
       .catch(() => {})
-    setTimeout(() => window.location.reload(), reloadDelay)
+    setTimeout(() => location.reload(), reloadDelay)
   }
 
   private scheduleReconnect(): void {

@@ -48,7 +48,7 @@ afterEach(() => {
   server.mockReset()
   for (const name of Object.keys(apiServices())) delete (apiServices() as Record<string, unknown>)[name]
   window.__sornaGetConnectionId = undefined
-  window.history.replaceState(null, '', '/')
+  history.replaceState(null, '', '/')
 })
 
 it.each([
@@ -102,7 +102,7 @@ describe('the end of a session', () => {
     [401, 'ANYTHING', '/notebook-share/x', 'old'],
   ])('%i %s on %s leaves the token %j', async (status, code, page, left) => {
     vi.spyOn(console, 'error').mockImplementation(() => {}) // the test page cannot reload
-    window.history.replaceState(null, '', page)
+    history.replaceState(null, '', page)
     signIn('old')
     server.mockImplementation(async () => json({ error: 'no', code }, status))
     await expect(apiRequest('/notes')).rejects.toMatchObject({ message: 'no', status })

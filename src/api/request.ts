@@ -190,7 +190,7 @@ async function sendNatively(url: string, path: string, init: ServerRequest, caus
 }
 
 /** Share pages are read by guests: a refusal there says nothing about the user's own session. */
-const isSharePage = () => /^\/(notebook-)?share\//.test(window.location.pathname)
+const isSharePage = () => /^\/(notebook-)?share\//.test(location.pathname)
 
 /** Signs out when the server says that the session is over, and fails for every 401. */
 async function endSessionWhenRefused(response: Response, sentToken: string | null): Promise<void> {
@@ -201,7 +201,7 @@ async function endSessionWhenRefused(response: Response, sentToken: string | nul
   // A late answer about a former token must leave the new session alone.
   if (isSessionOver(error) && sentToken && sentToken === getAuthToken() && !isSharePage()) {
     await broadcastLogout('session_revoked')
-    window.location.reload()
+    location.reload()
     throw error
   }
   if (error.status === 401) throw error

@@ -13,7 +13,7 @@ import {
 } from './serverAddress'
 
 afterEach(() => {
-  window.history.replaceState(null, '', '/')
+  history.replaceState(null, '', '/')
   window.sornaDesktop = undefined
 })
 
@@ -69,7 +69,7 @@ describe('the grammar of addresses', () => {
 })
 
 describe('the chosen address', () => {
-  const open = (serverUrl: string) => window.history.replaceState(null, '', `/?serverUrl=${serverUrl}`)
+  const open = (serverUrl: string) => history.replaceState(null, '', `/?serverUrl=${serverUrl}`)
 
   it('is told to the page when it changes, and only then', () => {
     const heard = vi.fn()

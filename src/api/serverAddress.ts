@@ -124,16 +124,16 @@ export function isNativeMobileShell(): boolean {
 function readQueryServerUrl(): string {
   if (typeof window === 'undefined') return ''
   if (!isShellPage() && getAuthToken()) return ''
-  const query = new URLSearchParams(window.location.search)
+  const query = new URLSearchParams(location.search)
   return normalizeServerUrl(query.get('serverUrl') || query.get('sorna-server-url'))
 }
 
-const isShellPage = () => isDesktopApp() || isNativeApp() || window.location.protocol === 'file:'
+const isShellPage = () => isDesktopApp() || isNativeApp() || location.protocol === 'file:'
 
 /** Whoever wrote a link to this site chose the server, and nobody has agreed to it yet. */
 export function isServerNamedByLink(address: string): boolean {
   const stored = normalizeServerUrl(localStorage.getItem(serverUrlKey))
-  const isOwn = parseUrl(address)?.origin === window.location.origin
+  const isOwn = parseUrl(address)?.origin === location.origin
   return !isShellPage() && !isOwn && address !== stored && address === readQueryServerUrl()
 }
 

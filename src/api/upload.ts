@@ -45,11 +45,11 @@ export async function uploadWithTimeout<T>(url: string, request: ServerRequest, 
       if (!response.ok) throw refusedUpload(response.status, body, httpErrorMessage)
       return body as T
     })
-  } catch (cause) {
-    if (cause instanceof UploadRequestError) throw cause
-    if (isCancelled()) throw new UploadRequestError(t('api.uploadCancelled'), { code: 'UPLOAD_ABORTED', cause })
-    if (isAbort(cause)) throw new UploadRequestError(timeoutMessage, { code: 'UPLOAD_TIMEOUT', cause })
-    throw new UploadRequestError(networkMessage(cause), { code: 'NETWORK_ERROR', cause })
+  } catch (error) {
+    if (error instanceof UploadRequestError) throw error
+    if (isCancelled()) throw new UploadRequestError(t('api.uploadCancelled'), { code: 'UPLOAD_ABORTED', cause: error })
+    if (isAbort(error)) throw new UploadRequestError(timeoutMessage, { code: 'UPLOAD_TIMEOUT', cause: error })
+    throw new UploadRequestError(networkMessage(error), { code: 'NETWORK_ERROR', cause: error })
   }
 }
 

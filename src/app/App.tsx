@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { fetchPublic } from '@/api/routeHelpers'
 import { UserPreferencesProvider } from '@/auth/UserPreferencesProvider'
+import { whenIdle } from '@/lib/whenIdle'
 import { isDesktopApp } from '@/platform/desktopBridge'
 import { DialogHost, DialogView, ToastStack } from '@/shell/feedback'
 import { getAppPath, matchPublicRoute, matchShareRoute } from '@/shell/paths'
@@ -54,8 +55,7 @@ function useOverlaysAhead(): void {
       // Asked for again by whatever opens.
       Promise.all([loadOverlays(), DialogView.load()]).catch(() => {})
     }
-    if (window.requestIdleCallback) window.requestIdleCallback(load, { timeout: 500 })
-    else window.setTimeout(load, 500)
+    return whenIdle(load, 500)
   }, [])
 }
 

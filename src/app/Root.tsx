@@ -56,10 +56,10 @@ const splashFade = 220
 
 function BootSplashRemover() {
   useEffect(() => {
-    window.clearTimeout(window.__SORNA_BOOT_TIMER__)
+    clearTimeout(window.__SORNA_BOOT_TIMER__)
     const splash = document.getElementById('app-boot-splash')
     splash?.classList.add('app-boot-splash--leaving')
-    window.setTimeout(() => splash?.remove(), splashFade)
+    setTimeout(() => splash?.remove(), splashFade)
   }, [])
   return null
 }

@@ -126,10 +126,10 @@ function useLanServers(pick: (server: LanServerRecord) => boolean) {
       if (!isPicked) isPicked = latestPick.current(first)
     })
     source.start().then(({ available }) => active && setAvailable(available))
-    const timer = window.setTimeout(() => setWaited(true), patience)
+    const timer = setTimeout(() => setWaited(true), patience)
     return () => {
       active = false
-      window.clearTimeout(timer)
+      clearTimeout(timer)
       stopListening()
       void source.stop()
     }

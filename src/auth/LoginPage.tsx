@@ -209,10 +209,10 @@ function ModeTab({ selected, ...rest }: ComponentProps<'button'> & { selected: b
 /** Keeps the field being filled in above a phone's keyboard. */
 function useFocusedFieldInView(page: { current: HTMLElement | null }): void {
   useEffect(() => {
-    let timer: number | undefined
+    let timer: ReturnType<typeof setTimeout> | undefined
     const scroll = () => {
-      window.clearTimeout(timer)
-      timer = window.setTimeout(() => {
+      clearTimeout(timer)
+      timer = setTimeout(() => {
         const focused = document.activeElement
         const container = page.current
         if (!container || !(focused instanceof HTMLInputElement) || !container.contains(focused)) return
@@ -224,7 +224,7 @@ function useFocusedFieldInView(page: { current: HTMLElement | null }): void {
     document.addEventListener('focusin', scroll)
     window.visualViewport?.addEventListener('resize', scroll)
     return () => {
-      window.clearTimeout(timer)
+      clearTimeout(timer)
       document.removeEventListener('focusin', scroll)
       window.visualViewport?.removeEventListener('resize', scroll)
     }

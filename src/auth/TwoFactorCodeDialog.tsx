@@ -45,8 +45,8 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
   useEffect(() => {
     // Stays until it is read: whoever comes back later learns why the password is asked for again.
     const end = () => !isAnswering.current && setError(t('twoFactorCode.expired'))
-    const timer = window.setTimeout(end, Math.max(0, challenge.expiresAt - Date.now()) + 25)
-    return () => window.clearTimeout(timer)
+    const timer = setTimeout(end, Math.max(0, challenge.expiresAt - Date.now()) + 25)
+    return () => clearTimeout(timer)
   }, [challenge, isAnswering, t])
 
   const askAgain = (reason: string) => {
@@ -59,7 +59,7 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
     const answer = await sendCode(challenge, code)
     if (isTicketOver(answer.code)) {
       setError(t('twoFactorCode.expired'))
-      window.setTimeout(startOver, farewell)
+      setTimeout(startOver, farewell)
       return true
     }
     if (answer.ok && answer.token && answer.user) {

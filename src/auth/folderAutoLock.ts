@@ -32,8 +32,8 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
   const { signal } = listening
   let lastActivity = Date.now()
   let backgroundSince: number | null = null
-  let idleTimer: number | undefined
-  let backgroundTimer: number | undefined
+  let idleTimer: ReturnType<typeof setTimeout> | undefined
+  let backgroundTimer: ReturnType<typeof setTimeout> | undefined
 
   const anyUnlocked = () => getFolderUnlockState().folderIds.size > 0
   /**
@@ -43,8 +43,8 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
   let isWatching = anyUnlocked()
 
   function forgetTimers() {
-    window.clearTimeout(idleTimer)
-    window.clearTimeout(backgroundTimer)
+    clearTimeout(idleTimer)
+    clearTimeout(backgroundTimer)
     backgroundSince = null
   }
 
@@ -56,7 +56,7 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
   }
 
   function scheduleIdleLock() {
-    window.clearTimeout(idleTimer)
+    clearTimeout(idleTimer)
     if (!isWatching) return
     const { folderIds, earliestExpiresAt } = getFolderUnlockState()
     if (folderIds.size === 0) return lock('expired')
@@ -67,18 +67,18 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
     const reason = expiresAt <= idleAt ? 'expired' : 'idle'
     const wait = deadline - Date.now()
     if (wait <= 0) lock(reason)
-    else if (wait > maxTimer) idleTimer = window.setTimeout(scheduleIdleLock, maxTimer)
-    else idleTimer = window.setTimeout(() => lock(reason), wait)
+    else if (wait > maxTimer) idleTimer = setTimeout(scheduleIdleLock, maxTimer)
+    else idleTimer = setTimeout(() => lock(reason), wait)
   }
 
   function scheduleBackgroundLock() {
-    window.clearTimeout(backgroundTimer)
+    clearTimeout(backgroundTimer)
     if (!lockOnBackground || backgroundSince === null || !anyUnlocked()) return
     const now = Date.now()
     if (isBackgroundLockDue(backgroundSince, now)) lock('background')
     else {
       const wait = backgroundSince + BACKGROUND_LOCK_DELAY_MS - now
-      backgroundTimer = window.setTimeout(() => lock('background'), wait)
+      backgroundTimer = setTimeout(() => lock('background'), wait)
     }
   }
 
@@ -96,7 +96,7 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
 
   function comeBack() {
     const isDue = backgroundSince !== null && isBackgroundLockDue(backgroundSince, Date.now())
-    window.clearTimeout(backgroundTimer)
+    clearTimeout(backgroundTimer)
     backgroundSince = null
     if (isDue) lock('background')
     else noteActivity()

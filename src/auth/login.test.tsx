@@ -91,7 +91,7 @@ describe('signing in', () => {
   })
 
   it('asks before it sends a password to a server that only a link has named', async () => {
-    window.history.replaceState(null, '', '/?serverUrl=https://stranger.example')
+    history.replaceState(null, '', '/?serverUrl=https://stranger.example')
     const asked = vi.spyOn(window, 'confirm').mockReturnValue(false)
     render(<LoginPage onLogin={vi.fn()} isClientMode />)
     await typeCredentials()
@@ -101,7 +101,7 @@ describe('signing in', () => {
     asked.mockReturnValue(true)
     await userEvent.click(screen.getByRole('button', { name: t('auth.loginButton') }))
     await vi.waitFor(() => expect(sent[0]?.url).toContain('https://stranger.example'))
-    window.history.replaceState(null, '', '/')
+    history.replaceState(null, '', '/')
   })
 
   it('signs in to a NAS whose gateway wants a sign-in of its own first', async () => {

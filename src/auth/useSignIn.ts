@@ -79,12 +79,12 @@ export function useSignIn({ isClientMode, server, form, setError, onLogin }: Sig
     if (!code.trim()) return setError(t('auth.twoFactor.codeRequired'))
     try {
       enter(await verifySecondFactor(request, code))
-    } catch (failure) {
-      const reason = failure instanceof SignInRefused ? failure.code : undefined
+    } catch (error) {
+      const reason = error instanceof SignInRefused ? error.code : undefined
       if (reason === 'TFA_TICKET_EXPIRED') setSecondFactor(null)
       if (reason === 'TFA_TICKET_EXPIRED') setError(t('auth.twoFactor.ticketExpired'))
       else if (reason === 'TFA_INVALID_CODE') setError(t('auth.twoFactor.verifyFailed'))
-      else throw failure
+      else throw error
     }
   }
 
@@ -95,8 +95,8 @@ export function useSignIn({ isClientMode, server, form, setError, onLogin }: Sig
     setError('')
     try {
       await (secondFactor ? submitCode(secondFactor) : submitCredentials())
-    } catch (failure) {
-      setError(signInFailureText(failure, isClientMode))
+    } catch (error) {
+      setError(signInFailureText(error, isClientMode))
     }
     setSubmitting(false)
   }

@@ -85,7 +85,7 @@ export function DesktopDataDirCard() {
     }
     storeAuthToken(token)
     setMessage(t('dataFolder.signedIn'))
-    setTimeout(() => window.location.reload(), 400)
+    setTimeout(() => location.reload(), 400)
   }
 
   return (

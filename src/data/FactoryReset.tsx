@@ -50,7 +50,7 @@ function ResetDialog({ onClose }: { onClose(): void }) {
       // What could not be removed belongs to accounts that are no more.
       await forgetDisk().catch(() => {})
       sessionStorage.clear()
-      window.location.reload()
+      location.reload()
       await new Promise(() => {})
     })
   }

@@ -22,7 +22,7 @@ export function detectPhoneOrUrl(text: string, touch = isTouchDevice()): Detecte
 /** Opens the address, or asks whether to call the number. */
 export async function openDetectedTarget({ type, value, href }: DetectedTarget): Promise<void> {
   if (type === 'url') window.open(href, '_blank', 'noopener,noreferrer')
-  else if (await showConfirmDialog({ title: t('tiptap.dialConfirm', { phone: value }) })) window.location.href = href
+  else if (await showConfirmDialog({ title: t('tiptap.dialConfirm', { phone: value }) })) location.href = href
 }
 
 function ensureHttpScheme(address: string): string {

@@ -55,7 +55,7 @@ export function extractDataUriImages(html: string, folder: ArchiveFolder): { htm
 /** Where our own server, or this device, has the file; null for what stands on other servers. */
 function ownAddress({ id, address }: AttachmentMention): string | null {
   const resolved = resolveAttachmentUrl(address)
-  const origin = new URL(getBaseUrl(), window.location.href).origin
+  const origin = new URL(getBaseUrl(), location.href).origin
   const isOwn = resolved.startsWith('blob:') || parseAddress(resolved)?.origin === origin
   // An address stored with its signature may have expired.
   return isOwn ? resolveAttachmentUrl(attachmentPath(id)) : null

@@ -39,8 +39,8 @@ export async function inlinePreviewPictures(root: ParentNode, failures: FailedRe
 
 /** Only the session's own server learns who asks. */
 async function fetchPicture(address: string): Promise<string> {
-  const url = new URL(address, window.location.href)
-  const isOwn = url.origin === new URL(getBaseUrl(), window.location.href).origin
+  const url = new URL(address, location.href)
+  const isOwn = url.origin === new URL(getBaseUrl(), location.href).origin
   if (isOwn) return callServer(url.href, { credentials: 'include', timeLimit: patience }, readPicture)
   return readPicture(await fetch(url, { credentials: 'omit', signal: AbortSignal.timeout(patience) }))
 }

@@ -72,7 +72,7 @@ export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
     if (!file) return
     setSaving(true)
     await saveFile(file)
-    window.setTimeout(() => setSaving(false), 200)
+    setTimeout(() => setSaving(false), 200)
   }
 
   async function remove() {

@@ -66,9 +66,9 @@ export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentL
       }
       setLoading(false)
     }
-    const timer = window.setTimeout(search, query ? PICKER_SEARCH_DEBOUNCE_MS : 0)
+    const timer = setTimeout(search, query ? PICKER_SEARCH_DEBOUNCE_MS : 0)
     return () => {
-      window.clearTimeout(timer)
+      clearTimeout(timer)
       ask()
     }
   }, [open, query, ask])

@@ -49,10 +49,10 @@ export function ensureImageExtension(name: string, mimeType: string): string {
 /** Saves an attachment under its own name. */
 export async function downloadAttachment(url: string, filename: string): Promise<void> {
   if (!url) throw new Error(t('editor.noDownloadLink'))
-  const address = new URL(resolveAttachmentUrl(url), window.location.href)
+  const address = new URL(resolveAttachmentUrl(url), location.href)
   const isOwn = address.pathname.startsWith('/api/attachments/')
   if (isOwn) address.searchParams.set('download', '1')
-  if (address.origin === window.location.origin && !isNativeApp()) {
+  if (address.origin === location.origin && !isNativeApp()) {
     followDownloadLink(address.href, filename)
     return
   }

@@ -21,7 +21,7 @@ const escapeValue = (text: string) =>
 
 /** The link that works for anybody; empty for those who may not download the file. */
 export function directLinkOf({ directUrl }: { directUrl?: string }): string {
-  return directUrl ? (getServerUrl() || window.location.origin) + directUrl : ''
+  return directUrl ? (getServerUrl() || location.origin) + directUrl : ''
 }
 
 /** Asks our server to show the file in the page. Copies on this device, and data, stay as they are. */

@@ -75,8 +75,8 @@ export function MindMapPage() {
     setDialog(null)
     try {
       await create(titleOf(template), documentOf(template, i18n.language.startsWith('zh')))
-    } catch (failure) {
-      toast.error(messageOf(failure, t('mindMap.createFailed')))
+    } catch (error) {
+      toast.error(messageOf(error, t('mindMap.createFailed')))
     }
   }
   const importOutline = async (text: string) => {

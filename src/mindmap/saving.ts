@@ -37,8 +37,8 @@ interface Entry {
   base: string
   /** Marks of what was sent since, and may have arrived without an answer. */
   sent: readonly string[]
-  timer: number
-  keepTimer: number
+  timer?: ReturnType<typeof setTimeout>
+  keepTimer?: ReturnType<typeof setTimeout>
   isSending: boolean
   isKept: boolean
   failures: number
@@ -62,7 +62,7 @@ function createMindMapSaving() {
   const confirm = ({ id, version, data }: MindMap) => void confirmed.set(id, { version, base: data })
 
   function entryOf(fields: Pick<Entry, 'map' | 'document' | 'version' | 'base'> & Partial<Entry>): Entry {
-    const waits = { timer: 0, keepTimer: 0, isSending: false, isKept: true, failures: 0 }
+    const waits = { isSending: false, isKept: true, failures: 0 }
     return { sent: [], ...waits, scope: getOfflineScope(), ...fields }
   }
 
@@ -71,21 +71,21 @@ function createMindMapSaving() {
     const entry = known ?? entryOf({ map, document, ...(confirmed.get(map.id) ?? { version: 0, base: '' }) })
     Object.assign(entry, { map, document, title: title ?? entry.title })
     entries.set(map.id, entry)
-    entry.keepTimer ||= window.setTimeout(() => keep(entry), keepPause)
+    entry.keepTimer ||= setTimeout(() => keep(entry), keepPause)
     start(entry, pause)
     if (!known) listener.onState?.()
   }
 
   function start(entry: Entry, delay: number) {
     clearTimeout(entry.timer)
-    entry.timer = window.setTimeout(() => void send(entry), delay)
+    entry.timer = setTimeout(() => void send(entry), delay)
   }
 
   const isCurrent = (entry: Entry) => entries.get(entry.map.id) === entry
 
   function keep(entry: Entry): void {
     clearTimeout(entry.keepTimer)
-    entry.keepTimer = 0
+    entry.keepTimer = undefined
     if (!isCurrent(entry) || entry.scope !== getOfflineScope()) return
     const begun = performance.now()
     const { map, document, title = map.title, version, base, sent } = entry

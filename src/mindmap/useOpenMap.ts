@@ -40,7 +40,7 @@ export function useOpenMap(list: MindMapList) {
     saving.opened(map)
     const waiting = saving.waiting(map.id)
     const home = { map }
-    let timer = 0
+    let timer: ReturnType<typeof setTimeout> | undefined
     const shown = waiting ? { ...map, data: JSON.stringify(waiting) } : map
     const editor = createMindMapEditor(shown, (document, title) => {
       if (title !== undefined) now.current.list.change(home.map.id, { title })
@@ -48,7 +48,7 @@ export function useOpenMap(list: MindMapList) {
     })
     const view = createCanvasView((viewport) => {
       clearTimeout(timer)
-      timer = window.setTimeout(
+      timer = setTimeout(
         () => editor.run(({ document }) => ({ document: { ...document, viewport }, kind: 'quiet' })),
         viewPause,
       )
@@ -98,8 +98,8 @@ export function useOpenMap(list: MindMapList) {
       try {
         const map = await api.getMindMap(id)
         if (isLatest()) show(map)
-      } catch (failure) {
-        if (isLatest()) toast.error(messageOf(failure, t('mindMap.loadFailed')))
+      } catch (error) {
+        if (isLatest()) toast.error(messageOf(error, t('mindMap.loadFailed')))
       }
     },
     [ask, leave, show],

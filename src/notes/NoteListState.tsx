@@ -65,7 +65,7 @@ function LoadFailure({ onRetry }: { onRetry(): void }) {
   const { t } = useTranslation()
   const address = getServerUrl()
   const signInAgain = () => {
-    void broadcastLogout('android_server_unreachable').then(() => window.location.reload())
+    void broadcastLogout('android_server_unreachable').then(() => location.reload())
   }
   return (
     <EmptyState

@@ -28,18 +28,18 @@ export function RelativeTimeIn({ value, format = formatRelativeTime, t }: Relati
 }
 
 const listeners = new Set<() => void>()
-let timer: number | undefined
+let timer: ReturnType<typeof setTimeout> | undefined
 
 /** One clock for all of them. */
 function followMinutes(listener: () => void): () => void {
   listeners.add(listener)
-  timer ??= window.setInterval(() => {
+  timer ??= setInterval(() => {
     for (const tell of [...listeners]) tell()
   }, minute)
   return () => {
     listeners.delete(listener)
     if (listeners.size > 0) return
-    window.clearInterval(timer)
+    clearInterval(timer)
     timer = undefined
   }
 }

@@ -41,8 +41,8 @@ export function RenameNoteDialog({ noteId, initialTitle = '', onClose }: RenameN
   const isReady = noteId !== null && !isLoading
   useEffect(() => {
     if (!isReady) return
-    const timer = window.setTimeout(() => field.current?.select())
-    return () => window.clearTimeout(timer)
+    const timer = setTimeout(() => field.current?.select())
+    return () => clearTimeout(timer)
   }, [isReady])
 
   const text = typed ?? (note?.title || initialTitle)

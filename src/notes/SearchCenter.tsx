@@ -46,7 +46,7 @@ export function SearchCenter() {
   const leave = () => {
     leaveView()
     // Once the view that holds it is back.
-    window.setTimeout(() => giveFocusBack(origin))
+    setTimeout(() => giveFocusBack(origin))
   }
 
   const locked = useLockedNotebookIds()
@@ -62,8 +62,8 @@ export function SearchCenter() {
   const input = useRef<HTMLInputElement>(null)
   const list = useRef<HTMLDivElement>(null)
   useEffect(() => {
-    const timer = window.setTimeout(() => input.current?.focus())
-    return () => window.clearTimeout(timer)
+    const timer = setTimeout(() => input.current?.focus())
+    return () => clearTimeout(timer)
   }, [])
   useLayer(true, leave, 'page')
 
@@ -262,7 +262,7 @@ function useWaysOut() {
     if (!window.matchMedia('(min-width: 768px)').matches) actions.setMobileSidebar(true)
     else if (sidebarCollapsed) actions.toggleSidebar()
     // Once the tree stands there.
-    window.setTimeout(() => {
+    setTimeout(() => {
       announce('sorna:focus-knowledge-tree', { query })
     })
   }, [actions, getState, leave])

@@ -93,11 +93,11 @@ export function followReturns(): () => void {
   const listening = new AbortController()
   const { signal } = listening
   let leftAt = 0
-  let timer: number | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
   const schedule = (reason: RefreshReason, delay = pause) => {
     if (document.visibilityState === 'hidden') return
-    window.clearTimeout(timer)
-    timer = window.setTimeout(() => {
+    clearTimeout(timer)
+    timer = setTimeout(() => {
       refreshCurrentSpace(reason).catch((error) => console.error(`[refreshSpace] ${reason} refresh failed:`, error))
     }, delay)
   }
@@ -122,10 +122,10 @@ export function followReturns(): () => void {
     announceRefresh(underWay?.reason ?? 'sync-snapshot')
   }
   on(SYNC_SNAPSHOT_APPLIED_EVENT, heard, signal)
-  const poll = getDesktopBridge()?.isDesktop ? window.setInterval(() => schedule('poll', 0), pollEvery) : undefined
+  const poll = getDesktopBridge()?.isDesktop ? setInterval(() => schedule('poll', 0), pollEvery) : undefined
   return () => {
     listening.abort()
-    window.clearTimeout(timer)
-    window.clearInterval(poll)
+    clearTimeout(timer)
+    clearInterval(poll)
   }
 }

@@ -112,9 +112,9 @@ const listedFields = [
 function useServerNews(shown: { readonly current: { view: NoteListView } }, actions: AppActions): void {
   const getState = useAppSnapshot()
   useEffect(() => {
-    let timer: number | undefined
+    let timer: ReturnType<typeof setTimeout> | undefined
     const reloadSoon = () => {
-      timer ??= window.setTimeout(() => {
+      timer ??= setTimeout(() => {
         timer = undefined
         actions.refreshNotes()
       }, reloadPause)
@@ -146,7 +146,7 @@ function useServerNews(shown: { readonly current: { view: NoteListView } }, acti
     ]
     realtimeClient.connect()
     return () => {
-      window.clearTimeout(timer)
+      clearTimeout(timer)
       for (const stop of unsubscribe) stop()
     }
   }, [actions, getState, shown])

@@ -26,7 +26,7 @@ const tidy = (address: string) => address.replace(/\/+$/, '').toLowerCase()
 
 export function getServerScope(): string {
   const stored = readStorage('sorna-server-url')
-  const origin = window.location.origin.startsWith('http') ? window.location.origin : ''
+  const origin = location.origin.startsWith('http') ? location.origin : ''
   const bridge = (window as { sornaDesktop?: { isDesktop?: boolean } }).sornaDesktop
   if (bridge?.isDesktop && isLoopback(stored || origin)) return 'local-desktop'
   return tidy(stored) || tidy(origin) || 'same-origin'

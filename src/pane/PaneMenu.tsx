@@ -150,7 +150,7 @@ function CommandGroup({ note, commands, isReadOnly = false, children }: CommandG
 
 /** A closing menu gives the keyboard back to its button, and a panel that stood open by then would close again. */
 function afterMenu(open: () => void): void {
-  window.setTimeout(open, 50)
+  setTimeout(open, 50)
 }
 
 interface PhoneMenuProps {

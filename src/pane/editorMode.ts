@@ -60,10 +60,10 @@ export function writeEditorMode(mode: EditorMode): void {
 /** A mode that the page's address asks for holds until somebody chooses another one. */
 export function dropEditorModeParam(): void {
   try {
-    const url = new URL(window.location.href)
+    const url = new URL(location.href)
     if (!url.searchParams.has('md')) return
     url.searchParams.delete('md')
-    window.history.replaceState(window.history.state, '', url.pathname + url.search + url.hash)
+    history.replaceState(history.state, '', url.pathname + url.search + url.hash)
   } catch {
     // The address only looks untidy.
   }

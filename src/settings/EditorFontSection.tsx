@@ -153,8 +153,8 @@ function useFontUpload(setFonts: (fonts: EditorFont[]) => void) {
 
   useEffect(() => {
     if (!message?.isGood) return
-    const timer = window.setTimeout(() => setMessage(null), 4000)
-    return () => window.clearTimeout(timer)
+    const timer = setTimeout(() => setMessage(null), 4000)
+    return () => clearTimeout(timer)
   }, [message])
 
   const upload = async (event: ChangeEvent<HTMLInputElement>) => {

@@ -21,8 +21,8 @@ export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
 
   useEffect(() => {
     if (!message?.isGood) return
-    const timer = window.setTimeout(() => setMessage(null), 2000)
-    return () => window.clearTimeout(timer)
+    const timer = setTimeout(() => setMessage(null), 2000)
+    return () => clearTimeout(timer)
   }, [message])
 
   const pick = (event: ChangeEvent<HTMLInputElement>) => {

@@ -60,10 +60,10 @@ export function useNoteTransfer() {
     try {
       const listed = await listSourceNotes(workspaceId)
       if (isLatest()) setNotes(listed)
-    } catch (caught) {
+    } catch (error) {
       if (!isLatest()) return
       setNotes([])
-      setError(messageOf(caught, say('sourceFailed')))
+      setError(messageOf(error, say('sourceFailed')))
     }
   }
 
@@ -75,10 +75,10 @@ export function useNoteTransfer() {
       if (!isLatest()) return
       setNotebooks(listed)
       setNotebookId((last) => (listed.some(({ id }) => id === last) ? last : (listed[0]?.id ?? '')))
-    } catch (caught) {
+    } catch (error) {
       if (!isLatest()) return
       setNotebooks([])
-      setError(messageOf(caught, say('targetFailed')))
+      setError(messageOf(error, say('targetFailed')))
     }
   }
 
@@ -128,10 +128,10 @@ export function useNoteTransfer() {
         if (answer.canExecute) toast.success(say('checkPassed'))
         else toast.warning(say('checkBlocked'))
       }
-    } catch (caught) {
+    } catch (error) {
       if (isLatest()) {
         setPreview(null)
-        setError(messageOf(caught, say('checkFailed')))
+        setError(messageOf(error, say('checkFailed')))
       }
     }
     setWork(null)
@@ -161,9 +161,9 @@ export function useNoteTransfer() {
       announce('sorna:note-transfer-complete', answer)
       // Whoever is done may leave meanwhile.
       if (mode === 'move') void loadNotes(source)
-    } catch (caught) {
-      setError(messageOf(caught, say('runFailed')))
-      if ((caught as { code?: string }).code === 'SOURCE_VERSION_CONFLICT') setPreview(null)
+    } catch (error) {
+      setError(messageOf(error, say('runFailed')))
+      if ((error as { code?: string }).code === 'SOURCE_VERSION_CONFLICT') setPreview(null)
     }
     setWork(null)
   }

@@ -47,8 +47,8 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
     try {
       await work()
       onClose()
-    } catch (failure) {
-      setError(failureMessage(failure, `tree.password.${failureKey}`))
+    } catch (error) {
+      setError(failureMessage(error, `tree.password.${failureKey}`))
     } finally {
       setBusy(false)
     }

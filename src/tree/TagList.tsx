@@ -27,9 +27,9 @@ export function TagList({ variant, areKnown }: { variant: TreeVariant; areKnown:
   /** The tag to which the Tab key leads. */
   const [stop, setStop] = useState<string>()
   const { choose, recolor, remove } = useTagActions(variant)
-  const press = useRef<number>(undefined)
-  const cancelPress = () => window.clearTimeout(press.current)
-  useEffect(() => () => window.clearTimeout(press.current), [])
+  const press = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const cancelPress = () => clearTimeout(press.current)
+  useEffect(() => () => clearTimeout(press.current), [])
 
   const toggle = () => {
     setExpanded(!isExpanded)
@@ -81,7 +81,7 @@ export function TagList({ variant, areKnown }: { variant: TreeVariant; areKnown:
                   const touch = event.touches[0]
                   if (!touch) return
                   const { clientX: x, clientY: y } = touch
-                  press.current = window.setTimeout(() => setColoring({ tag, x, y }), longPress)
+                  press.current = setTimeout(() => setColoring({ tag, x, y }), longPress)
                 }}
                 onTouchMove={cancelPress}
                 onTouchEnd={cancelPress}

@@ -38,8 +38,8 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
         api.getMe(),
       ])
       if (isLatest()) setLoaded({ members: direct, inherits: inheritsFromParent, me })
-    } catch (failure) {
-      if (isLatest()) toast.error(messageOf(failure, '') || t('nodeMembers.loadFailed'))
+    } catch (error) {
+      if (isLatest()) toast.error(messageOf(error, '') || t('nodeMembers.loadFailed'))
     }
     if (isLatest()) setLoading(false)
   }, [ask, nodeId])

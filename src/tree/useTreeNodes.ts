@@ -37,12 +37,12 @@ export function useUnlockedFolderIds(): ReadonlySet<string> {
 const messageDelay = 300
 
 function followTree(): () => void {
-  let timer: number | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
   const reload = () => void treeStore.reload()
   const reloadSoon = () => {
     const heardAt = Date.now()
-    window.clearTimeout(timer)
-    timer = window.setTimeout(() => {
+    clearTimeout(timer)
+    timer = setTimeout(() => {
       if (treeStore.lastLoadStartedAt() <= heardAt) reload()
     }, messageDelay)
   }
@@ -80,7 +80,7 @@ function followTree(): () => void {
     }),
   ]
   return () => {
-    window.clearTimeout(timer)
+    clearTimeout(timer)
     for (const stop of stops) stop()
   }
 }

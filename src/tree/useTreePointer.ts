@@ -21,13 +21,13 @@ interface TreePointerOptions {
 export function useTreePointer({ visible, unlocked, actions, openMenuAt }: TreePointerOptions) {
   // Under a finger a long press opens the menu, and a row that can be dragged would take it away.
   const isCoarse = useMediaQuery('(pointer: coarse)')
-  const press = useRef<{ timer: number; x: number; y: number }>(undefined)
+  const press = useRef<{ timer: ReturnType<typeof setTimeout>; x: number; y: number }>(undefined)
   const marked = useRef<HTMLElement | null>(null)
 
   const nodeOf = (row: HTMLElement | null) =>
     row ? visible.find(({ id }) => id === row.dataset.knowledgeTreeNodeId) : undefined
   const cancelPress = () => {
-    window.clearTimeout(press.current?.timer)
+    clearTimeout(press.current?.timer)
     press.current = undefined
   }
   const mark = (row: HTMLElement | null) => {
@@ -36,7 +36,7 @@ export function useTreePointer({ visible, unlocked, actions, openMenuAt }: TreeP
     row?.setAttribute('data-drop', '')
     marked.current = row
   }
-  useEffect(() => () => window.clearTimeout(press.current?.timer), [])
+  useEffect(() => () => clearTimeout(press.current?.timer), [])
 
   return {
     isCoarse,
@@ -54,7 +54,7 @@ export function useTreePointer({ visible, unlocked, actions, openMenuAt }: TreeP
         const node = nodeOf(rowOf(event.target))
         if (!touch || !node) return
         const { clientX: x, clientY: y } = touch
-        press.current = { x, y, timer: window.setTimeout(() => openMenuAt(x, y, node), longPress) }
+        press.current = { x, y, timer: setTimeout(() => openMenuAt(x, y, node), longPress) }
       },
       onTouchMove(event: TouchEvent) {
         const touch = event.touches[0]

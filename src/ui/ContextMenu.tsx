@@ -54,7 +54,7 @@ function OpenMenu({ x, y, items, menuRef, onAction, header, hint }: Omit<Context
   const rootRef = menuRef ?? ownRef
   const [point, setPoint] = useState({ x, y })
   const [openId, setOpenId] = useState<string>()
-  const closeTimer = useRef<number>(undefined)
+  const closeTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
   const narrow = useMediaQuery('(max-width: 639.98px)')
 
   useLayoutEffect(() => setPoint({ x, y }), [x, y])
@@ -68,14 +68,14 @@ function OpenMenu({ x, y, items, menuRef, onAction, header, hint }: Omit<Context
     return () => cancelAnimationFrame(frame)
   }, [x, y, items, openId && narrow, rootRef])
 
-  useEffect(() => () => window.clearTimeout(closeTimer.current), [])
+  useEffect(() => () => clearTimeout(closeTimer.current), [])
   useEffect(ignoreOpeningTouch, [])
   const releaseFocus = useMenuKeys(rootRef, openId, setOpenId)
 
-  const keepOpen = () => window.clearTimeout(closeTimer.current)
+  const keepOpen = () => clearTimeout(closeTimer.current)
   const closeSoon = () => {
     keepOpen()
-    closeTimer.current = window.setTimeout(() => setOpenId(undefined), hoverDelay)
+    closeTimer.current = setTimeout(() => setOpenId(undefined), hoverDelay)
   }
   const choose = (item: ContextMenuItem) => {
     if (item.disabled) return

@@ -72,13 +72,13 @@ export function SidebarSearchInput({
     /** A composition has ended, and its text is not scheduled yet. */
     justComposed: false,
     composed: undefined as string | undefined,
-    timer: undefined as number | undefined,
+    timer: undefined as ReturnType<typeof setTimeout> | undefined,
     value: undefined as string | undefined,
     restoreFocus: false,
   }).current
 
   const stopTimer = useCallback(() => {
-    window.clearTimeout(typing.timer)
+    clearTimeout(typing.timer)
     typing.timer = undefined
   }, [typing])
 
@@ -98,7 +98,7 @@ export function SidebarSearchInput({
     stopTimer()
     typing.value = value
     setSidebarSearchPending(true)
-    if (value) typing.timer = window.setTimeout(() => commit(), debounce)
+    if (value) typing.timer = setTimeout(() => commit(), debounce)
     else commit()
   }
 
@@ -195,7 +195,7 @@ export function SidebarSearchInput({
 
 /** The search centre may take the keyboard when the results arrive; whoever still types gets it back. */
 function restoreFocusSoon(inputRef: RefObject<HTMLInputElement | null>): void {
-  window.setTimeout(() => {
+  setTimeout(() => {
     const input = inputRef.current
     const active = document.activeElement
     if (!input || (active !== document.body && !active?.closest('[data-swipe-blocker="search-center"]'))) return

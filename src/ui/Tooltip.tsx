@@ -45,17 +45,17 @@ let lastShown = 0
 
 export function Tooltip({ content, side = 'bottom', children }: TooltipProps) {
   const [anchor, setAnchor] = useState<Element | null>(null)
-  const timer = useRef<number>(undefined)
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   const id = useId()
-  useEffect(() => () => window.clearTimeout(timer.current), [])
+  useEffect(() => () => clearTimeout(timer.current), [])
   if (!content) return children
 
   const show = (element: Element, after: number) => {
-    window.clearTimeout(timer.current)
-    timer.current = window.setTimeout(() => setAnchor(element), after)
+    clearTimeout(timer.current)
+    timer.current = setTimeout(() => setAnchor(element), after)
   }
   const hide = () => {
-    window.clearTimeout(timer.current)
+    clearTimeout(timer.current)
     if (!anchor) return
     lastShown = Date.now()
     setAnchor(null)

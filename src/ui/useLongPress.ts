@@ -5,13 +5,13 @@ const steadiness = 10
 
 /** Where the platform sends no context-menu event for a resting finger. Spread the result over an element. */
 export function useLongPress(onPress: (x: number, y: number, target: EventTarget) => void) {
-  const press = useRef<{ timer: number; x: number; y: number }>(undefined)
+  const press = useRef<{ timer: ReturnType<typeof setTimeout>; x: number; y: number }>(undefined)
   const latest = useRef(onPress)
   latest.current = onPress
 
   const handlers = useMemo(() => {
     const cancel = () => {
-      window.clearTimeout(press.current?.timer)
+      clearTimeout(press.current?.timer)
       press.current = undefined
     }
     return {
@@ -20,7 +20,7 @@ export function useLongPress(onPress: (x: number, y: number, target: EventTarget
         const touch = touches[0]
         if (!touch || touches.length > 1) return
         const { clientX: x, clientY: y } = touch
-        press.current = { x, y, timer: window.setTimeout(() => latest.current(x, y, target), longPress) }
+        press.current = { x, y, timer: setTimeout(() => latest.current(x, y, target), longPress) }
       },
       onTouchMove({ touches }: TouchEvent) {
         const touch = touches[0]

@@ -38,7 +38,7 @@ export function UserPicker({
   const [isOpen, setOpen] = useState(false)
   const wantsFocus = useRef(autoFocus)
   const input = useRef<HTMLInputElement>(null)
-  const closing = useRef(0)
+  const closing = useRef<ReturnType<typeof setTimeout>>(undefined)
   const isSearching = isOpen && !value
   const search = useUserSearch(query, isSearching, disabledUserLabels)
   const { results, isLoading, error, active } = search
@@ -46,7 +46,7 @@ export function UserPicker({
   const activeUser = active === undefined ? undefined : results[active]
 
   useLayer(isSearching, () => setOpen(false))
-  useEffect(() => () => window.clearTimeout(closing.current), [])
+  useEffect(() => () => clearTimeout(closing.current), [])
   useEffect(() => {
     if (value || !wantsFocus.current) return
     wantsFocus.current = false
@@ -121,11 +121,11 @@ export function UserPicker({
           setOpen(true)
         }}
         onFocus={() => {
-          window.clearTimeout(closing.current)
+          clearTimeout(closing.current)
           setOpen(true)
         }}
         onBlur={() => {
-          closing.current = window.setTimeout(() => setOpen(false), closingDelay)
+          closing.current = setTimeout(() => setOpen(false), closingDelay)
         }}
         onKeyDown={onKeyDown}
         className="ui-field pr-9 pl-8"

@@ -36,14 +36,14 @@ export function useUserSearch(query: string, isOn: boolean, disabled: ReadonlyMa
           const first = at === -1 ? results.findIndex(({ id }) => !disabled.get(id)) : at
           return { ...idle, answers: sought, results, active: first === -1 ? undefined : first }
         })
-      } catch (failure) {
-        if (isCurrent) setSearch({ ...idle, error: messageOf(failure, '') })
+      } catch (error) {
+        if (isCurrent) setSearch({ ...idle, error: messageOf(error, '') })
       }
     }
-    const timer = window.setTimeout(ask, sought ? typingPause : 0)
+    const timer = setTimeout(ask, sought ? typingPause : 0)
     return () => {
       isCurrent = false
-      window.clearTimeout(timer)
+      clearTimeout(timer)
     }
   }, [sought, isOn, disabled])
 

@@ -38,9 +38,9 @@ export function AiProfileSwitcher() {
       const { activeProfileId } = await aiProfilesApi.activate(id)
       setActiveId(activeProfileId)
       notifyAiProfilesChanged(activeProfileId)
-    } catch (failure) {
-      console.warn('[ai-profile-switcher] activation failed', failure)
-      toast.error(aiFailureText(failure))
+    } catch (error) {
+      console.warn('[ai-profile-switcher] activation failed', error)
+      toast.error(aiFailureText(error))
     }
     setActivating(false)
   }

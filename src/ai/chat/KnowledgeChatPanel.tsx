@@ -248,7 +248,7 @@ function Messages({ chat, onNavigateToNote, start }: MessagesProps) {
   const openReference = useCallback(
     (reference: AiReference) => {
       if (!isAttachment(reference)) return openNote(reference.id)
-      openAttachment(reference).catch((failure) => toast.error(aiFailureText(failure)))
+      openAttachment(reference).catch((error) => toast.error(aiFailureText(error)))
     },
     [openNote],
   )

@@ -58,8 +58,8 @@ function DocumentParsing() {
     setPreview(null)
     try {
       setPreview((await api.parseDocument(file, { formatMode: 'note' })).markdown)
-    } catch (failure) {
-      setPreview(failed(failure))
+    } catch (error) {
+      setPreview(failed(error))
     }
     setBusy(false)
   }
@@ -109,8 +109,8 @@ function KnowledgeImport({ onImported }: { onImported(): void }) {
       const counts = await api.importToKnowledge(files)
       setResult(outcome('aiChat.importSuccess', counts))
       onImported()
-    } catch (failure) {
-      setResult(failed(failure))
+    } catch (error) {
+      setResult(failed(error))
     }
     setBusy(false)
   }
@@ -150,8 +150,8 @@ function BatchFormatting({ lockedNotebookIds }: { lockedNotebookIds: ReadonlySet
       else if (await confirm(names)) {
         setResult(outcome('aiChat.formatSuccess', await api.batchFormatNotes(notes.map(({ id }) => id))))
       }
-    } catch (failure) {
-      setResult(failed(failure))
+    } catch (error) {
+      setResult(failed(error))
     }
     setBusy(false)
   }

@@ -46,8 +46,8 @@ export async function receiveAnswer({ ask, question, before, answer, scope, sign
       },
       { ...scope, signal },
     )
-  } catch (reason) {
-    if (!signal.aborted) failure = reason ?? true
+  } catch (error) {
+    if (!signal.aborted) failure = error ?? true
   }
   cancelAnimationFrame(frame)
   const { isStreaming: _, ...whole } = received()

@@ -55,8 +55,8 @@ export function useConversations() {
       try {
         const { messages: stored } = await api.getAiChatHistory(CHAT_HISTORY_LIMIT, id)
         if (isLatest()) show(id, stored.map(toChatMessage))
-      } catch (failure) {
-        if (isLatest()) setLoadError(aiFailureText(failure))
+      } catch (error) {
+        if (isLatest()) setLoadError(aiFailureText(error))
       }
       if (isLatest()) setLoading(false)
     },
@@ -77,9 +77,9 @@ export function useConversations() {
       }
       setConversations(list)
       await load(list[0]?.id)
-    } catch (failure) {
+    } catch (error) {
       if (!isLatest()) return
-      setLoadError(aiFailureText(failure))
+      setLoadError(aiFailureText(error))
       setLoading(false)
     }
   }, [askHistory, load, reloadList])
@@ -132,9 +132,9 @@ export function useConversations() {
       setLoadError('')
       try {
         show(await add(), [])
-      } catch (failure) {
+      } catch (error) {
         show(undefined, [])
-        toast.error(aiFailureText(failure))
+        toast.error(aiFailureText(error))
       }
     },
     /** The next one opens in the place of an open one. */

@@ -12,9 +12,9 @@ export function useStoreInOrder() {
       try {
         await write()
         return true
-      } catch (failure) {
+      } catch (error) {
         undo?.()
-        toast.error(aiFailureText(failure))
+        toast.error(aiFailureText(error))
         return false
       }
     })

@@ -53,8 +53,8 @@ function StatusPanel() {
       const next = await setAiConfigEnabled(!isOn)
       setAiStatus(next)
       announce('sorna:ai-manual-enabled-changed', { enabled: next.enabled })
-    } catch (reason) {
-      setSwitchError(aiFailureText(reason, t('aiSettings.switchFailed')))
+    } catch (error) {
+      setSwitchError(aiFailureText(error, t('aiSettings.switchFailed')))
     }
     setSwitching(false)
   }

@@ -56,8 +56,8 @@ export function useEmbeddingSettings() {
         const isMissing = stored.source === 'profile' && !known.some(({ id }) => id === stored.profileId)
         setMessage(isMissing ? { type: 'warning', text: t('aiEmbedding.profileMissingWarning') } : null)
       }
-    } catch (failure) {
-      fail(failure, 'loadFailed')
+    } catch (error) {
+      fail(error, 'loadFailed')
     }
     setLoading(false)
   }, [t, fail])
@@ -71,9 +71,9 @@ export function useEmbeddingSettings() {
     setMessage(null)
     try {
       setMessage(await run())
-    } catch (failure) {
+    } catch (error) {
       if (kind === 'discovering') setModels([])
-      fail(failure, failureKey)
+      fail(error, failureKey)
     }
     setBusy((current) => new Set([...current].filter((one) => one !== kind)))
   }

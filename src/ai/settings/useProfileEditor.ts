@@ -60,8 +60,8 @@ export function useProfileEditor() {
     setMessage(null)
     try {
       setMessage(await run())
-    } catch (failure) {
-      fail(failure)
+    } catch (error) {
+      fail(error)
     }
     setBusy(null)
   }
@@ -192,10 +192,10 @@ function useDiscovery(
       setHint(found.length > 0 ? '' : t('aiProfile.noModels'))
       const first = found[0]?.id
       if (first) setForm((current) => (current.model ? current : { ...current, model: first }))
-    } catch (failure) {
+    } catch (error) {
       if (!isLatest()) return
       setModels([])
-      setHint(aiFailureText(failure, t('aiProfile.noModels')))
+      setHint(aiFailureText(error, t('aiProfile.noModels')))
     }
     setFetching(false)
   }

@@ -1,6 +1,7 @@
 import clsx from 'clsx'
 import { type ReactNode, useEffect } from 'react'
 import { t } from '@/i18n'
+import { whenIdle } from '@/lib/whenIdle'
 import { toast } from '@/shell/feedback'
 import { BelowPageTitle } from '@/shell/PageHeader'
 import { useRailMode } from '@/shell/railMode'
@@ -231,11 +232,6 @@ function useLoadingAhead(): void {
         await module().catch(() => {})
       }
     }
-    if (!window.requestIdleCallback) {
-      const timer = window.setTimeout(load, 2000)
-      return () => window.clearTimeout(timer)
-    }
-    const request = window.requestIdleCallback(load, { timeout: 10_000 })
-    return () => window.cancelIdleCallback(request)
+    return whenIdle(load, 10_000, 2000)
   }, [])
 }

@@ -10,18 +10,18 @@ export function FolderSyncScheduler() {
     if (!getDesktopFolderSync()) return
     let stop: (() => void) | undefined
     let isHere = true
-    let timer = window.setTimeout(load, firstLook)
+    let timer = setTimeout(load, firstLook)
     async function load() {
       try {
         const { startFolderSyncScheduler } = await import('@/settings/folderSync/scheduler')
         if (isHere) stop = startFolderSyncScheduler()
       } catch {
-        if (isHere) timer = window.setTimeout(load, nextTry)
+        if (isHere) timer = setTimeout(load, nextTry)
       }
     }
     return () => {
       isHere = false
-      window.clearTimeout(timer)
+      clearTimeout(timer)
       stop?.()
     }
   }, [])

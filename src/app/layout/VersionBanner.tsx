@@ -127,10 +127,10 @@ function useServerVersion(): ServerVersionInfo | null {
       if (document.visibilityState === 'visible') check()
     }
     check()
-    const timer = window.setInterval(check, checkInterval)
+    const timer = setInterval(check, checkInterval)
     document.addEventListener('visibilitychange', checkOnReturn)
     return () => {
-      window.clearInterval(timer)
+      clearInterval(timer)
       document.removeEventListener('visibilitychange', checkOnReturn)
     }
   }, [])

@@ -7,16 +7,16 @@ const nextTry = 60_000
 export function VersionWatch() {
   const [Banner, setBanner] = useState<ComponentType | null>(null)
   useEffect(() => {
-    let timer = window.setTimeout(load, firstLook)
+    let timer = setTimeout(load, firstLook)
     async function load() {
       try {
         const { VersionBanner } = await import('./VersionBanner')
         setBanner(() => VersionBanner)
       } catch {
-        timer = window.setTimeout(load, nextTry)
+        timer = setTimeout(load, nextTry)
       }
     }
-    return () => window.clearTimeout(timer)
+    return () => clearTimeout(timer)
   }, [])
   return Banner && <Banner />
 }

@@ -92,7 +92,7 @@ function createRecorder(): SaveSignoffRecorder {
   }
   window.addEventListener('beforeunload', stop, { once: true })
 
-  const next = window.fetch
+  const next = fetch
   window.fetch = (input, init) => {
     const url = requestUrlOf(input)
     const method = requestMethodOf(input, init)

@@ -41,7 +41,7 @@ function editorInstanceIdOf(element: Element | null): string | null {
 }
 
 function captureSelectionPaths(root: Element | null): SelectionPaths | null {
-  const selection = window.getSelection()
+  const selection = getSelection()
   if (!root || !selection || selection.rangeCount === 0) return null
   const anchorPath = childIndexPath(root, selection.anchorNode)
   const focusPath = childIndexPath(root, selection.focusNode)

@@ -130,7 +130,7 @@ export async function copyImageAddress(session: EditorSession): Promise<void> {
   const src = selectedImage(session)?.src.trim()
   if (!src) return
   const isWhole = /^(?:https?|data|blob):/i.test(src)
-  const address = isWhole ? src : `${window.location.origin}${src.startsWith('/') ? '' : '/'}${src}`
+  const address = isWhole ? src : `${location.origin}${src.startsWith('/') ? '' : '/'}${src}`
   if (await copyTextToClipboard(address)) toast.success(t('tiptap.imageAddressCopied'))
   else toast.error(t('tiptap.copySelectionFail'))
 }

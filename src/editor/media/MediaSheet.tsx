@@ -33,7 +33,7 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
   const [items, setItems] = useState<MediaItem[]>([])
   const [isSending, setSending] = useState(false)
   const isOpen = useIsMounted()
-  const closing = useRef<number>(undefined)
+  const closing = useRef<ReturnType<typeof setTimeout>>(undefined)
 
   const close = () => {
     onClose()
@@ -63,7 +63,7 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
     })
     if (isOpen.current) {
       setSending(false)
-      if (failures.size === 0) closing.current = window.setTimeout(close, longEnoughToSee)
+      if (failures.size === 0) closing.current = setTimeout(close, longEnoughToSee)
     } else if (failures.size > 0 && (await askToRetry(failures))) await send([...failures.keys()])
   }
   const sendItems = (chosen: readonly MediaItem[]) => void send(chosen.map(({ file }) => file))

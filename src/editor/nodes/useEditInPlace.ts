@@ -32,7 +32,7 @@ export function useEditInPlace<Draft>(view: NodeViewProps, read: () => Draft, sa
   const leave = () => {
     isOpen.current = false
     setDraft(null)
-    window.setTimeout(() => {
+    setTimeout(() => {
       // Whoever went on to another field stays there.
       const isFree = !document.activeElement || document.activeElement === document.body
       if (!isFree || view.editor.isDestroyed) return

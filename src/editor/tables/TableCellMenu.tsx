@@ -146,7 +146,7 @@ function useCellText(text: string): { phone: string | null; actions: CellTextAct
     else toast.error(t('common.copyFailed'))
   }
   const open = (address: string) => () => {
-    window.location.href = address
+    location.href = address
   }
   if (!phone) return { phone, actions: [{ name: 'cellCopyText', icon: Copy, run: () => void copy(text) }] }
   return {

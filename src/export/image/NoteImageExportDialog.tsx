@@ -82,8 +82,8 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
   const openResult = async ({ openUri = '', openType }: Result) => {
     try {
       await openAndroidUri(openUri, openType)
-    } catch (failure) {
-      toast.error(messageOf(failure))
+    } catch (error) {
+      toast.error(messageOf(error))
     }
   }
 

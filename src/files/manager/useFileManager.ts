@@ -160,11 +160,11 @@ export function useFileManager() {
     watchFileChanges()
     void refreshTotals()
     void loadFolders()
-    let timer: number | undefined
+    let timer: ReturnType<typeof setTimeout> | undefined
     const stops = [
       on('sorna:storage-changed', () => {
-        window.clearTimeout(timer)
-        timer = window.setTimeout(() => {
+        clearTimeout(timer)
+        timer = setTimeout(() => {
           void loadPage()
           void refreshTotals()
         }, changeDelay)
@@ -179,7 +179,7 @@ export function useFileManager() {
     ]
     return () => {
       for (const stop of stops) stop()
-      window.clearTimeout(timer)
+      clearTimeout(timer)
       // Answers that are still on their way change nothing any more.
       askList()
       askTotals()
@@ -190,8 +190,8 @@ export function useFileManager() {
   useEffect(() => {
     const text = search.trim()
     if (text === now.current.query.q) return
-    const timer = window.setTimeout(() => choose({ q: text }), searchDelay)
-    return () => window.clearTimeout(timer)
+    const timer = setTimeout(() => choose({ q: text }), searchDelay)
+    return () => clearTimeout(timer)
   }, [search])
 
   /** Any other choice leads back to the first page, and the selection goes with what was on screen. */
@@ -312,7 +312,7 @@ export function useFileManager() {
       async copy(file: LibraryFile, format: ImageLinkFormat = 'url') {
         if (!(await copyDirectLink(file, format))) return
         setCopiedId(file.id)
-        window.setTimeout(() => setCopiedId((id) => (id === file.id ? null : id)), copiedMark)
+        setTimeout(() => setCopiedId((id) => (id === file.id ? null : id)), copiedMark)
       },
       async download(file: LibraryFile) {
         if (now.current.downloadingId === file.id) return

@@ -349,7 +349,7 @@ async function linkTo(
     return run(name ? `${text} (${name})` : text)
   }
   if (/^(?:note:|#)/i.test(href)) return run(text)
-  const address = /^\/(?!\/)/.test(href) ? (getServerUrl() || window.location.origin) + href : href
+  const address = /^\/(?!\/)/.test(href) ? (getServerUrl() || location.origin) + href : href
   return {
     type: 'hyperlink',
     href: address,

@@ -34,9 +34,9 @@ export function useImportHistory(isOpen: boolean, initialBatchId: string) {
       setItems(loaded)
       chosen ||= loaded[0]?.id ?? ''
       setSelectedId(chosen)
-    } catch (caught) {
+    } catch (error) {
       if (!isLatest()) return ''
-      setError(messageOf(caught))
+      setError(messageOf(error))
       chosen = ''
     }
     setListLoading(false)
@@ -56,10 +56,10 @@ export function useImportHistory(isOpen: boolean, initialBatchId: string) {
       const loaded = await api.packageImports.get(id)
       if (!isLatest()) return
       setDetails(loaded)
-    } catch (caught) {
+    } catch (error) {
       if (!isLatest()) return
       setDetails(null)
-      setError(messageOf(caught))
+      setError(messageOf(error))
     }
     setDetailLoading(false)
   }
@@ -90,9 +90,9 @@ export function useImportHistory(isOpen: boolean, initialBatchId: string) {
     try {
       setDetails(await api.packageImports.undo(details.id))
       await loadList(details.id)
-    } catch (caught) {
-      const { conflicts } = caught as { conflicts?: unknown }
-      setError(messageOf(caught))
+    } catch (error) {
+      const { conflicts } = error as { conflicts?: unknown }
+      setError(messageOf(error))
       setUndoConflicts(Array.isArray(conflicts) ? conflicts.map(String) : [])
     }
     setUndoing(false)

@@ -59,8 +59,8 @@ export function useImageLocalization() {
           // An open note takes its new text as it takes every change from elsewhere.
           refreshNotes()
         }
-      } catch (failure) {
-        if (!isOver) setError(messageOf(failure))
+      } catch (error) {
+        if (!isOver) setError(messageOf(error))
       } finally {
         if (!isOver) timer = setTimeout(look, IMAGE_JOB_POLL_INTERVAL_MS)
       }
@@ -76,8 +76,8 @@ export function useImageLocalization() {
     setBusy(true)
     try {
       await work()
-    } catch (failure) {
-      setError(messageOf(failure))
+    } catch (error) {
+      setError(messageOf(error))
     } finally {
       setBusy(false)
     }

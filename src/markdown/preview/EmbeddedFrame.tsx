@@ -16,8 +16,8 @@ const otherRights = 'allow-forms allow-popups allow-presentation'
 export function resolveFrameAddress(src: string): URL | null {
   let address = src.trim()
   for (let round = 0; round < 3; round += 1) address = address.replace(/&(?:amp|#0*38|#x0*26);/gi, '&')
-  if (!address || !URL.canParse(address, window.location.href)) return null
-  const url = new URL(address, window.location.href)
+  if (!address || !URL.canParse(address, location.href)) return null
+  const url = new URL(address, location.href)
   return url.protocol === 'http:' || url.protocol === 'https:' ? url : null
 }
 
@@ -28,7 +28,7 @@ export function resolveFrameAddress(src: string): URL | null {
  */
 export function frameSandbox({ origin, pathname }: URL, hasPassword = false): string {
   const server = getServerUrl()
-  const isHere = origin === window.location.origin
+  const isHere = origin === location.origin
   const isOurs = isHere || (URL.canParse(server) && new URL(server).origin === origin)
   const isForGuests = /^\/(?:share|public)(?:\/|$)/i.test(pathname)
   if (!isOurs || (hasPassword && isForGuests)) return `${ownOrigin} ${scripts} ${otherRights}`

@@ -137,7 +137,7 @@ it('frames web pages only, and our own without our rights', () => {
   expect(resolveFrameAddress('https://x.org/?a=1&amp;amp;b=2')?.href).toBe('https://x.org/?a=1&b=2')
   expect(resolveFrameAddress('javascript:alert(1)')).toBeNull()
   const rights = (address: string, hasPassword: boolean) =>
-    frameSandbox(new URL(address, window.location.href), hasPassword)
+    frameSandbox(new URL(address, location.href), hasPassword)
       .match(/scripts|same-origin/g)
       ?.join(' ')
   expect(rights('https://x.org/share', true)).toBe('same-origin scripts')

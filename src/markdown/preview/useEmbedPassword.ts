@@ -52,7 +52,7 @@ export function useEmbedPassword(frame: RefObject<HTMLIFrameElement | null>, url
 
   const deliver = () => {
     stopWaiting.current()
-    const page = origin === window.location.origin ? frame.current?.contentDocument : null
+    const page = origin === location.origin ? frame.current?.contentDocument : null
     const fill = () => {
       if (!page || !fillPasswordField(page, password)) return false
       setStatus(['filled', 'success'])

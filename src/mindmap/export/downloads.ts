@@ -28,7 +28,7 @@ export async function downloadMindMap(
     const blob = document && (await writers[format](document, title))
     if (!blob) throw new Error()
     await saveBlob(blob, `${title || 'mindmap'}.${format}`)
-  } catch (failure) {
-    toast.error(messageOf(failure, t('mindMap.exportFailed')))
+  } catch (error) {
+    toast.error(messageOf(error, t('mindMap.exportFailed')))
   }
 }

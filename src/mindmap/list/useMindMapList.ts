@@ -49,8 +49,8 @@ export function useMindMapList() {
     try {
       await work()
       return true
-    } catch (failure) {
-      toast.error(messageOf(failure, t(`mindMap.${failed}`)))
+    } catch (error) {
+      toast.error(messageOf(error, t(`mindMap.${failed}`)))
       return false
     }
   }

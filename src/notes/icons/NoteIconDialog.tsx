@@ -65,9 +65,9 @@ export function NoteIconDialog({ noteId, onClose }: NoteIconDialogProps) {
       await saveNoteIcon(noteId, next || null)
       toast.success(t('noteIcon.done'))
       onClose()
-    } catch (failure) {
-      const isLocked = failure instanceof ApiError && failure.code === 'NOTE_LOCKED'
-      const message = isLocked ? t('noteIcon.locked') : messageOf(failure, t('noteIcon.failed'))
+    } catch (error) {
+      const isLocked = error instanceof ApiError && error.code === 'NOTE_LOCKED'
+      const message = isLocked ? t('noteIcon.locked') : messageOf(error, t('noteIcon.failed'))
       setError(message)
       toast.error(message)
       setBusy(null)

@@ -23,7 +23,7 @@ const knownSince = new Map<string, number>()
 const pending = new Set<string>()
 const watchers = new Map<string, Set<() => void>>()
 let moment = 0
-let timer: number | undefined
+let timer: ReturnType<typeof setTimeout> | undefined
 let isLoading = false
 let failures = 0
 let account: string | undefined
@@ -57,7 +57,7 @@ function queueNoteIconLoad(noteIds: Iterable<string>): void {
 function loadPendingSoon(): void {
   if (pending.size === 0 || isLoading || timer !== undefined) return
   const pause = failures === 0 ? batchPause : Math.min(maxRetry, firstRetry * 2 ** (failures - 1))
-  timer = window.setTimeout(loadPending, pause)
+  timer = setTimeout(loadPending, pause)
 }
 
 async function loadPending(): Promise<void> {

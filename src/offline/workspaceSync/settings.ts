@@ -27,7 +27,7 @@ const clientKey = 'sorna-offline-workspace-client:v1'
 const tidy = (address: string) => address.replace(/\/+$/, '').toLowerCase()
 
 function scoped(key: string): string {
-  const { origin } = window.location
+  const { origin } = location
   const server = tidy(getServerUrl()) || (origin.startsWith('http') ? tidy(origin) : '') || 'same-origin'
   return `${key}:${encodeURIComponent(`${server}|${offlineSyncUser() ?? 'anonymous'}`)}`
 }

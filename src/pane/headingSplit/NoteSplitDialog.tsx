@@ -85,10 +85,10 @@ export function NoteSplitDialog({ session, onClose }: NoteSplitDialogProps) {
       setResult(answer)
       setBlockLinks(0)
       show(answer.sourceNote)
-    } catch (reason) {
-      const { code, blockLinkCount = 0 } = reason instanceof NoteSplitError ? reason : {}
+    } catch (error) {
+      const { code, blockLinkCount = 0 } = error instanceof NoteSplitError ? error : {}
       if (code === 'BLOCK_LINKS_REQUIRE_CONFIRMATION' && blockLinkCount > 0) setBlockLinks(blockLinkCount)
-      else setError(messageOf(reason, '') || t('noteSplit.failed'))
+      else setError(messageOf(error, '') || t('noteSplit.failed'))
     }
     setBusy(null)
   }
@@ -100,8 +100,8 @@ export function NoteSplitDialog({ session, onClose }: NoteSplitDialogProps) {
     try {
       show((await undoNoteSplit(result.sourceNote.id, result.operationId)).sourceNote)
       onClose()
-    } catch (reason) {
-      setError(messageOf(reason, '') || t('noteSplit.undoFailed'))
+    } catch (error) {
+      setError(messageOf(error, '') || t('noteSplit.undoFailed'))
       setBusy(null)
     }
   }

@@ -27,7 +27,7 @@ it('leaves nothing in a page that runs in a window of its own', () => {
       <svg><a id="svg" xlink:href=" javascript:run()"><animate attributeName="href" to="javascript:run()"/></a></svg>
       <div><template shadowrootmode="open"><a href="javascript:run()">x</a></template></div>
       <iframe id="inner" srcdoc="<a href='javascript:run()'>x</a>"></iframe>
-      <iframe id="own" src="${window.location.origin}/api/attachments/1"></iframe>
+      <iframe id="own" src="${location.origin}/api/attachments/1"></iframe>
       <iframe id="foreign" src="https://video.example/1"></iframe></body>`),
   )
   expect(page.documentElement.outerHTML).not.toMatch(/script|run\(\)|refresh|_top/)

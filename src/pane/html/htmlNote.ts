@@ -116,8 +116,8 @@ function cleanFrame(frame: Element, base: string): void {
 
 function isForeign(address: string, base: string): boolean {
   try {
-    const { protocol, origin } = new URL(address, new URL(base, window.location.href))
-    return /^https?:$/.test(protocol) && origin !== window.location.origin
+    const { protocol, origin } = new URL(address, new URL(base, location.href))
+    return /^https?:$/.test(protocol) && origin !== location.origin
   } catch {
     return false
   }

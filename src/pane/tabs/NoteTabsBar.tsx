@@ -169,7 +169,7 @@ function useTabDrag(actions: NoteTabs, closeMenu: () => void) {
   const end = () => {
     setDraggedId(null)
     setMark(null)
-    window.setTimeout(() => {
+    setTimeout(() => {
       justEnded.current = false
     })
   }

@@ -10,8 +10,8 @@ export function useWhatsNewPrompt(enabled = true): [open: boolean, dismiss: () =
   const [open, setOpen] = useState(false)
   useEffect(() => {
     if (!enabled || hasSeenThisVersion()) return
-    const timer = window.setTimeout(() => setOpen(true), delay)
-    return () => window.clearTimeout(timer)
+    const timer = setTimeout(() => setOpen(true), delay)
+    return () => clearTimeout(timer)
   }, [enabled])
   const dismiss = () => {
     writeChoice(seenVersionKey, APP_VERSION)

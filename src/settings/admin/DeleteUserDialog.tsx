@@ -46,9 +46,9 @@ export function DeleteUserDialog({ user, withTabSudo, onClose, onDeleted }: Dele
     const tell = (failure: unknown) => isOpen && setError(messageOf(failure, t('userManagement.deleteFailed')))
     api.adminGetUserDataSummary(user.id).then(
       (answer) => isOpen && setSummary(answer),
-      (failure) => {
+      (error) => {
         if (isOpen) setSummary('failed')
-        tell(failure)
+        tell(error)
       },
     )
     api

@@ -30,8 +30,8 @@ export function RegistrationSwitch() {
       const { allowRegistration: isOpen } = await api.updateRegisterConfig(allow)
       setAllowRegistration(isOpen)
       toast.success(t(isOpen ? 'userManagement.registrationOpened' : 'userManagement.registrationClosed'))
-    } catch (failure) {
-      toast.error(messageOf(failure, t('userManagement.updateFailed')))
+    } catch (error) {
+      toast.error(messageOf(error, t('userManagement.updateFailed')))
     }
     setBusy(false)
   }

@@ -46,8 +46,8 @@ export function UserManagementTab({ currentUserId }: { currentUserId: string }) 
       if (saved === 'cancelled') return
       toast.success(t(isDisabled ? 'userManagement.disabled' : 'userManagement.enabled'))
       void load()
-    } catch (failure) {
-      toast.error(messageOf(failure, t('userManagement.updateFailed')))
+    } catch (error) {
+      toast.error(messageOf(error, t('userManagement.updateFailed')))
     }
   }
 

@@ -90,8 +90,8 @@ function useAllWorkspaces() {
     try {
       const answer = await api.listAllWorkspaces()
       if (isLatest()) setWorkspaces(answer)
-    } catch (failure) {
-      if (isLatest()) toast.error(messageOf(failure, t('workspaceManagement.loadFailed')))
+    } catch (error) {
+      if (isLatest()) toast.error(messageOf(error, t('workspaceManagement.loadFailed')))
     }
     if (isLatest()) setLoading(false)
   }, [ask, t])

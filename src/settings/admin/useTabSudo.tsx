@@ -28,9 +28,9 @@ export function useTabSudo(): [withTabSudo: WithTabSudo, prompt: ReactNode] {
     if (kept.current && !asksAnew) {
       try {
         return await action(kept.current)
-      } catch (failure) {
-        const code = failure instanceof ApiError ? failure.code : ''
-        if (code !== 'SUDO_INVALID' && code !== 'SUDO_REQUIRED') throw failure
+      } catch (error) {
+        const code = error instanceof ApiError ? error.code : ''
+        if (code !== 'SUDO_INVALID' && code !== 'SUDO_REQUIRED') throw error
         kept.current = undefined
       }
     }
@@ -57,10 +57,10 @@ function SudoPrompt({ onSettle }: { onSettle: Settle }) {
     void send(async () => {
       try {
         onSettle((await api.requestSudoToken(password)).sudoToken)
-      } catch (failure) {
-        const isTooOften = failure instanceof ApiError && failure.status === 429
+      } catch (error) {
+        const isTooOften = error instanceof ApiError && error.status === 429
         throw new Error(
-          isTooOften ? t('userManagement.sudoRateLimited') : messageOf(failure, t('userManagement.sudoWrongPassword')),
+          isTooOften ? t('userManagement.sudoRateLimited') : messageOf(error, t('userManagement.sudoWrongPassword')),
         )
       }
     })

@@ -32,15 +32,15 @@ export function useUsers({ q, role, status }: UserFilters) {
         status: status === 'all' ? undefined : status,
       })
       if (isLatest()) setUsers(answer)
-    } catch (failure) {
-      if (isLatest()) toast.error(messageOf(failure, t('userManagement.loadFailed')))
+    } catch (error) {
+      if (isLatest()) toast.error(messageOf(error, t('userManagement.loadFailed')))
     }
     if (isLatest()) setLoading(false)
   }, [ask, q, role, status, t])
 
   useEffect(() => {
-    const timer = window.setTimeout(load, typingPause)
-    return () => window.clearTimeout(timer)
+    const timer = setTimeout(load, typingPause)
+    return () => clearTimeout(timer)
   }, [load])
   useEffect(() => () => void ask(), [ask])
 

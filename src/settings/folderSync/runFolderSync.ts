@@ -219,8 +219,8 @@ async function applyFailure(run: Run, item: FolderSyncPendingItem, error: unknow
     const stored = loadFolderSyncPrefs(run.folderId).excludePatterns
     if (!stored.includes(item.relativePath)) throw new Error(text('notStored'))
     await api.folderSync.sourceDeleted(item.sourcePathHash, 'detach')
-  } catch (failure) {
-    return failed(text('detachFailed') + messageOf(failure, 'unknown error'))
+  } catch (error) {
+    return failed(text('detachFailed') + messageOf(error, 'unknown error'))
   }
   await run.log(
     'warn',

@@ -9,12 +9,12 @@ import {
 } from '@/offline/workspaceSync/settings'
 
 const startDelay = 700
-let timer: number | undefined
+let timer: ReturnType<typeof setTimeout> | undefined
 
 /** Whoever tries out several choices starts one download, not several; whoever closes the settings at once gets it, too. */
 function startSoon(): void {
-  window.clearTimeout(timer)
-  timer = window.setTimeout(() => void startOfflineWorkspaceSync({ force: true }), startDelay)
+  clearTimeout(timer)
+  timer = setTimeout(() => void startOfflineWorkspaceSync({ force: true }), startDelay)
 }
 
 export function useOfflineSyncProgress(): OfflineSyncState {

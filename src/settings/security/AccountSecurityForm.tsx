@@ -31,8 +31,8 @@ export function AccountSecurityForm() {
 
   useEffect(() => {
     if (!shaking) return
-    const timer = window.setTimeout(() => setShaking(false), shakeTime)
-    return () => window.clearTimeout(timer)
+    const timer = setTimeout(() => setShaking(false), shakeTime)
+    return () => clearTimeout(timer)
   }, [shaking])
 
   const fail = (text: string) => {
@@ -61,15 +61,15 @@ export function AccountSecurityForm() {
       if (read.change.newPassword) {
         forgetOldPassword()
         setSuccessText(t('securitySettings.successMessage'))
-        window.setTimeout(() => void startOver(), successTime)
+        setTimeout(() => void startOver(), successTime)
       } else {
         setSuccessText(t('securitySettings.profileUpdated'))
         void reload()
         broadcastAuthChanged('profile_changed')
-        window.setTimeout(() => setSuccessText(''), successTime)
+        setTimeout(() => setSuccessText(''), successTime)
       }
-    } catch (failure) {
-      fail(messageOf(failure, t('securitySettings.updateFailed')))
+    } catch (error) {
+      fail(messageOf(error, t('securitySettings.updateFailed')))
     }
     setSubmitting(false)
   }

@@ -34,8 +34,8 @@ export function PairingPanel({ setup, onCopy, onActivated, onCancel }: PairingPa
     try {
       const { recoveryCodes } = await api.activateTwoFactor(setup.pending, code.trim())
       onActivated(recoveryCodes)
-    } catch (failure) {
-      setError(messageOf(failure, t('securitySettings.twoFactor.codeInvalid')))
+    } catch (error) {
+      setError(messageOf(error, t('securitySettings.twoFactor.codeInvalid')))
       setBusy(false)
     }
   }

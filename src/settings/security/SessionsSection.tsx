@@ -23,7 +23,7 @@ export function SessionsSection() {
 
   /** The list is read again either way: a session may have ended by itself. */
   const end = async (request: Promise<unknown>) => {
-    await request.catch((failure) => toast.error(messageOf(failure, t('security.failed'))))
+    await request.catch((error) => toast.error(messageOf(error, t('security.failed'))))
     await load()
   }
 

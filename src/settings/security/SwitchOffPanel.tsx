@@ -25,8 +25,8 @@ export function SwitchOffPanel({ switchOff, onCancel }: SwitchOffPanelProps) {
     setError('')
     try {
       await switchOff(code.trim())
-    } catch (failure) {
-      setError(messageOf(failure, t('securitySettings.twoFactor.codeInvalid')))
+    } catch (error) {
+      setError(messageOf(error, t('securitySettings.twoFactor.codeInvalid')))
     }
     setBusy(false)
   }

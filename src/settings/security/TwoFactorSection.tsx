@@ -63,8 +63,8 @@ export function TwoFactorSection() {
   const startPairing = async () => {
     try {
       setPanel({ mode: 'setup', setup: await api.setupTwoFactor() })
-    } catch (failure) {
-      showNotice(messageOf(failure, 'setup failed'))
+    } catch (error) {
+      showNotice(messageOf(error, 'setup failed'))
       // Switched on in another window, perhaps.
       void load()
     }
@@ -84,8 +84,8 @@ export function TwoFactorSection() {
     try {
       const renewed = await withPassword(t('securitySettings.twoFactor.regenerateHint'), api.regenerateRecoveryCodes)
       if (renewed) showRecoveryCodes(renewed.recoveryCodes)
-    } catch (failure) {
-      showNotice(messageOf(failure, 'regenerate failed'))
+    } catch (error) {
+      showNotice(messageOf(error, 'regenerate failed'))
     }
   }
 

@@ -6,13 +6,13 @@ const noticeTime = 2000
 /** A few words at the bottom right of the window, gone by themselves. */
 export function useNotice(): [notice: ReactNode, showNotice: (text: string) => void] {
   const [text, setText] = useState('')
-  const timer = useRef<number>(undefined)
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   const show = useCallback((next: string) => {
-    window.clearTimeout(timer.current)
+    clearTimeout(timer.current)
     setText(next)
-    timer.current = window.setTimeout(() => setText(''), noticeTime)
+    timer.current = setTimeout(() => setText(''), noticeTime)
   }, [])
-  useEffect(() => () => window.clearTimeout(timer.current), [])
+  useEffect(() => () => clearTimeout(timer.current), [])
 
   const notice = (
     <div

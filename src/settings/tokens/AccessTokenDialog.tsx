@@ -45,8 +45,8 @@ export function AccessTokenDialog(props: AccessTokenDialogProps) {
     setSaving(true)
     try {
       await onSubmit({ ...form, name })
-    } catch (failure) {
-      setError(messageOf(failure, t('accessTokens.saveFailed')))
+    } catch (error) {
+      setError(messageOf(error, t('accessTokens.saveFailed')))
     }
     setSaving(false)
   }

@@ -32,8 +32,8 @@ export function AccessTokensPage() {
     try {
       const answer = await accessTokenRequest<{ notebooks?: TokenNotebookOption[] }>('/tokens/notebook-options')
       setNotebooks(answer.notebooks ?? [])
-    } catch (failure) {
-      toast.error(messageOf(failure, '') || t('accessTokens.notebooksFailed'))
+    } catch (error) {
+      toast.error(messageOf(error, '') || t('accessTokens.notebooksFailed'))
     }
   }
 
@@ -75,8 +75,8 @@ export function AccessTokensPage() {
       await api.tokens.revoke(id)
       toast.success(t('accessTokens.revokeDone'))
       void load()
-    } catch (failure) {
-      toast.error(messageOf(failure, '') || t('accessTokens.revokeFailed'))
+    } catch (error) {
+      toast.error(messageOf(error, '') || t('accessTokens.revokeFailed'))
     }
   }
 
@@ -167,10 +167,10 @@ function useAccessTokens() {
       if (!isLatest()) return
       setLoaded({ tokens, availableScopes })
       setHasFailed(false)
-    } catch (failure) {
+    } catch (error) {
       if (!isLatest()) return
       setHasFailed(true)
-      toast.error(messageOf(failure, '') || t('accessTokens.loadFailed'))
+      toast.error(messageOf(error, '') || t('accessTokens.loadFailed'))
     }
     setLoading(false)
   }, [ask])

@@ -70,7 +70,7 @@ function useUsage(days: number) {
       .usage(days)
       .then(
         (answer) => isCurrent && setReport(answer),
-        (failure) => isCurrent && setError(messageOf(failure, '')),
+        (error) => isCurrent && setError(messageOf(error, '')),
       )
       .finally(() => isCurrent && setLoading(false))
     return () => {

@@ -52,15 +52,15 @@ function useAfterTyping(news: UpdaterState['dialog']) {
     return () => window.removeEventListener('keydown', note, true)
   }, [])
   useEffect(() => {
-    let timer: number | undefined
+    let timer: ReturnType<typeof setTimeout> | undefined
     const show = () => {
       const rest = lastKey.current + pause - performance.now()
       const mayWait = news === 'available' || news === 'downloaded'
-      if (mayWait && rest > 0) timer = window.setTimeout(show, rest)
+      if (mayWait && rest > 0) timer = setTimeout(show, rest)
       else setShown(news)
     }
     show()
-    return () => window.clearTimeout(timer)
+    return () => clearTimeout(timer)
   }, [news])
   return shown
 }

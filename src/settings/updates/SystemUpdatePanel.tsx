@@ -42,7 +42,7 @@ function Panel() {
   const run = async (work: () => Promise<void>) => {
     setBusy(true)
     serverUpgrade.showError('')
-    await work().catch((failure) => serverUpgrade.showError(messageOf(failure)))
+    await work().catch((error) => serverUpgrade.showError(messageOf(error)))
     setBusy(false)
   }
   const ask = (action: Action) => setWaiting(() => (sudoToken: string) => run(() => action(sudoToken)))
@@ -125,8 +125,8 @@ function PasswordQuestion({ action, onDone }: { action: Action; onDone(): void }
       const { sudoToken } = await api.requestSudoToken(password)
       onDone()
       void action(sudoToken)
-    } catch (failure) {
-      setError(messageOf(failure))
+    } catch (error) {
+      setError(messageOf(error))
       setBusy(false)
     }
   }

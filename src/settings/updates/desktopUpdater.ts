@@ -61,7 +61,7 @@ export function createDesktopUpdater() {
   let isAskedFor = false
   let hasFlushed = false
   let isArrangingQuit = false
-  let timer: number | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
 
   function show(next: Partial<UpdaterState>): void {
     state = { ...state, ...next }
@@ -114,9 +114,9 @@ export function createDesktopUpdater() {
   }
 
   function planCheck(): void {
-    window.clearTimeout(timer)
+    clearTimeout(timer)
     if (isDesktopPortable() || !state.checksByItself) return
-    timer = window.setTimeout(async () => {
+    timer = setTimeout(async () => {
       const answer = await checkDesktopUpdates().catch(() => null)
       if (answer?.state) apply(answer.state)
     }, firstCheckAfter)
@@ -137,7 +137,7 @@ export function createDesktopUpdater() {
       planCheck()
       return () => {
         stopListening()
-        window.clearTimeout(timer)
+        clearTimeout(timer)
       }
     },
     /** Also "go on": with a new version known, the shell downloads it. */

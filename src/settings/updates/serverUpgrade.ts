@@ -29,7 +29,7 @@ export function createServerUpgrade(reload = () => location.reload()) {
   let state: UpgradeState = { status: null, isForbidden: false, error: '', job: null, isConnectionLost: false }
   /** Of the polls; an answer that belongs to an earlier one changes nothing. */
   let round = 0
-  let timer: number | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
 
   function show(next: Partial<UpgradeState>): void {
     state = { ...state, ...next }
@@ -53,13 +53,13 @@ export function createServerUpgrade(reload = () => location.reload()) {
     show({ job })
     if (isSame) return
     round += 1
-    window.clearTimeout(timer)
+    clearTimeout(timer)
     if (isInProgress(job)) plan(firstPoll)
   }
 
   function plan(delay: number): void {
     const own = round
-    timer = window.setTimeout(() => void poll(own), delay)
+    timer = setTimeout(() => void poll(own), delay)
   }
 
   async function poll(own: number): Promise<void> {
@@ -85,7 +85,7 @@ export function createServerUpgrade(reload = () => location.reload()) {
   async function finish(job: SystemUpdateJob): Promise<void> {
     await load()
     if (job.status !== 'completed') return
-    window.setTimeout(async () => {
+    setTimeout(async () => {
       if (await saveBeforeLeaving()) reload()
     }, farewell)
   }

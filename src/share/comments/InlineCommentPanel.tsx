@@ -88,7 +88,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
   useLayer(isShown, close, isOverNote ? undefined : 'page')
 
   const passagePressed = useEffectEvent(({ target, button, clientX, clientY }: PointerEvent) => {
-    const isSelecting = window.getSelection()?.isCollapsed === false
+    const isSelecting = getSelection()?.isCollapsed === false
     const id = button === 0 && !isSelecting && target instanceof Node ? commentAtPoint(clientX, clientY, target) : null
     if (!id) return
     setActiveId(id)

@@ -29,7 +29,7 @@ const hasBar = (editor: MountedEditor) =>
 
 /** What is selected in the window, where that lies in an editor without a bar and its reader may comment. */
 export function captureSelectionAnchor(findNote: (id: string) => Note | null): PendingSelectionComment | null {
-  const selection = window.getSelection()
+  const selection = getSelection()
   if (!selection?.rangeCount || selection.isCollapsed) return null
   const range = selection.getRangeAt(0)
   const editor = mountedEditors().find(({ root }) => root.contains(range.commonAncestorContainer))

@@ -69,8 +69,8 @@ export function useShareManagement() {
         setList(next)
         const last = Math.max(1, Math.ceil(next.total / SHARE_MANAGEMENT_PAGE_SIZE))
         if (page > last) setFilters((known) => ({ ...known, page: last }))
-      } catch (failure) {
-        if (isLatest()) setError(messageOf(failure, '') || t('shareManagement.loadFailed'))
+      } catch (error) {
+        if (isLatest()) setError(messageOf(error, '') || t('shareManagement.loadFailed'))
       }
       if (isLatest()) setBusy(null)
     },
@@ -130,8 +130,8 @@ export function useShareManagement() {
       toast.success(t(`shareManagement.${switchesOn ? 'switchedOn' : done}`))
       announce('sorna:note-shares-changed')
       void refresh()
-    } catch (failure) {
-      toast.error(messageOf(failure, '') || t('shareManagement.actionFailed'))
+    } catch (error) {
+      toast.error(messageOf(error, '') || t('shareManagement.actionFailed'))
     }
   }
 

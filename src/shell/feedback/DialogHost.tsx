@@ -49,7 +49,7 @@ export function DialogHost({ children }: { children: ReactNode }) {
       const entry = requests.current.find((candidate) => candidate.id === id && candidate.open)
       if (!entry) return
       change(requests.current.map((candidate) => (candidate === entry ? { ...entry, open: false } : candidate)))
-      window.setTimeout(() => change(requests.current.filter((candidate) => candidate.id !== id)), leavingTime)
+      setTimeout(() => change(requests.current.filter((candidate) => candidate.id !== id)), leavingTime)
       settle(entry.request, value)
     },
     [change],

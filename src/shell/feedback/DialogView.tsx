@@ -70,7 +70,7 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
               event.preventDefault()
               if (event.currentTarget instanceof HTMLElement) event.currentTarget.focus()
               onReady()
-              window.setTimeout(() => firstRef.current?.focus(), focusDelay)
+              setTimeout(() => firstRef.current?.focus(), focusDelay)
             }}
             onCloseAutoFocus={(event) => {
               event.preventDefault()

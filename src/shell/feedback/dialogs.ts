@@ -74,7 +74,7 @@ function ask(request: DialogRequest): void {
     return
   }
   waiting.push(request)
-  window.setTimeout(() => {
+  setTimeout(() => {
     if (!waiting.includes(request)) return
     waiting = waiting.filter((entry) => entry !== request)
     askBrowser(request)

@@ -46,7 +46,7 @@ export function subscribeToasts(listener: ToastListener): () => void {
 function add(type: ToastType, message: string, duration = defaultDuration, action?: ToastAction): number {
   const id = ++lastId
   change([...toasts, { id, type, message, duration, ...(action && { action }) }])
-  if (duration > 0) window.setTimeout(() => toast.dismiss(id), duration)
+  if (duration > 0) setTimeout(() => toast.dismiss(id), duration)
   return id
 }
 

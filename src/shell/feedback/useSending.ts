@@ -11,8 +11,8 @@ export function useSending(fallback: string) {
     setError('')
     try {
       await work()
-    } catch (failure) {
-      setError(messageOf(failure, fallback))
+    } catch (error) {
+      setError(messageOf(error, fallback))
     }
     setBusy(false)
   }

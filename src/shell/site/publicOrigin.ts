@@ -109,7 +109,7 @@ export function resolvePublicOrigin(options: PublicOriginOptions = {}): PublicOr
   if (chosen) return buildPublicOriginInfo(chosen, configuredOriginSource(source), false, false)
   const built = normalizePublicOrigin(options.buildOrigin ?? import.meta.env.SORNA_PUBLIC_ORIGIN)
   if (built) return buildPublicOriginInfo(built, 'build', false, false)
-  const page = typeof window === 'undefined' ? '' : window.location.origin
+  const page = typeof window === 'undefined' ? '' : location.origin
   const current = normalizePublicOrigin(options.currentOrigin ?? page)
   if (current) return buildPublicOriginInfo(current, 'current', true, true)
   return buildPublicOriginInfo('', 'relative', false, true)

@@ -79,18 +79,18 @@ function isPlain(value: unknown): value is Record<string, unknown> {
 
 function reloadInvalidatedNotebooks({ refreshNotebooks, refreshNotes }: AppActions): () => void {
   let latest = 0
-  let timer: number | undefined
+  let timer: ReturnType<typeof setTimeout> | undefined
   const invalidate = () => {
     const turn = ++latest
-    window.clearTimeout(timer)
-    timer = window.setTimeout(async () => {
+    clearTimeout(timer)
+    timer = setTimeout(async () => {
       if ((await refreshNotebooks()) && turn === latest) refreshNotes()
     }, reloadDelay)
   }
   const stop = on('sorna:notebooks-invalidated', invalidate)
   return () => {
     latest += 1
-    window.clearTimeout(timer)
+    clearTimeout(timer)
     stop()
   }
 }

@@ -10,7 +10,7 @@ export const emptySource: CaptureSource = {
 
 /** The open page alone. */
 export function globalSource(): CaptureSource {
-  return { ...emptySource, sourceId: window.location.pathname || null, sourceTitle: document.title || null }
+  return { ...emptySource, sourceId: location.pathname || null, sourceTitle: document.title || null }
 }
 
 const containers =
@@ -20,7 +20,7 @@ const containers =
 export function readSelection(target: EventTarget | null): CaptureSource | null {
   const field = target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement ? target : null
   if (field instanceof HTMLInputElement && !['text', 'search', 'url', 'email'].includes(field.type)) return null
-  const selection = window.getSelection()
+  const selection = getSelection()
   const element = field ?? elementOf(selection?.anchorNode) ?? (target instanceof Element ? target : null)
   if (element?.closest('[data-task-capture-dialog]')) return null
   const selected = field
@@ -38,7 +38,7 @@ function sourceOf(element: Element | null, text: string): CaptureSource {
   const container = element?.closest<HTMLElement>(containers)
   const { noteId, diaryId, taskCaptureSource, taskCaptureTitle } = container?.dataset ?? {}
   const isText = container?.matches('.ProseMirror, .cm-content, [contenteditable="true"]')
-  const path = window.location.pathname
+  const path = location.pathname
   const found = noteId || isText ? 'note' : diaryId ? 'diary' : path.startsWith('/share/') ? 'share' : 'selection'
   return {
     text,

@@ -48,9 +48,9 @@ export function DependencyArea(props: DependencyAreaProps) {
     try {
       await onCreate(chosen, task.id)
       setChosen('')
-    } catch (failure) {
-      const isCycle = (failure as { code?: string }).code === 'DEPENDENCY_CYCLE'
-      setError(isCycle || !(failure instanceof Error) ? t('tasks.dependencies.cycleError') : failure.message)
+    } catch (error) {
+      const isCycle = (error as { code?: string }).code === 'DEPENDENCY_CYCLE'
+      setError(isCycle || !(error instanceof Error) ? t('tasks.dependencies.cycleError') : error.message)
     }
     setBusy(false)
   }

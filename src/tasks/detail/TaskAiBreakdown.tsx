@@ -41,8 +41,8 @@ export function TaskAiBreakdown({ task, onCreated }: TaskAiBreakdownProps) {
     try {
       const { subtasks = [] } = await api.aiBreakdownTask(task.id, resolvedLanguage())
       setSuggestions(subtasks.map((subtask) => ({ ...subtask, selected: true })))
-    } catch (failure) {
-      setError(aiFailureText(failure, t('tasks.aiBreakdown.failed')))
+    } catch (error) {
+      setError(aiFailureText(error, t('tasks.aiBreakdown.failed')))
     }
     setBusy(null)
   }
@@ -67,8 +67,8 @@ export function TaskAiBreakdown({ task, onCreated }: TaskAiBreakdownProps) {
       }
       setOpen(false)
       setSuggestions([])
-    } catch (failure) {
-      setError(aiFailureText(failure, t('tasks.aiBreakdown.failed')))
+    } catch (error) {
+      setError(aiFailureText(error, t('tasks.aiBreakdown.failed')))
     }
     onCreated()
     setBusy(null)

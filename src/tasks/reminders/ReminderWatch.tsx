@@ -18,12 +18,12 @@ export function ReminderWatch(): null {
       if (!getAuthToken() || (document.visibilityState === 'hidden' && !canNotify())) return
       inOneWindow('sorna-task-reminders', ask).catch((error) => console.warn('[tasks] reminders not asked for', error))
     }
-    const first = window.setTimeout(poll, firstPoll)
-    const timer = window.setInterval(poll, interval)
+    const first = setTimeout(poll, firstPoll)
+    const timer = setInterval(poll, interval)
     document.addEventListener('visibilitychange', poll)
     return () => {
-      window.clearTimeout(first)
-      window.clearInterval(timer)
+      clearTimeout(first)
+      clearInterval(timer)
       document.removeEventListener('visibilitychange', poll)
     }
   }, [])

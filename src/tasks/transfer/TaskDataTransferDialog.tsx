@@ -46,9 +46,9 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
     setProgress(null)
     try {
       await work()
-    } catch (caught) {
-      console.error('Moving tasks failed:', caught)
-      setError(messageOf(caught, t(`taskTransfer.${failure}`)))
+    } catch (error) {
+      console.error('Moving tasks failed:', error)
+      setError(messageOf(error, t(`taskTransfer.${failure}`)))
     }
     setBusy(null)
     setProgress(null)

@@ -30,9 +30,9 @@ export function FeatureList({ workspaceId, features, isOwner, setFeatures, onRet
       const answer = await api.updateWorkspaceFeatures(workspaceId, { [key]: isOn })
       setFeatures((now) => ({ ...now, [key]: answer[key] }))
       announce('sorna:workspace-features-changed', { workspaceId, features: answer })
-    } catch (failure) {
+    } catch (error) {
       setFeatures((now) => ({ ...now, [key]: !isOn }))
-      toast.error(messageOf(failure, t('workspaceManage.saveFailed')))
+      toast.error(messageOf(error, t('workspaceManage.saveFailed')))
     }
   }
 

@@ -37,8 +37,8 @@ export function InviteList({ workspaceId, invites, onChanged, onRetry }: InviteL
       await api.deleteWorkspaceInvite(workspaceId, invite.id)
       toast.success(t('workspaceManage.revoked'))
       onChanged()
-    } catch (failure) {
-      toast.error(messageOf(failure, t('workspaceManage.revokeFailed')))
+    } catch (error) {
+      toast.error(messageOf(error, t('workspaceManage.revokeFailed')))
     }
   }
 

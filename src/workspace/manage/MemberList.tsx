@@ -26,8 +26,8 @@ export function MemberList({ workspaceId, members, isManager, onChanged }: Membe
       await api.updateWorkspaceMember(workspaceId, userId, role)
       toast.success(t('workspaceManage.roleChanged'))
       onChanged()
-    } catch (failure) {
-      toast.error(messageOf(failure, t('workspaceManage.roleFailed')))
+    } catch (error) {
+      toast.error(messageOf(error, t('workspaceManage.roleFailed')))
     }
   }
 
@@ -38,8 +38,8 @@ export function MemberList({ workspaceId, members, isManager, onChanged }: Membe
       await api.removeWorkspaceMember(workspaceId, userId)
       toast.success(t('workspaceManage.removed'))
       onChanged()
-    } catch (failure) {
-      toast.error(messageOf(failure, t('workspaceManage.removeFailed')))
+    } catch (error) {
+      toast.error(messageOf(error, t('workspaceManage.removeFailed')))
     }
   }
 

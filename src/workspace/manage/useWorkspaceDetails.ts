@@ -34,8 +34,8 @@ export function useWorkspaceDetails(workspaceId: string, loadFailed: string) {
           ])
         : [null, null]
       if (isLatest()) setDetails({ workspace, members, invites, features })
-    } catch (failure) {
-      if (isLatest()) toast.error(messageOf(failure, loadFailed))
+    } catch (error) {
+      if (isLatest()) toast.error(messageOf(error, loadFailed))
     }
     if (isLatest()) setIsLoading(false)
   }, [ask, workspaceId, loadFailed])

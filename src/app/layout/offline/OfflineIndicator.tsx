@@ -180,8 +180,8 @@ function useLasting(isOn: boolean, delay: number, subject?: unknown): boolean {
   useEffect(() => {
     setHasLasted(false)
     if (!isOn) return
-    const timer = window.setTimeout(() => setHasLasted(true), delay)
-    return () => window.clearTimeout(timer)
+    const timer = setTimeout(() => setHasLasted(true), delay)
+    return () => clearTimeout(timer)
   }, [isOn, delay, subject])
   return isOn && hasLasted
 }

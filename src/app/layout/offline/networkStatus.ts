@@ -31,8 +31,8 @@ export class NetworkTracker {
   private offlineSeen = !this.believedOnline
   private writesWhileOffline = this.believedOnline ? 0 : countQueuedWrites()
   private writesBeforeRecovery = 0
-  private recoveryTimer: number | undefined
-  private conflictTimer: number | undefined
+  private recoveryTimer: ReturnType<typeof setTimeout> | undefined
+  private conflictTimer: ReturnType<typeof setTimeout> | undefined
   private conflictsSettledAt = 0
   private probing: Promise<boolean> | null = null
   private flushing: Promise<boolean> | null = null
@@ -52,7 +52,7 @@ export class NetworkTracker {
     document.addEventListener('visibilitychange', () => document.visibilityState === 'visible' && checkAnew(), {
       signal,
     })
-    const interval = window.setInterval(check, probeEvery)
+    const interval = setInterval(check, probeEvery)
     const stopQueue = subscribeOfflineQueue((length) => {
       this.set({ pendingCount: length })
       if (!this.believedOnline || this.offlineSeen) {
@@ -65,9 +65,9 @@ export class NetworkTracker {
     return () => {
       this.listening.abort()
       stopQueue()
-      window.clearInterval(interval)
-      window.clearTimeout(this.recoveryTimer)
-      window.clearTimeout(this.conflictTimer)
+      clearInterval(interval)
+      clearTimeout(this.recoveryTimer)
+      clearTimeout(this.conflictTimer)
     }
   }
 
@@ -76,7 +76,7 @@ export class NetworkTracker {
     const hasConflicts = () => this.believedOnline && getSyncSummary().versionConflicts > 0
     if (this.conflictTimer !== undefined || !hasConflicts()) return
     const pause = Math.max(0, this.conflictsSettledAt + conflictPause - Date.now())
-    this.conflictTimer = window.setTimeout(() => {
+    this.conflictTimer = setTimeout(() => {
       this.conflictTimer = undefined
       if (!hasConflicts()) return
       this.conflictsSettledAt = Date.now()
@@ -151,7 +151,7 @@ export class NetworkTracker {
     this.believedOnline = false
     this.offlineSeen = true
     this.writesWhileOffline = Math.max(this.writesWhileOffline, countQueuedWrites())
-    window.clearTimeout(this.recoveryTimer)
+    clearTimeout(this.recoveryTimer)
     this.set({ isOnline: false, wasOffline: false })
   }
 
@@ -159,7 +159,7 @@ export class NetworkTracker {
     this.writesBeforeRecovery = 0
     if (this.status.wasOffline) return
     this.set({ wasOffline: true })
-    this.recoveryTimer = window.setTimeout(() => this.set({ wasOffline: false }), recoveryShownFor)
+    this.recoveryTimer = setTimeout(() => this.set({ wasOffline: false }), recoveryShownFor)
   }
 
   private get isGone(): boolean {

@@ -135,8 +135,8 @@ function CodeBlockTools({ view, language, takesFocus, toggle }: CodeBlockToolsPr
 
   useEffect(() => {
     if (!isCopied) return
-    const timer = window.setTimeout(() => setIsCopied(false), 1500)
-    return () => window.clearTimeout(timer)
+    const timer = setTimeout(() => setIsCopied(false), 1500)
+    return () => clearTimeout(timer)
   }, [isCopied])
 
   return (

@@ -119,13 +119,13 @@ function useRenderedDiagram(source: string): MermaidRenderResult | null {
     setResult(null)
     if (!source.trim()) return
     let active = true
-    const timer = window.setTimeout(async () => {
+    const timer = setTimeout(async () => {
       const next = await renderMermaidSvg(source)
       if (active) setResult(next)
     }, drawDelay)
     return () => {
       active = false
-      window.clearTimeout(timer)
+      clearTimeout(timer)
     }
   }, [source, resolvedTheme])
 

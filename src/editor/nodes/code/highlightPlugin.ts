@@ -7,6 +7,7 @@ import { editorRuntimeChangeEvent, getEditorRuntimeDecision, isEditorCapabilityE
 import type { CodeHighlighter } from '@/content/runtime/codeHighlighter'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { on } from '@/lib/events'
+import { whenIdle } from '@/lib/whenIdle'
 
 interface HighlightSegment {
   from: number
@@ -141,7 +142,7 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
       const listening = new AbortController()
       const { signal } = listening
       let frame = 0
-      let idle = 0
+      let idle: (() => void) | undefined
       let isLoading = false
 
       const send = (message: Message) => {
@@ -184,16 +185,20 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
       const guess = () => {
         const next = key.getState(editorView.state)?.pending[0]
         if (!next || idle || editorView.composing) return
-        idle = whenIdle(() => {
-          idle = 0
-          if (signal.aborted || editorView.composing || !highlighter) return
-          const { pending } = key.getState(editorView.state) ?? nothing
-          const wanted = pending.findLast((block) => isInDocument(editorView.state.doc, block))
-          if (!wanted) return
-          const highlight = highlighter
-          send({ guessed: wanted, segments: attempt(() => highlight.highlightAuto(wanted.code)) })
-          guess()
-        })
+        idle = whenIdle(
+          () => {
+            idle = undefined
+            if (signal.aborted || editorView.composing || !highlighter) return
+            const { pending } = key.getState(editorView.state) ?? nothing
+            const wanted = pending.findLast((block) => isInDocument(editorView.state.doc, block))
+            if (!wanted) return
+            const highlight = highlighter
+            send({ guessed: wanted, segments: attempt(() => highlight.highlightAuto(wanted.code)) })
+            guess()
+          },
+          1000,
+          250,
+        )
       }
 
       // Whatever scrolls. Looking for it now would have the whole note laid out in the middle of opening.
@@ -212,7 +217,7 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
         destroy() {
           listening.abort()
           cancelAnimationFrame(frame)
-          cancelIdle(idle)
+          idle?.()
           view = null
         },
       }
@@ -326,13 +331,4 @@ function scrollParent(element: Element): Element | Window {
     if (/auto|scroll|overlay/.test(getComputedStyle(parent).overflowY)) return parent
   }
   return window
-}
-
-function whenIdle(work: () => void): number {
-  return window.requestIdleCallback ? window.requestIdleCallback(work, { timeout: 1000 }) : window.setTimeout(work, 250)
-}
-
-function cancelIdle(id: number): void {
-  if (window.cancelIdleCallback) window.cancelIdleCallback(id)
-  else window.clearTimeout(id)
 }

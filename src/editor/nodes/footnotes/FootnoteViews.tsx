@@ -168,5 +168,5 @@ function showPartner({ editor }: NodeViewProps, attribute: string, identifier: s
   if (!partner) return
   partner.scrollIntoView({ behavior: 'smooth', block: 'center' })
   partner.classList.add('footnote-flash')
-  window.setTimeout(() => partner.classList.remove('footnote-flash'), flashTime)
+  setTimeout(() => partner.classList.remove('footnote-flash'), flashTime)
 }

@@ -27,25 +27,25 @@ export function NoteLinkHoverPreview({ root }: { root: HTMLElement }) {
   const [isInside, setIsInside] = useState(false)
 
   useEffect(() => {
-    let timer: number | undefined
+    let timer: ReturnType<typeof setTimeout> | undefined
     const noteLink = (event: Event) =>
       event.target instanceof Element ? event.target.closest<HTMLAnchorElement>('a[href^="note:"]') : null
     const onOver = (event: Event) => {
       const hovered = noteLink(event)
       if (!hovered) return
-      window.clearTimeout(timer)
+      clearTimeout(timer)
       setLink({ href: hovered.getAttribute('href') ?? '', ...placeCard(hovered) })
     }
     const onOut = (event: Event) => {
       if (!noteLink(event)) return
-      timer = window.setTimeout(() => setLink(null), hideDelay)
+      timer = setTimeout(() => setLink(null), hideDelay)
     }
     if (!isInside) {
       root.addEventListener('mouseover', onOver)
       root.addEventListener('mouseout', onOut)
     }
     return () => {
-      window.clearTimeout(timer)
+      clearTimeout(timer)
       root.removeEventListener('mouseover', onOver)
       root.removeEventListener('mouseout', onOut)
     }

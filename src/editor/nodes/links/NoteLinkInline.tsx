@@ -23,9 +23,9 @@ export function NoteLinkInline({ href, titleMode, children }: NoteLinkInlineProp
   const { t } = useTranslation()
   const state = useNoteLinkResolution(href)
   const [card, setCard] = useState<{ top: number; left: number } | null>(null)
-  const timer = useRef<number>(undefined)
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   const hideSoon = () => {
-    timer.current = window.setTimeout(() => setCard(null), hideDelay)
+    timer.current = setTimeout(() => setCard(null), hideDelay)
   }
   return (
     <>
@@ -38,7 +38,7 @@ export function NoteLinkInline({ href, titleMode, children }: NoteLinkInlineProp
           openNoteLink(href)
         }}
         onMouseEnter={(event) => {
-          window.clearTimeout(timer.current)
+          clearTimeout(timer.current)
           setCard(placeCard(event.currentTarget))
         }}
         onMouseLeave={hideSoon}
@@ -53,7 +53,7 @@ export function NoteLinkInline({ href, titleMode, children }: NoteLinkInlineProp
           <span
             className="ui-panel fixed z-popover block w-80 animate-fade-in"
             style={card}
-            onMouseEnter={() => window.clearTimeout(timer.current)}
+            onMouseEnter={() => clearTimeout(timer.current)}
             onMouseLeave={() => setCard(null)}
           >
             <NoteLinkPreviewCard href={href} compact />

@@ -304,7 +304,7 @@ function useNoteSearch(searchText: string) {
   useEffect(() => {
     let active = true
     setState((before) => ({ ...before, searching: true }))
-    const timer = window.setTimeout(() => {
+    const timer = setTimeout(() => {
       api.searchNotes(searchText, maxHits).then(
         (results) => active && setState({ results, searching: false }),
         () => active && setState({ results: [], searching: false }),
@@ -312,7 +312,7 @@ function useNoteSearch(searchText: string) {
     }, searchDelay)
     return () => {
       active = false
-      window.clearTimeout(timer)
+      clearTimeout(timer)
     }
   }, [searchText])
   const locked = useLockedNotebookIds()

@@ -388,5 +388,5 @@ export function isExternalHttpLink(address: string): boolean {
 export function toAbsoluteLink(address: string): string {
   const link = address.trim()
   if (!link.startsWith('//')) return link
-  return (typeof window === 'undefined' ? 'https:' : window.location.protocol) + link
+  return (typeof window === 'undefined' ? 'https:' : location.protocol) + link
 }
