@@ -281,8 +281,8 @@ export function contentDisposition(filename: string, isDownload: boolean): strin
 }
 
 export function trueType(declared: string, filename: string): string {
-  const known = /^[\w.+-]+\/[\w.+-]+$/.test(declared) && declared !== 'application/octet-stream'
-  return known
+  const isKnown = /^[\w.+-]+\/[\w.+-]+$/.test(declared) && declared !== 'application/octet-stream'
+  return isKnown
     ? declared.toLowerCase()
     : (typesByExtension[extname(filename).toLowerCase()] ?? 'application/octet-stream')
 }

@@ -18,9 +18,9 @@ export function installClientPages(app: FastifyInstance, folder: string): void {
     const [path = ''] = request.url.split('?')
     const { home, file } = await findInBuilds(folder, path)
     if (file && file !== 'index.html') {
-      const hashed = file.startsWith('assets/')
-      reply.header('Cache-Control', hashed ? 'public, max-age=31536000, immutable' : 'public, max-age=3600')
-      const type = hashed && compressible[extname(file)]
+      const isHashed = file.startsWith('assets/')
+      reply.header('Cache-Control', isHashed ? 'public, max-age=31536000, immutable' : 'public, max-age=3600')
+      const type = isHashed && compressible[extname(file)]
       const accepted = request.headers['accept-encoding'] ?? ''
       const coding = codings.find((one) => new RegExp(`\\b${one}\\b`).test(accepted))
       if (type && coding) {
@@ -29,7 +29,7 @@ export function installClientPages(app: FastifyInstance, folder: string): void {
           .send(await compressed(join(home, file), coding))
       }
       // The same for whoever asks: without the server, exports find the fonts that the page has loaded.
-      if (hashed) reply.header('Access-Control-Allow-Origin', '*').removeHeader('Vary')
+      if (isHashed) reply.header('Access-Control-Allow-Origin', '*').removeHeader('Vary')
       return reply.sendFile(file, home, { cacheControl: false })
     }
     // An old page asks for assets that an update has removed: the host page would be no answer.

@@ -204,8 +204,8 @@ export function createFileLibrary(
       .all({ ids }) as Use[]
     const readable = new Map<string, boolean>()
     const mayRead = ({ noteId, notebookId }: Use) => {
-      const known = readable.get(noteId)
-      if (known !== undefined) return known
+      const isKnown = readable.get(noteId)
+      if (isKnown !== undefined) return isKnown
       const thing = access.noteThing(noteId)
       const may = thing !== undefined && !locked.has(notebookId ?? '') && access.may(user, 'read', thing)
       readable.set(noteId, may)

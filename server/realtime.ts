@@ -89,8 +89,8 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
 
   /** A page may only name its own connection: another one would take the change for its own and miss it. */
   function actorFields(actor: Actor) {
-    const own = connections.get(actor.connectionId ?? '')?.user.id === actor.id
-    return { actorConnectionId: own ? actor.connectionId : null, actorUserId: actor.id }
+    const isOwn = connections.get(actor.connectionId ?? '')?.user.id === actor.id
+    return { actorConnectionId: isOwn ? actor.connectionId : null, actorUserId: actor.id }
   }
 
   const changes = {

@@ -125,7 +125,7 @@ function Line({ children }: { children: ReactNode }) {
 }
 
 function Buttons() {
-  const [pressed, setPressed] = useState(true)
+  const [isPressed, setPressed] = useState(true)
   return (
     <Section title="Button, IconButton, Badge">
       <Line>
@@ -151,7 +151,7 @@ function Buttons() {
         <IconButton label="搜索">
           <Search />
         </IconButton>
-        <IconButton label="置顶" pressed={pressed} onClick={() => setPressed(!pressed)}>
+        <IconButton label="置顶" pressed={isPressed} onClick={() => setPressed(!isPressed)}>
           <Pin />
         </IconButton>
         <IconButton label="删除" danger>
@@ -177,7 +177,7 @@ function Buttons() {
 }
 
 function Fields() {
-  const [checked, setChecked] = useState(true)
+  const [isChecked, setChecked] = useState(true)
   const [font, setFont] = useState('')
   return (
     <Section title="Input, Textarea, Select, Checkbox, Switch">
@@ -198,10 +198,10 @@ function Fields() {
         />
       </div>
       <div className="mt-3 flex flex-wrap items-center gap-5">
-        <Checkbox label="显示更新时间" checked={checked} onCheckedChange={setChecked} />
+        <Checkbox label="显示更新时间" checked={isChecked} onCheckedChange={setChecked} />
         <Checkbox label="部分" checked="indeterminate" />
         <Checkbox label="Off" checked={false} />
-        <Switch aria-label="sample" checked={checked} onCheckedChange={setChecked} />
+        <Switch aria-label="sample" checked={isChecked} onCheckedChange={setChecked} />
         <Switch aria-label="disabled" checked={false} disabled />
       </div>
     </Section>

@@ -51,13 +51,13 @@ export const backupRoutes: RouteFamily = (app, services) => {
     const last = (await store.list()).find((one) => /^(?:auto|manual)-/.test(one.filename) && !isAhead(one))
     const hours = last ? Math.max(0, Date.now() - Date.parse(last.createdAt)) / 3_600_000 : null
     const interval = plan.mode === 'daily' ? 24 : plan.intervalHours
-    const backupDirWritable = await store.isWritable(folder)
+    const isBackupDirWritable = await store.isWritable(folder)
     return {
       backupDir: folder,
       dataDir: settings.dataFolder,
-      backupDirWritable,
+      backupDirWritable: isBackupDirWritable,
       backupDirFreeBytes: store.freeBytes(folder),
-      sameVolume: backupDirWritable && store.isSameVolume(folder),
+      sameVolume: isBackupDirWritable && store.isSameVolume(folder),
       degraded: count > 0 || (plan.enabled && hours !== null && hours > 3 * interval),
       consecutiveFailures: count,
       lastFailureReason: reason && say(reason),
@@ -271,10 +271,10 @@ function scheduleOf(input: Input, before: AutoBackupSettings): AutoBackupSetting
   const dailyAt = textOf(input, 'dailyAt') ?? before.dailyAt
   const emailTo = (textOf(input, 'emailTo') ?? before.emailTo).trim()
   const emailOnSuccess = flagOf(input, 'emailOnSuccess') === 1
-  const enabled = flagOf(input, 'enabled') === 1
-  if (enabled && emailOnSuccess) recipientOf({ to: emailTo })
+  const isEnabled = flagOf(input, 'enabled') === 1
+  if (isEnabled && emailOnSuccess) recipientOf({ to: emailTo })
   return {
-    enabled,
+    enabled: isEnabled,
     intervalHours: within(numberOf(input, 'intervalHours'), 1, 720, before.intervalHours),
     mode: textOf(input, 'mode') === 'daily' ? 'daily' : 'interval',
     dailyAt: time.test(dailyAt) ? dailyAt : '03:00',

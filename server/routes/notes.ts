@@ -250,18 +250,18 @@ function updateNote(library: Library, user: SignedInUser, id: string, body: unkn
     throw new Refusal(409, 'VERSION_CONFLICT', said, { currentVersion: note.version })
   }
   const isMoved = notebookId !== undefined && notebookId !== listedFolder(note) && !isOldPlace(library, note, input)
-  const trashed = fields.isTrashed === 1 && !note.isTrashed
-  const restored = fields.isTrashed === 0 && note.isTrashed === 1
+  const isTrashed = fields.isTrashed === 1 && !note.isTrashed
+  const isRestored = fields.isTrashed === 0 && note.isTrashed === 1
   const isReordered = fields.sortOrder !== undefined && fields.sortOrder !== note.sortOrder
-  if (isMoved || trashed || restored || isReordered) access.require(user, 'maintain', note)
+  if (isMoved || isTrashed || isRestored || isReordered) access.require(user, 'maintain', note)
   saveFlags(db, note, fields)
   if (isMoved) {
     const target = notebookId === spaceValue(note) ? undefined : library.notebook(user, notebookId, 'write')
     library.checkMove(user, note, target)
     placeNode(db, note.node, target?.node ?? null)
   }
-  if (trashed) trashNote(db, id)
-  if (restored) restoreNote(db, id)
+  if (isTrashed) trashNote(db, id)
+  if (isRestored) restoreNote(db, id)
   const movedFrom = isMoved ? note.treeParent : undefined
-  return { note: findNote(db, id) ?? note, saved: save === 'saved', trashed, movedFrom }
+  return { note: findNote(db, id) ?? note, saved: save === 'saved', trashed: isTrashed, movedFrom }
 }

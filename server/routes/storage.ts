@@ -38,16 +38,16 @@ export const storageRoutes: RouteFamily = (app, services) => {
     requireSudo(request)
     const input = inputOf(request.body)
     const text = (name: string) => textOf(input, name)?.trim() ?? ''
-    const enabled = flagOf(input, 'enabled') === 1
+    const isEnabled = flagOf(input, 'enabled') === 1
     const endpoint = text('endpoint')
     if (endpoint && !(URL.canParse(endpoint) && /^https?:/i.test(endpoint))) {
       throw invalid('The endpoint must begin with http or https.', '端点必须以 http 或 https 开头')
     }
-    if (enabled && !(endpoint && text('bucket'))) {
+    if (isEnabled && !(endpoint && text('bucket'))) {
       throw invalid('Please enter endpoint and bucket.', '请填写 Endpoint 和 Bucket')
     }
     return mover.configure({
-      enabled,
+      enabled: isEnabled,
       endpoint,
       region: text('region') || 'auto',
       bucket: text('bucket'),

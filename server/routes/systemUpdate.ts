@@ -12,7 +12,7 @@ export const systemUpdateRoutes: RouteFamily = (app, { settings, auth, latestRel
     const say = speaksChinese(request) ? (zh: string) => zh : (_: string, en: string) => en
     const [release, installation] = await Promise.all([latestRelease(), findInstallation(settings.dataFolder)])
     const { version, sourceUrl } = release
-    const updateAvailable = version !== undefined && compareVersions(packageInfo.version, version) < 0
+    const isUpdateAvailable = version !== undefined && compareVersions(packageInfo.version, version) < 0
     const blockers = [
       {
         code: 'NO_UPDATER',
@@ -44,9 +44,9 @@ export const systemUpdateRoutes: RouteFamily = (app, { settings, auth, latestRel
       updater: { available: false, configured: false },
       latest: { version },
       canPreflight: false,
-      updateAvailable,
+      updateAvailable: isUpdateAvailable,
       manualGuidance: {
-        title: updateAvailable
+        title: isUpdateAvailable
           ? say(`升级到 v${version}`, `Upgrade to v${version}`)
           : say('手动升级', 'Upgrade by hand'),
         steps: upgradeSteps(installation, new Date(), sourceUrl),

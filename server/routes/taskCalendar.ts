@@ -249,8 +249,8 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     db.prepare(
       `UPDATE task_calendar_copies SET ${names.map((name) => `${name} = @${name}`).join(', ')} WHERE id = @id`,
     ).run(next)
-    const fileRemains = isElsewhere && !(await removeFile(stored))
-    return { target: targetShown(next), ...(fileRemains && { fileRemains }) }
+    const isFileLeft = isElsewhere && !(await removeFile(stored))
+    return { target: targetShown(next), ...(isFileLeft && { fileRemains: isFileLeft }) }
   })
 
   /** The target goes whatever its storage says. */

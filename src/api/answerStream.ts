@@ -17,14 +17,14 @@ function splitJsonValues(payload: string): string[] {
   const values: string[] = []
   let depth = 0
   let start = 0
-  let inString = false
+  let isInString = false
   for (let index = 0; index < text.length; index += 1) {
     const character = text[index]
-    if (inString) {
+    if (isInString) {
       if (character === '\\') index += 1
-      else if (character === '"') inString = false
+      else if (character === '"') isInString = false
     } else if (character === '"') {
-      inString = true
+      isInString = true
     } else if (character === '{' || character === '[') {
       if (depth === 0) start = index
       depth += 1

@@ -23,7 +23,7 @@ const localCopies = new Map<string, string>()
 const copyOwners = new Map<string, string>()
 const markedHere = new WeakSet<Element>()
 let attachmentOrigin = ''
-let rewritePending = false
+let isRewritePending = false
 
 // Addresses
 
@@ -178,10 +178,10 @@ export function watchRemovedAttachments(): void {
 // The page
 
 export function scheduleAttachmentRewrite(): void {
-  if (rewritePending || typeof document === 'undefined') return
-  rewritePending = true
+  if (isRewritePending || typeof document === 'undefined') return
+  isRewritePending = true
   queueMicrotask(() => {
-    rewritePending = false
+    isRewritePending = false
     rewriteSubtree(document)
   })
 }

@@ -49,6 +49,6 @@ export async function nativeHttpRequest(
   const headers = new Headers(plainHeaders(answer.headers))
   const text = bodyText(answer.data)
   if (text && !headers.has('content-type')) headers.set('content-type', 'application/json')
-  const bodyless = method === 'HEAD' || status === 204 || status === 205 || status === 304
-  return new Response(bodyless ? null : text, { status, headers, statusText: String(status) })
+  const isBodyless = method === 'HEAD' || status === 204 || status === 205 || status === 304
+  return new Response(isBodyless ? null : text, { status, headers, statusText: String(status) })
 }

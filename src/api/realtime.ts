@@ -205,9 +205,9 @@ export class RealtimeClient {
 
   /** Tells whether it was sent; if not, a connection is on its way. */
   yJoin(noteId: string): boolean {
-    const sent = this.sendRaw({ type: 'y:join', noteId })
-    if (!sent) this.connect()
-    return sent
+    const isSent = this.sendRaw({ type: 'y:join', noteId })
+    if (!isSent) this.connect()
+    return isSent
   }
 
   yLeave(noteId: string): void {

@@ -5,15 +5,15 @@ import { getServerUrl } from './serverAddress'
 import { apiServices } from './services'
 import { getCurrentWorkspace, installNoteTransferRefreshBridge } from './session'
 
-let started = false
+let hasStarted = false
 
 /**
  * Installs the listeners and window values of the line to the server, once per page. Start-up calls it after
  * `provideApiServices`. The layers around `fetch` have their own list.
  */
 export function startApi(): void {
-  if (started) return
-  started = true
+  if (hasStarted) return
+  hasStarted = true
   // Kept for this window from here on, wherever the others go.
   getCurrentWorkspace()
   watchRemovedAttachments()

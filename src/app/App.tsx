@@ -69,13 +69,13 @@ function findGuestPage(): ReactNode {
 
 /** The administrator may leave browsers out. Clients that people bring along keep working. */
 function useWebUiSwitch(): boolean {
-  const [isOff, setIsOff] = useState(false)
+  const [isOff, setOff] = useState(false)
   useEffect(() => {
     if (isClientShell()) return
-    let active = true
-    void isWebUiEnabled().then((enabled) => active && setIsOff(!enabled))
+    let isActive = true
+    void isWebUiEnabled().then((enabled) => isActive && setOff(!enabled))
     return () => {
-      active = false
+      isActive = false
     }
   }, [])
   return isOff

@@ -34,7 +34,7 @@ let servedUserId: string | null = null
 
 /** Finds out who is signed in, and follows every change made here, by the server or in another tab. */
 export function followSignIn(show: (state: SignInState) => void, page: Page = location): SignIn {
-  let active = true
+  let isActive = true
   let usedToken: string | null = null
 
   function enter(token: string, user: User): void {
@@ -63,7 +63,7 @@ export function followSignIn(show: (state: SignInState) => void, page: Page = lo
 
     const answer = await askServer(token)
     // The token may have been replaced or removed meanwhile, and says nothing about its successor.
-    if (!active || getAuthToken() !== token) return
+    if (!isActive || getAuthToken() !== token) return
     if (typeof answer === 'object') {
       cacheAuthUser(serverKey, token, answer)
       enter(token, answer)
@@ -78,7 +78,7 @@ export function followSignIn(show: (state: SignInState) => void, page: Page = lo
   async function start(): Promise<void> {
     if (offersDesktopSignIn()) {
       const auth = await getDesktopLocalAuth().then(asLocalAuth, () => null)
-      if (!active) return
+      if (!isActive) return
       if (auth) {
         localStorage.setItem(tokenKey, auth.token)
         if (!getServerUrl() && location.origin.startsWith('http')) setServerUrl(location.origin)
@@ -132,7 +132,7 @@ export function followSignIn(show: (state: SignInState) => void, page: Page = lo
       leave()
     },
     stop() {
-      active = false
+      isActive = false
       window.removeEventListener('storage', followOtherTabs)
     },
   }

@@ -113,22 +113,22 @@ function useLanServers(pick: (server: LanServerRecord) => boolean) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each search begins anew
   useEffect(() => {
-    let active = true
+    let isActive = true
     let isPicked = false
     setServers([])
     setWaited(false)
     const stopListening = source.onUpdate((list) => {
-      if (!active) return
+      if (!isActive) return
       setServers(list)
       const [first] = list
       if (!first) return
       setWaited(false)
       if (!isPicked) isPicked = latestPick.current(first)
     })
-    source.start().then(({ available }) => active && setAvailable(available))
+    source.start().then(({ available }) => isActive && setAvailable(available))
     const timer = setTimeout(() => setWaited(true), patience)
     return () => {
-      active = false
+      isActive = false
       clearTimeout(timer)
       stopListening()
       void source.stop()

@@ -103,20 +103,26 @@ function Labelled({ id, label, hint, children }: { id: string; label: string; hi
 
 function PasswordField(props: ComponentProps<typeof Input>) {
   const { t } = useTranslation()
-  const [visible, setVisible] = useState(false)
-  const label = t(visible ? 'login.hidePassword' : 'login.showPassword')
+  const [isVisible, setVisible] = useState(false)
+  const label = t(isVisible ? 'login.hidePassword' : 'login.showPassword')
   return (
     <div className="relative">
-      <Input {...props} type={visible ? 'text' : 'password'} placeholder="••••••••" className="w-full pr-9" required />
+      <Input
+        {...props}
+        type={isVisible ? 'text' : 'password'}
+        placeholder="••••••••"
+        className="w-full pr-9"
+        required
+      />
       <button
         type="button"
         tabIndex={-1}
         aria-label={label}
         title={label}
-        onClick={() => setVisible(!visible)}
+        onClick={() => setVisible(!isVisible)}
         className="absolute inset-y-0 right-0 grid w-9 place-items-center text-tertiary hover:text-primary"
       >
-        {visible ? <EyeOff className="size-4" /> : <Eye className="size-4" />}
+        {isVisible ? <EyeOff className="size-4" /> : <Eye className="size-4" />}
       </button>
     </div>
   )

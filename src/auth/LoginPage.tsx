@@ -105,7 +105,7 @@ export function LoginPage({
 
             {!secondFactor && !isRegistering && remembered.canKeep && (
               <Checkbox
-                checked={remembered.remember}
+                checked={remembered.isRemembered}
                 onCheckedChange={remembered.setRemember}
                 label={t('auth.rememberMe')}
               />

@@ -35,14 +35,14 @@ export function useRegisterConfig(isClientMode: boolean, status: ConnectionStatu
   const [config, setConfig] = useState({ allowRegistration: true, hasUsers: true })
   // biome-ignore lint/correctness/useExhaustiveDependencies: a passed test changes the server
   useEffect(() => {
-    let active = true
+    let isActive = true
     void fetchRegisterConfig((isClientMode && getServerUrl()) || undefined).then((answer) => {
-      if (!active) return
+      if (!isActive) return
       const hasUsers = answer.hasUsers === undefined || answer.hasUsers || (answer.userCount ?? 0) > 0
       setConfig({ allowRegistration: answer.allowRegistration, hasUsers })
     })
     return () => {
-      active = false
+      isActive = false
     }
   }, [isClientMode, status])
   return config

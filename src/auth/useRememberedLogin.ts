@@ -16,18 +16,18 @@ interface Fill {
 /** What this device knows of earlier sign-ins fills the page when it opens. Browsers keep nothing, and offer no box. */
 export function useRememberedLogin(isClientMode: boolean, fill: Fill) {
   const [canKeep, setCanKeep] = useState(false)
-  const [remember, setRemember] = useState(isClientMode)
+  const [isRemembered, setRemember] = useState(isClientMode)
   const sentHere = useRef<AccountToSwitchTo | null>(null)
   const latestFill = useRef(fill)
 
   useEffect(() => {
     if (!isClientMode) return
-    let active = true
+    let isActive = true
     sentHere.current ??= takePendingAccountReauth()
     const account = sentHere.current
     if (account) latestFill.current.account(account)
     void Promise.all([canPersistPassword(), loadRememberedCredentials()]).then(([canPersist, login]) => {
-      if (!active) return
+      if (!isActive) return
       setCanKeep(canPersist)
       if (!canPersist) return setRemember(false)
       if (!login || (account && !holdsPasswordOf(login, account))) return setRemember(true)
@@ -35,16 +35,16 @@ export function useRememberedLogin(isClientMode: boolean, fill: Fill) {
       setRemember(login.hasPassword)
     })
     return () => {
-      active = false
+      isActive = false
     }
   }, [isClientMode])
 
   /** As soon as the password was accepted: with a second factor, the page ends before the sign-in does. */
   const keep = async (login: { serverUrl: string; username: string; password: string }) => {
     const canPersist = canKeep || (await canPersistPassword())
-    const saved = await saveRememberedCredentials({ remember: canPersist && remember, autoLogin: false, ...login })
+    const saved = await saveRememberedCredentials({ remember: canPersist && isRemembered, autoLogin: false, ...login })
     if (!saved.ok) console.warn('[LoginPage] save remembered credentials failed:', saved.error)
   }
 
-  return { canKeep, remember, setRemember, keep }
+  return { canKeep, isRemembered, setRemember, keep }
 }

@@ -42,8 +42,8 @@ function joinBlocks(blocks: readonly Block[], inItem = false): string {
   return blocks.reduce((text, block, index) => {
     const previous = blocks[index - 1]
     if (!previous) return block.text
-    const tight = inItem && previous.kind === 'text' && block.kind === 'list' && mayFollowDirectly(previous, block)
-    return `${text}${tight ? '\n' : '\n\n'}${block.text}`
+    const isTight = inItem && previous.kind === 'text' && block.kind === 'list' && mayFollowDirectly(previous, block)
+    return `${text}${isTight ? '\n' : '\n\n'}${block.text}`
   }, '')
 }
 
@@ -57,8 +57,8 @@ function writeBlocks(parent: Node, inItem = false): Block[] {
   const blocks: Block[] = []
   let run: Node[] = []
   const endRun = () => {
-    const pictures = run.every((node) => node.nodeName === 'IMG' || !(isElement(node) || node.textContent?.trim()))
-    for (const nodes of pictures ? run.map((node) => [node]) : [run]) {
+    const hasPictures = run.every((node) => node.nodeName === 'IMG' || !(isElement(node) || node.textContent?.trim()))
+    for (const nodes of hasPictures ? run.map((node) => [node]) : [run]) {
       const text = writeInline(nodes)
       if (text) blocks.push({ text, kind: 'text' })
     }
@@ -219,8 +219,8 @@ function writeList(list: HTMLElement): string {
     if (child.nodeName === 'LI') {
       const item = child as HTMLElement
       const number = item.hasAttribute('data-block-id') ? start : start + items.length
-      const ordered = list.nodeName === 'OL' && item.dataset.type !== 'taskItem'
-      items.push(writeItem(item, ordered ? `${number}${other ? ')' : '.'}` : other ? '*' : '-'))
+      const isOrdered = list.nodeName === 'OL' && item.dataset.type !== 'taskItem'
+      items.push(writeItem(item, isOrdered ? `${number}${other ? ')' : '.'}` : other ? '*' : '-'))
     } else {
       // Some writers put an inner list beside its item.
       const inner = joinBlocks(writeBlock(child as HTMLElement, true)).replace(/^(?=.)/gm, '  ')

@@ -60,8 +60,8 @@ export function withFewEscapes(write: () => string): string {
 /** A run of inline nodes. The text begins and ends without blanks, and no line of it is taken for a block. */
 export function writeInline(nodes: readonly Node[], place: InlinePlace = 'text'): string {
   collapseBlanks(nodes)
-  const dollars = nodes.reduce((count, node) => count + countDollars(node), 0) > 1
-  const text = trimBlanks(writeNodes(nodes, { place, dollars })).replace(/(?<! ) {3,}\n/g, '  \n')
+  const hasDollars = nodes.reduce((count, node) => count + countDollars(node), 0) > 1
+  const text = trimBlanks(writeNodes(nodes, { place, dollars: hasDollars })).replace(/(?<! ) {3,}\n/g, '  \n')
   if (/^(?:<br>)*$/.test(text)) return ''
   if (place === 'heading') return text.replace(/(^|[ \t])(?=#+$)/, '$1\\')
   if (place === 'cell') return text
@@ -84,23 +84,23 @@ function escapeLineStart(line: string): string {
 
 /** Blanks as the page shows them: one in place of many, none at the start or behind a break. */
 function collapseBlanks(nodes: readonly Node[]): void {
-  let afterBlank = true
+  let isAfterBlank = true
   const walk = (node: Node) => {
     if (node.nodeType === 3) {
       const text = (node.nodeValue ?? '').replace(/[ \t\r\n\f]+/g, ' ')
-      node.nodeValue = afterBlank ? text.replace(/^ /, '') : text
-      if (node.nodeValue) afterBlank = node.nodeValue.endsWith(' ')
+      node.nodeValue = isAfterBlank ? text.replace(/^ /, '') : text
+      if (node.nodeValue) isAfterBlank = node.nodeValue.endsWith(' ')
     } else if (node.nodeName === 'BR') {
-      afterBlank = true
+      isAfterBlank = true
     } else if (node.nodeName === 'CODE') {
       const { firstChild } = node
-      if (afterBlank && firstChild?.nodeType === 3)
+      if (isAfterBlank && firstChild?.nodeType === 3)
         firstChild.nodeValue = firstChild.nodeValue?.replace(/^[ \t\n]+/, '') ?? ''
-      afterBlank = /\s$/.test(node.textContent ?? '')
+      isAfterBlank = /\s$/.test(node.textContent ?? '')
     } else if (node.firstChild) {
       for (const child of node.childNodes) walk(child)
     } else if (isElement(node)) {
-      afterBlank = false
+      isAfterBlank = false
     }
   }
   for (const node of nodes) walk(node)
@@ -377,12 +377,12 @@ function footnoteReference(element: HTMLElement): string {
 function mathInline(element: HTMLElement, { place }: Surroundings): string {
   const latex = (element.getAttribute('data-latex') ?? '').trim().replace(/\s*\n\s*/g, ' ')
   if (!latex) return ''
-  const readable =
+  const isReadable =
     !/[$`]/.test(latex) &&
     !(place === 'cell' && latex.includes('|')) &&
     !/[\\$\w]/.test(characterBeside(element, 'previousSibling')) &&
     !/[$\w]/.test(characterBeside(element, 'nextSibling'))
-  return readable
+  return isReadable
     ? `$${latex}$`
     : withoutMarkup('span', { 'data-math-inline': 'true', 'data-latex': latex }, `$${latex}$`)
 }

@@ -58,7 +58,7 @@ function parseMathBlock(cx: BlockContext, line: Line): boolean {
   if (!opensMathBlock(line)) return false
   const from = cx.lineStart + line.pos
   const parts = []
-  let closed = false
+  let isClosed = false
   for (
     let start = line.pos + 2, closing = line.text.indexOf('$$', start + 1);
     ;
@@ -72,7 +72,7 @@ function parseMathBlock(cx: BlockContext, line: Line): boolean {
         const content = cx.parser.parseInline(line.text.slice(tail), cx.lineStart + tail)
         parts.push(cx.elt('MathTail', cx.lineStart + tail, cx.lineStart + line.text.length, content))
       }
-      closed = true
+      isClosed = true
       cx.nextLine()
       break
     }
@@ -81,7 +81,7 @@ function parseMathBlock(cx: BlockContext, line: Line): boolean {
     parts.push(...line.markers)
     start = line.basePos
   }
-  cx.addElement(cx.elt(closed ? 'MathBlock' : 'UnclosedMath', from, Math.max(cx.prevLineEnd(), from), parts))
+  cx.addElement(cx.elt(isClosed ? 'MathBlock' : 'UnclosedMath', from, Math.max(cx.prevLineEnd(), from), parts))
   return true
 }
 
@@ -99,11 +99,11 @@ function parseFootnoteDefinition(cx: BlockContext, line: Line): boolean {
   const label = definitionPattern.exec(line.text.slice(line.pos))?.[0].length ?? 0
   const parts = [cx.elt('FootnoteText', from + label, cx.lineStart + line.text.length)]
   while (cx.nextLine() && (line as Line & { depth: number }).depth >= cx.depth) {
-    const blank = !line.text.slice(line.basePos).trim()
-    const indent = /^(?: {4}|\t)/.exec((blank ? cx.peekLine() : line.text).slice(base))?.[0].length
+    const isBlank = !line.text.slice(line.basePos).trim()
+    const indent = /^(?: {4}|\t)/.exec((isBlank ? cx.peekLine() : line.text).slice(base))?.[0].length
     if (!indent) break
     parts.push(...line.markers)
-    if (!blank) parts.push(cx.elt('FootnoteText', cx.lineStart + base + indent, cx.lineStart + line.text.length))
+    if (!isBlank) parts.push(cx.elt('FootnoteText', cx.lineStart + base + indent, cx.lineStart + line.text.length))
   }
   cx.addElement(cx.elt('FootnoteDefinition', from, Math.max(cx.prevLineEnd(), from), parts))
   return true
@@ -138,12 +138,12 @@ function parseHtml(cx: BlockContext, line: Line): boolean {
   if (!end && !(isNoteTag && htmlBlock.test(start))) return false
   const from = cx.lineStart + line.pos
   const marks = []
-  let ended = end?.test(start)
-  while (cx.nextLine() && !ended && (line as Line & { depth: number }).depth >= cx.depth) {
+  let hasEnded = end?.test(start)
+  while (cx.nextLine() && !hasEnded && (line as Line & { depth: number }).depth >= cx.depth) {
     const text = line.text.slice(line.basePos)
     if (!end && !text.trim()) break
     marks.push(...line.markers)
-    ended = end?.test(text)
+    hasEnded = end?.test(text)
   }
   const name = isNoteTag ? 'HTMLBlock' : 'CommentBlock'
   cx.addElement(cx.elt(name, from, Math.max(cx.prevLineEnd(), from), marks))
@@ -248,10 +248,10 @@ const dialect: MarkdownConfig = {
         const before = cx.slice(position - 1, position)
         const after = cx.slice(position + 2, position + 3)
         if (before === '=') return -1
-        const [spaceBefore, spaceAfter] = [/^\s?$/.test(before), /^\s?$/.test(after)]
-        const [markBefore, markAfter] = [punctuation.test(before), punctuation.test(after)]
-        const opens = !spaceAfter && (!markAfter || spaceBefore || markBefore)
-        const closes = !spaceBefore && (!markBefore || spaceAfter || markAfter)
+        const [hasSpaceBefore, hasSpaceAfter] = [/^\s?$/.test(before), /^\s?$/.test(after)]
+        const [hasMarkBefore, hasMarkAfter] = [punctuation.test(before), punctuation.test(after)]
+        const opens = !hasSpaceAfter && (!hasMarkAfter || hasSpaceBefore || hasMarkBefore)
+        const closes = !hasSpaceBefore && (!hasMarkBefore || hasSpaceAfter || hasMarkAfter)
         return cx.addDelimiter(highlightDelimiter, position, position + 2, opens, closes)
       },
     },

@@ -143,8 +143,8 @@ class MarkdownRenderer {
       const { html, blockId, markerFirst } = this.block(node)
       const ofContainer =
         container !== undefined && isTextBlock(node) && index === (container === 'first' ? 0 : blocks.length - 1)
-      const above = blockId !== null && (markerFirst || !html)
-      if (above && !(ofContainer && (container === 'first' || this.isApart(blocks[index - 1], node)))) {
+      const isAbove = blockId !== null && (markerFirst || !html)
+      if (isAbove && !(ofContainer && (container === 'first' || this.isApart(blocks[index - 1], node)))) {
         giveLast(blockId)
         if (html) pieces.push(html)
         continue
@@ -254,8 +254,8 @@ class MarkdownRenderer {
     const html = trimBlanks(content.html)
     if (!html) return { ...content, html: content.blockId ? '' : '<p></p>' }
     if (html.includes('<div data-video-platform=')) return { ...content, html: withoutBlocks(html) }
-    const alone = /^<div (?:data-math-block="true" |data-sorna-block-embed=)[^>]*>[^<]*<\/div>$/.test(html)
-    return { ...content, html: alone ? html : `<p>${content.html}</p>` }
+    const isAlone = /^<div (?:data-math-block="true" |data-sorna-block-embed=)[^>]*>[^<]*<\/div>$/.test(html)
+    return { ...content, html: isAlone ? html : `<p>${content.html}</p>` }
   }
 
   /** A list with boxes on some entries only becomes several, each of one kind. */
@@ -297,13 +297,13 @@ class MarkdownRenderer {
   }
 
   private taskItem(item: SyntaxNode): string {
-    const checked = /x/i.test(this.taskMarker(item) ?? '')
+    const isChecked = /x/i.test(this.taskMarker(item) ?? '')
     const blocks = childrenOf(item).filter((node) => !markupTokens.has(node.name))
     const [first, ...others] = blocks
     const own = first?.name === 'Task' ? this.inline(first) : bare('')
     const rest = this.blocks(first && isTextBlock(first) ? others : blocks)
     const html = `<p>${trimBlanks(own.html)}</p>${rest.html}`
-    const tag = `<li data-type="taskItem" data-checked="${checked}">`
+    const tag = `<li data-type="taskItem" data-checked="${isChecked}">`
     return this.item(tag, { html, blockId: own.blockId ?? rest.blockId })
   }
 
@@ -434,13 +434,13 @@ class MarkdownRenderer {
   private inline(node: SyntaxNode): Rendered {
     let html = ''
     let blockId: string | null = null
-    let markerFirst = false
+    let isMarkerFirst = false
     let position = node.from
     for (const child of childrenOf(node)) {
       html += this.prose(this.source.slice(position, child.from))
       if (child.name === 'BlockMarker') {
         html = html.replace(/(?<![ \t\n])[ \t\n]+$/, '')
-        markerFirst ||= blockId === null && html === ''
+        isMarkerFirst ||= blockId === null && html === ''
         blockId ??= this.textOf(child).slice(1)
       } else if (!markupTokens.has(child.name)) {
         html += this.inlineNode(child)
@@ -448,7 +448,7 @@ class MarkdownRenderer {
       position = child.to
     }
     html += this.prose(this.source.slice(position, node.to))
-    return { html, blockId, markerFirst: markerFirst && html.trim() !== '' }
+    return { html, blockId, markerFirst: isMarkerFirst && html.trim() !== '' }
   }
 
   private inlineNode(node: SyntaxNode): string {

@@ -33,11 +33,11 @@ function ResetDialog({ onClose }: { onClose(): void }) {
   const formId = useId()
   const [typed, setTyped] = useState('')
   const [password, setPassword] = useState('')
-  const { busy, error, setError, send } = useSending(t('dataManager.resetFailed'))
+  const { isBusy, error, setError, send } = useSending(t('dataManager.resetFailed'))
 
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
-    if (busy || typed !== word || !password) return
+    if (isBusy || typed !== word || !password) return
     void send(async () => {
       const done = await withSudo(
         (token) => api.factoryReset(typed, token),
@@ -58,20 +58,20 @@ function ResetDialog({ onClose }: { onClose(): void }) {
   return (
     <Dialog
       open
-      onOpenChange={(open) => !open && !busy && onClose()}
+      onOpenChange={(open) => !open && !isBusy && onClose()}
       size="sm"
       title={t('dataManager.resetConfirmTitle')}
       description={t('dataManager.resetConfirmDesc')}
       footer={
         <>
-          <Button variant="ghost" disabled={busy} onClick={onClose}>
+          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
             {t('common.cancel')}
           </Button>
           <Button
             variant="destructive"
             type="submit"
             form={formId}
-            busy={busy}
+            busy={isBusy}
             disabled={typed !== word || password === ''}
           >
             {t('dataManager.confirmDestroy')}

@@ -12,7 +12,7 @@ import { ToolLine } from './parts'
 export function LocalFirstSyncCard() {
   const { t } = useTranslation()
   const [summary, setSummary] = useState<SyncSummary>(getSyncSummary)
-  const [syncing, setSyncing] = useState(false)
+  const [isSyncing, setSyncing] = useState(false)
   const [message, setMessage] = useState('')
   useEffect(() => subscribeSyncSummary(setSummary), [])
 
@@ -35,7 +35,7 @@ export function LocalFirstSyncCard() {
   return (
     <>
       <ToolLine icon={<RefreshCw />} title={t('localFirst.title')} text={facts.filter(Boolean).join(' · ')}>
-        <Button size="sm" variant="outline" busy={syncing} onClick={sync}>
+        <Button size="sm" variant="outline" busy={isSyncing} onClick={sync}>
           {t('localFirst.now')}
         </Button>
       </ToolLine>

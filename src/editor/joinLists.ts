@@ -37,13 +37,13 @@ export function joinAdjacentLists(editor: Editor | null | undefined): boolean {
 }
 
 export function toggleBulletListAndJoin(editor: Editor): boolean {
-  const ran = editor.chain().focus().toggleBulletList().run()
-  if (ran) joinAdjacentLists(editor)
-  return ran
+  const hasRun = editor.chain().focus().toggleBulletList().run()
+  if (hasRun) joinAdjacentLists(editor)
+  return hasRun
 }
 
 export function toggleOrderedListAndJoin(editor: Editor): boolean {
-  const ran = editor.chain().focus().toggleOrderedList().run()
-  if (ran) joinAdjacentLists(editor)
-  return ran
+  const hasRun = editor.chain().focus().toggleOrderedList().run()
+  if (hasRun) joinAdjacentLists(editor)
+  return hasRun
 }

@@ -174,9 +174,9 @@ async function importFileRecords(
   }
   lost.push(...restOf(records, shown))
   const missing = lost.length > 0 ? t('importedNotes.notComplete', { length: lost.length }) : ''
-  const success = stored.length > 0
-  report(success ? 'done' : 'error', t('importedNotes.succeeded', { count: stored.length }) + missing)
-  return { success, count: stored.length, stored, lost }
+  const isSuccess = stored.length > 0
+  report(isSuccess ? 'done' : 'error', t('importedNotes.succeeded', { count: stored.length }) + missing)
+  return { success: isSuccess, count: stored.length, stored, lost }
 }
 
 /** What lay beside the notes, and came with none of them. */

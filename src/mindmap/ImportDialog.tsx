@@ -12,24 +12,24 @@ export function ImportDialog({ onImport, onClose }: { onImport(text: string): Pr
   const formId = useId()
   const field = useRef<HTMLTextAreaElement>(null)
   const [text, setText] = useState('')
-  const { busy, error, send } = useSending(t('mindMap.importFailed'))
+  const { isBusy, error, send } = useSending(t('mindMap.importFailed'))
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
-    if (!busy && text.trim()) void send(() => onImport(text))
+    if (!isBusy && text.trim()) void send(() => onImport(text))
   }
   return (
     <Dialog
       open
       initialFocus={field}
-      dismissible={!busy}
+      dismissible={!isBusy}
       title={t('mindMap.enterMarkdown')}
       onOpenChange={(open) => !open && onClose()}
       footer={
         <>
-          <Button variant="ghost" disabled={busy} onClick={onClose}>
+          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
             {t('common.cancel')}
           </Button>
-          <Button type="submit" form={formId} busy={busy} disabled={!text.trim()}>
+          <Button type="submit" form={formId} busy={isBusy} disabled={!text.trim()}>
             {t('mindMap.importAction')}
           </Button>
         </>

@@ -44,23 +44,23 @@ export function MindMapPage() {
   const list = useMindMapList()
   const { open, openMindMap, close, saveState } = useOpenMap(list)
   const isNarrow = useMediaQuery('(max-width: 767.98px)')
-  const [isListOpen, setIsListOpen] = useState(!isNarrow)
+  const [isListOpen, setListOpen] = useState(!isNarrow)
   const [query, setQuery] = useState('')
-  const [starredOnly, setStarredOnly] = useState(false)
+  const [isStarredOnly, setStarredOnly] = useState(false)
   const [dialog, setDialog] = useState<'templates' | 'import' | null>(null)
-  const [isFullscreen, setIsFullscreen] = useState(false)
+  const [isFullscreen, setFullscreen] = useState(false)
   const { menu, menuRef, openMenuAt, closeMenu } = useContextMenu()
   const exported = list.maps?.find(({ id }) => id === menu.targetId)
 
   // The phone's keyboard changes the height alone, and closes nothing.
-  useEffect(() => setIsListOpen(!isNarrow), [isNarrow])
-  useLayer(isNarrow && isListOpen && open !== null, () => setIsListOpen(false))
-  useLayer(isFullscreen, () => setIsFullscreen(false), 'page')
+  useEffect(() => setListOpen(!isNarrow), [isNarrow])
+  useLayer(isNarrow && isListOpen && open !== null, () => setListOpen(false))
+  useLayer(isFullscreen, () => setFullscreen(false), 'page')
   useRequestedMap(openMindMap, list.load)
   useEffect(() => on(workspaceChangedEvent, close), [close])
 
   const show = async (id: string) => {
-    if (isNarrow) setIsListOpen(false)
+    if (isNarrow) setListOpen(false)
     await openMindMap(id)
   }
   const create = async (title: string, document: MindMapDocument | null) => {
@@ -102,7 +102,7 @@ export function MindMapPage() {
   return (
     <div className={clsx('mindmap flex min-h-0 min-w-0 flex-1 bg-bg', isFullscreen && 'fixed inset-0 z-40')}>
       {isNarrow && isListShown && open && (
-        <div aria-hidden className="absolute inset-0 z-[4] bg-backdrop" onClick={() => setIsListOpen(false)} />
+        <div aria-hidden className="absolute inset-0 z-[4] bg-backdrop" onClick={() => setListOpen(false)} />
       )}
       {isListShown && (
         <aside
@@ -129,7 +129,7 @@ export function MindMapPage() {
               </IconButton>
             )}
             {isNarrow && open && (
-              <IconButton label={t('mindMap.closeList')} onClick={() => setIsListOpen(false)}>
+              <IconButton label={t('mindMap.closeList')} onClick={() => setListOpen(false)}>
                 <X />
               </IconButton>
             )}
@@ -138,9 +138,9 @@ export function MindMapPage() {
             <SearchField label={t('mindMap.searchMaps')} value={query} onChange={setQuery} className="flex-1" />
             <IconButton
               label={t('mindMap.starred')}
-              pressed={starredOnly}
-              className={clsx(starredOnly && 'text-star! [&_svg]:fill-current')}
-              onClick={() => setStarredOnly(!starredOnly)}
+              pressed={isStarredOnly}
+              className={clsx(isStarredOnly && 'text-star! [&_svg]:fill-current')}
+              onClick={() => setStarredOnly(!isStarredOnly)}
             >
               <Star />
             </IconButton>
@@ -150,7 +150,7 @@ export function MindMapPage() {
               <MindMapListPanel
                 list={list}
                 query={query}
-                starredOnly={starredOnly}
+                starredOnly={isStarredOnly}
                 openId={open?.map.id ?? null}
                 onOpen={show}
                 onClose={close}
@@ -172,8 +172,8 @@ export function MindMapPage() {
           saveState={saveState}
           isNarrow={isNarrow}
           isFullscreen={isFullscreen}
-          onFullscreen={() => setIsFullscreen(!isFullscreen)}
-          onOpenList={() => setIsListOpen(true)}
+          onFullscreen={() => setFullscreen(!isFullscreen)}
+          onOpenList={() => setListOpen(true)}
           onExport={() => download('md', open.map)}
           onImport={list.mayWrite ? () => setDialog('import') : undefined}
         />
@@ -238,9 +238,9 @@ interface OpenMindMapProps {
 function OpenMindMap({ open, saveState, isNarrow, isFullscreen, ...does }: OpenMindMapProps) {
   const { t } = useTranslation()
   const { map, editor, view } = open
-  const [isOutlineOpen, setIsOutlineOpen] = useState(false)
-  const [isMinimapShown, setIsMinimapShown] = useState(!isNarrow)
-  const [isSearchOpen, setIsSearchOpen] = useState(false)
+  const [isOutlineOpen, setOutlineOpen] = useState(false)
+  const [isMinimapShown, setMinimapShown] = useState(!isNarrow)
+  const [isSearchOpen, setSearchOpen] = useState(false)
   const area = useRef<HTMLElement>(null)
   const isSpaceHeld = useRef(false)
   const fit = useRef<(persist: boolean) => void>(() => {})
@@ -250,13 +250,13 @@ function OpenMindMap({ open, saveState, isNarrow, isFullscreen, ...does }: OpenM
   const isRelating = useEditor(editor, (state) => state.relation !== null)
 
   const closeSearch = () => {
-    setIsSearchOpen(false)
+    setSearchOpen(false)
     editor.run(act.endSearch)
   }
   useLayer(hasSelection, () => editor.run(act.select()), 'page')
   useLayer(isRelating, () => editor.run(() => ({ relation: null })), 'page')
   useLayer(isSearchOpen, closeSearch)
-  useMindMapKeys({ editor, area, isSpaceHeld, openSearch: () => setIsSearchOpen(true) })
+  useMindMapKeys({ editor, area, isSpaceHeld, openSearch: () => setSearchOpen(true) })
   useEffect(() => {
     document.documentElement.dataset.sornaMindmapNodeStyle = nodeStyle
     announce('sorna:mindmap-appearance-state', { activeId: map.id, nodeStyle })
@@ -264,9 +264,9 @@ function OpenMindMap({ open, saveState, isNarrow, isFullscreen, ...does }: OpenM
 
   const toggles = {
     fullscreen: does.onFullscreen,
-    outline: () => setIsOutlineOpen(!isOutlineOpen),
-    minimap: () => setIsMinimapShown(!isMinimapShown),
-    search: () => (isSearchOpen ? closeSearch() : setIsSearchOpen(true)),
+    outline: () => setOutlineOpen(!isOutlineOpen),
+    minimap: () => setMinimapShown(!isMinimapShown),
+    search: () => (isSearchOpen ? closeSearch() : setSearchOpen(true)),
   }
   return (
     <main ref={area} className="flex min-h-0 min-w-0 flex-1 flex-col">

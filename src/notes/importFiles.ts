@@ -62,9 +62,9 @@ export async function importDroppedFiles(context: NoteContext, files: readonly F
   }
   if (known.length === 0) return
 
-  const several = known.length > 1
+  const areSeveral = known.length > 1
   const running = toast.info(
-    several ? t('notes.drop.importingMany', { count: known.length }) : t('notes.drop.importingOne'),
+    areSeveral ? t('notes.drop.importingMany', { count: known.length }) : t('notes.drop.importingOne'),
     0,
   )
   const imported: Note[] = []
@@ -74,7 +74,7 @@ export async function importDroppedFiles(context: NoteContext, files: readonly F
       const note = await importOf(file)?.(notebookId, file)
       if (!note) continue
       imported.push(note)
-      if (several) app.addNoteToList(rowOf(note))
+      if (areSeveral) app.addNoteToList(rowOf(note))
     } catch (error) {
       if (codeOf(error) === 'IMPORT_CANCELLED') continue
       console.error('导入文件失败:', file.name, error)
@@ -83,7 +83,7 @@ export async function importDroppedFiles(context: NoteContext, files: readonly F
   }
   toast.dismiss(running)
   const [first] = imported
-  if (!several && first) await showNewNote(context, first)
+  if (!areSeveral && first) await showNewNote(context, first)
   else void app.refreshNotebooks()
   const count = imported.length
   const failed = failures.length

@@ -86,13 +86,13 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
     },
 
     async deletePermanently(note: NoteListItem): Promise<void> {
-      const agreed = await showConfirmDialog({
+      const isAgreed = await showConfirmDialog({
         title: t('notes.deleteForGoodTitle', { title: note.title || t('common.untitledNote') }),
         description: t('notes.deleteForGood'),
         confirmText: t('notes.deleteForGoodConfirm'),
         danger: true,
       })
-      if (!agreed) return
+      if (!isAgreed) return
       const { activeNote, editorSplit } = getState()
       if (editorSplit?.noteId === note.id) actions.closeEditorSplit()
       if (activeNote?.id === note.id) actions.setActiveNote(null)

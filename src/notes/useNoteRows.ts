@@ -32,7 +32,7 @@ export function useNoteRows(view: NoteListView): NoteRows {
   const refreshToken = useAppValue((state) => state.notesRefreshToken)
   const isAsking = useAppValue((state) => state.isLoading)
   const [answeredQuery, setAnsweredQuery] = useState('')
-  const [hasFailed, setHasFailed] = useState(false)
+  const [hasFailed, setFailed] = useState(false)
   const query = noteListQuery(view)
   const shown = useRef({ view, query })
   shown.current = { view, query }
@@ -43,7 +43,7 @@ export function useNoteRows(view: NoteListView): NoteRows {
     const { view, query } = shown.current
     const isNewest = ask()
     actions.setLoading(true)
-    setHasFailed(false)
+    setFailed(false)
     // No row of the view before may pass for one of this.
     if (query !== loadedQuery.current) actions.setNotes([])
     loadedQuery.current = query
@@ -53,7 +53,7 @@ export function useNoteRows(view: NoteListView): NoteRows {
     } catch (error) {
       if (isNewest() && !isAbort(error)) {
         console.warn('[NoteList] fetch notes failed', error)
-        setHasFailed(true)
+        setFailed(true)
       }
     }
     if (!isNewest()) return
@@ -90,10 +90,10 @@ export function useNoteRows(view: NoteListView): NoteRows {
 function useNotebooksAtHand(): boolean {
   const { refreshNotebooks } = useAppActions()
   const hasNotebooks = useAppValue((state) => state.notebooks.length > 0)
-  const [hasAsked, setHasAsked] = useState(false)
+  const [hasAsked, setAsked] = useState(false)
   const wasEmpty = useRef(!hasNotebooks)
   useEffect(() => {
-    if (wasEmpty.current) void refreshNotebooks().then(() => setHasAsked(true))
+    if (wasEmpty.current) void refreshNotebooks().then(() => setAsked(true))
   }, [refreshNotebooks])
   return hasNotebooks || hasAsked
 }

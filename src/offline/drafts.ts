@@ -126,15 +126,15 @@ const sameText = (a: DraftText, b: DraftText) =>
 /** The same text, saved again against a newer server copy than it was written for, is a text in conflict. */
 function mergeDraftWithPrevious(draft: NoteDraft, previous: NoteDraft | undefined): NoteDraft {
   if (!previous || !sameText(draft, previous)) return draft
-  const movedOn = draft.baseVersion > previous.baseVersion
-  const conflicted = previous.conflicted || draft.conflicted || movedOn
-  const versions = [previous.serverVersion, draft.serverVersion, movedOn ? draft.baseVersion : undefined]
+  const hasMovedOn = draft.baseVersion > previous.baseVersion
+  const isConflicted = previous.conflicted || draft.conflicted || hasMovedOn
+  const versions = [previous.serverVersion, draft.serverVersion, hasMovedOn ? draft.baseVersion : undefined]
   const serverVersion = Math.max(0, ...versions.filter((version) => version !== undefined))
   return {
     ...draft,
     baseVersion: Math.min(draft.baseVersion, previous.baseVersion),
-    ancestry: movedOn ? previous.ancestry : draft.ancestry,
-    conflicted: conflicted ? true : undefined,
+    ancestry: hasMovedOn ? previous.ancestry : draft.ancestry,
+    conflicted: isConflicted ? true : undefined,
     serverVersion: serverVersion || undefined,
   }
 }

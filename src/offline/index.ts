@@ -58,12 +58,12 @@ export const offlineServices = {
   getAllTags,
 }
 
-let started = false
+let hasStarted = false
 
 /** Listeners of this room, once; before the first read. */
 export function startOffline(): void {
-  if (started) return
-  started = true
+  if (hasStarted) return
+  hasStarted = true
   window.addEventListener('online', () => setOfflineDataMode(false))
   // Notes who is signed in, for words that arrive after a forced sign-out.
   on('sorna:token-changed', getOfflineScope)

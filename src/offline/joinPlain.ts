@@ -72,6 +72,6 @@ export function joinMarkdown(base: string, own: string, other: string, sent: rea
     })
   const [left, rest] = [mine.filter((one) => !isIn(one, theirs)), theirs.filter((one) => !isIn(one, mine))]
   const meet = (a: TextChange, b: TextChange) => a.to > a.from && b.to > b.from && a.from < b.to && b.from < a.to
-  const clashes = left.some((change) => rest.some((twin) => meet(change, twin) && change.insert !== twin.insert))
-  return clashes ? null : joinTexts(start, applied(start, left), applied(start, rest))
+  const hasClash = left.some((change) => rest.some((twin) => meet(change, twin) && change.insert !== twin.insert))
+  return hasClash ? null : joinTexts(start, applied(start, left), applied(start, rest))
 }

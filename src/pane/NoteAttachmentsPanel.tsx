@@ -175,7 +175,7 @@ export function NoteAttachmentsPanel({ noteId, noteTitle, isReadOnly = false, on
 function AttachmentEntry({ file, onOpen }: { file: LibraryFile; onOpen(): void }) {
   const { t } = useTranslation()
   const { filename, mimeType, size, createdAt, url, thumbnailUrl, category } = file
-  const [hasPicture, setHasPicture] = useState(category === 'image')
+  const [hasPicture, setPicture] = useState(category === 'image')
   const { isCopied, copy } = useCopy(1800)
   const copyAddress = async () => {
     if (await copy(url)) toast.success(t('files.relativeCopied'))
@@ -192,7 +192,7 @@ function AttachmentEntry({ file, onOpen }: { file: LibraryFile; onOpen(): void }
               alt=""
               loading="lazy"
               className="size-full object-cover"
-              onError={() => setHasPicture(false)}
+              onError={() => setPicture(false)}
             />
           ) : (
             <FileTypeIcon mimeType={mimeType} className="size-[18px] stroke-[1.4]" />

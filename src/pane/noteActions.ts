@@ -95,14 +95,14 @@ export function useNoteActions(currentController: NoteController): NoteActions {
         app.refreshNotes()
       },
       async askToTrash() {
-        const agreed = await showConfirmDialog({
+        const isAgreed = await showConfirmDialog({
           title: t('sidebar.deleteNoteTitle'),
           description: t('sidebar.deleteNoteConfirm'),
           confirmText: t('sidebar.confirmDeleteNote'),
           cancelText: t('common.cancel'),
           danger: true,
         })
-        if (agreed) await moveToTrash()
+        if (isAgreed) await moveToTrash()
       },
     }
   }, [app, getState, openTab, context])

@@ -70,19 +70,19 @@ interface TellingPlugin {
 
 /** Gives the way to stop. A browser, and an app without the plug-in, never tell anything. */
 export function onPluginEvent<Detail>(plugin: string, event: string, listener: (detail: Detail) => void): () => void {
-  let stopped = false
+  let hasStopped = false
   let remove = () => {}
   const follow = async () => {
     const tell = (detail: Detail) => {
-      if (!stopped) listener(detail)
+      if (!hasStopped) listener(detail)
     }
     const handle = await withPlugin(plugin, (telling: TellingPlugin) => telling.addListener(event, tell))
     remove = () => handle.remove()
-    if (stopped) remove()
+    if (hasStopped) remove()
   }
   if (isNativeApp()) follow().catch(() => {})
   return () => {
-    stopped = true
+    hasStopped = true
     remove()
   }
 }

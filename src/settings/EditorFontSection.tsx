@@ -17,9 +17,9 @@ export function EditorFontSection({ isAdmin }: { isAdmin: boolean }) {
   const { t } = useTranslation()
   const { siteConfig, updateEditorFont } = useSiteConfig()
   const [fonts, setFonts] = useState<EditorFont[]>([])
-  const [isOpen, setIsOpen] = useState(false)
-  const [applying, setApplying] = useState(false)
-  const { uploading, message, upload, load } = useFontUpload(setFonts)
+  const [isOpen, setOpen] = useState(false)
+  const [isApplying, setApplying] = useState(false)
+  const { isUploading, message, upload, load } = useFontUpload(setFonts)
   const picker = useRef<HTMLInputElement>(null)
   const current = siteConfig.editorFontFamily
   const builtIn = builtInFonts.find((font) => font.id === current)
@@ -28,7 +28,7 @@ export function EditorFontSection({ isAdmin }: { isAdmin: boolean }) {
   useEffect(() => void load(), [load])
 
   const choose = async (id: string) => {
-    setIsOpen(false)
+    setOpen(false)
     setApplying(true)
     await updateEditorFont(id).catch(() => toast.error(t('settings.saveFailed')))
     setApplying(false)
@@ -50,12 +50,12 @@ export function EditorFontSection({ isAdmin }: { isAdmin: boolean }) {
         <Popover
           label={t('settings.editorFont')}
           open={isOpen}
-          onOpenChange={setIsOpen}
+          onOpenChange={setOpen}
           className="max-h-64 w-72 overflow-y-auto p-1.5"
           trigger={
             <Button variant="outline" disabled={!isAdmin} className="w-56 justify-between">
               <span className="truncate">{currentName ?? t('settings.interDefault')}</span>
-              {applying ? <Spinner /> : <ChevronDown className="size-3.5 text-faint" />}
+              {isApplying ? <Spinner /> : <ChevronDown className="size-3.5 text-faint" />}
             </Button>
           }
         >
@@ -95,7 +95,7 @@ export function EditorFontSection({ isAdmin }: { isAdmin: boolean }) {
         </Popover>
         {isAdmin ? (
           <>
-            <Button variant="outline" icon={<Upload />} busy={uploading} onClick={() => picker.current?.click()}>
+            <Button variant="outline" icon={<Upload />} busy={isUploading} onClick={() => picker.current?.click()}>
               {t('settings.importFont')}
             </Button>
             <input
@@ -145,7 +145,7 @@ function FontChoice({ chosen, family, onChoose, children }: FontChoiceProps) {
 
 function useFontUpload(setFonts: (fonts: EditorFont[]) => void) {
   const { t } = useTranslation()
-  const [uploading, setUploading] = useState(false)
+  const [isUploading, setUploading] = useState(false)
   const [message, setMessage] = useState<{ text: string; isGood: boolean } | null>(null)
 
   // Without the list the built-in fonts can still be chosen.
@@ -178,5 +178,5 @@ function useFontUpload(setFonts: (fonts: EditorFont[]) => void) {
     setUploading(false)
   }
 
-  return { uploading, message, upload, load }
+  return { isUploading, message, upload, load }
 }

@@ -15,7 +15,7 @@ export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
   const { siteConfig, updateSiteConfig } = useSiteConfig()
   const [name, setName] = useState(siteConfig.title)
   const [icon, setIcon] = useState(siteConfig.favicon)
-  const [saving, setSaving] = useState(false)
+  const [isSaving, setSaving] = useState(false)
   const [message, setMessage] = useState<{ text: string; isGood: boolean } | null>(null)
   const hasChanged = name !== siteConfig.title || icon !== siteConfig.favicon
 
@@ -122,7 +122,7 @@ export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
               {isAdmin && (
                 <Button
                   size="sm"
-                  busy={saving}
+                  busy={isSaving}
                   disabled={!name.trim() || !hasChanged}
                   onClick={() => void save()}
                   className="ml-auto"

@@ -123,17 +123,17 @@ function MenuBarRow() {
   const [platform, setPlatform] = useState<string>()
   const [isBusy, setBusy] = useState(false)
   useEffect(() => {
-    let active = true
+    let isActive = true
     getDesktopAppInfo().then(
       (info) => {
-        if (!active || !info) return
+        if (!isActive || !info) return
         setHidden(Boolean(info.hideMenuBar))
         setPlatform(info.platform)
       },
       () => {}, // the switch still works
     )
     return () => {
-      active = false
+      isActive = false
     }
   }, [])
   if (platform === 'darwin') return null
@@ -168,13 +168,13 @@ function WebPagesRow() {
   const [isClosed, setClosed] = useState<boolean | null>(null)
   const [isBusy, setBusy] = useState(false)
   useEffect(() => {
-    let active = true
+    let isActive = true
     api.getSiteSettings().then(
-      (settings) => active && setClosed(settings.web_ui_enabled === 'false'),
-      () => active && toast.error(t('settings.webStateUnknown')),
+      (settings) => isActive && setClosed(settings.web_ui_enabled === 'false'),
+      () => isActive && toast.error(t('settings.webStateUnknown')),
     )
     return () => {
-      active = false
+      isActive = false
     }
   }, [t])
 

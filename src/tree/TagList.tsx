@@ -180,13 +180,13 @@ function useTagActions(variant: TreeVariant) {
     },
 
     async remove({ id, name }: Tag): Promise<void> {
-      const agreed = await showConfirmDialog({
+      const isAgreed = await showConfirmDialog({
         title: t('sidebar.deleteTagTitle'),
         description: t('sidebar.confirmDeleteTag', { name }),
         confirmText: t('sidebar.confirmDelete'),
         danger: true,
       })
-      if (!agreed) return
+      if (!isAgreed) return
       try {
         await api.deleteTag(id)
         const { selectedTagIds, viewMode } = getState()

@@ -96,7 +96,7 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
   async function remove(member: NodeMember): Promise<void> {
     const { userId } = member
     if (busy || !mayChange(userId)) return
-    const agreed = await showConfirmDialog({
+    const isAgreed = await showConfirmDialog({
       title: t(inherits ? 'nodeMembers.restoreTitle' : 'nodeMembers.removeTitle'),
       description: t(inherits ? 'nodeMembers.restoreText' : 'nodeMembers.removeText', {
         name: memberName(member),
@@ -104,7 +104,7 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
       confirmText: t(inherits ? 'nodeMembers.restore' : 'nodeMembers.remove'),
       danger: !inherits,
     })
-    if (!agreed) return
+    if (!isAgreed) return
     if (!(await run(userId, () => knowledgeTreeApi.clearPermission(nodeId, userId), 'removeFailed'))) return
     setMembers((known) => known.filter((one) => one.userId !== userId))
     onChanged(inherits ? 'permission-inheritance-restored' : 'permission-member-removed')

@@ -243,12 +243,12 @@ export function useTreeActions(variant: TreeVariant) {
 
       /** Out of what somebody else has shared. */
       async leave(node: KnowledgeTreeNode): Promise<void> {
-        const agreed = await showConfirmDialog({
+        const isAgreed = await showConfirmDialog({
           title: t('tree.leave.title', { title: nodeTitle(node) }),
           description: t('tree.leave.text'),
           confirmText: t('tree.menu.leave'),
         })
-        if (!agreed) return
+        if (!isAgreed) return
         await attempt(async () => {
           await knowledgeTreeApi.clearPermission(node.id, (await api.getMe()).id)
           await finish('node-left')
@@ -304,13 +304,13 @@ export function useTreeActions(variant: TreeVariant) {
 async function askHowToRemove(node: KnowledgeTreeNode): Promise<'subtree' | 'promote' | null> {
   const { nodes } = treeStore.getState()
   if (node.childCount === 0 && !nodes.some(({ parentId }) => parentId === node.id)) {
-    const agreed = await showConfirmDialog({
+    const isAgreed = await showConfirmDialog({
       title: t('tree.delete.trashTitle'),
       description: nodeTitle(node),
       confirmText: t('tree.delete.confirm'),
       danger: true,
     })
-    return agreed ? 'subtree' : null
+    return isAgreed ? 'subtree' : null
   }
   const choice = await showChoiceDialog({
     title: t('tree.delete.title'),

@@ -55,7 +55,7 @@ function OpenMenu({ x, y, items, menuRef, onAction, header, hint }: Omit<Context
   const [point, setPoint] = useState({ x, y })
   const [openId, setOpenId] = useState<string>()
   const closeTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
-  const narrow = useMediaQuery('(max-width: 639.98px)')
+  const isNarrow = useMediaQuery('(max-width: 639.98px)')
 
   useLayoutEffect(() => setPoint({ x, y }), [x, y])
 
@@ -66,7 +66,7 @@ function OpenMenu({ x, y, items, menuRef, onAction, header, hint }: Omit<Context
       if (root) setPoint(placeMenu({ x, y }, { width: root.offsetWidth, height: root.offsetHeight }, viewport()))
     })
     return () => cancelAnimationFrame(frame)
-  }, [x, y, items, openId && narrow, rootRef])
+  }, [x, y, items, openId && isNarrow, rootRef])
 
   useEffect(() => () => clearTimeout(closeTimer.current), [])
   useEffect(ignoreOpeningTouch, [])
@@ -103,7 +103,7 @@ function OpenMenu({ x, y, items, menuRef, onAction, header, hint }: Omit<Context
           {header}
         </div>
       )}
-      {narrow && openItem ? (
+      {isNarrow && openItem ? (
         <>
           <button
             type="button"

@@ -16,7 +16,7 @@ const debounce = 220
 const focusRestoreDelay = 60
 
 let sharedValue = ''
-let sharedPending = false
+let isSharedPending = false
 
 /** The last search text that a field committed. */
 function getSidebarSearchValue(): string {
@@ -24,7 +24,7 @@ function getSidebarSearchValue(): string {
 }
 
 function isSidebarSearchPending(): boolean {
-  return sharedPending
+  return isSharedPending
 }
 
 function publishSidebarSearch(value: string): void {
@@ -33,7 +33,7 @@ function publishSidebarSearch(value: string): void {
 }
 
 function setSidebarSearchPending(pending: boolean): void {
-  sharedPending = pending
+  isSharedPending = pending
   announce('sorna:sidebar-search-pending', { pending })
 }
 
@@ -66,7 +66,7 @@ export function SidebarSearchInput({
   const inputRef = useRef<HTMLInputElement>(null)
   useImperativeHandle(ref, () => inputRef.current as HTMLInputElement)
   const [text, setText] = useState(getSidebarSearchValue)
-  const [pending, setPending] = useState(isSidebarSearchPending)
+  const [isPending, setPending] = useState(isSidebarSearchPending)
   const typing = useRef({
     composing: false,
     /** A composition has ended, and its text is not scheduled yet. */
@@ -150,7 +150,7 @@ export function SidebarSearchInput({
         ref={inputRef}
         className={clsx('ui-field pr-8', className)}
         value={text}
-        aria-busy={pending}
+        aria-busy={isPending}
         onChange={change}
         onCompositionStart={(event) => {
           Object.assign(typing, { composing: true, justComposed: false, composed: undefined, value: undefined })
@@ -180,7 +180,7 @@ export function SidebarSearchInput({
           onKeyDown?.(event)
         }}
       />
-      {pending && (
+      {isPending && (
         <span
           aria-hidden
           data-sidebar-search-loading

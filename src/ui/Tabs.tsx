@@ -25,19 +25,19 @@ export function Tabs<Value extends string>({
   children,
   className,
 }: TabsProps<Value>) {
-  const vertical = orientation === 'vertical'
+  const isVertical = orientation === 'vertical'
   return (
     <Radix.Root
       value={value}
       onValueChange={(next) => onValueChange(next as Value)}
       orientation={orientation}
-      className={clsx('flex min-h-0 flex-col', vertical && 'md:flex-row', className)}
+      className={clsx('flex min-h-0 flex-col', isVertical && 'md:flex-row', className)}
     >
       <Radix.List
         aria-label={label}
         className={clsx(
           'flex shrink-0 gap-0.5 overflow-x-auto border-line border-b px-2 [scrollbar-width:none]',
-          vertical && 'md:w-48 md:flex-col md:overflow-y-auto md:border-r md:border-b-0 md:p-2',
+          isVertical && 'md:w-48 md:flex-col md:overflow-y-auto md:border-r md:border-b-0 md:p-2',
         )}
       >
         {tabs.map((tab) => (
@@ -47,7 +47,7 @@ export function Tabs<Value extends string>({
             className={clsx(
               'relative flex h-9 shrink-0 items-center gap-2 whitespace-nowrap px-2.5 font-medium text-tertiary -outline-offset-2 hover:text-primary',
               'after:absolute after:inset-x-2 after:-bottom-px after:h-0.5 after:rounded-full data-[state=active]:text-primary data-[state=active]:after:bg-accent [&_svg]:size-[15px]',
-              vertical &&
+              isVertical &&
                 'md:h-8 md:rounded-button md:after:hidden md:hover:bg-hover md:data-[state=active]:bg-active md:data-[state=active]:text-accent-strong',
             )}
           >

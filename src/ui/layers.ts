@@ -49,9 +49,9 @@ export function useOpenLayer(open?: boolean, onOpenChange?: (open: boolean) => v
  * The handlers belong to the field.
  */
 export function useFieldLayer(needsEscape: boolean, cancel: () => void) {
-  const [hasKeyboard, setHasKeyboard] = useState(false)
+  const [hasKeyboard, setKeyboard] = useState(false)
   useLayer(hasKeyboard && needsEscape, cancel)
-  return { onFocus: () => setHasKeyboard(true), onBlur: () => setHasKeyboard(false) }
+  return { onFocus: () => setKeyboard(true), onBlur: () => setKeyboard(false) }
 }
 
 /** For the phone's back button; false: nothing was open. */

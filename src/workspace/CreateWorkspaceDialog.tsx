@@ -22,11 +22,11 @@ export function CreateWorkspaceDialog({ onClose, onCreated }: CreateWorkspaceDia
   const formId = useId()
   const firstField = useRef<HTMLInputElement>(null)
   const [form, setForm] = useState({ name: '', description: '', icon: DEFAULT_WORKSPACE_ICON })
-  const { busy, error, send } = useSending(t('createWorkspace.failed'))
+  const { isBusy, error, send } = useSending(t('createWorkspace.failed'))
 
   const create = (event: SubmitEvent) => {
     event.preventDefault()
-    if (busy || !form.name.trim()) return
+    if (isBusy || !form.name.trim()) return
     void send(async () => {
       const workspace = await api.createWorkspace({ ...form, name: form.name.trim() })
       toast.success(t('createWorkspace.created'))
@@ -43,11 +43,11 @@ export function CreateWorkspaceDialog({ onClose, onCreated }: CreateWorkspaceDia
       title={t('createWorkspace.title')}
       footer={
         <>
-          <Button variant="ghost" disabled={busy} onClick={onClose}>
+          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
             {t('createWorkspace.cancel')}
           </Button>
-          <Button type="submit" form={formId} busy={busy} disabled={!form.name.trim()}>
-            {t(busy ? 'createWorkspace.creating' : 'createWorkspace.create')}
+          <Button type="submit" form={formId} busy={isBusy} disabled={!form.name.trim()}>
+            {t(isBusy ? 'createWorkspace.creating' : 'createWorkspace.create')}
           </Button>
         </>
       }
@@ -56,7 +56,7 @@ export function CreateWorkspaceDialog({ onClose, onCreated }: CreateWorkspaceDia
         <WorkspaceIconField
           icon={form.icon}
           label={t('workspaceManagement.fieldIcon')}
-          disabled={busy}
+          disabled={isBusy}
           onChange={(icon) => setForm({ ...form, icon })}
         />
         <TextField

@@ -17,7 +17,7 @@ interface DeleteWorkspaceDialogProps {
 
 export function DeleteWorkspaceDialog({ workspace, onClose, onDeleted }: DeleteWorkspaceDialogProps) {
   const { t } = useTranslation()
-  const { busy, error, send } = useSending(t('workspaceManagement.deleteFailed'))
+  const { isBusy, error, send } = useSending(t('workspaceManagement.deleteFailed'))
   const owner = ownerOf(workspace)
 
   const confirm = () =>
@@ -31,7 +31,7 @@ export function DeleteWorkspaceDialog({ workspace, onClose, onDeleted }: DeleteW
     <Dialog
       open
       onOpenChange={(open) => !open && onClose()}
-      dismissible={!busy}
+      dismissible={!isBusy}
       title={t('workspaceManagement.deleteTitle', { name: workspace.name })}
       description={
         owner
@@ -40,10 +40,10 @@ export function DeleteWorkspaceDialog({ workspace, onClose, onDeleted }: DeleteW
       }
       footer={
         <>
-          <Button variant="ghost" disabled={busy} onClick={onClose}>
+          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
             {t('common.cancel')}
           </Button>
-          <Button variant="destructive" busy={busy} onClick={confirm}>
+          <Button variant="destructive" busy={isBusy} onClick={confirm}>
             {t('workspaceManagement.confirmDelete')}
           </Button>
         </>

@@ -22,11 +22,11 @@ export function EditWorkspaceDialog({ workspace, onClose, onSaved }: EditWorkspa
   const formId = useId()
   const firstField = useRef<HTMLInputElement>(null)
   const [form, setForm] = useState(() => formOf(workspace))
-  const { busy, error, send } = useSending(t('workspaceManagement.saveFailed'))
+  const { isBusy, error, send } = useSending(t('workspaceManagement.saveFailed'))
 
   const save = (event: SubmitEvent) => {
     event.preventDefault()
-    if (busy || !form.name.trim()) return
+    if (isBusy || !form.name.trim()) return
     const change = workspaceChange(workspace, form)
     if (Object.keys(change).length === 0) return onClose()
     void send(async () => {
@@ -41,21 +41,21 @@ export function EditWorkspaceDialog({ workspace, onClose, onSaved }: EditWorkspa
       open
       initialFocus={firstField}
       onOpenChange={(open) => !open && onClose()}
-      dismissible={!busy}
+      dismissible={!isBusy}
       title={t('workspaceManagement.editTitle', { name: workspace.name })}
       footer={
         <>
-          <Button variant="ghost" disabled={busy} onClick={onClose}>
+          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
             {t('common.cancel')}
           </Button>
-          <Button type="submit" form={formId} busy={busy} disabled={!form.name.trim()}>
+          <Button type="submit" form={formId} busy={isBusy} disabled={!form.name.trim()}>
             {t('workspaceManagement.save')}
           </Button>
         </>
       }
     >
       <form id={formId} onSubmit={save} className="flex flex-col gap-3">
-        <WorkspaceIconField icon={form.icon} disabled={busy} onChange={(icon) => setForm({ ...form, icon })} />
+        <WorkspaceIconField icon={form.icon} disabled={isBusy} onChange={(icon) => setForm({ ...form, icon })} />
         <TextField
           label={t('workspaceManagement.fieldName')}
           required

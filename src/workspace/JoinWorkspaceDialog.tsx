@@ -18,11 +18,11 @@ export function JoinWorkspaceDialog({ onClose, onJoined }: JoinWorkspaceDialogPr
   const formId = useId()
   const field = useRef<HTMLInputElement>(null)
   const [code, setCode] = useState('')
-  const { busy, error, setError, send } = useSending(t('joinWorkspace.failed'))
+  const { isBusy, error, setError, send } = useSending(t('joinWorkspace.failed'))
 
   const join = (event: SubmitEvent) => {
     event.preventDefault()
-    if (busy) return
+    if (isBusy) return
     if (!code.trim()) return setError(t('joinWorkspace.missing'))
     void send(async () => {
       const { alreadyMember, workspaceId, workspace } = await api.joinWorkspace(code.trim())
@@ -41,11 +41,11 @@ export function JoinWorkspaceDialog({ onClose, onJoined }: JoinWorkspaceDialogPr
       title={t('joinWorkspace.title')}
       footer={
         <>
-          <Button variant="ghost" disabled={busy} onClick={onClose}>
+          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
             {t('joinWorkspace.cancel')}
           </Button>
-          <Button type="submit" form={formId} busy={busy}>
-            {t(busy ? 'joinWorkspace.joining' : 'joinWorkspace.join')}
+          <Button type="submit" form={formId} busy={isBusy}>
+            {t(isBusy ? 'joinWorkspace.joining' : 'joinWorkspace.join')}
           </Button>
         </>
       }

@@ -27,7 +27,7 @@ const WorkspaceDialogs = dialogOnFirstUse(async () => (await import('./Workspace
 export function WorkspaceSwitcher({ isOnRail = false }) {
   const { t } = useTranslation()
   const { workspace, icon, name } = useShownSpace()
-  const [isOpen, setIsOpen] = useState(false)
+  const [isOpen, setOpen] = useState(false)
   const [dialog, setDialog] = useState<WorkspaceDialog | null>(null)
   const contextMenu = useContextMenu()
   const isAdmin = useIsAdministrator()
@@ -35,13 +35,13 @@ export function WorkspaceSwitcher({ isOnRail = false }) {
   const openMenu = (event: MouseEvent, one: Workspace) => {
     if (!mayManage(one)) return
     // The list would lie on top of the menu.
-    setIsOpen(false)
+    setOpen(false)
     contextMenu.openMenu(event, one.id, 'workspace')
   }
 
   const Trigger = isOnRail ? RailTrigger : TreeTrigger
   const showDialog = (next: WorkspaceDialog) => {
-    setIsOpen(false)
+    setOpen(false)
     setDialog(next)
   }
   const closeDialogs = () => {
@@ -53,7 +53,7 @@ export function WorkspaceSwitcher({ isOnRail = false }) {
       <Popover
         open={isOpen}
         onOpenChange={(open) => {
-          setIsOpen(open)
+          setOpen(open)
           // Asked for again when one of them opens.
           if (open) WorkspaceDialogs.load().catch(() => {})
         }}
@@ -78,7 +78,7 @@ export function WorkspaceSwitcher({ isOnRail = false }) {
           openMenu={openMenu}
           onDialog={showDialog}
           onChoose={(id) => {
-            setIsOpen(false)
+            setOpen(false)
             switchWorkspace(id)
           }}
         />
@@ -142,11 +142,11 @@ function RailTrigger({ icon, name, detail: _, ...button }: TriggerProps) {
 
 /** Whoever looks after the server may look after every workspace that they are in. */
 function useIsAdministrator(): boolean {
-  const [isAdmin, setIsAdmin] = useState(false)
+  const [isAdmin, setAdmin] = useState(false)
   useEffect(() => {
     let isHere = true
     api.getMe().then(
-      (user) => isHere && setIsAdmin(user.role === 'admin'),
+      (user) => isHere && setAdmin(user.role === 'admin'),
       () => {}, // as anybody else, then
     )
     return () => {

@@ -240,17 +240,17 @@ export interface FittedSource extends Source {
 export function fitEvidence({ sources }: Evidence, budget: number) {
   const originalChars = sources.reduce((sum, { passages }) => sum + charactersOf(passages), 0)
   let left = budget
-  let truncated = false
+  let isTruncated = false
   const fitted = sources.flatMap((source): FittedSource[] => {
     const taken: Passage[] = []
     for (const { place, text } of source.passages) {
       if (left <= 20) {
-        truncated = true
+        isTruncated = true
         break
       }
       // No token is longer: counting a whole book would hold up everybody.
       const part = truncateToTokenBudget(text.slice(0, left * 8), left)
-      truncated ||= part.length < text.trim().length
+      isTruncated ||= part.length < text.trim().length
       left -= estimateTokens(part)
       taken.push({ place, text: part })
     }
@@ -265,7 +265,7 @@ export function fitEvidence({ sources }: Evidence, budget: number) {
   const omittedChars = originalChars - includedChars
   return {
     sources: fitted,
-    context: { includedChars, originalChars, omittedChars, truncated },
+    context: { includedChars, originalChars, omittedChars, truncated: isTruncated },
   }
 }
 

@@ -106,8 +106,8 @@ export function writeDocument(root: SiyuanNode, around: Surroundings): string {
     if (kind === 3) {
       const tasks = items.map((item) => {
         const marker = childOf(item, 'NodeTaskListItemMarker')
-        const checked = marker?.TaskListItemChecked === true
-        return `<li data-type="taskItem" data-checked="${checked}"${idOf(item)}>${itemText(item)}</li>`
+        const isChecked = marker?.TaskListItemChecked === true
+        return `<li data-type="taskItem" data-checked="${isChecked}"${idOf(item)}>${itemText(item)}</li>`
       })
       return `<ul data-type="taskList">${tasks.join('')}</ul>`
     }

@@ -12,7 +12,7 @@ export function cloudTextToHtml(content: string, place: FilePlace, mindMap = '')
   if (map) return mindMapToHtml(map) || paragraph(escapeHtml(map.replace(mindMark, '')))
   let html = ''
   let items: ListItem[] = []
-  let quoted = false
+  let isQuoted = false
   const endList = () => {
     html += nestedList(items)
     items = []
@@ -24,19 +24,19 @@ export function cloudTextToHtml(content: string, place: FilePlace, mindMap = '')
     const item = listItemOf(line, place)
     if (item) items.push(item)
     else endList()
-    if (opens && !quoted) {
+    if (opens && !isQuoted) {
       html += '<blockquote>'
-      quoted = true
+      isQuoted = true
     }
     if (!item && (line.trim() || !(opens || closes))) html += blockOf(line, place)
-    if (closes && quoted) {
+    if (closes && isQuoted) {
       endList()
       html += '</blockquote>'
-      quoted = false
+      isQuoted = false
     }
   }
   endList()
-  return quoted ? `${html}</blockquote>` : html
+  return isQuoted ? `${html}</blockquote>` : html
 }
 
 /** How a note without a title is called, from the beginning of its text. */

@@ -329,7 +329,7 @@ interface StartProps {
 
 function Start({ stats, onAsk, tools }: StartProps) {
   const { t } = useTranslation()
-  const [hasTools, setHasTools] = useState(false)
+  const [hasTools, setTools] = useState(false)
   const figures = [
     ['aiChat.statNotes', stats?.noteCount],
     ['aiChat.statIndexed', stats?.ftsCount],
@@ -371,7 +371,7 @@ function Start({ stats, onAsk, tools }: StartProps) {
           variant="ghost"
           aria-expanded={hasTools}
           icon={<ChevronRight className={clsx('transition-transform', hasTools && 'rotate-90')} />}
-          onClick={() => setHasTools(!hasTools)}
+          onClick={() => setTools(!hasTools)}
         >
           {t('aiChat.toolsSection')}
         </Button>

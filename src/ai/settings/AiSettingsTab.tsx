@@ -60,7 +60,7 @@ function StatusPanel() {
   }
 
   const known = isLoading && !status ? null : status
-  const reading = isLoading && !status
+  const isReading = isLoading && !status
   const engine = describeEngine(known)
   return (
     <section aria-labelledby="ai-status-title">
@@ -82,15 +82,15 @@ function StatusPanel() {
       </div>
       <div className="mt-3 grid grid-cols-2 gap-2 max-sm:grid-cols-1">
         <Figure label={t('aiSettings.chatModel')}>
-          {reading
+          {isReading
             ? t('aiSettings.reading')
             : `${status?.provider || t('aiSettings.noProvider')} / ${status?.model || t('aiSettings.noModel')}`}
         </Figure>
         <Figure label={t('aiSettings.embeddingModel')}>
-          {reading ? t('aiSettings.reading') : status?.embeddingModel || t('aiSettings.noEmbedding')}
+          {isReading ? t('aiSettings.reading') : status?.embeddingModel || t('aiSettings.noEmbedding')}
         </Figure>
-        <Figure label={t('aiSettings.index')} tone={reading ? 'plain' : status?.index.stale ? 'warning' : 'success'}>
-          {reading
+        <Figure label={t('aiSettings.index')} tone={isReading ? 'plain' : status?.index.stale ? 'warning' : 'success'}>
+          {isReading
             ? t('aiSettings.reading')
             : status?.index.stale
               ? t('aiSettings.behind', { pending: waitingJobs(status), failed: status.index.failed })
@@ -99,8 +99,8 @@ function StatusPanel() {
                   total: status?.index.totalNotes ?? 0,
                 })}
         </Figure>
-        <Figure label={t('aiSettings.engine')} tone={reading ? 'plain' : engine.tone}>
-          {reading ? t('aiSettings.reading') : t(`aiSettings.${engine.key}`, engine.values)}
+        <Figure label={t('aiSettings.engine')} tone={isReading ? 'plain' : engine.tone}>
+          {isReading ? t('aiSettings.reading') : t(`aiSettings.${engine.key}`, engine.values)}
         </Figure>
       </div>
       {isSwitching ? (

@@ -91,8 +91,8 @@ export function mergeEmbeddingModelSuggestions(
     const id = model.id.trim()
     if (!id) continue
     const known = entries.get(id)
-    const recommended = model.recommended === true || known?.recommended === true
-    entries.set(id, { id, name: model.name?.trim() || known?.name || id, recommended })
+    const isRecommended = model.recommended === true || known?.recommended === true
+    entries.set(id, { id, name: model.name?.trim() || known?.name || id, recommended: isRecommended })
   }
   return [...entries.values()].sort(
     (a, b) => Number(b.recommended) - Number(a.recommended) || a.name.localeCompare(b.name),

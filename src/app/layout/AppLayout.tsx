@@ -218,9 +218,13 @@ function NoteListColumn({ children, ...rest }: { children: ReactNode; className?
 }
 
 function DrawerWithSwipe() {
-  const mobileSidebarOpen = useAppValue((state) => state.mobileSidebarOpen)
+  const isMobileSidebarOpen = useAppValue((state) => state.mobileSidebarOpen)
   const { setMobileSidebar } = useAppActions()
-  useEdgeSwipe({ mobileSidebarOpen, onSwipeRight: () => setMobileSidebar(true), onSwipeLeft: () => {} })
+  useEdgeSwipe({
+    mobileSidebarOpen: isMobileSidebarOpen,
+    onSwipeRight: () => setMobileSidebar(true),
+    onSwipeLeft: () => {},
+  })
   return <PhoneDrawer />
 }
 

@@ -37,7 +37,7 @@ const keyStep = 16
 function ColumnResizer({ width, defaultWidth, onChange, title }: ColumnResizerProps) {
   const { t } = useTranslation()
   const start = useRef({ x: 0, width: 0 })
-  const [dragging, setDragging] = useState(false)
+  const [isDragging, setDragging] = useState(false)
 
   const begin = (event: PointerEvent<HTMLElement>) => {
     if (event.button !== 0) return
@@ -49,7 +49,7 @@ function ColumnResizer({ width, defaultWidth, onChange, title }: ColumnResizerPr
     document.body.style.userSelect = 'none'
   }
   const move = (event: PointerEvent) => {
-    if (dragging) onChange(start.current.width + event.clientX - start.current.x)
+    if (isDragging) onChange(start.current.width + event.clientX - start.current.x)
   }
   const end = () => {
     setDragging(false)
@@ -76,7 +76,7 @@ function ColumnResizer({ width, defaultWidth, onChange, title }: ColumnResizerPr
         'relative z-10 w-px shrink-0 cursor-col-resize touch-none bg-line',
         'before:absolute before:inset-y-0 before:-left-1 before:w-[9px] before:content-[""]',
         'after:absolute after:inset-y-0 after:-left-px after:w-[3px] after:bg-accent after:opacity-0 after:transition-opacity after:duration-150 after:content-[""]',
-        dragging ? 'after:opacity-100' : 'hover:after:opacity-60 hover:after:delay-150',
+        isDragging ? 'after:opacity-100' : 'hover:after:opacity-60 hover:after:delay-150',
       )}
       onPointerDown={begin}
       onPointerMove={move}

@@ -28,11 +28,8 @@ const loadViewersOfKeptFiles = async () => (await import('@/files/preview/Attach
 export function FilePlaces() {
   const openNote = useOpenNote()
   const [request, setRequest] = useState<FileRequest | null>(null)
-  const [hasImport, setHasImport] = useState(false)
-  useEffect(
-    () => answerFileRequests((next) => (next.kind === 'word-import' ? setHasImport(true) : setRequest(next))),
-    [],
-  )
+  const [hasImport, setImport] = useState(false)
+  useEffect(() => answerFileRequests((next) => (next.kind === 'word-import' ? setImport(true) : setRequest(next))), [])
   useEffect(
     () =>
       on(SYNC_SNAPSHOT_APPLIED_EVENT, (news) => {

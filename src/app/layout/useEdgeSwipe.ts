@@ -33,10 +33,10 @@ export function useEdgeSwipe(options: EdgeSwipe): void {
       const { onSwipeRight, onSwipeLeft, mobileSidebarOpen } = latest.current
       const dx = touch.clientX - start.x
       const dy = touch.clientY - start.y
-      const fromEdge = start.x <= edge
+      const isFromEdge = start.x <= edge
       start = null
       if (Math.abs(dy) > steepest * Math.abs(dx)) return
-      if (dx > distance && fromEdge && !mobileSidebarOpen) onSwipeRight()
+      if (dx > distance && isFromEdge && !mobileSidebarOpen) onSwipeRight()
       else if (dx < -distance && mobileSidebarOpen) onSwipeLeft()
     }
     const cancel = () => {

@@ -26,7 +26,7 @@ export function NavRail({ tree }: { tree?: TreeColumn }) {
   const { t } = useTranslation()
   const isMobile = !tree
   const [railMode] = useRailMode()
-  const showLabel = railMode === 'label'
+  const isLabelShown = railMode === 'label'
   const viewMode = useAppValue((state) => state.viewMode)
   const { setViewMode, setSelectedNotebook, setMobileSidebar } = useAppActions()
   const groups = groupRailItems(useWorkspaceFeatures())
@@ -44,7 +44,7 @@ export function NavRail({ tree }: { tree?: TreeColumn }) {
       className={clsx(
         'nav-rail vibrancy-sidebar flex shrink-0 flex-col items-center border-line border-r bg-sidebar pb-2',
         'pt-[calc(var(--safe-area-top)+4px)]',
-        showLabel ? 'w-16' : 'w-12',
+        isLabelShown ? 'w-16' : 'w-12',
         isMobile ? 'md:hidden' : 'max-md:hidden',
       )}
     >
@@ -56,7 +56,7 @@ export function NavRail({ tree }: { tree?: TreeColumn }) {
             <RailButton
               icon={NotebookText}
               name={t('sidebar.allNotes')}
-              showLabel={showLabel}
+              showLabel={isLabelShown}
               isCurrent={viewMode === 'all'}
               onClick={() => open('all')}
             />
@@ -71,7 +71,7 @@ export function NavRail({ tree }: { tree?: TreeColumn }) {
                 key={mode}
                 icon={icon}
                 name={t(labelKey)}
-                showLabel={showLabel}
+                showLabel={isLabelShown}
                 isCurrent={mode === viewMode}
                 className={clsx(mode === 'trash' && mode !== viewMode && '[&_svg]:opacity-70')}
                 onClick={() => open(mode)}
@@ -79,23 +79,23 @@ export function NavRail({ tree }: { tree?: TreeColumn }) {
             ))}
           </Fragment>
         ))}
-        <Spaces showLabel={showLabel} closeDrawer={isMobile ? () => setMobileSidebar(false) : undefined} />
+        <Spaces showLabel={isLabelShown} closeDrawer={isMobile ? () => setMobileSidebar(false) : undefined} />
       </div>
       <Divider />
       <RailButton
         icon={Settings}
         name={t('sidebar.settings')}
-        showLabel={showLabel}
+        showLabel={isLabelShown}
         onClick={() => announce('sorna:open-settings')}
       />
-      {isAccountHistoryAvailable() && <Accounts showLabel={showLabel} />}
-      {isDesktopApp() && <SwitchToLocal showLabel={showLabel} />}
+      {isAccountHistoryAvailable() && <Accounts showLabel={isLabelShown} />}
+      {isDesktopApp() && <SwitchToLocal showLabel={isLabelShown} />}
       {/* It acts at once, so no slip from its neighbour may reach it. */}
       <Divider apart />
       <RailButton
         icon={LogOut}
         name={t('sidebar.logout')}
-        showLabel={showLabel}
+        showLabel={isLabelShown}
         className="hover:bg-danger-muted hover:text-danger"
         onClick={signOut}
       />
@@ -105,7 +105,7 @@ export function NavRail({ tree }: { tree?: TreeColumn }) {
 
 function Accounts({ showLabel }: { showLabel: boolean }) {
   const { t } = useTranslation()
-  const [isOpen, setIsOpen] = useState(false)
+  const [isOpen, setOpen] = useState(false)
   return (
     <>
       <RailButton
@@ -113,9 +113,9 @@ function Accounts({ showLabel }: { showLabel: boolean }) {
         name={t('auth.loginHistory.title')}
         label={t('auth.loginHistory.shortTitle')}
         showLabel={showLabel}
-        onClick={() => setIsOpen(true)}
+        onClick={() => setOpen(true)}
       />
-      <AccountSwitcherSheet open={isOpen} onClose={() => setIsOpen(false)} />
+      <AccountSwitcherSheet open={isOpen} onClose={() => setOpen(false)} />
     </>
   )
 }

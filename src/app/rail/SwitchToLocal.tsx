@@ -9,11 +9,11 @@ export function SwitchToLocal({ showLabel }: { showLabel: boolean }) {
   const { t } = useTranslation()
   const [isElsewhere, setElsewhere] = useState(false)
   useEffect(() => {
-    let active = true
+    let isActive = true
     if (!hasLocalAccount()) return
-    void isDesktopCloudAccount().then((answer) => active && setElsewhere(answer))
+    void isDesktopCloudAccount().then((answer) => isActive && setElsewhere(answer))
     return () => {
-      active = false
+      isActive = false
     }
   }, [])
   return (

@@ -125,7 +125,7 @@ type Check = [reason: EditorRuntimeReason, reached: boolean]
 /** The most restrictive tier that finds a reason decides. */
 function decideByTiers(profile: ContentProfile, tiers: [EditorRuntimeMode, Check[]][]): EditorRuntimeDecision {
   for (const [mode, checks] of tiers) {
-    const reasons = checks.filter(([, reached]) => reached).map(([reason]) => reason)
+    const reasons = checks.filter(([, isReached]) => isReached).map(([reason]) => reason)
     if (reasons.length > 0) return buildEditorRuntimeDecision(mode, reasons, profile)
   }
   return buildEditorRuntimeDecision('normal', [], profile)

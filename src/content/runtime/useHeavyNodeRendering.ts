@@ -29,19 +29,19 @@ export function useHeavyNodeRendering({
   manualInLightweight = false,
 }: HeavyNodeOptions = {}): HeavyNodeRendering {
   const decision = useSyncExternalStore(subscribeEditorRuntime, getEditorRuntimeDecision)
-  const lazyEnabled = !decision.capabilities.eagerHeavyNodes
+  const isLazy = !decision.capabilities.eagerHeavyNodes
   const [element, setElement] = useState<Element | null>(null)
   const isAttached = useRef(false)
-  const [near, setNear] = useState(!lazyEnabled)
-  const [requested, setRequested] = useState(false)
+  const [isNear, setNear] = useState(!isLazy)
+  const [isRequested, setRequested] = useState(false)
 
-  const eager = !lazyEnabled || forceMount || requested
-  const requiresInteraction = !eager && manualInLightweight && decision.mode === 'lightweight-edit'
+  const isEager = !isLazy || forceMount || isRequested
+  const requiresInteraction = !isEager && manualInLightweight && decision.mode === 'lightweight-edit'
 
   useEffect(() => {
     // The first time round the element is there already, though not in this drawing: nothing must be drawn for it yet.
     const cannotObserve = !isAttached.current || typeof IntersectionObserver === 'undefined'
-    const isNearAnyway = eager || (!requiresInteraction && cannotObserve)
+    const isNearAnyway = isEager || (!requiresInteraction && cannotObserve)
     setNear(isNearAnyway)
     if (isNearAnyway || requiresInteraction || !element) return
     const observer = new IntersectionObserver(
@@ -53,13 +53,13 @@ export function useHeavyNodeRendering({
     )
     observer.observe(element)
     return () => observer.disconnect()
-  }, [element, eager, requiresInteraction, rootMargin])
+  }, [element, isEager, requiresInteraction, rootMargin])
 
   return {
     decision,
-    lazyEnabled,
+    lazyEnabled: isLazy,
     requiresInteraction,
-    shouldRenderHeavyContent: eager || (!requiresInteraction && near),
+    shouldRenderHeavyContent: isEager || (!requiresInteraction && isNear),
     observeRef: useCallback((next) => {
       isAttached.current = next !== null
       setElement(next)

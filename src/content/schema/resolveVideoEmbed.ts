@@ -46,11 +46,11 @@ function youtube(url: URL, address: string): PlatformEmbed | null {
   if (belongsTo(url, 'youtube-nocookie.com')) {
     return url.pathname.startsWith('/embed/') ? { embedUrl: address, platform: 'youtube' } : null
   }
-  const short = belongsTo(url, 'youtu.be')
-  if (!short && !belongsTo(url, 'youtube.com')) return null
+  const isShort = belongsTo(url, 'youtu.be')
+  if (!isShort && !belongsTo(url, 'youtube.com')) return null
   const segments = url.pathname.split('/').slice(1)
-  if (!short && segments[0] === 'embed' && segments[1]) return { embedUrl: address, platform: 'youtube' }
-  const id = short ? segments[0] : url.searchParams.get('v')
+  if (!isShort && segments[0] === 'embed' && segments[1]) return { embedUrl: address, platform: 'youtube' }
+  const id = isShort ? segments[0] : url.searchParams.get('v')
   if (!id) return null
   return { embedUrl: `https://www.youtube-nocookie.com/embed/${encodeURIComponent(id)}`, platform: 'youtube' }
 }

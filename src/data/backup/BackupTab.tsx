@@ -28,7 +28,7 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
   const { t } = useTranslation()
   const [status, setStatus] = useState<BackupStatus | null>(null)
   const [backups, setBackups] = useState<BackupEntry[]>([])
-  const [loading, setLoading] = useState(false)
+  const [isLoading, setLoading] = useState(false)
   const [failure, setFailure] = useState('')
   const [running, setRunning] = useState<BackupType | 'upload' | null>(null)
   const [message, setMessage] = useState<Message | null>(null)
@@ -104,7 +104,7 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
         title={t('dataManager.backup.title')}
         text={t('dataManager.backup.description')}
         action={
-          <Button size="sm" variant="ghost" icon={<RefreshCw />} busy={loading} onClick={load}>
+          <Button size="sm" variant="ghost" icon={<RefreshCw />} busy={isLoading} onClick={load}>
             {t('dataManager.backup.refresh')}
           </Button>
         }

@@ -55,7 +55,7 @@ export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
   const { t } = useTranslation()
   const modeName = useId()
   const [form, setForm] = useState(usual)
-  const [saving, setSaving] = useState(false)
+  const [isSaving, setSaving] = useState(false)
   const [message, setMessage] = useState<Message | null>(null)
   useEffect(() => setForm(scheduleIn(status)), [status])
 
@@ -192,8 +192,8 @@ export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
         </div>
       </fieldset>
       <Notice message={message} />
-      <Button variant="outline" busy={saving} disabled={isUnchanged} onClick={save} className="self-end">
-        {t(`dataManager.backup.${saving ? 'savingAuto' : 'saveAuto'}`)}
+      <Button variant="outline" busy={isSaving} disabled={isUnchanged} onClick={save} className="self-end">
+        {t(`dataManager.backup.${isSaving ? 'savingAuto' : 'saveAuto'}`)}
       </Button>
     </Block>
   )

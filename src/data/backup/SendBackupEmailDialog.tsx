@@ -30,7 +30,7 @@ export function SendBackupEmailDialog({ target, defaultTo, write, onClose, onSen
   const [to, setTo] = useState(defaultTo)
   const [note, setNote] = useState('')
   const [format, setFormat] = useState<'current' | BackupType>('current')
-  const [sending, setSending] = useState(false)
+  const [isSending, setSending] = useState(false)
   const [message, setMessage] = useState<Message | null>(null)
 
   const recipient = to.trim()
@@ -76,7 +76,7 @@ export function SendBackupEmailDialog({ target, defaultTo, write, onClose, onSen
           <Button variant="ghost" onClick={onClose}>
             {t('common.close')}
           </Button>
-          <Button busy={sending} disabled={!isValid || isTooLarge} onClick={send}>
+          <Button busy={isSending} disabled={!isValid || isTooLarge} onClick={send}>
             {t('dataManager.backup.sendEmailBtn')}
           </Button>
         </>

@@ -32,10 +32,10 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
   const { t } = useTranslation()
   const [isOpen, setOpen] = useState(false)
   const [isLoaded, setLoaded] = useState(false)
-  const [loading, setLoading] = useState(false)
+  const [isLoading, setLoading] = useState(false)
   const [form, setForm] = useState(usual)
   const [password, setPassword] = useState('')
-  const [saving, setSaving] = useState(false)
+  const [isSaving, setSaving] = useState(false)
   const [message, setMessage] = useState<Message | null>(null)
 
   useEffect(() => {
@@ -90,7 +90,7 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
     <Foldable icon={<Mail />} title={t('dataManager.smtp.title')} state={state} isOpen={isOpen} onOpenChange={setOpen}>
       <p className="text-sm text-tertiary">{t('dataManager.smtp.description')}</p>
       <ProviderGuide />
-      {loading && !isLoaded ? (
+      {isLoading && !isLoaded ? (
         <p className="flex items-center gap-2 text-tertiary">
           <Spinner />
           {t('common.loading')}
@@ -158,7 +158,7 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
           <p className="text-sm text-tertiary">{t('dataManager.smtp.passwordHint')}</p>
           <Notice message={message} />
           {/* Nothing typed over settings that could not be read: they would be gone. */}
-          <Button variant="outline" busy={saving} disabled={!isLoaded} onClick={save} className="self-start">
+          <Button variant="outline" busy={isSaving} disabled={!isLoaded} onClick={save} className="self-start">
             {t('dataManager.smtp.save')}
           </Button>
           <TestMail write={write} />
@@ -172,7 +172,7 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
 function TestMail({ write }: { write: SudoWrite }) {
   const { t } = useTranslation()
   const [to, setTo] = useState('')
-  const [testing, setTesting] = useState(false)
+  const [isTesting, setTesting] = useState(false)
   const [message, setMessage] = useState<Message | null>(null)
 
   const test = async () => {
@@ -210,7 +210,7 @@ function TestMail({ write }: { write: SudoWrite }) {
             onChange={setTo}
           />
         </div>
-        <Button variant="outline" busy={testing} disabled={to === ''} onClick={test}>
+        <Button variant="outline" busy={isTesting} disabled={to === ''} onClick={test}>
           {t('dataManager.smtp.testSend')}
         </Button>
       </div>

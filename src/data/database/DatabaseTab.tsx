@@ -20,7 +20,7 @@ type Work = 'health' | 'scan' | 'clean' | 'vacuum' | 'repair'
 export function DatabaseTab() {
   const { t } = useTranslation()
   const [info, setInfo] = useState<DataFileInfo | null>(null)
-  const [loading, setLoading] = useState(false)
+  const [isLoading, setLoading] = useState(false)
   /** The refresh button means all that the tab shows. */
   const [round, setRound] = useState(0)
   const [failure, setFailure] = useState('')
@@ -237,13 +237,13 @@ export function DatabaseTab() {
             size="sm"
             variant="ghost"
             icon={<RefreshCw />}
-            busy={loading}
+            busy={isLoading}
             onClick={() => {
               void load()
               setRound(round + 1)
             }}
           >
-            {t(loading ? 'dataManager.dataFile.refreshing' : 'dataManager.dataFile.refresh')}
+            {t(isLoading ? 'dataManager.dataFile.refreshing' : 'dataManager.dataFile.refresh')}
           </Button>
         }
       >

@@ -15,7 +15,7 @@ export function PackageRestoreCard() {
   const { t } = useTranslation()
   const reload = useReloadNotes()
   const picker = useRef<HTMLInputElement>(null)
-  const [running, setRunning] = useState(false)
+  const [isRunning, setRunning] = useState(false)
 
   const restore = async (file: File) => {
     setRunning(true)
@@ -49,7 +49,7 @@ export function PackageRestoreCard() {
         }}
       />
       <div className="flex gap-2">
-        <Button busy={running} onClick={() => picker.current?.click()}>
+        <Button busy={isRunning} onClick={() => picker.current?.click()}>
           {t('packageRestore.title')}
         </Button>
         <Button variant="outline" icon={<History />} onClick={() => openImportHistory()}>

@@ -83,7 +83,7 @@ export function ImportPlace({ picked, isHere, duplicates, onDuplicates }: Import
   const { t } = useTranslation()
   const radioName = useId()
   const notebooks = useAppValue((state) => state.notebooks)
-  const { notebookId, perFile, match } = picked
+  const { notebookId, isPerFile, match } = picked
   return (
     <>
       <div className="flex flex-wrap items-center gap-3">
@@ -103,8 +103,8 @@ export function ImportPlace({ picked, isHere, duplicates, onDuplicates }: Import
       </div>
       {!picked.isZip && notebookId === '' && (
         <div>
-          <Checkbox checked={perFile} onCheckedChange={picked.setPerFile} label={t('dataManager.perFileNotebook')} />
-          {perFile && (
+          <Checkbox checked={isPerFile} onCheckedChange={picked.setPerFile} label={t('dataManager.perFileNotebook')} />
+          {isPerFile && (
             <div className="mt-2 flex flex-wrap gap-4 pl-6">
               {(['merge', 'unique'] as const).map((one) => (
                 <label key={one} className="flex items-center gap-1.5 text-secondary">

@@ -57,7 +57,7 @@ export function useFileImport({ picked, target, isHere, format, duplicateStrateg
   const importFiles = async (): Promise<number | null> => {
     const into = isHere ? picked.notebookId : ''
     const result = await importNotes(picked.files, into || undefined, show, {
-      perFileNotebook: picked.perFile && into === '',
+      perFileNotebook: picked.isPerFile && into === '',
       duplicateStrategy,
       workspaceId: target.workspaceId,
       targetContentFormat: format,

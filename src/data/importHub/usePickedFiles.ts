@@ -34,7 +34,7 @@ export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions)
   const [failure, setFailure] = useState('')
   const [isReading, setReading] = useState(false)
   const [notebookId, setNotebookId] = useState('')
-  const [perFile, setPerFile] = useState(false)
+  const [isPerFile, setPerFile] = useState(false)
   const [newest] = useState(latest)
 
   const clear = () => {
@@ -113,7 +113,7 @@ export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions)
     isReading,
     notebookId,
     setNotebookId,
-    perFile,
+    isPerFile,
     setPerFile,
     read,
     clear,

@@ -34,7 +34,7 @@ export function createAnalysisClient<Source, Result>(
   const { onResult, onError, fallbackDelayMs = 32 } = options
   const { workerFactory = () => (typeof Worker === 'undefined' ? null : createWorker()) } = options
   let worker: Worker | null = null
-  let destroyed = false
+  let isDestroyed = false
   let newest: { requestId: number; source?: Source } = { requestId: 0 }
   let fallback: ReturnType<typeof setTimeout> | undefined
 
@@ -63,7 +63,7 @@ export function createAnalysisClient<Source, Result>(
   }
   if (worker) {
     worker.onmessage = ({ data }: MessageEvent<AnalysisAnswer<Result>>) => {
-      if (destroyed || data.requestId !== newest.requestId) return
+      if (isDestroyed || data.requestId !== newest.requestId) return
       if (data.result) {
         onResult({ requestId: data.requestId, result: data.result })
         return
@@ -72,7 +72,7 @@ export function createAnalysisClient<Source, Result>(
       analyzeHere()
     }
     worker.onerror = ({ message }) => {
-      if (destroyed) return
+      if (isDestroyed) return
       onError?.(new Error(message || `${name} analysis worker failed`))
       dropWorker()
       analyzeHere()
@@ -81,7 +81,7 @@ export function createAnalysisClient<Source, Result>(
 
   return {
     analyze(source) {
-      if (destroyed) return newest.requestId
+      if (isDestroyed) return newest.requestId
       const requestId = newest.requestId + 1
       newest = { requestId, source }
       clearTimeout(fallback)
@@ -96,7 +96,7 @@ export function createAnalysisClient<Source, Result>(
       return requestId
     },
     destroy() {
-      destroyed = true
+      isDestroyed = true
       clearTimeout(fallback)
       dropWorker()
     },

@@ -8,8 +8,8 @@ import type { EditorSession } from '../editorSession'
 export async function copySelectionText({ editor }: EditorSession): Promise<void> {
   if (!editor || editor.state.selection.empty) return
   const { from, to } = editor.state.selection
-  const copied = await copyTextToClipboard(editor.state.doc.textBetween(from, to, '\n\n', '\n'))
-  if (copied) toast.success(t('tiptap.copySelectionText'))
+  const isCopied = await copyTextToClipboard(editor.state.doc.textBetween(from, to, '\n\n', '\n'))
+  if (isCopied) toast.success(t('tiptap.copySelectionText'))
   else toast.info(t('tiptap.copySelectionFail'))
 }
 

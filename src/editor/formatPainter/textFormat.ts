@@ -64,14 +64,14 @@ export function applyTextFormat(editor: Editor, format: CapturedTextFormat): For
   for (const piece of collectTextSegments(doc, selection)) paintText(tr, piece, format.marks)
   const blocks = collectTextBlocks(doc, selection)
   const isSingle = blocks.length === 1
-  let degraded = !isSingle
+  let isDegraded = !isSingle
   if (format.block) {
     for (const { node, position } of blocks) {
-      if (!paintBlock(tr, node, position, format.block, isSingle)) degraded = true
+      if (!paintBlock(tr, node, position, format.block, isSingle)) isDegraded = true
     }
   }
   if (tr.docChanged) editor.view.dispatch(tr.setMeta('formatPainter', true).scrollIntoView())
-  return { ok: true, degraded }
+  return { ok: true, degraded: isDegraded }
 }
 
 function refuse(editor: Editor): Refusal | null {

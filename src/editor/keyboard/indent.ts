@@ -64,7 +64,7 @@ function changeIndentOf(state: EditorState, tr: Transaction, delta: number): boo
     if (delta > 0 && moveIntoListAbove(tr, only, block)) return true
     if (delta < 0 && clampIndent(block.attrs.indent) === 0 && liftOutOfList(tr, only, block)) return true
   }
-  let changed = false
+  let hasChanged = false
   for (const position of targets) {
     const node = tr.doc.nodeAt(position)
     if (!node || !isIndentable(node)) continue
@@ -72,9 +72,9 @@ function changeIndentOf(state: EditorState, tr: Transaction, delta: number): boo
     const level = clampIndent(before + delta)
     if (level === before) continue
     tr.setNodeAttribute(position, 'indent', level)
-    changed = true
+    hasChanged = true
   }
-  return changed
+  return hasChanged
 }
 
 function findTargets({ selection, doc }: EditorState): number[] {

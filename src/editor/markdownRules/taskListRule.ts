@@ -28,7 +28,7 @@ function convertTaskBox(state: EditorState): Transaction | null {
   const box = /^\[([ xX])\]\s+/.exec($from.parent.firstChild?.text ?? '')
   if (!box) return null
 
-  const checked = box[1] !== ' '
+  const isChecked = box[1] !== ' '
   const withoutBox = (text: Node) => text.copy(text.content.cut(box[0].length))
   const put = (from: number, to: number, list: Node, textEnd: number) => {
     const transaction = state.tr.replaceWith(from, to, list)
@@ -37,7 +37,7 @@ function convertTaskBox(state: EditorState): Transaction | null {
 
   if ($from.depth === 1) {
     const text = withoutBox($from.parent)
-    const list = taskList.create(null, taskItem.create({ checked }, text))
+    const list = taskList.create(null, taskItem.create({ checked: isChecked }, text))
     return put($from.before(), $from.after(), list, $from.before() + 3 + text.content.size)
   }
 
@@ -47,7 +47,7 @@ function convertTaskBox(state: EditorState): Transaction | null {
   const items = list.children.map((child) => {
     if (child !== item) return taskItem.create({ checked: false, blockId: child.attrs.blockId }, child.content)
     const content = child.content.replaceChild(0, withoutBox($from.parent))
-    return taskItem.create({ checked, blockId: child.attrs.blockId }, content)
+    return taskItem.create({ checked: isChecked, blockId: child.attrs.blockId }, content)
   })
   const textEnd = $from.end() - box[0].length
   return put($from.before(-2), $from.after(-2), taskList.create({ blockId: list.attrs.blockId }, items), textEnd)

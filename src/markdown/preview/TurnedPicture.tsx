@@ -14,16 +14,22 @@ export function TurnedPicture({ attributes, alt, width, style, onLoad, ...rest }
   const frame = useRef<HTMLSpanElement>(null)
   const written = attributes as Record<string, unknown>
   const rotation = normalizeImageRotation(written['data-image-rotation'])
-  const flipX = parseBooleanAttr(written['data-image-flip-x'])
+  const isFlipped = parseBooleanAttr(written['data-image-flip-x'])
   if (rotation % 180 === 0) {
-    const transform = imageTransformCss(rotation, flipX) || undefined
+    const transform = imageTransformCss(rotation, isFlipped) || undefined
     return <img {...rest} alt={alt} width={width} style={{ ...style, transform }} onLoad={onLoad} />
   }
   const layOut = (event: SyntheticEvent<HTMLImageElement>) => {
     const { currentTarget: picture } = event
     const { naturalWidth, naturalHeight } = picture
     if (frame.current) {
-      layOutFrame(frame.current, picture, { width: width ?? null, naturalWidth, naturalHeight, rotation, flipX })
+      layOutFrame(frame.current, picture, {
+        width: width ?? null,
+        naturalWidth,
+        naturalHeight,
+        rotation,
+        flipX: isFlipped,
+      })
     }
     onLoad?.(event)
   }

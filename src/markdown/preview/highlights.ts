@@ -36,10 +36,10 @@ function marksOf({ value, position }: Text, child: number, source: string): Mark
     const at = places[signs.get(index) ?? -1]
     if (at === undefined || !value.startsWith('==', at)) return []
     const [before, after] = [source.charAt(start + index - 1), source.charAt(start + index + 2)]
-    const [blankBefore, blankAfter] = [/^\s?$/.test(before), /^\s?$/.test(after)]
-    const [markBefore, markAfter] = [punctuation.test(before), punctuation.test(after)]
-    const opens = !blankAfter && (!markAfter || blankBefore || markBefore)
-    const closes = !blankBefore && (!markBefore || blankAfter || markAfter)
+    const [hasBlankBefore, hasBlankAfter] = [/^\s?$/.test(before), /^\s?$/.test(after)]
+    const [hasMarkBefore, hasMarkAfter] = [punctuation.test(before), punctuation.test(after)]
+    const opens = !hasBlankAfter && (!hasMarkAfter || hasBlankBefore || hasMarkBefore)
+    const closes = !hasBlankBefore && (!hasMarkBefore || hasBlankAfter || hasMarkAfter)
     return [{ child, at, opens, closes }]
   })
 }

@@ -108,9 +108,9 @@ function findMarkup(source: string): Found[] {
       [inlineMath, false],
     ] as const) {
       for (const match of source.matchAll(pattern)) {
-        const quoted =
+        const isQuoted =
           display && /^[ \t]*>/.test(source.slice(source.lastIndexOf('\n', match.index) + 1, match.index + 1))
-        const latex = (quoted ? match[1]?.replace(/^[ \t]*>[ \t]?/gm, '') : match[1])?.trim() ?? ''
+        const latex = (isQuoted ? match[1]?.replace(/^[ \t]*>[ \t]?/gm, '') : match[1])?.trim() ?? ''
         add(match.index, match.index + match[0].length, { type: 'math', latex, display, source: match[0] })
       }
     }

@@ -26,7 +26,7 @@ export function useCanvasGestures({ canvas, view, isSpaceHeld, onFrame }: Canvas
   const gesture = useRef<Gesture>(undefined)
   const frame = useRef(0)
   const [marquee, setMarquee] = useState<Box | null>(null)
-  const [isPanning, setIsPanning] = useState(false)
+  const [isPanning, setPanning] = useState(false)
   useWheelAndTouch(canvas, view)
   useEffect(() => () => cancelAnimationFrame(frame.current), [])
 
@@ -62,7 +62,7 @@ export function useCanvasGestures({ canvas, view, isSpaceHeld, onFrame }: Canvas
         const { x, y } = view.get()
         gesture.current = { mode, pointerId, startX, startY, from: { x, y } }
         event.currentTarget.setPointerCapture(pointerId)
-        setIsPanning(mode === 'pan')
+        setPanning(mode === 'pan')
       },
       onPointerMove(event: PointerEvent) {
         const now = gesture.current
@@ -76,7 +76,7 @@ export function useCanvasGestures({ canvas, view, isSpaceHeld, onFrame }: Canvas
         const now = gesture.current
         if (!now || now.pointerId !== event.pointerId) return
         gesture.current = undefined
-        setIsPanning(false)
+        setPanning(false)
         setMarquee(null)
         if (now.mode === 'pan') {
           cancelAnimationFrame(frame.current)
@@ -96,7 +96,7 @@ export function useCanvasGestures({ canvas, view, isSpaceHeld, onFrame }: Canvas
       },
       onPointerCancel() {
         gesture.current = undefined
-        setIsPanning(false)
+        setPanning(false)
         setMarquee(null)
       },
     },

@@ -52,7 +52,7 @@ function buildMindMapLayoutNode(
   parent: MindMapLayoutNode | null = null,
 ): MindMapLayoutNode {
   const { id, text } = data
-  const collapsed = data.collapsed === true
+  const isCollapsed = data.collapsed === true
   const node: MindMapLayoutNode = {
     id,
     text,
@@ -60,13 +60,13 @@ function buildMindMapLayoutNode(
     y: 0,
     ...mindMapNodeSize(data),
     depth,
-    collapsed,
+    collapsed: isCollapsed,
     children: [],
     parent,
     data,
     subtreeHeight: 0,
   }
-  if (!collapsed) node.children = data.children.map((child) => buildMindMapLayoutNode(child, depth + 1, node))
+  if (!isCollapsed) node.children = data.children.map((child) => buildMindMapLayoutNode(child, depth + 1, node))
   node.subtreeHeight = Math.max(node.height, stackHeight(node.children))
   return node
 }

@@ -32,7 +32,7 @@ export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: 
   const { t } = useTranslation()
   const { maps = [], folders, mayWrite } = list
   const [expanded, setExpanded] = useState<ReadonlySet<string>>(new Set())
-  const [isNaming, setIsNaming] = useState(false)
+  const [isNaming, setNaming] = useState(false)
   const [renamedId, setRenamedId] = useState<string | null>(null)
   const [dragged, setDragged] = useState<string | null>(null)
   const [target, setTarget] = useState<string | null>(null)
@@ -189,7 +189,7 @@ export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: 
         <button
           type="button"
           className="mx-2 flex h-7 w-[calc(100%-16px)] items-center gap-2 rounded-button px-2 text-tertiary hover:bg-hover pointer-coarse:h-9"
-          onClick={() => setIsNaming(true)}
+          onClick={() => setNaming(true)}
         >
           <FolderPlus aria-hidden className="size-3.5 text-faint" />
           {t('mindMap.newFolder')}
@@ -202,7 +202,7 @@ export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: 
             indent={8}
             staysOnBlur
             onEnd={async (name) => {
-              if (!name || (await list.createFolder(name))) setIsNaming(false)
+              if (!name || (await list.createFolder(name))) setNaming(false)
             }}
           />
         </div>

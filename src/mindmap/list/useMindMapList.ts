@@ -18,7 +18,7 @@ export type MindMapList = ReturnType<typeof useMindMapList>
 export function useMindMapList() {
   const [maps, setMaps] = useState<readonly ListedMap[]>()
   const [folders, setFolders] = useState<readonly MindMapFolder[]>([])
-  const [hasFailed, setHasFailed] = useState(false)
+  const [hasFailed, setFailed] = useState(false)
   const [ask] = useState(latest)
   const mayWrite = useMayWriteInSpace()
 
@@ -26,7 +26,7 @@ export function useMindMapList() {
     const isLatest = ask()
     const [listed, filed] = await Promise.allSettled([api.getMindMaps(), api.getMindMapFolders()])
     if (!isLatest()) return
-    setHasFailed(listed.status === 'rejected')
+    setFailed(listed.status === 'rejected')
     if (listed.status === 'fulfilled') setMaps(listed.value)
     // Without the folders, all maps stand among the uncategorised ones.
     if (filed.status === 'fulfilled') setFolders(filed.value)

@@ -20,12 +20,12 @@ export const convertFormat: NoteCommand = {
     if (!listed) return
     const targetFormat: ContentFormat = isMarkdown(listed) ? 'tiptap-json' : 'markdown'
     const format = t(targetFormat === 'markdown' ? 'tree.convert.markdown' : 'tree.convert.richText')
-    const agreed = await showConfirmDialog({
+    const isAgreed = await showConfirmDialog({
       title: t('tree.convert.title', { format }),
       description: t('tree.convert.description'),
       confirmText: t('tree.convert.confirm'),
     })
-    if (!agreed) return
+    if (!isAgreed) return
     if (findPlace(context.getState(), listed.id)) {
       // The editor holds the latest text.
       announce('sorna:request-note-format-conversion', { noteId: listed.id, targetFormat })

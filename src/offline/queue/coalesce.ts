@@ -162,10 +162,10 @@ export function enqueueOfflineWrite(write: OfflineWrite, { isOfEarlierVisit = fa
       !isOfEarlierVisit && { ancestry: ancestryOf(write.noteId, version) }),
   }
   keepBase(write.noteId, item.ancestry)
-  const stored = changeQueue((queue) => addWrite(queue, item), getWriterScope(write.noteId))
-  if (stored && !isOfEarlierVisit && version !== undefined && hasContentFields(body))
+  const isStored = changeQueue((queue) => addWrite(queue, item), getWriterScope(write.noteId))
+  if (isStored && !isOfEarlierVisit && version !== undefined && hasContentFields(body))
     learnOwnText(write.noteId, version, body as NotePayload)
-  return stored
+  return isStored
 }
 
 // ---- conflicts ----

@@ -184,9 +184,9 @@ export function changeQueue(
 ): boolean {
   const changed = change(loadOfflineQueue(scope))
   if (!changed) return false
-  const stored = persistQueue(changed, scope)
-  if (stored) notifyQueueListeners()
-  return stored
+  const isStored = persistQueue(changed, scope)
+  if (isStored) notifyQueueListeners()
+  return isStored
 }
 
 export function patchQueueItem(id: string, fields: Partial<OfflineQueueItem>, scope?: string): boolean {

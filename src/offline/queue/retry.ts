@@ -50,14 +50,14 @@ export function markAttemptFailed(
   const now = Date.now()
   // A server that can't be reached says nothing about the item: that alone never stops it.
   const retryCount = Math.min(item.retryCount + 1, failure.mayBlock ? maxRetry : maxRetry - 1)
-  const blocked = retryCount >= maxRetry
+  const isBlocked = retryCount >= maxRetry
   patchQueueItem(
     item.id,
     {
       retryCount,
-      blocked,
+      blocked: isBlocked,
       retryable: true,
-      errorCode: blocked ? 'MAX_RETRY_REACHED' : failure.errorCode,
+      errorCode: isBlocked ? 'MAX_RETRY_REACHED' : failure.errorCode,
       message: failure.message,
       failedAt: now,
       lastAttemptAt: now,
@@ -82,7 +82,7 @@ export function retryQueueItem(id: string): boolean {
 
 export function retryAllQueueItems(): number {
   let count = 0
-  const stored = changeQueue((items) => {
+  const isStored = changeQueue((items) => {
     const next = items.map((item) => {
       if (isVersionConflictItem(item) || !(item.blocked || item.errorCode || item.retryCount > 0)) return item
       count += 1
@@ -90,7 +90,7 @@ export function retryAllQueueItems(): number {
     })
     return count > 0 ? next : null
   })
-  return stored ? count : 0
+  return isStored ? count : 0
 }
 
 export function exportQueueDiagnostics(): string {

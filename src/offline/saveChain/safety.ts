@@ -182,14 +182,14 @@ class Save {
       this.file(server, 'VERSION_CONFLICT')
       throw makeCodedError('VERSION_CONFLICT', t('offline.conflict.locked'), { status: 409 })
     }
-    const otherText = !!mark?.contentFingerprint && contentFingerprint(server.content) !== mark.contentFingerprint
-    if (server.version === this.version && !otherText) return null
+    const isOtherText = !!mark?.contentFingerprint && contentFingerprint(server.content) !== mark.contentFingerprint
+    if (server.version === this.version && !isOtherText) return null
     return this.continueOn(server, () => {
       this.file(server, 'STALE_OFFLINE_BASE')
       return makeCodedError('VERSION_CONFLICT', 'Version conflict', {
         status: 409,
         currentVersion: server.version,
-        baseContentMismatch: otherText,
+        baseContentMismatch: isOtherText,
       })
     })
   }

@@ -177,13 +177,13 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
   const toggleHtmlView = async () => {
     if (!session) return
     if (isHtmlView) {
-      const agreed = await showConfirmDialog({
+      const isAgreed = await showConfirmDialog({
         title: t('editor.htmlPreview.editWarningTitle'),
         description: t('editor.htmlPreview.editWarningMessage'),
         confirmText: t('editor.htmlPreview.editWarningConfirm'),
         cancelText: t('editor.htmlPreview.editWarningCancel'),
       })
-      if (agreed) setPrefersHtml(false)
+      if (isAgreed) setPrefersHtml(false)
       return
     }
     handOver(session)

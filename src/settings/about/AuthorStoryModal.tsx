@@ -42,17 +42,17 @@ function useStory(open: boolean, language: string) {
   const text = texts[language]
   useEffect(() => {
     if (!open || text !== undefined) return
-    let active = true
+    let isActive = true
     setFailedFor(null)
     readPageFile(getAuthorStoryUrl(language))
       .then((response) => response.text())
-      .then((loaded) => active && setTexts((known) => ({ ...known, [language]: loaded })))
+      .then((loaded) => isActive && setTexts((known) => ({ ...known, [language]: loaded })))
       .catch((error) => {
         console.error('[AuthorStoryModal] load failed:', error)
-        if (active) setFailedFor(language)
+        if (isActive) setFailedFor(language)
       })
     return () => {
-      active = false
+      isActive = false
     }
   }, [open, language, text])
   return { text, hasFailed: failedFor === language }

@@ -7,11 +7,11 @@ const WhatsNewModal = onFirstUse(async () => (await import('./WhatsNewModal')).W
 
 /** Tells once, after a new version, what it brought. */
 export function WhatsNew() {
-  const [open, dismiss] = useWhatsNewPrompt()
+  const [isOpen, dismiss] = useWhatsNewPrompt()
   const [isLoaded, setLoaded] = useState(false)
   useEffect(() => {
     // News that can't be fetched now are told at the next start.
-    if (open) WhatsNewModal.load().then(() => setLoaded(true), console.error)
-  }, [open])
-  return isLoaded && <WhatsNewModal open={open} onClose={dismiss} highlightVersion={APP_VERSION} />
+    if (isOpen) WhatsNewModal.load().then(() => setLoaded(true), console.error)
+  }, [isOpen])
+  return isLoaded && <WhatsNewModal open={isOpen} onClose={dismiss} highlightVersion={APP_VERSION} />
 }

@@ -96,17 +96,17 @@ function useChangelog(open: boolean) {
   const [hasFailed, setFailed] = useState(false)
   useEffect(() => {
     if (!open || entries) return
-    let active = true
+    let isActive = true
     setFailed(false)
     readPageFile(getChangelogUrl())
       .then((response) => response.json())
-      .then((file: { entries?: ChangelogEntry[] } | null) => active && setEntries(file?.entries ?? []))
+      .then((file: { entries?: ChangelogEntry[] } | null) => isActive && setEntries(file?.entries ?? []))
       .catch((error) => {
         console.error('[WhatsNewModal] load changelog failed:', error)
-        if (active) setFailed(true)
+        if (isActive) setFailed(true)
       })
     return () => {
-      active = false
+      isActive = false
     }
   }, [open, entries])
   return { entries, hasFailed }

@@ -7,7 +7,7 @@ const delay = 800
 
 /** Once for each version of the client and each browser: [open, dismiss]. */
 export function useWhatsNewPrompt(enabled = true): [open: boolean, dismiss: () => void] {
-  const [open, setOpen] = useState(false)
+  const [isOpen, setOpen] = useState(false)
   useEffect(() => {
     if (!enabled || hasSeenThisVersion()) return
     const timer = setTimeout(() => setOpen(true), delay)
@@ -17,7 +17,7 @@ export function useWhatsNewPrompt(enabled = true): [open: boolean, dismiss: () =
     writeChoice(seenVersionKey, APP_VERSION)
     setOpen(false)
   }
-  return [open, dismiss]
+  return [isOpen, dismiss]
 }
 
 function hasSeenThisVersion(): boolean {

@@ -22,7 +22,7 @@ export function CreateUserDialog({ form, onChange, withTabSudo, onClose, onCreat
   const { t } = useTranslation()
   const formId = useId()
   const firstField = useRef<HTMLInputElement>(null)
-  const { busy, error, setError, send } = useSending(t('userManagement.createFailed'))
+  const { isBusy, error, setError, send } = useSending(t('userManagement.createFailed'))
   const field = (name: Exclude<keyof CreateUserForm, 'role'>) => ({
     value: form[name],
     onChange: (value: string) => onChange({ ...form, [name]: value }),
@@ -30,7 +30,7 @@ export function CreateUserDialog({ form, onChange, withTabSudo, onClose, onCreat
 
   const create = (event: SubmitEvent) => {
     event.preventDefault()
-    if (busy) return
+    if (isBusy) return
     const fault = passwordFault(form)
     if (fault) return setError(t(fault))
     const { password, role } = form
@@ -63,7 +63,7 @@ export function CreateUserDialog({ form, onChange, withTabSudo, onClose, onCreat
           <Button variant="ghost" onClick={onClose}>
             {t('common.cancel')}
           </Button>
-          <Button type="submit" form={formId} busy={busy}>
+          <Button type="submit" form={formId} busy={isBusy}>
             {t('userManagement.create')}
           </Button>
         </>

@@ -38,7 +38,7 @@ export function DeleteUserDialog({ user, withTabSudo, onClose, onDeleted }: Dele
   /** Those who could receive the data, whoever the list behind the dialog is narrowed to. */
   const [others, setOthers] = useState<readonly ManagedUser[]>([])
   const [summary, setSummary] = useState<UserDataSummary | 'loading' | 'failed'>('loading')
-  const { busy, error, setError, send } = useSending(t('userManagement.deleteFailed'))
+  const { isBusy, error, setError, send } = useSending(t('userManagement.deleteFailed'))
   const isTransfer = mode === 'transfer'
 
   useEffect(() => {
@@ -85,16 +85,16 @@ export function DeleteUserDialog({ user, withTabSudo, onClose, onDeleted }: Dele
     <Dialog
       open
       onOpenChange={(open) => !open && onClose()}
-      dismissible={!busy}
+      dismissible={!isBusy}
       title={t('userManagement.deleteTitle', { name: user.username })}
       footer={
         <>
-          <Button variant="ghost" disabled={busy} onClick={onClose}>
+          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
             {t('common.cancel')}
           </Button>
           <Button
             variant={isTransfer ? 'default' : 'destructive'}
-            busy={busy}
+            busy={isBusy}
             disabled={isTransfer && !transferToId}
             onClick={confirm}
           >

@@ -38,12 +38,12 @@ export function EditUserDialog({ user, withTabSudo, onClose, onSaved }: EditUser
   const id = useId()
   const firstField = useRef<HTMLInputElement>(null)
   const [form, setForm] = useState(() => editUserForm(user))
-  const { busy, error, send } = useSending(t('userManagement.updateFailed'))
+  const { isBusy, error, send } = useSending(t('userManagement.updateFailed'))
   const edit = (changes: Partial<EditUserForm>) => setForm({ ...form, ...changes })
 
   const save = (event: SubmitEvent) => {
     event.preventDefault()
-    if (busy) return
+    if (isBusy) return
     const change = userChange(user, form)
     void send(async () => {
       const saved = change.role
@@ -66,7 +66,7 @@ export function EditUserDialog({ user, withTabSudo, onClose, onSaved }: EditUser
           <Button variant="ghost" onClick={onClose}>
             {t('common.cancel')}
           </Button>
-          <Button type="submit" form={`${id}-form`} busy={busy}>
+          <Button type="submit" form={`${id}-form`} busy={isBusy}>
             {t('common.save')}
           </Button>
         </>

@@ -13,7 +13,7 @@ export function RegistrationSwitch() {
   const { t } = useTranslation()
   const id = useId()
   const [allowRegistration, setAllowRegistration] = useState<boolean | 'loading' | 'failed'>('loading')
-  const [busy, setBusy] = useState(false)
+  const [isBusy, setBusy] = useState(false)
 
   const load = useCallback(() => {
     setAllowRegistration('loading')
@@ -50,7 +50,7 @@ export function RegistrationSwitch() {
           </Button>
         )}
         {typeof allowRegistration === 'boolean' && (
-          <Switch id={id} checked={allowRegistration} disabled={busy} onCheckedChange={change} />
+          <Switch id={id} checked={allowRegistration} disabled={isBusy} onCheckedChange={change} />
         )}
       </SettingsRow>
     </div>

@@ -21,11 +21,11 @@ export function ResetPasswordDialog({ user, withTabSudo, onClose }: ResetPasswor
   const formId = useId()
   const firstField = useRef<HTMLInputElement>(null)
   const [form, setForm] = useState({ password: '', confirm: '' })
-  const { busy, error, setError, send } = useSending(t('userManagement.updateFailed'))
+  const { isBusy, error, setError, send } = useSending(t('userManagement.updateFailed'))
 
   const reset = (event: SubmitEvent) => {
     event.preventDefault()
-    if (busy) return
+    if (isBusy) return
     const fault = passwordFault(form)
     if (fault) return setError(t(fault))
     void send(async () => {
@@ -48,7 +48,7 @@ export function ResetPasswordDialog({ user, withTabSudo, onClose }: ResetPasswor
           <Button variant="ghost" onClick={onClose}>
             {t('common.cancel')}
           </Button>
-          <Button type="submit" form={formId} busy={busy}>
+          <Button type="submit" form={formId} busy={isBusy}>
             {t('userManagement.confirmReset')}
           </Button>
         </>

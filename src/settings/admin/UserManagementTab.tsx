@@ -27,7 +27,7 @@ type OpenDialog = { kind: 'create' } | { kind: 'edit' | 'reset' | 'delete'; user
 export function UserManagementTab({ currentUserId }: { currentUserId: string }) {
   const { t } = useTranslation()
   const [filters, setFilters] = useState<UserFilters>({ q: '', role: 'all', status: 'all' })
-  const { users, loading, load } = useUsers(filters)
+  const { users, isLoading, load } = useUsers(filters)
   const [withTabSudo, sudoPrompt] = useTabSudo()
   const [dialog, setDialog] = useState<OpenDialog | null>(null)
   /** Outlives the dialog: only what was created is forgotten. */
@@ -93,7 +93,7 @@ export function UserManagementTab({ currentUserId }: { currentUserId: string }) 
       </div>
       <AdminList
         items={users}
-        loading={loading}
+        loading={isLoading}
         onRetry={load}
         failed={t('userManagement.loadFailed')}
         empty={t('userManagement.noResult')}

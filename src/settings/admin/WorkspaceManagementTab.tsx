@@ -22,7 +22,7 @@ type OpenDialog = { kind: 'edit' | 'delete'; workspace: Workspace }
 
 export function WorkspaceManagementTab() {
   const { t } = useTranslation()
-  const { workspaces, loading, load } = useAllWorkspaces()
+  const { workspaces, isLoading, load } = useAllWorkspaces()
   const [search, setSearch] = useState('')
   const [dialog, setDialog] = useState<OpenDialog | null>(null)
   const shown = workspaces && filterWorkspaces(workspaces, search)
@@ -40,7 +40,7 @@ export function WorkspaceManagementTab() {
         title={t('workspaceManagement.title')}
         description={`${t('workspaceManagement.description')} · ${t('workspaceManagement.total', { count: shown?.length ?? 0 })}`}
       >
-        <Button variant="outline" icon={<RefreshCw />} busy={loading} onClick={load}>
+        <Button variant="outline" icon={<RefreshCw />} busy={isLoading} onClick={load}>
           {t('workspaceManagement.refresh')}
         </Button>
       </AdminHeader>
@@ -54,7 +54,7 @@ export function WorkspaceManagementTab() {
       </div>
       <AdminList
         items={shown}
-        loading={loading}
+        loading={isLoading}
         onRetry={load}
         failed={t('workspaceManagement.loadFailed')}
         empty={t('workspaceManagement.noResult')}
@@ -82,7 +82,7 @@ export function WorkspaceManagementTab() {
 function useAllWorkspaces() {
   const { t } = useTranslation()
   const [workspaces, setWorkspaces] = useState<Workspace[]>()
-  const [loading, setLoading] = useState(true)
+  const [isLoading, setLoading] = useState(true)
   const [ask] = useState(latest)
   const load = useCallback(async () => {
     const isLatest = ask()
@@ -103,7 +103,7 @@ function useAllWorkspaces() {
       stop()
     }
   }, [ask, load])
-  return { workspaces, loading, load }
+  return { workspaces, isLoading, load }
 }
 
 interface WorkspaceEntryProps {

@@ -49,11 +49,11 @@ function SudoPrompt({ onSettle }: { onSettle: Settle }) {
   const formId = useId()
   const firstField = useRef<HTMLInputElement>(null)
   const [password, setPassword] = useState('')
-  const { busy, error, setError, send } = useSending('')
+  const { isBusy, error, setError, send } = useSending('')
 
   const submit = (event: SubmitEvent) => {
     event.preventDefault()
-    if (!password || busy) return
+    if (!password || isBusy) return
     void send(async () => {
       try {
         onSettle((await api.requestSudoToken(password)).sudoToken)
@@ -79,7 +79,7 @@ function SudoPrompt({ onSettle }: { onSettle: Settle }) {
           <Button variant="ghost" onClick={() => onSettle(null)}>
             {t('userManagement.sudoCancel')}
           </Button>
-          <Button type="submit" form={formId} busy={busy} disabled={!password}>
+          <Button type="submit" form={formId} busy={isBusy} disabled={!password}>
             {t('userManagement.sudoConfirm')}
           </Button>
         </>

@@ -19,7 +19,7 @@ const typingPause = 200
 export function useUsers({ q, role, status }: UserFilters) {
   const { t } = useTranslation()
   const [users, setUsers] = useState<ManagedUser[]>()
-  const [loading, setLoading] = useState(true)
+  const [isLoading, setLoading] = useState(true)
   const [ask] = useState(latest)
 
   const load = useCallback(async () => {
@@ -47,5 +47,5 @@ export function useUsers({ q, role, status }: UserFilters) {
   // A dialog that was opened under other filters loads by those of now.
   const newest = useRef(load)
   newest.current = load
-  return { users, loading, load: useCallback(() => newest.current(), []) }
+  return { users, isLoading, load: useCallback(() => newest.current(), []) }
 }

@@ -107,14 +107,14 @@ function Folders({ folderSync }: { folderSync: DesktopFolderSync }) {
     })
 
   const remove = async ({ folderId }: FolderSyncConfig) => {
-    const agreed = await showConfirmDialog({
+    const isAgreed = await showConfirmDialog({
       title: t('folderSyncPage.removeTitle'),
       description: t('folderSyncPage.removeText'),
       confirmText: t('common.confirm'),
       cancelText: t('common.cancel'),
       danger: true,
     })
-    if (!agreed) return
+    if (!isAgreed) return
     await work(folderId, 'removeFailed', async () => {
       await folderSync.removeConfig(folderId)
       await load()

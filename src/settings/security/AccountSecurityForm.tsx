@@ -22,18 +22,18 @@ export function AccountSecurityForm() {
   const { t } = useTranslation()
   const id = useId()
   const { form, stored, edit, reload } = useAccountForm()
-  const [showCurrentPassword, setShowCurrentPassword] = useState(false)
-  const [showNewPassword, setShowNewPassword] = useState(false)
-  const [submitting, setSubmitting] = useState(false)
+  const [isCurrentPasswordShown, setShowCurrentPassword] = useState(false)
+  const [isNewPasswordShown, setShowNewPassword] = useState(false)
+  const [isSubmitting, setSubmitting] = useState(false)
   const [successText, setSuccessText] = useState('')
   const [error, setError] = useState('')
-  const [shaking, setShaking] = useState(false)
+  const [isShaking, setShaking] = useState(false)
 
   useEffect(() => {
-    if (!shaking) return
+    if (!isShaking) return
     const timer = setTimeout(() => setShaking(false), shakeTime)
     return () => clearTimeout(timer)
-  }, [shaking])
+  }, [isShaking])
 
   const fail = (text: string) => {
     setError(text)
@@ -48,7 +48,7 @@ export function AccountSecurityForm() {
 
   const submit = async (event: SubmitEvent) => {
     event.preventDefault()
-    if (submitting || successText) return
+    if (isSubmitting || successText) return
     setError('')
     const read = readAccountChange(form, stored)
     if ('fault' in read) return fail(t(`securitySettings.${read.fault}`))
@@ -80,7 +80,7 @@ export function AccountSecurityForm() {
       title={t('securitySettings.title')}
       description={t('securitySettings.description')}
     >
-      <form noValidate onSubmit={submit} className={clsx('mt-4 flex flex-col gap-2.5', shaking && 'animate-shake')}>
+      <form noValidate onSubmit={submit} className={clsx('mt-4 flex flex-col gap-2.5', isShaking && 'animate-shake')}>
         <Row
           id={`${id}-currentPassword`}
           label={
@@ -91,7 +91,7 @@ export function AccountSecurityForm() {
         >
           <PasswordInput
             {...field('currentPassword')}
-            visible={showCurrentPassword}
+            visible={isCurrentPasswordShown}
             onVisibleChange={setShowCurrentPassword}
             placeholder={t('securitySettings.currentPasswordPlaceholder')}
             aria-invalid={error !== '' && form.currentPassword === ''}
@@ -126,7 +126,7 @@ export function AccountSecurityForm() {
         <Row id={`${id}-newPassword`} label={t('securitySettings.newPassword')}>
           <PasswordInput
             {...field('newPassword')}
-            visible={showNewPassword}
+            visible={isNewPasswordShown}
             onVisibleChange={setShowNewPassword}
             placeholder={t('securitySettings.newPasswordPlaceholder')}
             autoComplete="new-password"
@@ -141,7 +141,7 @@ export function AccountSecurityForm() {
           >
             <Input
               {...field('confirmPassword')}
-              type={showNewPassword ? 'text' : 'password'}
+              type={isNewPasswordShown ? 'text' : 'password'}
               placeholder={t('securitySettings.confirmPasswordPlaceholder')}
               aria-invalid={differs}
               aria-describedby={`${id}-confirmPassword-fault`}
@@ -158,7 +158,7 @@ export function AccountSecurityForm() {
           )}
           <Button
             type="submit"
-            busy={submitting}
+            busy={isSubmitting}
             disabled={successText !== ''}
             icon={successText ? <Check /> : <Lock />}
             className={clsx('w-full', successText && 'bg-success disabled:opacity-100')}

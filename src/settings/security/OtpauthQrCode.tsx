@@ -7,22 +7,22 @@ const look = { margin: 2, errorCorrectionLevel: 'M', color: { dark: '#18181b', l
 export function OtpauthQrCode({ value, size = 200 }: { value: string; size?: number }) {
   const { t } = useTranslation()
   const canvas = useRef<HTMLCanvasElement>(null)
-  const [hasFailed, setHasFailed] = useState(false)
+  const [hasFailed, setFailed] = useState(false)
 
   useEffect(() => {
     if (!value) return
-    let active = true
-    setHasFailed(false)
+    let isActive = true
+    setFailed(false)
     const draw = async () => {
       const { toCanvas } = await import('qrcode')
-      if (active && canvas.current) await toCanvas(canvas.current, value, { ...look, width: size })
+      if (isActive && canvas.current) await toCanvas(canvas.current, value, { ...look, width: size })
     }
     draw().catch((error) => {
       console.error('QR code generation failed:', error)
-      if (active) setHasFailed(true)
+      if (isActive) setFailed(true)
     })
     return () => {
-      active = false
+      isActive = false
     }
   }, [value, size])
 

@@ -21,14 +21,14 @@ export function PairingPanel({ setup, onCopy, onActivated, onCancel }: PairingPa
   const id = useId()
   const [code, setCode] = useState('')
   const [error, setError] = useState('')
-  const [busy, setBusy] = useState(false)
-  const [showSecret, setShowSecret] = useState(false)
-  const [showAdvanced, setShowAdvanced] = useState(false)
+  const [isBusy, setBusy] = useState(false)
+  const [isSecretShown, setShowSecret] = useState(false)
+  const [isAdvancedShown, setShowAdvanced] = useState(false)
   const isComplete = /^[0-9]{6}$/.test(code.trim())
 
   const activate = async (event: SubmitEvent) => {
     event.preventDefault()
-    if (busy || !isComplete) return
+    if (isBusy || !isComplete) return
     setBusy(true)
     setError('')
     try {
@@ -62,25 +62,25 @@ export function PairingPanel({ setup, onCopy, onActivated, onCancel }: PairingPa
             <Button
               variant="ghost"
               size="sm"
-              icon={showSecret ? <EyeOff /> : <Eye />}
-              onClick={() => setShowSecret(!showSecret)}
+              icon={isSecretShown ? <EyeOff /> : <Eye />}
+              onClick={() => setShowSecret(!isSecretShown)}
             >
-              {t(showSecret ? 'securitySettings.twoFactor.hideSecret' : 'securitySettings.twoFactor.showSecret')}
+              {t(isSecretShown ? 'securitySettings.twoFactor.hideSecret' : 'securitySettings.twoFactor.showSecret')}
             </Button>
           </div>
-          {showSecret && (
+          {isSecretShown && (
             <p className="w-full select-all break-all text-center font-mono text-sm tracking-widest">{setup.secret}</p>
           )}
           <button
             type="button"
-            aria-expanded={showAdvanced}
-            onClick={() => setShowAdvanced(!showAdvanced)}
+            aria-expanded={isAdvancedShown}
+            onClick={() => setShowAdvanced(!isAdvancedShown)}
             className="flex items-center gap-1 rounded-button py-1 text-sm text-tertiary hover:text-primary"
           >
-            {showAdvanced ? <ChevronDown className="size-3.5" /> : <ChevronRight className="size-3.5" />}
+            {isAdvancedShown ? <ChevronDown className="size-3.5" /> : <ChevronRight className="size-3.5" />}
             {t('securitySettings.twoFactor.advancedSettings')}
           </button>
-          {showAdvanced && (
+          {isAdvancedShown && (
             <div className="w-full">
               <label htmlFor={`${id}-uri`} className="text-secondary text-sm">
                 {t('securitySettings.twoFactor.otpauthUri')}
@@ -124,7 +124,7 @@ export function PairingPanel({ setup, onCopy, onActivated, onCancel }: PairingPa
             </p>
           )}
           <div className="flex gap-2">
-            <Button type="submit" busy={busy} disabled={!isComplete} className="max-sm:flex-[2]">
+            <Button type="submit" busy={isBusy} disabled={!isComplete} className="max-sm:flex-[2]">
               {t('securitySettings.twoFactor.activateButton')}
             </Button>
             <Button variant="ghost" onClick={onCancel} className="max-sm:flex-1">

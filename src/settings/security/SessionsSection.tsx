@@ -17,7 +17,7 @@ import { sessionDeviceLabel } from './sessionDeviceLabel'
 
 export function SessionsSection() {
   const { t } = useTranslation()
-  const { sessions, loading, load } = useSessions()
+  const { sessions, isLoading, load } = useSessions()
   const [revokingId, setRevokingId] = useState<string | null>(null)
   const others = Array.isArray(sessions) ? sessions.filter(({ current }) => !current) : []
 
@@ -60,7 +60,7 @@ export function SessionsSection() {
             ))}
           </ul>
           <div className="flex flex-wrap justify-between gap-2">
-            <Button variant="outline" icon={<RefreshCw />} busy={loading} onClick={load}>
+            <Button variant="outline" icon={<RefreshCw />} busy={isLoading} onClick={load}>
               {t('securitySettings.sessions.refresh')}
             </Button>
             {others.length > 0 && (
@@ -119,7 +119,7 @@ function SessionRow({ session, revoking, onRevoke }: SessionRowProps) {
 
 function useSessions() {
   const [sessions, setSessions] = useState<AuthSession[] | 'failed'>()
-  const [loading, setLoading] = useState(true)
+  const [isLoading, setLoading] = useState(true)
   const [ask] = useState(latest)
   const load = useCallback(async () => {
     const isLatest = ask()
@@ -130,5 +130,5 @@ function useSessions() {
     setLoading(false)
   }, [ask])
   useEffect(() => void load(), [load])
-  return { sessions, loading, load }
+  return { sessions, isLoading, load }
 }

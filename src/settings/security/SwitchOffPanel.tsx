@@ -16,11 +16,11 @@ export function SwitchOffPanel({ switchOff, onCancel }: SwitchOffPanelProps) {
   const id = useId()
   const [code, setCode] = useState('')
   const [error, setError] = useState('')
-  const [busy, setBusy] = useState(false)
+  const [isBusy, setBusy] = useState(false)
 
   const submit = async (event: SubmitEvent) => {
     event.preventDefault()
-    if (busy || !code.trim()) return
+    if (isBusy || !code.trim()) return
     setBusy(true)
     setError('')
     try {
@@ -50,7 +50,7 @@ export function SwitchOffPanel({ switchOff, onCancel }: SwitchOffPanelProps) {
           autoFocus
           className="font-mono sm:w-[206px]"
         />
-        <EndButton type="submit" busy={busy} disabled={!code.trim()}>
+        <EndButton type="submit" busy={isBusy} disabled={!code.trim()}>
           {t('securitySettings.twoFactor.disableButton')}
         </EndButton>
         <Button variant="ghost" onClick={onCancel}>

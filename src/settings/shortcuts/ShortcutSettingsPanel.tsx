@@ -93,12 +93,12 @@ export function ShortcutSettingsPanel() {
         surfaces: surfaces.map((one) => t(`shortcutHelp.surface.${one as 'web' | 'desktop'}`)).join(', '),
       })
     })
-    const agreed = await showConfirmDialog({
+    const isAgreed = await showConfirmDialog({
       title: t('shortcutSettings.conflict'),
       description: [t('shortcutSettings.taken', { keys: formatKeyCombo(chord, platform) }), ...holders].join('\n\n'),
       confirmText: t('shortcutSettings.takeOver'),
     })
-    if (agreed) bind(id, chord, taken)
+    if (isAgreed) bind(id, chord, taken)
   })
 
   const save = () => {

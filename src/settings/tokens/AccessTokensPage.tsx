@@ -22,9 +22,9 @@ import { TokenUsageOverview } from './TokenUsageOverview'
 export function AccessTokensPage() {
   const { t } = useTranslation()
 
-  const { tokens, availableScopes, loading, hasFailed, load } = useAccessTokens()
+  const { tokens, availableScopes, isLoading, hasFailed, load } = useAccessTokens()
   const [notebooks, setNotebooks] = useState<readonly TokenNotebookOption[]>([])
-  const [createOpen, setCreateOpen] = useState(false)
+  const [isCreateOpen, setCreateOpen] = useState(false)
   const [editing, setEditing] = useState<PersonalAccessToken | null>(null)
   const [created, setCreated] = useState<CreatedToken | null>(null)
 
@@ -63,14 +63,14 @@ export function AccessTokensPage() {
   }
 
   const revoke = async ({ id, name }: PersonalAccessToken) => {
-    const agreed = await showConfirmDialog({
+    const isAgreed = await showConfirmDialog({
       title: t('accessTokens.revokeTitle'),
       description: t('accessTokens.revokeText', { name }),
       confirmText: t('accessTokens.revoke'),
       cancelText: t('common.cancel'),
       danger: true,
     })
-    if (!agreed) return
+    if (!isAgreed) return
     try {
       await api.tokens.revoke(id)
       toast.success(t('accessTokens.revokeDone'))
@@ -96,7 +96,7 @@ export function AccessTokensPage() {
         {t('accessTokens.enforced')}
       </p>
       {tokens.length > 0 && <TokenUsageOverview />}
-      {loading && tokens.length === 0 ? (
+      {isLoading && tokens.length === 0 ? (
         <p role="status" className="flex items-center justify-center gap-2 py-10 text-tertiary">
           <Spinner />
           {t('accessTokens.loading')}
@@ -111,7 +111,7 @@ export function AccessTokensPage() {
           className="mt-4 rounded-card border border-line border-dashed"
         />
       ) : (
-        <ul className="mt-2 divide-y divide-line" aria-busy={loading}>
+        <ul className="mt-2 divide-y divide-line" aria-busy={isLoading}>
           {tokens.map((token) => (
             <AccessTokenRow
               key={token.id}
@@ -123,7 +123,7 @@ export function AccessTokensPage() {
         </ul>
       )}
 
-      {createOpen && (
+      {isCreateOpen && (
         <AccessTokenDialog
           title={t('accessTokens.createTitle')}
           initial={emptyTokenForm(availableScopes)}
@@ -155,8 +155,8 @@ function useAccessTokens() {
     tokens: [],
     availableScopes: [],
   })
-  const [loading, setLoading] = useState(true)
-  const [hasFailed, setHasFailed] = useState(false)
+  const [isLoading, setLoading] = useState(true)
+  const [hasFailed, setFailed] = useState(false)
   const [ask] = useState(latest)
   // biome-ignore lint/correctness/useExhaustiveDependencies: another language is no reason to load again
   const load = useCallback(async () => {
@@ -166,10 +166,10 @@ function useAccessTokens() {
       const { tokens = [], availableScopes = [] } = await api.tokens.list()
       if (!isLatest()) return
       setLoaded({ tokens, availableScopes })
-      setHasFailed(false)
+      setFailed(false)
     } catch (error) {
       if (!isLatest()) return
-      setHasFailed(true)
+      setFailed(true)
       toast.error(messageOf(error, '') || t('accessTokens.loadFailed'))
     }
     setLoading(false)
@@ -178,5 +178,5 @@ function useAccessTokens() {
     void load()
     return () => void ask()
   }, [load, ask])
-  return { tokens, availableScopes, loading, hasFailed, load }
+  return { tokens, availableScopes, isLoading, hasFailed, load }
 }

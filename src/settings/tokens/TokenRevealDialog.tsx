@@ -17,9 +17,9 @@ export function TokenRevealDialog({ created, onClose }: { created: CreatedToken;
   const { t } = useTranslation()
   const [isCopied, setCopied] = useState(false)
   const copy = async () => {
-    const done = await copyTextToClipboard(created.token)
-    setCopied(done)
-    if (done) toast.success(t('accessTokens.copied'))
+    const isDone = await copyTextToClipboard(created.token)
+    setCopied(isDone)
+    if (isDone) toast.success(t('accessTokens.copied'))
     else toast.error(t('accessTokens.copyFailed'))
   }
   return (

@@ -15,7 +15,7 @@ import { computeUsageTrend, formatCompactCount, TOKEN_USAGE_DAY_RANGES, type Usa
 export function TokenUsageOverview() {
   const { t } = useTranslation()
   const [days, setDays] = useState<number>(TOKEN_USAGE_DAY_RANGES[0])
-  const { report, loading, error } = useUsage(days)
+  const { report, isLoading, error } = useUsage(days)
   if (error !== null) {
     return (
       <p role="alert" className="mt-4 rounded-card bg-surface px-3.5 py-2.5 text-tertiary">
@@ -31,7 +31,7 @@ export function TokenUsageOverview() {
           <h4 className="truncate font-semibold">{t('tokens.usage.title')}</h4>
           <p className="truncate text-sm text-tertiary">{t('tokens.usage.subtitle')}</p>
         </div>
-        <fieldset disabled={loading} className="max-sm:w-full">
+        <fieldset disabled={isLoading} className="max-sm:w-full">
           <SegmentedChoice
             label={t('tokens.usage.title')}
             value={String(days)}
@@ -43,7 +43,7 @@ export function TokenUsageOverview() {
           />
         </fieldset>
       </header>
-      {loading && !report ? (
+      {isLoading && !report ? (
         <p role="status" className="flex items-center justify-center gap-2 py-8 text-tertiary">
           <Spinner />
           {t('tokens.usage.loading')}
@@ -60,7 +60,7 @@ export function TokenUsageOverview() {
 /** While another range loads, the last report stays. */
 function useUsage(days: number) {
   const [report, setReport] = useState<TokenUsageReport | null>(null)
-  const [loading, setLoading] = useState(true)
+  const [isLoading, setLoading] = useState(true)
   const [error, setError] = useState<string | null>(null)
   useEffect(() => {
     let isCurrent = true
@@ -77,7 +77,7 @@ function useUsage(days: number) {
       isCurrent = false
     }
   }, [days])
-  return { report, loading, error }
+  return { report, isLoading, error }
 }
 
 function Report({ report: { total, prevTotal, days, series, byToken } }: { report: TokenUsageReport }) {

@@ -30,14 +30,14 @@ export function AsideTexts({ drafts, isContinuable, onContinue, onDrop }: AsideT
     else toast.error(t('guestPage.copyFailed'))
   }
   const drop = async (draft: GuestDraft) => {
-    const agreed = await showConfirmDialog({
+    const isAgreed = await showConfirmDialog({
       title: t('guestPage.dropTitle'),
       description: t('guestPage.dropText'),
       confirmText: t('guestPage.drop'),
       cancelText: t('common.cancel'),
       danger: true,
     })
-    if (agreed) onDrop(draft)
+    if (isAgreed) onDrop(draft)
   }
   return (
     <>

@@ -222,12 +222,12 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     if (!sheet) return void refresh()
     await editor.current?.flushSave()
     if (saver.current?.hasUnsaved) {
-      const agreed = await showConfirmDialog({
+      const isAgreed = await showConfirmDialog({
         title: t('guestPage.reloadTitle'),
         description: t('guestPage.reloadText'),
         confirmText: t('guestPage.reload'),
       })
-      if (!agreed) return
+      if (!isAgreed) return
     }
     const content = await refresh()
     if (!content) return

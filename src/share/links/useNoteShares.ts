@@ -124,13 +124,13 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
     } as const
     const { done, question } = actions[action]
     if (question) {
-      const agreed = await showConfirmDialog({
+      const isAgreed = await showConfirmDialog({
         title: t(`shareLinks.${question[0]}`),
         description: t(`shareLinks.${question[1]}`),
         cancelText: t('common.cancel'),
         danger: action === 'delete',
       })
-      if (!agreed) return
+      if (!isAgreed) return
     }
     try {
       await changeLink(link, action)

@@ -53,7 +53,7 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
     confirm()
   }
 
-  const cancelFirst = kind === 'choice' || (danger && kind === 'confirm')
+  const isCancelFirst = kind === 'choice' || (danger && kind === 'confirm')
   return (
     <Radix.Root open={open}>
       <Radix.Portal>
@@ -133,7 +133,12 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
               </div>
             </div>
             <footer className="flex flex-wrap justify-end gap-2 px-5 pb-4">
-              <Button variant="outline" data-dialog-cancel ref={cancelFirst ? firstRef : undefined} onClick={onCancel}>
+              <Button
+                variant="outline"
+                data-dialog-cancel
+                ref={isCancelFirst ? firstRef : undefined}
+                onClick={onCancel}
+              >
                 {options.cancelText ?? t('feedback.cancel')}
               </Button>
               {kind === 'choice' ? (
@@ -145,7 +150,7 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
               ) : (
                 <Button
                   variant={danger ? 'destructive' : 'default'}
-                  ref={kind === 'confirm' && !cancelFirst ? firstRef : undefined}
+                  ref={kind === 'confirm' && !isCancelFirst ? firstRef : undefined}
                   onClick={confirm}
                 >
                   {options.confirmText ?? t('feedback.confirm')}

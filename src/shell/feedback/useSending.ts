@@ -3,7 +3,7 @@ import { messageOf } from '@/lib/messageOf'
 
 /** One request of a form at a time. Its failure stands in the form until the next attempt. */
 export function useSending(fallback: string) {
-  const [busy, setBusy] = useState(false)
+  const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState('')
 
   const send = async (work: () => Promise<unknown>) => {
@@ -17,5 +17,5 @@ export function useSending(fallback: string) {
     setBusy(false)
   }
 
-  return { busy, error, setError, send }
+  return { isBusy, error, setError, send }
 }

@@ -55,14 +55,14 @@ export function mainKey(chord: Chord): string | undefined {
 const macSigns: Record<string, string> = { Mod: '⌘', Alt: '⌥', Shift: '⇧', Enter: '↩', Backspace: '⌫' }
 
 export function formatKeyCombo(chord: Chord, platform: ShortcutPlatform = detectShortcutPlatform()): string {
-  const mac = platform === 'macos'
+  const isMac = platform === 'macos'
   const names = chord.map((key) => {
     if (key === 'Escape') return 'Esc'
-    if (mac && macSigns[key]) return macSigns[key]
+    if (isMac && macSigns[key]) return macSigns[key]
     if (key === 'Mod') return 'Ctrl'
     return key.length === 1 ? key.toUpperCase() : key
   })
-  return names.join(mac ? '' : '+')
+  return names.join(isMac ? '' : '+')
 }
 
 export function matchesKeyCombo(
@@ -72,11 +72,11 @@ export function matchesKeyCombo(
 ): boolean {
   const main = mainKey(chord)?.toUpperCase()
   if (!main) return false
-  const mac = platform === 'macos'
-  const mod = chord.includes('Mod')
+  const isMac = platform === 'macos'
+  const isMod = chord.includes('Mod')
   return (
-    event.metaKey === (mod && mac) &&
-    event.ctrlKey === (mod && !mac) &&
+    event.metaKey === (isMod && isMac) &&
+    event.ctrlKey === (isMod && !isMac) &&
     event.altKey === chord.includes('Alt') &&
     event.shiftKey === chord.includes('Shift') &&
     (keyName(event.key).toUpperCase() === main || keyUnderOption(event, platform) === main)
@@ -88,8 +88,8 @@ export function chordFromKeyEvent(event: KeyboardEvent, platform: ShortcutPlatfo
   if (event.isComposing) return undefined
   const key = keyUnderOption(event, platform) ?? normalizeShortcutKey(keyName(event.key))
   if (!key || modifiers.includes(key)) return undefined
-  const mod = platform === 'macos' ? event.metaKey : event.ctrlKey
-  return [...(mod ? ['Mod'] : []), ...(event.altKey ? ['Alt'] : []), ...(event.shiftKey ? ['Shift'] : []), key]
+  const isMod = platform === 'macos' ? event.metaKey : event.ctrlKey
+  return [...(isMod ? ['Mod'] : []), ...(event.altKey ? ['Alt'] : []), ...(event.shiftKey ? ['Shift'] : []), key]
 }
 
 /** Two chords collide when this text is the same. */
@@ -109,8 +109,8 @@ export function normalizeShortcutChord(value: unknown): Chord | undefined {
   if (!Array.isArray(value) || value.length === 0 || value.length > 4) return undefined
   const keys = value.map((key) => (typeof key === 'string' ? normalizeShortcutKey(key) : undefined))
   const chord = keys.filter((key) => key !== undefined)
-  const sound = chord.length === keys.length && new Set(chord).size === chord.length
-  return sound && chord.filter((key) => !modifiers.includes(key)).length === 1 ? chord : undefined
+  const isSound = chord.length === keys.length && new Set(chord).size === chord.length
+  return isSound && chord.filter((key) => !modifiers.includes(key)).length === 1 ? chord : undefined
 }
 
 function keyName(key: string): string {

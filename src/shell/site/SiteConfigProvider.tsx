@@ -33,7 +33,7 @@ export function useSiteConfig(): SiteConfigContext {
 /** Title, icon and editor font as the server's administrator set them. */
 export function SiteConfigProvider({ children }: { children: ReactNode }) {
   const [siteConfig, setSiteConfig] = useState(defaultSiteConfig)
-  const [isLoaded, setIsLoaded] = useState(false)
+  const [isLoaded, setLoaded] = useState(false)
   const current = useRef(siteConfig)
 
   const store = useCallback((next: SiteConfig) => {
@@ -59,7 +59,7 @@ export function SiteConfigProvider({ children }: { children: ReactNode }) {
       const fontName = await findFontName(shown.editorFontFamily, () => api.getFontsPublic())
       if (turn !== latest) return
       applyEditorFont(shown.editorFontFamily, fontName)
-      setIsLoaded(true)
+      setLoaded(true)
     }
     void load()
     const stop = on(SERVER_URL_CHANGED_EVENT, load)

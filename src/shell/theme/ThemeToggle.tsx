@@ -13,9 +13,9 @@ const choices = [
 export function ThemeToggle() {
   const { t } = useTranslation()
   const { theme: current, setTheme } = useTheme()
-  const [mounted, setMounted] = useState(false)
+  const [isMounted, setMounted] = useState(false)
   useEffect(() => setMounted(true), [])
-  if (!mounted) return null
+  if (!isMounted) return null
   return (
     <div className="inline-flex gap-0.5 rounded-card border border-line bg-surface p-0.5">
       {choices.map(({ theme, Icon }) => (

@@ -47,7 +47,7 @@ export function TaskRows(props: TaskRowsProps) {
   const [dragged, setDragged] = useState<string | null>(null)
   const [target, setTarget] = useState<string | null>(null)
   const latest = useLatest({ ...props, dragged })
-  const showCreator = getCurrentWorkspace() !== 'personal'
+  const isCreatorShown = getCurrentWorkspace() !== 'personal'
   const tasksById = useMemo(() => new Map(allTasks.map((task) => [task.id, task])), [allTasks])
 
   const entries = useMemo(
@@ -70,9 +70,9 @@ export function TaskRows(props: TaskRowsProps) {
       const entry = entries[index]
       if (entry?.kind !== 'task') return 36
       const task = entry.row.node
-      return taskRowHeight({ task, ancestors: ancestorsOf(task), showCreator, isNarrow })
+      return taskRowHeight({ task, ancestors: ancestorsOf(task), showCreator: isCreatorShown, isNarrow })
     },
-    [entries, ancestorsOf, showCreator, isNarrow],
+    [entries, ancestorsOf, isCreatorShown, isNarrow],
   )
 
   const actions = useMemo<TaskRowActions>(
@@ -144,7 +144,7 @@ export function TaskRows(props: TaskRowsProps) {
               isChosen={chosenIds ? chosenIds.has(node.id) : undefined}
               isDropTarget={target === node.id && dragged !== node.id}
               isDraggable={mayWrite && !chosenIds && !isSortedByDue && !isMobileAgent()}
-              showCreator={showCreator}
+              showCreator={isCreatorShown}
               isNarrow={isNarrow}
               actions={actions}
             />

@@ -26,11 +26,11 @@ export function CreateInviteDialog({ workspaceId, onClose, onCreated }: CreateIn
   const [role, setRole] = useState<WorkspaceRole>('editor')
   const [maxUses, setMaxUses] = useState('10')
   const [days, setDays] = useState('7')
-  const { busy, error, send } = useSending(t('workspaceManage.generateFailed'))
+  const { isBusy, error, send } = useSending(t('workspaceManage.generateFailed'))
 
   const create = (event: SubmitEvent) => {
     event.preventDefault()
-    if (busy) return
+    if (isBusy) return
     void send(async () => {
       const length = wholeNumber(days)
       await api.createWorkspaceInvite(workspaceId, {
@@ -51,11 +51,11 @@ export function CreateInviteDialog({ workspaceId, onClose, onCreated }: CreateIn
       title={t('workspaceManage.createInvite')}
       footer={
         <>
-          <Button variant="ghost" disabled={busy} onClick={onClose}>
+          <Button variant="ghost" disabled={isBusy} onClick={onClose}>
             {t('workspaceManage.cancel')}
           </Button>
-          <Button type="submit" form={formId} busy={busy}>
-            {t(busy ? 'workspaceManage.generating' : 'workspaceManage.generate')}
+          <Button type="submit" form={formId} busy={isBusy}>
+            {t(isBusy ? 'workspaceManage.generating' : 'workspaceManage.generate')}
           </Button>
         </>
       }

@@ -24,7 +24,7 @@ interface InviteListProps {
 
 export function InviteList({ workspaceId, invites, onChanged, onRetry }: InviteListProps) {
   const { t } = useTranslation()
-  const [isCreating, setIsCreating] = useState(false)
+  const [isCreating, setCreating] = useState(false)
 
   const revoke = async (invite: WorkspaceInvite) => {
     const question = {
@@ -53,7 +53,7 @@ export function InviteList({ workspaceId, invites, onChanged, onRetry }: InviteL
   }
   return (
     <>
-      <Button variant="outline" icon={<Plus />} onClick={() => setIsCreating(true)}>
+      <Button variant="outline" icon={<Plus />} onClick={() => setCreating(true)}>
         {t('workspaceManage.createInvite')}
       </Button>
       {invites.length === 0 ? (
@@ -68,9 +68,9 @@ export function InviteList({ workspaceId, invites, onChanged, onRetry }: InviteL
       {isCreating && (
         <CreateInviteDialog
           workspaceId={workspaceId}
-          onClose={() => setIsCreating(false)}
+          onClose={() => setCreating(false)}
           onCreated={() => {
-            setIsCreating(false)
+            setCreating(false)
             onChanged()
           }}
         />

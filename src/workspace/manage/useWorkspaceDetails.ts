@@ -16,12 +16,12 @@ interface WorkspaceDetails {
 
 export function useWorkspaceDetails(workspaceId: string, loadFailed: string) {
   const [details, setDetails] = useState<WorkspaceDetails | null>(null)
-  const [isLoading, setIsLoading] = useState(true)
+  const [isLoading, setLoading] = useState(true)
   const [ask] = useState(latest)
 
   const load = useCallback(async () => {
     const isLatest = ask()
-    setIsLoading(true)
+    setLoading(true)
     try {
       const [workspace, members] = await Promise.all([
         api.getWorkspace(workspaceId),
@@ -37,7 +37,7 @@ export function useWorkspaceDetails(workspaceId: string, loadFailed: string) {
     } catch (error) {
       if (isLatest()) toast.error(messageOf(error, loadFailed))
     }
-    if (isLatest()) setIsLoading(false)
+    if (isLatest()) setLoading(false)
   }, [ask, workspaceId, loadFailed])
 
   useEffect(() => {

@@ -52,8 +52,8 @@ function Indicator() {
 
   const isBootstrapping = state === 'bootstrapping'
   const mayShowPending = isOnline && pendingCount > 0 && failedCount === 0 && !isBootstrapping
-  const showPending = useLasting(mayShowPending, pendingDelay, pendingCount)
-  const showSyncing = useLasting(isBootstrapping, syncingDelay)
+  const isPendingShown = useLasting(mayShowPending, pendingDelay, pendingCount)
+  const isSyncingShown = useLasting(isBootstrapping, syncingDelay)
   const isSettled = isOnline && !isBootstrapping && pendingCount === 0 && failedCount === 0 && !lastError
   useRecoveryToast(wasOffline, isSettled)
 
@@ -64,9 +64,9 @@ function Indicator() {
   const current = buildOfflineIndicatorModel({
     isOnline,
     isBootstrapping,
-    showSyncing,
+    showSyncing: isSyncingShown,
     pendingCount,
-    showPending,
+    showPending: isPendingShown,
     failedCount,
     conflictCount,
     lastError,
@@ -75,7 +75,7 @@ function Indicator() {
   })
   // Each check runs a sync of its own. The card neither blinks meanwhile, nor does the panel close under its reader.
   const last = useRef<OfflineIndicatorModel | null>(null)
-  const isBriefRun = isOnline && isBootstrapping && last.current?.compact === false && (isPanelOpen || !showSyncing)
+  const isBriefRun = isOnline && isBootstrapping && last.current?.compact === false && (isPanelOpen || !isSyncingShown)
   const model = isBriefRun ? last.current : current
   useEffect(() => {
     last.current = model
@@ -175,12 +175,12 @@ function useQueueLists() {
 
 /** True once a state has lasted for a while; a change of `subject` begins anew. */
 function useLasting(isOn: boolean, delay: number, subject?: unknown): boolean {
-  const [hasLasted, setHasLasted] = useState(false)
+  const [hasLasted, setLasted] = useState(false)
   // biome-ignore lint/correctness/useExhaustiveDependencies: see above
   useEffect(() => {
-    setHasLasted(false)
+    setLasted(false)
     if (!isOn) return
-    const timer = setTimeout(() => setHasLasted(true), delay)
+    const timer = setTimeout(() => setLasted(true), delay)
     return () => clearTimeout(timer)
   }, [isOn, delay, subject])
   return isOn && hasLasted

@@ -129,15 +129,15 @@ export class NetworkTracker {
 
     // The last run may have failed for want of a server: nobody else would run it again once the queue is empty.
     const isEmpty = countQueuedWrites() === 0
-    const succeeded = await this.flush(isEmpty && (hasReturned || getSyncSummary().lastError !== null))
-    if (this.isGone) return succeeded
+    const hasSucceeded = await this.flush(isEmpty && (hasReturned || getSyncSummary().lastError !== null))
+    if (this.isGone) return hasSucceeded
     // One that was filed while nobody believed in the line, or while the run was past conflicts.
     this.settleConflicts()
     const pendingCount = countQueuedWrites()
     this.set({ pendingCount })
     if (pendingCount === 0) requestOfflineWorkspaceSync(hasReturned)
-    if (this.writesBeforeRecovery > 0 && pendingCount === 0 && succeeded) this.announceRecovery()
-    return succeeded
+    if (this.writesBeforeRecovery > 0 && pendingCount === 0 && hasSucceeded) this.announceRecovery()
+    return hasSucceeded
   }
 
   /** The line may have come back after the check that is under way had given it up. */

@@ -33,7 +33,7 @@ export function CodeBlockView(view: NodeViewProps) {
   const language: string = node.attrs.language || 'auto'
   const isDiagram = isMermaidLanguage(language)
   const code = node.textContent
-  const [isFolded, setIsFolded] = useState(false)
+  const [isFolded, setFolded] = useState(false)
   const [showsDiagram, setShowsDiagram] = useState(code.trim() !== '')
   /** The tools appear with the pointer or the focus: a long note has hundreds of blocks, and one is being used. */
   const [tools, setTools] = useState<'none' | 'shown' | 'focused'>('none')
@@ -81,7 +81,7 @@ export function CodeBlockView(view: NodeViewProps) {
                     icon: isFolded ? ChevronsUpDown : ChevronsDownUp,
                     label: t(isFolded ? 'code.unfold' : 'code.fold'),
                     title: t(isFolded ? 'code.unfoldTitle' : 'code.foldTitle'),
-                    run: () => setIsFolded(!isFolded),
+                    run: () => setFolded(!isFolded),
                   }
             }
           />
@@ -127,7 +127,7 @@ interface CodeBlockToolsProps {
 function CodeBlockTools({ view, language, takesFocus, toggle }: CodeBlockToolsProps) {
   const { t } = useTranslation()
   const { editor, node, getPos } = view
-  const [isCopied, setIsCopied] = useState(false)
+  const [isCopied, setCopied] = useState(false)
   const isEditable = useSyncExternalStore(
     (listener) => subscribeEditableState(editor, listener),
     () => getEditableState(editor),
@@ -135,7 +135,7 @@ function CodeBlockTools({ view, language, takesFocus, toggle }: CodeBlockToolsPr
 
   useEffect(() => {
     if (!isCopied) return
-    const timer = setTimeout(() => setIsCopied(false), 1500)
+    const timer = setTimeout(() => setCopied(false), 1500)
     return () => clearTimeout(timer)
   }, [isCopied])
 
@@ -152,9 +152,9 @@ function CodeBlockTools({ view, language, takesFocus, toggle }: CodeBlockToolsPr
         title={t('code.copyTitle')}
         className={clsx('keeps-label', isCopied && 'is-copied')}
         onClick={async () => {
-          const done = await copyTextToClipboard(node.textContent)
-          setIsCopied(done)
-          if (!done) console.error('Copy code block failed:', 'the clipboard refused the text')
+          const isDone = await copyTextToClipboard(node.textContent)
+          setCopied(isDone)
+          if (!isDone) console.error('Copy code block failed:', 'the clipboard refused the text')
         }}
       >
         {t(isCopied ? 'code.copied' : 'code.copy')}
@@ -199,7 +199,7 @@ interface LanguagePickerProps {
 
 function LanguagePicker({ view, language, disabled, takesFocus }: LanguagePickerProps) {
   const { t } = useTranslation()
-  const [isOpen, setIsOpen] = useState(false)
+  const [isOpen, setOpen] = useState(false)
   const [registered, setRegistered] = useState<readonly string[]>([])
   const choices = useMemo(
     () => listCodeLanguages(registered).map((id) => ({ id, label: normalizeCodeLanguage(id === 'auto' ? '' : id) })),
@@ -208,20 +208,20 @@ function LanguagePicker({ view, language, disabled, takesFocus }: LanguagePicker
 
   useEffect(() => {
     if (!isOpen) return
-    let active = true
+    let isActive = true
     // Without the grammars the fixed list remains.
     loadCodeHighlighter().then(
-      (highlighter) => active && setRegistered(highlighter.listLanguages()),
+      (highlighter) => isActive && setRegistered(highlighter.listLanguages()),
       () => {},
     )
     return () => {
-      active = false
+      isActive = false
     }
   }, [isOpen])
 
   const choose = (id: string) => {
     view.updateAttributes({ language: id === 'auto' ? null : id })
-    setIsOpen(false)
+    setOpen(false)
   }
 
   return (
@@ -229,7 +229,7 @@ function LanguagePicker({ view, language, disabled, takesFocus }: LanguagePicker
       <Popover
         label={t('code.switchLanguage')}
         open={isOpen && !disabled}
-        onOpenChange={setIsOpen}
+        onOpenChange={setOpen}
         className="code-block-popup w-48 p-1.5!"
         trigger={
           <button

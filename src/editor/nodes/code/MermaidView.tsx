@@ -19,7 +19,7 @@ export function MermaidView({ source }: { source: string }) {
   const { t } = useTranslation()
   const result = useRenderedDiagram(source)
   const svg = useMemo(() => (result?.svg ? sanitizeSvg(result.svg) : ''), [result])
-  const [isZoomed, setIsZoomed] = useState(false)
+  const [isZoomed, setZoomed] = useState(false)
 
   if (!source.trim()) return null
   if (!result) {
@@ -59,7 +59,7 @@ export function MermaidView({ source }: { source: string }) {
     [Code, 'diagram.copySource', () => void copy(source, 'diagram.sourceCopied')],
     [Copy, 'diagram.copySvg', () => void copy(result.svg, 'diagram.svgCopied')],
     [Download, 'diagram.downloadSvg', () => void download()],
-    [Expand, 'diagram.enlarge', () => setIsZoomed(true)],
+    [Expand, 'diagram.enlarge', () => setZoomed(true)],
   ]
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the links in the diagram are what is clicked
@@ -85,7 +85,7 @@ export function MermaidView({ source }: { source: string }) {
           </button>
         ))}
       </div>
-      {isZoomed && <MermaidZoomViewer svg={svg} onClose={() => setIsZoomed(false)} />}
+      {isZoomed && <MermaidZoomViewer svg={svg} onClose={() => setZoomed(false)} />}
     </div>
   )
 
@@ -118,13 +118,13 @@ function useRenderedDiagram(source: string): MermaidRenderResult | null {
   useEffect(() => {
     setResult(null)
     if (!source.trim()) return
-    let active = true
+    let isActive = true
     const timer = setTimeout(async () => {
       const next = await renderMermaidSvg(source)
-      if (active) setResult(next)
+      if (isActive) setResult(next)
     }, drawDelay)
     return () => {
-      active = false
+      isActive = false
       clearTimeout(timer)
     }
   }, [source, resolvedTheme])

@@ -265,12 +265,12 @@ function changedCodeBlocks({ steps, mapping, doc }: Transaction): CodeBlock[] {
 }
 
 function hasCodeBlock(document: Node): boolean {
-  let found = false
+  let isFound = false
   document.descendants((node) => {
-    found ||= node.type.name === typeName
-    return !found && !node.isTextblock
+    isFound ||= node.type.name === typeName
+    return !isFound && !node.isTextblock
   })
-  return found
+  return isFound
 }
 
 function isInDocument(document: Node, { code, language }: PendingBlock): boolean {

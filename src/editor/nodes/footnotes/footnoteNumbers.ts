@@ -49,21 +49,21 @@ function touchesReference(transaction: Transaction): boolean {
     if (step instanceof AttrStep) return step.attr === 'identifier'
     const before = transaction.docs[index]
     const after = transaction.docs[index + 1] ?? transaction.doc
-    let found = false
+    let isFound = false
     transaction.mapping.maps[index]?.forEach((oldStart, oldEnd, newStart, newEnd) => {
-      found ||= Boolean(before && holdsReference(before, oldStart, oldEnd)) || holdsReference(after, newStart, newEnd)
+      isFound ||= Boolean(before && holdsReference(before, oldStart, oldEnd)) || holdsReference(after, newStart, newEnd)
     })
-    return found
+    return isFound
   })
 }
 
 function holdsReference(document: Node, from: number, to: number): boolean {
-  let found = false
+  let isFound = false
   document.nodesBetween(from, to, (node) => {
-    found ||= isReference(node)
-    return !found
+    isFound ||= isReference(node)
+    return !isFound
   })
-  return found
+  return isFound
 }
 
 function isReference(node: Node): boolean {

@@ -36,7 +36,7 @@ export function createResizeHandles(target: ResizeTarget): { dom: HTMLElement; d
     event.preventDefault()
     event.stopPropagation()
     stopDrag()
-    const startedSymmetric = event.altKey
+    const hasStartedSymmetric = event.altKey
     const drag: ResizeDrag = { startX: event.clientX, startWidth: target.startWidth(), corner }
     const listeners = new AbortController()
     const { style } = document.body
@@ -51,7 +51,7 @@ export function createResizeHandles(target: ResizeTarget): { dom: HTMLElement; d
     }
     const follow = (move: PointerEvent) => {
       if (move.pointerId !== event.pointerId) return
-      const isSymmetric = startedSymmetric || move.altKey
+      const isSymmetric = hasStartedSymmetric || move.altKey
       width = computeDragWidth(drag, move.clientX, isSymmetric)
       target.show(width)
       badge.textContent = `${Math.round(width)}px${isSymmetric ? ' · ⌥' : ''}`

@@ -24,7 +24,7 @@ export function placeCard(link: Element): { top: number; left: number } {
 /** Shows what stands behind the note links of an editor's surface while the pointer rests on them. */
 export function NoteLinkHoverPreview({ root }: { root: HTMLElement }) {
   const [link, setLink] = useState<HoveredLink | null>(null)
-  const [isInside, setIsInside] = useState(false)
+  const [isInside, setInside] = useState(false)
 
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined
@@ -57,9 +57,9 @@ export function NoteLinkHoverPreview({ root }: { root: HTMLElement }) {
     <div
       className="ui-panel fixed z-popover w-80 animate-fade-in"
       style={{ top: link.top, left: link.left }}
-      onMouseEnter={() => setIsInside(true)}
+      onMouseEnter={() => setInside(true)}
       onMouseLeave={() => {
-        setIsInside(false)
+        setInside(false)
         setLink(null)
       }}
     >

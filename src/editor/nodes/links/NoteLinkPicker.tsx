@@ -80,7 +80,7 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
   const { blocks, loadingBlocks, reloadBlocks } = useNoteBlocks(note)
   const [aliasText, setAliasText] = useState(alias)
   const [activeIndex, setActiveIndex] = useState(0)
-  const [creating, setCreating] = useState(false)
+  const [isCreating, setCreating] = useState(false)
   const [marking, setMarking] = useState<string | null>(null)
   const panel = useRef<HTMLDivElement>(null)
 
@@ -118,7 +118,7 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
     setActiveIndex(0)
   }
   const create = async () => {
-    if (creating) return
+    if (isCreating) return
     setCreating(true)
     try {
       const {
@@ -168,7 +168,7 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
                 key: 'create',
                 icon: Plus,
                 label: t('links.create', { title: searchText }),
-                busy: creating,
+                busy: isCreating,
                 choose: () => void create(),
               },
             ]
@@ -302,16 +302,16 @@ function EntryRow({ entry, isActive }: { entry: Entry; isActive: boolean }) {
 function useNoteSearch(searchText: string) {
   const [state, setState] = useState<{ results: NoteSearchHit[]; searching: boolean }>({ results: [], searching: true })
   useEffect(() => {
-    let active = true
+    let isActive = true
     setState((before) => ({ ...before, searching: true }))
     const timer = setTimeout(() => {
       api.searchNotes(searchText, maxHits).then(
-        (results) => active && setState({ results, searching: false }),
-        () => active && setState({ results: [], searching: false }),
+        (results) => isActive && setState({ results, searching: false }),
+        () => isActive && setState({ results: [], searching: false }),
       )
     }, searchDelay)
     return () => {
-      active = false
+      isActive = false
       clearTimeout(timer)
     }
   }, [searchText])
@@ -328,18 +328,18 @@ function useNoteBlocks(note: NoteSearchHit | null) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another turn asks again
   useEffect(() => {
     if (!note) return
-    let active = true
+    let isActive = true
     setState({ blocks: [], loadingBlocks: true })
     // Of a note on screen, the server may not know the last words yet.
     const sent = openNotes.settle(note.id).catch(() => null)
     sent
       .then(() => api.getNoteBlocks(note.id, maxBlocks))
       .then(
-        ({ blocks }) => active && setState({ blocks: blocks ?? [], loadingBlocks: false }),
-        () => active && setState({ blocks: [], loadingBlocks: false }),
+        ({ blocks }) => isActive && setState({ blocks: blocks ?? [], loadingBlocks: false }),
+        () => isActive && setState({ blocks: [], loadingBlocks: false }),
       )
     return () => {
-      active = false
+      isActive = false
     }
   }, [note, turn])
   return { ...state, reloadBlocks: () => setTurn((count) => count + 1) }

@@ -56,9 +56,9 @@ async function resolveBlockLink(
     if (!answer) return asWritten
     const noteId = typeof answer.note?.id === 'string' ? answer.note.id : target.noteId
     const found = answer.block?.blockId
-    const redirected = answer.redirect?.redirected === true
-    const blockId = typeof found === 'string' ? found : redirected ? null : target.blockId
-    return { noteId, blockId, redirected }
+    const isRedirected = answer.redirect?.redirected === true
+    const blockId = typeof found === 'string' ? found : isRedirected ? null : target.blockId
+    return { noteId, blockId, redirected: isRedirected }
   } catch {
     return asWritten // no network, or no answer in time
   }

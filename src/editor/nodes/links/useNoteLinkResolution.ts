@@ -18,14 +18,14 @@ export function useNoteLinkResolution(href: string): NoteLinkResolutionState {
       setState(nothing)
       return
     }
-    let active = true
+    let isActive = true
     setState({ ...nothing, loading: true })
     api.resolveNoteLink(href).then(
-      (data) => active && setState({ ...nothing, data }),
-      () => active && setState({ ...nothing, error: true }),
+      (data) => isActive && setState({ ...nothing, data }),
+      () => isActive && setState({ ...nothing, error: true }),
     )
     return () => {
-      active = false
+      isActive = false
     }
   }, [href])
   return state

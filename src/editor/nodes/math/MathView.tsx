@@ -20,11 +20,11 @@ export function MathView({ source, display = false, selected, onClick }: MathVie
   const Box = display ? 'div' : 'span'
 
   useEffect(() => {
-    let active = true
+    let isActive = true
     if (!source.trim()) setRendered(nothing)
-    else void renderLatex(source, { displayMode: display }).then((result) => active && setRendered(result))
+    else void renderLatex(source, { displayMode: display }).then((result) => isActive && setRendered(result))
     return () => {
-      active = false
+      isActive = false
     }
   }, [source, display])
 
