@@ -40,10 +40,10 @@ const maxRedirects = 5
  */
 export async function fetchForeign(
   address: string,
-  { maxBytes, timeoutMs, ...request }: ForeignRequest & { maxBytes: number; timeoutMs: number },
+  { maxBytes, timeout, ...request }: ForeignRequest & { maxBytes: number; timeout: number },
 ): Promise<ForeignFile> {
-  const timeout = AbortSignal.timeout(timeoutMs)
-  const signal = request.signal ? AbortSignal.any([request.signal, timeout]) : timeout
+  const end = AbortSignal.timeout(timeout)
+  const signal = request.signal ? AbortSignal.any([request.signal, end]) : end
   try {
     const { status, headers, url, body } = await openForeign(address, { ...request, signal })
     if (status !== 200) {
@@ -53,8 +53,8 @@ export async function fetchForeign(
     const bytes = await readWithin(body, maxBytes)
     return { bytes, type: headers['content-type']?.split(';')[0]?.trim().toLowerCase() ?? '', url }
   } catch (error) {
-    if (error instanceof Refusal && !timeout.aborted) throw error
-    throw failed(timeout.aborted ? 'timeout' : 'unreachable')
+    if (error instanceof Refusal && !end.aborted) throw error
+    throw failed(end.aborted ? 'timeout' : 'unreachable')
   }
 }
 

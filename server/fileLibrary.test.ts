@@ -192,7 +192,7 @@ it.each([
   'http://localhost/x.png',
   'file:///etc/passwd',
 ])('fetches nothing from %s', async (address) => {
-  await expect(fetchForeign(address, { maxBytes: 100, timeoutMs: 2000 })).rejects.toThrow()
+  await expect(fetchForeign(address, { maxBytes: 100, timeout: 2000 })).rejects.toThrow()
 })
 
 it('lends out a file made by the client, which is no page and no script of this server', async () => {

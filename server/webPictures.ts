@@ -2,7 +2,7 @@ import { type ForeignRequest, fetchForeign } from './fetchForeign'
 import { mediaEnding, mediaTypeOf } from './mediaType'
 import { invalid } from './refusal'
 
-const limits = { maxBytes: 30 * 2 ** 20, timeoutMs: 30_000 }
+const limits = { maxBytes: 30 * 2 ** 20, timeout: 30_000 }
 
 interface WebPicture {
   bytes: Buffer

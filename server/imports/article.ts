@@ -42,7 +42,7 @@ export async function importArticle(
   { user, space, notebookId, say }: ArticleOrder,
   onProgress: OnProgress,
 ): Promise<UrlImportAnswer> {
-  const page = await fetchForeign(link, { headers: asBrowser, maxBytes: 20 * 2 ** 20, timeoutMs: 60_000 })
+  const page = await fetchForeign(link, { headers: asBrowser, maxBytes: 20 * 2 ** 20, timeout: 60_000 })
   if (!isArticleLink(page.url)) throw noArticle('')
   const article = readArticlePage(page.bytes.toString('utf8'))
   if ('refusal' in article) throw noArticle(article.refusal)

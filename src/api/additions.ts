@@ -59,7 +59,7 @@ export async function uploadAttachment(noteId: string, file: File): Promise<Atta
     url,
     { method: 'POST', body },
     {
-      timeoutMs: uploadTimeout(file),
+      timeout: uploadTimeout(file),
       timeoutMessage: t('api.uploadTimeout'),
       httpErrorMessage: t('api.attachmentFailed'),
     },

@@ -9,7 +9,7 @@ export interface ServerCall extends ServerRequest {
   /** Whose rights count: the signed-in user's, unless another token is given. `null`: nobody's. */
   token?: string | null
   /** Milliseconds until the answer has to be read. A call that takes longer fails with an `AbortError`. */
-  timeLimit?: number
+  timeout?: number
   /** For those who need more than the page's `fetch`. */
   send?: (address: string, request: ServerRequest) => Promise<Response>
 }
@@ -23,7 +23,7 @@ export async function callServer<T>(
   call: ServerCall,
   read: (response: Response, startOver: () => void) => T | Promise<T>,
 ): Promise<T> {
-  const { token = getAuthToken(), timeLimit, send = fetch, headers, signal, ...request } = call
+  const { token = getAuthToken(), timeout, send = fetch, headers, signal, ...request } = call
   const controller = new AbortController()
   const abort = () => controller.abort()
   if (signal?.aborted) abort()
@@ -31,7 +31,7 @@ export async function callServer<T>(
   let timer: ReturnType<typeof setTimeout> | undefined
   const startOver = () => {
     clearTimeout(timer)
-    if (timeLimit) timer = setTimeout(abort, timeLimit)
+    if (timeout) timer = setTimeout(abort, timeout)
   }
   startOver()
   try {

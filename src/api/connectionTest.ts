@@ -28,9 +28,9 @@ const probes = [
 class HeadTimeout extends Error {}
 
 /** A GET whose answer must begin within the limit. */
-async function fetchWithin(timeLimit: number, url: string): Promise<Response> {
+async function fetchWithin(timeout: number, url: string): Promise<Response> {
   try {
-    return await callServer(url, { token: null, timeLimit }, (response) => response)
+    return await callServer(url, { token: null, timeout }, (response) => response)
   } catch (error) {
     throw isAbort(error) ? new HeadTimeout() : error
   }

@@ -14,8 +14,8 @@ const knownPaths = /(^|\/)api\/(auth\/verify|settings|health|version)\/?$/
  */
 export function installAndroidNativeHttp({ nativeTimeoutMs = usualTimeout } = {}): void {
   if (!isAndroidApp()) return
-  const timeLimit = Math.max(nativeTimeoutMs, shortestTimeout)
-  installFetchLayer('__sornaAndroidNativeHttpBridgeInstalled', nativeReads(timeLimit))
+  const timeout = Math.max(nativeTimeoutMs, shortestTimeout)
+  installFetchLayer('__sornaAndroidNativeHttpBridgeInstalled', nativeReads(timeout))
 }
 
 /** The phone's layer hands over whole answers only. On a slow line, where they come too late, it rests this long. */
@@ -23,7 +23,7 @@ const restAfterTimeout = 300_000
 let restsUntil = 0
 
 const nativeReads =
-  (timeLimit: number): FetchLayer =>
+  (timeout: number): FetchLayer =>
   (next) =>
   async (input, init) => {
     const { address, method, headers, signal } = readCall(input, init)
@@ -32,7 +32,7 @@ const nativeReads =
     if (!isForPhone) return next(input, init)
 
     try {
-      const response = await within(timeLimit, signal, () => nativeHttpRequest(url.href, { method, headers }, 'text'))
+      const response = await within(timeout, signal, () => nativeHttpRequest(url.href, { method, headers }, 'text'))
       // A file would not survive its way as text.
       const type = response.headers.get('content-type') ?? 'text'
       if (!/json|text/i.test(type)) throw new TypeError(`Native HTTP returned ${type}`)
@@ -58,7 +58,7 @@ function isJsonRead(method: string, { protocol, pathname }: URL, headers: Header
 }
 
 /** The phone's layer knows neither time limits nor signals. */
-function within<T>(timeLimit: number, signal: AbortSignal | null | undefined, ask: () => Promise<T>): Promise<T> {
+function within<T>(timeout: number, signal: AbortSignal | null | undefined, ask: () => Promise<T>): Promise<T> {
   return new Promise((resolve, reject) => {
     const abort = () => reject(new DOMException('The request was aborted', 'AbortError'))
     if (signal?.aborted) {
@@ -66,7 +66,7 @@ function within<T>(timeLimit: number, signal: AbortSignal | null | undefined, as
       return
     }
     const late = () => reject(new DOMException('Native HTTP request timed out', 'TimeoutError'))
-    const timer = setTimeout(late, timeLimit)
+    const timer = setTimeout(late, timeout)
     signal?.addEventListener('abort', abort, { once: true })
     const settle = () => {
       clearTimeout(timer)

@@ -31,7 +31,7 @@ export function requestJson<T>(path: string, { headers, ...call }: ServerCall = 
 /** `requestJson` for writes that must be known to have arrived, within 30 seconds. */
 export async function confirmedRequest<T>(path: string, call: ServerRequest): Promise<T> {
   try {
-    return await requestJson<T>(path, { ...call, timeLimit: maxConfirmation })
+    return await requestJson<T>(path, { ...call, timeout: maxConfirmation })
   } catch (error) {
     throw isAbort(error) ? new Error(t('api.notConfirmed')) : inReadableWords(error)
   }

@@ -99,7 +99,7 @@ export async function apiRequest<T>(path: string, options: ApiRequestOptions = {
   try {
     answer = await callServer(
       url,
-      { ...init, headers, token, timeLimit: timeLimit(method), send },
+      { ...init, headers, token, timeout: timeoutOf(method), send },
       async (response, startOver) => {
         // An answer may begin and never end. A long one on a slow line goes on arriving, and gets the time it needs.
         startOver()
@@ -129,7 +129,7 @@ export function inReadableWords(error: unknown): unknown {
   return error instanceof TypeError ? new TypeError(message, { cause: error }) : error
 }
 
-function timeLimit(method: string): number {
+function timeoutOf(method: string): number {
   if (method !== 'GET' && method !== 'HEAD') return 30_000
   return isNativeMobileShell() ? 20_000 : 60_000
 }

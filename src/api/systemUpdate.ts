@@ -61,7 +61,7 @@ async function systemUpdateRequest<T>(path: string, { body, sudoToken }: Options
   const call = {
     method: body ? 'POST' : 'GET',
     // A preflight makes a whole backup first.
-    timeLimit: body ? undefined : patience,
+    timeout: body ? undefined : patience,
     body: body && JSON.stringify(body),
     headers: {
       Accept: 'application/json',

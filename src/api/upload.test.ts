@@ -4,7 +4,7 @@ import { confirmedRequest, requestJson } from './plainRequest'
 import { describeUploadError, isDesktopLocalServer, shouldRefuseOfflineUpload, uploadWithTimeout } from './upload'
 
 const server = vi.fn<typeof fetch>()
-const options = { timeoutMs: 20_000, timeoutMessage: 'too slow', httpErrorMessage: 'upload failed' }
+const options = { timeout: 20_000, timeoutMessage: 'too slow', httpErrorMessage: 'upload failed' }
 const upload = (init: ServerRequest = {}) => uploadWithTimeout('/api/attachments', { method: 'POST', ...init }, options)
 const never: typeof fetch = (_url, init) =>
   new Promise((_resolve, reject) => {

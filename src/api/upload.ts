@@ -28,7 +28,7 @@ export class UploadRequestError extends Error {
 }
 
 interface UploadOptions {
-  timeoutMs: number
+  timeout: number
   timeoutMessage: string
   /** Begins the message of a failing answer that says nothing itself. */
   httpErrorMessage: string
@@ -36,11 +36,11 @@ interface UploadOptions {
 
 /** Sends one upload to an absolute address. Every failure is an `UploadRequestError`. */
 export async function uploadWithTimeout<T>(url: string, request: ServerRequest, options: UploadOptions): Promise<T> {
-  const { timeoutMs: timeLimit, timeoutMessage, httpErrorMessage } = options
+  const { timeout, timeoutMessage, httpErrorMessage } = options
   const isCancelled = () => request.signal?.aborted === true
   try {
     request.signal?.throwIfAborted()
-    return await callServer(url, { ...request, timeLimit }, async (response) => {
+    return await callServer(url, { ...request, timeout }, async (response) => {
       const body = parseBody(await response.text())
       if (!response.ok) throw refusedUpload(response.status, body, httpErrorMessage)
       return body as T

@@ -161,7 +161,7 @@ function asLocalAuth(answer: unknown): { token: string; user: User } | null {
 
 async function askServer(token: string): Promise<User | 'refused' | 'away' | 'failed'> {
   try {
-    return await callServer(`${getBaseUrl()}/me`, { token, timeLimit: verifyTimeout }, async (response) => {
+    return await callServer(`${getBaseUrl()}/me`, { token, timeout: verifyTimeout }, async (response) => {
       const body: (Partial<User> & { code?: string }) | null = await response.json().catch((error: unknown) => {
         if (isAbort(error)) throw error
         return null

@@ -46,7 +46,7 @@ export async function switchToAccount(account: AccountToSwitchTo): Promise<Accou
     return stored.error === 'TOKEN_UNAVAILABLE' ? signInAgain(account) : { status: 'storage_error' }
   }
   const { token } = stored
-  const answer = await ask(`${account.serverUrl}/api/me`, { token, timeLimit: patience, cache: 'no-store' })
+  const answer = await ask(`${account.serverUrl}/api/me`, { token, timeout: patience, cache: 'no-store' })
   if (answer instanceof Error) return unreachable(answer)
   const { status, body } = answer
   if (isSessionOver({ status, code: body.code })) return signInAgain(account, body.error)

@@ -47,7 +47,7 @@ async function signInWith({ token, serverUrl }: QuickLogin, screen: AbortSignal)
   const server = serverUrl || getServerUrl()
   let answer: { status: number; user: User | null }
   try {
-    const call = { token, timeLimit: patience, cache: 'no-store', signal: screen } as const
+    const call = { token, timeout: patience, cache: 'no-store', signal: screen } as const
     answer = await callServer(`${server}/api/me`, call, async (response) => {
       const body = await response.json()
       return { status: response.status, user: response.ok ? body : null }

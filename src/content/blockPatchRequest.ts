@@ -92,7 +92,7 @@ export async function postBlockPatch(noteId: string, request: BlockPatchRequest)
     method: 'POST',
     headers: { 'Content-Type': 'application/json' },
     body: JSON.stringify(request),
-    timeLimit: patchTimeout,
+    timeout: patchTimeout,
   }
   try {
     return await callServer(getBaseUrl() + route`/blocks/${noteId}/patch`, call, async (response) => {

@@ -41,7 +41,7 @@ export async function inlinePreviewPictures(root: ParentNode, failures: FailedRe
 async function fetchPicture(address: string): Promise<string> {
   const url = new URL(address, location.href)
   const isOwn = url.origin === new URL(getBaseUrl(), location.href).origin
-  if (isOwn) return callServer(url.href, { credentials: 'include', timeLimit: patience }, readPicture)
+  if (isOwn) return callServer(url.href, { credentials: 'include', timeout: patience }, readPicture)
   return readPicture(await fetch(url, { credentials: 'omit', signal: AbortSignal.timeout(patience) }))
 }
 

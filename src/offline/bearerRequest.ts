@@ -19,7 +19,7 @@ export function bearerRequest(path: string, method = 'GET', body?: unknown): Pro
     method,
     headers: { 'Content-Type': 'application/json' },
     body: body == null ? undefined : JSON.stringify(body),
-    timeLimit: requestTimeout,
+    timeout: requestTimeout,
   }
   return callServer(getBaseUrl() + path, call, async (response) => {
     const { ok, status } = response

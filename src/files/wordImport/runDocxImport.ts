@@ -94,7 +94,7 @@ export async function runDocxImport(options: DocxImportOptions): Promise<WordImp
     metrics.contentChars = keepLimit(content, 'maxContentChars', 'DOCX_CONTENT_TOO_LARGE', 'contentTooLarge')
 
     report('save', 88)
-    const request = { signal, timeLimit: 180 * seconds }
+    const request = { signal, timeout: 180 * seconds }
     const saved = await docxImportRequest<Note>('PUT', route`/notes/${id}`, {
       ...request,
       body: { ...text, content, contentText, version: created.version },
@@ -147,7 +147,7 @@ function nextFrame(): Promise<void> {
 
 interface ImportRequest {
   signal?: AbortSignal
-  timeLimit?: number
+  timeout?: number
   body?: object
 }
 
@@ -155,14 +155,14 @@ interface ImportRequest {
 async function docxImportRequest<T>(
   method: 'GET' | 'POST' | 'PUT' | 'DELETE',
   path: string,
-  { signal, timeLimit = 120 * seconds, body }: ImportRequest,
+  { signal, timeout = 120 * seconds, body }: ImportRequest,
 ): Promise<T> {
   try {
     const failure = (status: number) => `HTTP ${status}`
-    return await directJson<T>(path, { method, signal, timeLimit, body, credentials: 'include', failure })
+    return await directJson<T>(path, { method, signal, timeout, body, credentials: 'include', failure })
   } catch (error) {
     if (signal?.aborted) throw importError('IMPORT_CANCELLED', 'cancelled')
-    if (isAbort(error)) throw importError('SAVE_TIMEOUT', 'timeout', { seconds: timeLimit / seconds })
+    if (isAbort(error)) throw importError('SAVE_TIMEOUT', 'timeout', { seconds: timeout / seconds })
     const { status, message } = error as Partial<ApiError>
     if (status === 409) throw importError('SAVE_CONFLICT', 'conflict', { reason: message ?? '' })
     if (status === 413) throw importError('SAVE_PAYLOAD_TOO_LARGE', 'payload')
@@ -235,7 +235,7 @@ export async function rollbackDocxImport({
   title,
   attachmentIds,
 }: ImportRemains): Promise<ImportRemains | null> {
-  const request = { timeLimit: 30 * seconds }
+  const request = { timeout: 30 * seconds }
   const isDone = async (work: Promise<unknown>) => {
     try {
       await work

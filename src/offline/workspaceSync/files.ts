@@ -195,7 +195,7 @@ async function download(id: string, signal: AbortSignal): Promise<Blob> {
 
 function downloadOnce(id: string, signal: AbortSignal): Promise<Blob> {
   const address = `${getBaseUrl()}/attachments/${encodeURIComponent(id)}`
-  const call = { headers: { Accept: 'application/json' }, cache: 'no-store', signal, timeLimit: standstill } as const
+  const call = { headers: { Accept: 'application/json' }, cache: 'no-store', signal, timeout: standstill } as const
   return callServer(address, call, async (response, goesOn) => {
     if (!response.ok) throw new Error(t('workspaceSync.fileFailed', { status: response.status }))
     if (!response.body) return response.blob()

@@ -36,7 +36,7 @@ async function postNoteSplitRequest<T>(path: string, body: object): Promise<T> {
     // The server names chapters without a title.
     headers: { 'Content-Type': 'application/json', 'Accept-Language': resolvedLanguage() },
     body: JSON.stringify(body),
-    timeLimit: requestTimeout,
+    timeout: requestTimeout,
   }
   try {
     return await callServer(getBaseUrl() + path, call, async (response) => {

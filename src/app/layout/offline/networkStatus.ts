@@ -179,7 +179,7 @@ export class NetworkTracker {
 /** An old server without this route is there all the same. */
 async function isServerReachable(): Promise<boolean> {
   try {
-    const answer = await fetchPublic('/health', { method: 'HEAD', cache: 'no-store', timeLimit: probeTimeout })
+    const answer = await fetchPublic('/health', { method: 'HEAD', cache: 'no-store', timeout: probeTimeout })
     return answer.ok || answer.status === 404
   } catch {
     return false

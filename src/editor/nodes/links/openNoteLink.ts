@@ -50,7 +50,7 @@ async function resolveBlockLink(
   const asWritten = { ...target, redirected: false }
   try {
     const address = getBaseUrl() + withQuery('/blocks/resolve', { link: href })
-    const answer = await callServer(address, { timeLimit: resolveTimeout }, (response) =>
+    const answer = await callServer(address, { timeout: resolveTimeout }, (response) =>
       response.ok ? (response.json() as Promise<BlockAnswer | null>) : null,
     )
     if (!answer) return asWritten
