@@ -35,7 +35,7 @@ async function compare(ours: () => Promise<unknown>, bare: () => Promise<unknown
   return { ours: middle(times.ours), bare: middle(times.bare) }
 }
 
-async function readEach(notes: readonly Pick<Note, 'id'>[], read: (id: string) => Promise<unknown>) {
+async function readEach(notes: readonly Pick<Note, 'id'>[], read: (id: string) => Promise<unknown>): Promise<void> {
   for (const { id } of notes) await read(id)
 }
 

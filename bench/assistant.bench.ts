@@ -106,7 +106,7 @@ async function savesOf(user: Visitor, { id, version }: Note): Promise<number> {
   return middle(times)
 }
 
-async function statusUntil(user: Visitor, isReached: (index: AiReliableStatus['index']) => boolean) {
+async function statusUntil(user: Visitor, isReached: (index: AiReliableStatus['index']) => boolean): Promise<void> {
   while (true) {
     const { index } = (await user.ask<AiReliableStatus>('/user-preferences/ai-reliable/status')).body
     if (isReached(index)) return

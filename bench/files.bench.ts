@@ -53,7 +53,7 @@ export async function rows(): Promise<BenchRow[]> {
   }
 }
 
-function fill(db: SqliteDatabase.Database, userId: string) {
+function fill(db: SqliteDatabase.Database, userId: string): void {
   const notes = db.prepare('SELECT id FROM notes').pluck().all() as string[]
   const file = db.prepare(
     `INSERT INTO attachments (id, userId, noteId, filename, mimeType, size, createdAt)

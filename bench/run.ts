@@ -22,12 +22,12 @@ for (const file of files.sort()) {
 }
 process.exit()
 
-function print({ name, ours, bare, goal, unit }: BenchRow) {
+function print({ name, ours, bare, goal, unit }: BenchRow): void {
   const ratio = ours / bare
   const twin = bare === 1 ? '' : ` beside ${figure(bare)} ${unit}: ${ratio.toFixed(2)} times`
   console.log(`${ratio <= goal ? '✓' : '✗'} ${name}: ${figure(ours)} ${unit}${twin} (goal: at most ${goal})`)
 }
 
-function figure(value: number) {
+function figure(value: number): string {
   return value >= 100 ? value.toFixed(0) : value.toPrecision(3)
 }

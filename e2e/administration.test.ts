@@ -11,14 +11,14 @@ afterAll(() => world.close())
 
 const password = 'secret-password'
 
-async function openUsers(page: Page) {
+async function openUsers(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'Settings' }).click()
   await page.getByRole('tab', { name: 'Users' }).click()
 }
 
 const entry = (page: Page, name: string) => page.getByRole('listitem').filter({ hasText: `@${name}` })
 
-async function confirm(page: Page, typed = admin.password) {
+async function confirm(page: Page, typed = admin.password): Promise<void> {
   await page.getByLabel('Current password').fill(typed)
   await page.keyboard.press('Enter')
 }

@@ -22,7 +22,7 @@ const button = (page: Page, name: string | RegExp) =>
 const openChat = (page: Page) => button(page, 'AI Chat').click()
 const answers = (page: Page) => page.locator('.ai-answer')
 
-async function ask(page: Page, question: string) {
+async function ask(page: Page, question: string): Promise<void> {
   await page.getByRole('textbox', { name: 'Ask a question...' }).fill(question)
   await page.keyboard.press('Enter')
 }

@@ -17,7 +17,7 @@ afterAll(() => world.close())
 
 const storedNotes = async () => JSON.stringify(await world.request('/notes'))
 
-async function writeNote(page: Page, words: string) {
+async function writeNote(page: Page, words: string): Promise<void> {
   await page.getByRole('button', { name: 'New note' }).first().click()
   await page.getByRole('menuitem').first().click()
   await editor(page).click()

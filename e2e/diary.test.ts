@@ -22,7 +22,7 @@ const post = (page: Page) => page.getByRole('button', { name: 'Post', exact: tru
 const show = (page: Page, view: string) =>
   page.getByRole('navigation', { name: 'Daily records views' }).getByRole('button', { name: view }).click()
 
-async function openRecords(page?: Page) {
+async function openRecords(page?: Page): Promise<Page> {
   const opened = page ?? (await world.open())
   await opened.getByRole('button', { name: 'Daily records', exact: true }).click()
   return opened

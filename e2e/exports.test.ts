@@ -15,14 +15,14 @@ async function saved(page: Page, act: () => Promise<unknown>): Promise<{ name: s
   return { name: download.suggestedFilename(), bytes: await readFile(await download.path()) }
 }
 
-async function write(title: string, ...content: object[]) {
+async function write(title: string, ...content: object[]): Promise<Note> {
   const [notebook] = await world.request<Notebook[]>('/notebooks')
   const text = JSON.stringify({ type: 'doc', content })
   const body = { notebookId: notebook?.id, title, content: text, contentText: '', contentFormat: 'tiptap-json' }
   return world.request<Note>('/notes', { method: 'POST', body })
 }
 
-async function choose(page: Page, title: string, format: string) {
+async function choose(page: Page, title: string, format: string): Promise<void> {
   await page.locator('[role=option][data-note-id]', { hasText: title }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Export...' }).click()
   await page.getByRole('menuitem', { name: format }).click()

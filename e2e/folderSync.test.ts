@@ -28,12 +28,12 @@ const titles = async () => (await world.request<Note[]>('/notes')).map(({ title 
 const search = async (words: string) =>
   (await world.request<SearchHit[]>(`/search?q=${words}`)).map(({ title }) => title)
 
-async function openFolders(page: Page) {
+async function openFolders(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'Settings', exact: true }).click()
   await page.getByRole('tab', { name: 'Folder sync' }).click()
 }
 
-async function sync(page: Page, result: string) {
+async function sync(page: Page, result: string): Promise<void> {
   await page.getByRole('button', { name: 'Scan and sync now' }).click()
   await page.getByText(result).first().waitFor(veryPatient)
 }

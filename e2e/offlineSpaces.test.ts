@@ -14,7 +14,7 @@ afterAll(() => world.close())
 
 const row = (page: Page, title: string) => page.locator('[role=option][data-note-id]', { hasText: title })
 
-async function keepSpaces(page: Page) {
+async function keepSpaces(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'Settings' }).first().click()
   await page.getByRole('tab', { name: 'Offline sync' }).click()
   await page.getByRole('switch', { name: 'Keep a full copy for offline use' }).click()

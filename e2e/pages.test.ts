@@ -38,7 +38,7 @@ beforeAll(async () => {
 })
 afterAll(() => world.close())
 
-async function openPage(page: Page, name: string) {
+async function openPage(page: Page, name: string): Promise<void> {
   // Every window begins there.
   if (name === pages.en[0] || name === pages['zh-CN'][0]) return page.locator('main').waitFor()
   const isPhone = isNarrow(page)

@@ -14,7 +14,7 @@ const patient = { timeout: 15_000 }
 const allTasks = () => world.request<Task[]>('/tasks')
 const add = (task: Partial<Task>) => world.request<Task>('/tasks', { method: 'POST', body: task })
 
-async function openTasks() {
+async function openTasks(): Promise<Page> {
   const page = await world.open()
   await page.getByRole('button', { name: 'Tasks', exact: true }).click()
   await page.getByLabel('Add a new task').waitFor()

@@ -13,7 +13,7 @@ const create = <T>(path: string, body: object) => world.request<T>(path, { metho
 const note = (title: string, notebookId: string, content = title) =>
   create<Note>('/notes', { title, notebookId, content, contentText: content, contentFormat: 'markdown' })
 
-async function openScope(page: Page, folder: string) {
+async function openScope(page: Page, folder: string): Promise<void> {
   await page.getByRole('treeitem', { name: folder }).first().click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Share & publish' }).click()
   await page.getByRole('button', { name: /^(Only collaborators|Sign in and join|Open through)/ }).click()

@@ -27,7 +27,7 @@ async function open(note: Note): Promise<Page> {
   return page
 }
 
-async function placeBehind(page: Page, text: string) {
+async function placeBehind(page: Page, text: string): Promise<void> {
   await editor(page).getByText(text, { exact: true }).click()
   await page.keyboard.press('End')
 }

@@ -24,7 +24,7 @@ async function openTasks(): Promise<Page> {
   return page
 }
 
-async function add(page: Page, text: string) {
+async function add(page: Page, text: string): Promise<void> {
   await page.getByLabel('Add a new task').fill(text)
   await page.keyboard.press('Enter')
 }

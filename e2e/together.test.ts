@@ -14,7 +14,7 @@ const patience = { timeout: 20_000 }
 const stored = async (note: Note) => (await world.request<Note>(`/notes/${note.id}`)).content
 const isLive = (page: Page) => page.getByTitle('Live collaboration').waitFor()
 
-async function openNote(page: Page, note: Note) {
+async function openNote(page: Page, note: Note): Promise<void> {
   await page.locator('[role=option][data-note-id]', { hasText: note.title }).click()
   await isLive(page)
   await editor(page).click()

@@ -54,7 +54,7 @@ const make: Record<string, (page: Page, name: string) => Promise<void>> = {
 }
 
 /** A note that opens meanwhile takes the list of spaces away. */
-async function switchTo(page: Page, name: string) {
+async function switchTo(page: Page, name: string): Promise<void> {
   const isThere = page.getByRole('button', { name: `Workspace: ${name}` })
   for (let tries = 0; tries < 5 && !(await isThere.isVisible()); tries += 1) {
     await page.keyboard.press('Escape')

@@ -169,7 +169,7 @@ export async function openNewNote(
   return { page, note }
 }
 
-export async function signIn(page: Page, account = admin) {
+export async function signIn(page: Page, account = admin): Promise<void> {
   await enterPassword(page, account)
   const left = page.locator('input[autocomplete="current-password"]').waitFor({ state: 'detached' })
   await left.catch(async (error) => {
@@ -178,7 +178,7 @@ export async function signIn(page: Page, account = admin) {
 }
 
 /** Enough where a second factor is asked for next. */
-export async function enterPassword(page: Page, account = admin) {
+export async function enterPassword(page: Page, account = admin): Promise<void> {
   await page.locator('input[autocomplete="username"]').fill(account.username)
   await page.locator('input[autocomplete="current-password"]').fill(account.password)
   await page.keyboard.press('Enter')

@@ -15,7 +15,7 @@ afterAll(() => world.close())
 const text = (page: Page) => page.locator('.note-text')
 const card = (page: Page, title: string) => page.locator('[role=option][data-note-id]', { hasText: title })
 
-async function makeNote(title: string, content = '', contentFormat = 'tiptap-json') {
+async function makeNote(title: string, content = '', contentFormat = 'tiptap-json'): Promise<Note> {
   const [notebook] = await world.request<Notebook[]>('/notebooks')
   const body = { notebookId: notebook?.id, title, content, contentText: content, contentFormat }
   return world.request<Note>('/notes', { method: 'POST', body })

@@ -50,7 +50,7 @@ afterAll(() => {
   rmSync(folder, { recursive: true })
 })
 
-function grant(userId: string, node: string, right: Right | 'none', kind: 'member' | 'override' = 'member') {
+function grant(userId: string, node: string, right: Right | 'none', kind: 'member' | 'override' = 'member'): void {
   db.prepare("INSERT OR REPLACE INTO node_grants (node, userId, kind, right, createdAt) VALUES (?, ?, ?, ?, '')").run(
     node,
     userId,

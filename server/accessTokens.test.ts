@@ -23,7 +23,7 @@ async function handOut(
   id: string,
   scopes: string[],
   ending: { expiresAt?: string; revokedAt?: string; resourceMode?: 'restricted' } = {},
-) {
+): Promise<Visitor> {
   const token = createTokenText()
   const userId = (await user.ask<{ id: string }>('/me')).body.id
   db.prepare(

@@ -258,7 +258,7 @@ export function categoryOf(mimeType: string): Attachment['category'] {
  * Takes files off the disk whose records are gone, also those that a sudden end of the server left. What can't be
  * removed now is tried again at the next start; what a database from before a restore needs waits for its end.
  */
-export async function removeGoneFiles({ db, files }: Pick<Services, 'db' | 'files'>) {
+export async function removeGoneFiles({ db, files }: Pick<Services, 'db' | 'files'>): Promise<void> {
   const gone = db
     .prepare('SELECT id FROM gone_files WHERE id NOT IN (SELECT id FROM kept_files)')
     .pluck()

@@ -15,7 +15,7 @@ afterAll(() => {
   rmSync(disk, { recursive: true, force: true })
 })
 
-function fillDisk() {
+function fillDisk(): void {
   for (const size of [2 ** 20, 2 ** 12]) {
     try {
       for (;;) appendFileSync(join(disk, 'other'), Buffer.alloc(size, 'x'))

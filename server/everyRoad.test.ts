@@ -75,7 +75,7 @@ async function sharedNote(text = trap()): Promise<Note> {
   return write(note.id, text, mallory)
 }
 
-async function imported(file: Blob) {
+async function imported(file: Blob): Promise<void> {
   const form = new FormData()
   form.append('file', file, 'space.sorna.zip')
   const path = `/api/settings/import-batches/package?workspaceId=${otherTeamId}&mode=merge`

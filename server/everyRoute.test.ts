@@ -74,7 +74,7 @@ function createWorkspace(): string {
   return id
 }
 
-function join(workspaceId: string, visitor: Visitor, role: string) {
+function join(workspaceId: string, visitor: Visitor, role: string): void {
   db.prepare("INSERT INTO workspace_members VALUES (?, ?, ?, '')").run(workspaceId, idOf(visitor), role)
 }
 

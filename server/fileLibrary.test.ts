@@ -39,7 +39,7 @@ async function upload(by: Visitor, path: string, name: string, fields: Record<st
   return { status: answer.status, file: (await answer.json()) as LibraryFile & Attachment }
 }
 
-async function write(content: string) {
+async function write(content: string): Promise<void> {
   const { version } = (await ann.ask<Note>(`/notes/${note.id}`)).body
   const body = { content, contentText: 'x', contentFormat: 'markdown', version }
   expect((await ann.ask(`/notes/${note.id}`, { method: 'PUT', body })).status).toBe(200)

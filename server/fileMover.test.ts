@@ -60,7 +60,7 @@ async function sudo() {
   return { 'X-Sudo-Token': body.sudoToken }
 }
 
-async function configure(enabled: boolean) {
+async function configure(enabled: boolean): Promise<void> {
   const settings = { enabled, endpoint, bucket: 'files', accessKeyId: 'id', secretAccessKey: 'secret', prefix: 'notes' }
   const headers = await sudo()
   const answer = await admin.ask('/attachments/_storage/config', { method: 'PUT', body: settings, headers })

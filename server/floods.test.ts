@@ -125,7 +125,7 @@ it('one account does its worst, and everybody else is answered within a second',
 })
 
 /** Asks for a long answer and never takes it. */
-async function readNothing(path: string, token: string, isPacked: boolean, end: number) {
+async function readNothing(path: string, token: string, isPacked: boolean, end: number): Promise<void> {
   const answer = await fetch(url + path, {
     headers: { Authorization: `Bearer ${token}`, 'Accept-Encoding': isPacked ? 'gzip' : 'identity' },
   })
@@ -134,7 +134,7 @@ async function readNothing(path: string, token: string, isPacked: boolean, end: 
 }
 
 /** Says much, and listens or not. */
-async function shout(token: string, noteId: string, listens: boolean, end: number) {
+async function shout(token: string, noteId: string, listens: boolean, end: number): Promise<void> {
   const socket = new WebSocket(`${url.replace('http', 'ws')}/ws?token=${token}`)
   const closed = new Promise((resolve) => socket.on('close', resolve).on('error', resolve))
   const isOpen = await Promise.race([new Promise((resolve) => socket.on('open', () => resolve(true))), closed])

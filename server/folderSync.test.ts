@@ -35,7 +35,7 @@ const noteOf = async (id = '') => (await vera.ask<Note>(`/notes/${id}`)).body
 const found = async (q: string, who = vera) =>
   (await who.ask<SearchHit[]>(`/search?q=${encodeURIComponent(q)}`)).body.map(({ id }) => id)
 
-async function edit(id: string | undefined, fields: Partial<Note>) {
+async function edit(id: string | undefined, fields: Partial<Note>): Promise<void> {
   const { version } = await noteOf(id)
   await vera.ask(`/notes/${id}`, { method: 'PUT', body: { version, ...fields } })
 }

@@ -22,7 +22,7 @@ const put = (visitor: Visitor, icon: unknown) =>
 const iconsOf = async (visitor: Visitor) =>
   (await visitor.ask<{ icons: object }>(`/user-preferences/note-icons?ids=${note.id},x,${note.id}`)).body.icons
 
-async function share(isShared: boolean) {
+async function share(isShared: boolean): Promise<void> {
   const { body } = await reader.ask<{ id: string }>('/me')
   const path = `/knowledge-tree/nodes/note:${note.id}/permissions`
   const answer = isShared

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { createTurns } from './turns'
 
-function workFor(milliseconds: number) {
+function workFor(milliseconds: number): void {
   const end = performance.now() + milliseconds
   while (performance.now() < end); // the thread is taken
 }

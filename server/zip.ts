@@ -37,7 +37,11 @@ export function zipStream(parts: Iterable<ZipPart> | AsyncIterable<ZipPart>): Re
   return output
 }
 
-async function addAll(archive: ZipFile, parts: Iterable<ZipPart> | AsyncIterable<ZipPart>, output: Readable) {
+async function addAll(
+  archive: ZipFile,
+  parts: Iterable<ZipPart> | AsyncIterable<ZipPart>,
+  output: Readable,
+): Promise<void> {
   for await (const part of parts) {
     if (output.destroyed) return
     const options = {

@@ -19,7 +19,7 @@ export async function streamAnswer(
   reply: FastifyReply,
   answer: (signal: AbortSignal) => AsyncIterable<string> | Promise<AsyncIterable<string>>,
   { before = () => [], named = false }: { before?: () => readonly NamedEvent[]; named?: boolean } = {},
-) {
+): Promise<never> {
   const gone = new AbortController()
   reply.raw.once('close', () => gone.abort())
   const pieces = (await answer(gone.signal))[Symbol.asyncIterator]()

@@ -107,7 +107,7 @@ function refuse(response: ServerResponse, status: number, message: string): void
   send(response, { error: { message, type: 'test' } }, status)
 }
 
-async function stream(response: ServerResponse, answer: TestAnswer) {
+async function stream(response: ServerResponse, answer: TestAnswer): Promise<void> {
   const { pieces = [], pause = 0, isCut, hangs, status, error = 'The model failed.' } = answer
   if (status) return refuse(response, status, error)
   response.writeHead(200, { 'Content-Type': 'text/event-stream' }).flushHeaders()

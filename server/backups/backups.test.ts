@@ -78,7 +78,7 @@ async function databaseIn(filename: string): Promise<Buffer> {
 
 const titles = async (who = admin) => (await who.ask<Note[]>('/notes')).body.map(({ title }) => title).sort()
 
-async function begunAgain(before: Server['app']) {
+async function begunAgain(before: Server['app']): Promise<void> {
   while (server.app === before) await new Promise((resolve) => setTimeout(resolve, 50))
   // The old connections are found dead one by one.
   const isThere = () =>

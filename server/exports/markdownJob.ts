@@ -211,7 +211,7 @@ export function createMarkdownJobs(services: Services) {
   return { start, look }
 }
 
-function unreadable() {
+function unreadable(): Refusal {
   return invalid('These notes can not be packed.', '导出内容无法识别')
 }
 

@@ -279,7 +279,7 @@ function nodesOf(view: Database, { id, withFoldersBelow }: NonNullable<PackageRe
   return new Set([root, ...direct])
 }
 
-async function writeLines<T>(path: string, items: readonly T[], recordOf: (item: T) => object) {
+async function writeLines<T>(path: string, items: readonly T[], recordOf: (item: T) => object): Promise<void> {
   const file = createWriteStream(path, { mode: 0o600 })
   const written = finished(file)
   // Told where it is awaited.

@@ -26,17 +26,17 @@ beforeAll(async () => {
 })
 afterAll(() => server.close())
 
-async function write(title: string, text = '') {
+async function write(title: string, text = ''): Promise<Note> {
   const note = await make<Note>('/notes', { notebookId: own.id, title, contentFormat: 'markdown' })
   return text ? save(note, text) : note
 }
 
-async function save(note: Note, text: string) {
+async function save(note: Note, text: string): Promise<Note> {
   const body = { content: text, contentText: text, version: note.version }
   return (await ann.ask<Note>(`/notes/${note.id}`, { method: 'PUT', body })).body
 }
 
-async function upload(noteId: string) {
+async function upload(noteId: string): Promise<Attachment> {
   const form = new FormData()
   form.append('noteId', noteId)
   form.append('file', new File(['waves'], 'photo.txt'))

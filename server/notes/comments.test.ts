@@ -24,7 +24,7 @@ afterAll(async () => {
 
 const userId = (name: string) => db.prepare('SELECT id FROM users WHERE username = ?').pluck().get(name) as string
 
-async function invite(name: string, right: string) {
+async function invite(name: string, right: string): Promise<Visitor> {
   const visitor = await server.register(name)
   const grant = "INSERT INTO node_grants (node, userId, kind, right, createdAt) VALUES (?, ?, 'member', ?, '')"
   db.prepare(grant).run(`note:${note.id}`, userId(name), right)

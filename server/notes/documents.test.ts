@@ -34,7 +34,7 @@ beforeAll(async () => {
 })
 afterAll(() => server.close())
 
-async function write(content: string, fields: Partial<Note> = {}) {
+async function write(content: string, fields: Partial<Note> = {}): Promise<Note> {
   const body = { contentFormat: 'markdown', content, contentText: content, ...fields }
   return (await ann.ask<Note>('/notes', { method: 'POST', body })).body
 }

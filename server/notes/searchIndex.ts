@@ -83,7 +83,7 @@ export function indexMarkdownAgain(db: Database): void {
 const portion = 50
 
 /** For notes that were stored by the thousand, also those that a stopped server left. Other requests go between. */
-export async function indexRest(db: Database) {
+export async function indexRest(db: Database): Promise<void> {
   const missing = db.prepare('SELECT id FROM notes WHERE id NOT IN (SELECT noteId FROM note_search_ids)').pluck().all()
   const find = db.prepare('SELECT id, title, content, contentText, contentFormat FROM notes WHERE id = ?')
   const index = db.transaction((ids: unknown[]) => {

@@ -289,7 +289,7 @@ export function insertUser(db: Services['db'], { email, displayName, ...user }: 
  * The first start makes the account `admin`. Once its password was chosen in the settings, it counts as somebody's;
  * with the default one the sign-in page keeps naming it until it was used.
  */
-export async function ensureAdministrator({ db, settings }: Pick<Services, 'db' | 'settings'>) {
+export async function ensureAdministrator({ db, settings }: Pick<Services, 'db' | 'settings'>): Promise<void> {
   if (db.prepare('SELECT 1 FROM users LIMIT 1').get()) return
   const passwordHash = await hashPassword(settings.adminPassword)
   const isClaimed = settings.adminPassword === defaultAdminPassword ? 0 : 1

@@ -22,7 +22,7 @@ afterAll(async () => {
   await server.close()
 })
 
-async function confirm(visitor: Visitor, password: string) {
+async function confirm(visitor: Visitor, password: string): Promise<string> {
   const body = { password }
   return (await visitor.ask<{ sudoToken: string }>('/auth/sudo', { method: 'POST', body })).body.sudoToken
 }

@@ -5,7 +5,7 @@ const server = vi.fn<typeof fetch>()
 const encoder = new TextEncoder()
 
 /** An answer whose body arrives in these pieces. */
-function answering(...pieces: (string | Uint8Array)[]) {
+function answering(...pieces: (string | Uint8Array)[]): void {
   vi.stubGlobal('fetch', server)
   server.mockReset().mockResolvedValue(
     new Response(
@@ -19,7 +19,7 @@ function answering(...pieces: (string | Uint8Array)[]) {
   )
 }
 
-async function listen() {
+async function listen(): Promise<string[]> {
   const chunks: string[] = []
   const text = await aiChat('polish', 'text', undefined, (chunk) => chunks.push(chunk))
   expect(text).toBe(chunks.join(''))

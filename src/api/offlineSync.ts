@@ -60,7 +60,12 @@ const changePage = 500
 /** null: the personal space. */
 type WorkspaceId = string | null
 
-function read<T>(step: string, workspaceId: WorkspaceId, query: Record<string, string | number>, signal: AbortSignal) {
+function read<T>(
+  step: string,
+  workspaceId: WorkspaceId,
+  query: Record<string, string | number>,
+  signal: AbortSignal,
+): Promise<T> {
   const sent = Object.entries({ workspaceId: workspaceId ?? personalWorkspace, ...query })
   const path = withQuery(
     `/offline-sync/${step}`,

@@ -15,7 +15,7 @@ const server = vi.fn<typeof fetch>()
 const answer = (status: number, body: unknown) => server.mockImplementation(async () => Response.json(body, { status }))
 const settled = () => new Promise((resolve) => setTimeout(resolve, 5))
 
-async function openPage(token?: string) {
+async function openPage(token?: string): Promise<void> {
   if (token) localStorage.setItem('sorna-token', token)
   state = { signedIn: null, user: null }
   signIn = followSignIn((next) => {
@@ -25,7 +25,7 @@ async function openPage(token?: string) {
 }
 
 /** Another tab writes; this one hears of it. */
-async function elsewhere(key: string, newValue: string | null) {
+async function elsewhere(key: string, newValue: string | null): Promise<void> {
   const oldValue = localStorage.getItem(key)
   if (newValue === null) localStorage.removeItem(key)
   else if (key === 'sorna-token') localStorage.setItem(key, newValue)

@@ -39,7 +39,7 @@ class Observer {
   disconnect() {}
 }
 
-async function typeCredentials() {
+async function typeCredentials(): Promise<void> {
   await userEvent.type(await screen.findByLabelText(t('auth.username')), ' ada ')
   await userEvent.type(screen.getByLabelText(t('auth.password')), 'secret{Enter}')
 }

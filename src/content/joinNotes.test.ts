@@ -97,7 +97,12 @@ function write({ type, attrs, content = [], text }: RichTextNode): string {
 
 const clash = 'clash'
 
-function join(base: RichTextDocument, own: RichTextDocument, other: RichTextDocument, ...sent: RichTextDocument[]) {
+function join(
+  base: RichTextDocument,
+  own: RichTextDocument,
+  other: RichTextDocument,
+  ...sent: RichTextDocument[]
+): string {
   const { doc, clashes } = joinRichText(base, own, other, sent)
   if (clashes) {
     expect(doc).toBe(own)

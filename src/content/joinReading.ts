@@ -177,7 +177,11 @@ export function readBlocks(document: RichTextDocument, base?: Reading): Reading 
 }
 
 /** Between two lines that are known, as many unknown ones as there were before are those. */
-function pairGaps(found: readonly (string | undefined)[], before: readonly string[], free: ReadonlySet<string>) {
+function pairGaps(
+  found: readonly (string | undefined)[],
+  before: readonly string[],
+  free: ReadonlySet<string>,
+): (string | undefined)[] {
   const names = [...found]
   for (let at = 0; at < names.length; at += 1) {
     if (names[at] !== undefined) continue

@@ -66,7 +66,10 @@ export function metadataFile({ imageStats, formatStats, ...archive }: ExportMeta
   })
 }
 
-export function warningsFile({ scope, rootNotebookId, rootNotebookName }: ArchiveScope, stats: ExportImageStats) {
+export function warningsFile(
+  { scope, rootNotebookId, rootNotebookName }: ArchiveScope,
+  stats: ExportImageStats,
+): string {
   return indented({
     ...about,
     generatedAt: new Date().toISOString(),

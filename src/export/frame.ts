@@ -1,5 +1,9 @@
 /** Shows a page out of sight, in a frame where none of its scripts run. The caller removes it. */
-export async function openHiddenFrame(html: string, size: { width: number; height: number }, mayPrint = false) {
+export async function openHiddenFrame(
+  html: string,
+  size: { width: number; height: number },
+  mayPrint = false,
+): Promise<HTMLIFrameElement> {
   const frame = document.createElement('iframe')
   frame.setAttribute('aria-hidden', 'true')
   frame.tabIndex = -1

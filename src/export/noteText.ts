@@ -21,7 +21,7 @@ export function richTextContentToHtml(
   content: string | null | undefined,
   contentText: string | null | undefined,
   schema?: Schema,
-) {
+): string {
   const text = content?.trim()
   if (text && !/^[{[]/.test(text)) return content as string
   try {

@@ -103,7 +103,7 @@ export async function exportAllNotes(
   }
 }
 
-function nameOfScope(workspaceId: string | undefined) {
+function nameOfScope(workspaceId: string | undefined): 'currentSpace' | 'personalSpace' | 'chosenWorkspace' {
   if (!workspaceId) return 'currentSpace'
   return workspaceId === personalWorkspace ? 'personalSpace' : 'chosenWorkspace'
 }

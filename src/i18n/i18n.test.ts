@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { changeLanguage, currentLanguage, resolvedLanguage, startI18n, type TextKey, t } from '@/i18n'
 
-function startWith(stored: string | undefined, browser: string[] = []) {
+function startWith(stored: string | undefined, browser: string[] = []): void {
   if (stored !== undefined) localStorage.setItem('i18nextLng', stored)
   vi.spyOn(navigator, 'languages', 'get').mockReturnValue(browser)
   vi.spyOn(navigator, 'language', 'get').mockReturnValue(browser[0] as string)

@@ -238,7 +238,10 @@ async function uploadFiles(
 }
 
 /** Markdown stays Markdown where that is wanted; all else becomes rich text. */
-function formatOf({ source }: ImportFileRecord, wanted: ImportOptions['targetContentFormat']) {
+function formatOf(
+  { source }: ImportFileRecord,
+  wanted: ImportOptions['targetContentFormat'],
+): 'markdown' | 'tiptap-json' {
   const isMarkdown = source === '' || source === 'md' || source === 'markdown'
   return isMarkdown && wanted === 'markdown' ? 'markdown' : 'tiptap-json'
 }

@@ -19,7 +19,12 @@ export const formatMonth = form({ year: 'numeric', month: 'long' })
 /**
  * "5 minutes ago" for `days` days; "" for all that is older, and takes another form then. `say` has the words.
  */
-export function formatRelative(moment: Moment, say: (age: Age, count?: number) => string, days = 7, now = Date.now()) {
+export function formatRelative(
+  moment: Moment,
+  say: (age: Age, count?: number) => string,
+  days = 7,
+  now = Date.now(),
+): string {
   const date = dateOf(moment)
   if (!date) return ''
   const minutes = Math.floor((now - date.getTime()) / 60_000)

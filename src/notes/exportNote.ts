@@ -74,7 +74,11 @@ const writers: Record<ExportFormat, Writer> = {
   docx: writeWord,
 }
 
-export async function exportNote({ id, title }: Pick<Note, 'id' | 'title'>, format: ExportFormat, isTree: boolean) {
+export async function exportNote(
+  { id, title }: Pick<Note, 'id' | 'title'>,
+  format: ExportFormat,
+  isTree: boolean,
+): Promise<void> {
   const isPicture = format === 'png' || format === 'jpg'
   const said = isTree ? inTree(title) : isPicture ? asPicture() : inList(title)
   await tell(said, async (onProgress) => writers[format](await freshNote(id), onProgress))

@@ -14,7 +14,9 @@ export function listOpenNotebooks(notebooks: readonly Notebook[]): Notebook[] {
 }
 
 /** Where a new note can go: into all notebooks that the user may write in, and into the shared one that the list shows. */
-export function listNotebooksForNew(state: Pick<AppState, 'notebooks' | 'sharedNotebooks' | 'selectedNotebookId'>) {
+export function listNotebooksForNew(
+  state: Pick<AppState, 'notebooks' | 'sharedNotebooks' | 'selectedNotebookId'>,
+): Notebook[] {
   const { notebooks, sharedNotebooks, selectedNotebookId } = state
   const atHand = sharedNotebooks.filter(({ id, canCreate }) => canCreate && id === selectedNotebookId)
   return listOpenNotebooks([...notebooks.filter(isWritableNote), ...atHand])

@@ -22,7 +22,7 @@ function Probe() {
   return null
 }
 
-function show(screenPart: React.ReactNode) {
+function show(screenPart: React.ReactNode): void {
   render(
     <AppProvider>
       <Probe />

@@ -19,7 +19,9 @@ export function idOfSpace(workspace = getCurrentWorkspace()): string {
   return workspace === personalWorkspace ? (getTokenUserId() ?? '') : workspace
 }
 
-export function isOutsideFolders(note: Pick<Note, 'notebookId'> & Partial<Pick<Note, 'userId' | 'workspaceId'>>) {
+export function isOutsideFolders(
+  note: Pick<Note, 'notebookId'> & Partial<Pick<Note, 'userId' | 'workspaceId'>>,
+): boolean {
   return note.notebookId === (note.workspaceId || note.userId || idOfSpace())
 }
 

@@ -26,7 +26,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-async function comeBackAfter(milliseconds: number) {
+async function comeBackAfter(milliseconds: number): Promise<void> {
   happen('blur')
   await wait(milliseconds)
   happen('focus')

@@ -220,7 +220,7 @@ const seeds = Number(process.env.STORMS ?? 5)
 
 const storms = Array.from({ length: seeds }, (_, index) => index + 1)
 
-function clearSky() {
+function clearSky(): void {
   for (const method of ['warn', 'error', 'info'] as const) vi.spyOn(console, method).mockImplementation(() => {})
   vi.stubGlobal('indexedDB', new IDBFactory())
   signIn('u1')

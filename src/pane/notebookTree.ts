@@ -22,7 +22,10 @@ export function getNotebookPathNames(notebooks: readonly Notebook[], notebookId:
 }
 
 /** The notebooks that a note of this workspace can move to. */
-export function notebooksOfWorkspace(notebooks: readonly Notebook[], workspaceId: string | null | undefined) {
+export function notebooksOfWorkspace(
+  notebooks: readonly Notebook[],
+  workspaceId: string | null | undefined,
+): Notebook[] {
   return notebooks.filter((notebook) => (notebook.workspaceId || null) === (workspaceId || null))
 }
 

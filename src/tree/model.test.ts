@@ -23,7 +23,11 @@ const allowed = {
 }
 
 /** `folder/title` or `note/title`, then the parent's title and whatever differs. */
-function makeNode(path: string, parent: string | null = null, more: Partial<KnowledgeTreeNode> = {}) {
+function makeNode(
+  path: string,
+  parent: string | null = null,
+  more: Partial<KnowledgeTreeNode> = {},
+): KnowledgeTreeNode {
   const [kind = '', title = ''] = path.split('/')
   return {
     id: title,

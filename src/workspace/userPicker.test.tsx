@@ -35,7 +35,7 @@ const wait = (time: number) => act(() => vi.advanceTimersByTimeAsync(time))
 const press = (key: string, more = {}) => fireEvent.keyDown(screen.getByRole('combobox'), { key, ...more })
 const active = () => screen.queryByRole('option', { selected: true })?.id
 
-async function open() {
+async function open(): Promise<void> {
   render(<Form />)
   fireEvent.focus(screen.getByRole('combobox'))
   await wait(0)

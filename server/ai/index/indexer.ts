@@ -153,7 +153,7 @@ function look(isAsked = false): void {
 }
 
 /** Goes through what is due, a few texts at a time, as long as the provider plays along. */
-async function work(follower: Follower) {
+async function work(follower: Follower): Promise<void> {
   const state = stateOf(follower.modelId)
   if (state.isBusy || state.waitsUntil > Date.now()) return
   state.isBusy = true
@@ -187,7 +187,7 @@ interface Current {
   model: Model
 }
 
-async function embedNotes(current: Current, notes: readonly DueNote[]) {
+async function embedNotes(current: Current, notes: readonly DueNote[]): Promise<void> {
   const { model } = current
   const planned = notes.map((note) => {
     const pieces = piecesOf(note.title, searchedText(note))
@@ -219,7 +219,7 @@ function isRebuilt(modelId: number, noteId: string): boolean {
 
 type Plan = { note: DueNote; pieces: Piece[]; missing: Piece[] }
 
-async function send(current: Current, plans: readonly Plan[]) {
+async function send(current: Current, plans: readonly Plan[]): Promise<void> {
   const { endpoint, name, model } = current
   const missing = plans.flatMap((plan) => plan.missing.map((piece) => ({ title: plan.note.title, ...piece })))
   const vectors = new Map<string, number[]>()

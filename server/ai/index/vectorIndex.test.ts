@@ -29,13 +29,13 @@ afterEach(async () => {
   await provider.close()
 })
 
-async function enter(visitor: Visitor) {
+async function enter(visitor: Visitor): Promise<void> {
   const profile = { name: 'Test', provider: 'custom', apiUrl: provider.url, apiKey: provider.key, model: 'chat-small' }
   await visitor.ask('/user-preferences/ai-profiles', post(profile))
   await visitor.ask('/ai/settings', put({ ai_embedding_model: 'text-embedding-test' }))
 }
 
-async function write(title: string, contentText: string, fields: object = {}) {
+async function write(title: string, contentText: string, fields: object = {}): Promise<Note> {
   const body = { title, content: contentText, contentText, contentFormat: 'markdown', updatedAt, ...fields }
   return (await admin.ask<Note>('/notes', post(body))).body
 }

@@ -322,7 +322,11 @@ const textOf = (favorite: Favorite, places: ReadonlyMap<string, string>) =>
     to: 'tiptap-json',
   })
 
-function bringMedia(filing: Filing, archive: Archive, wanted: readonly { favorite: Favorite }[]) {
+function bringMedia(
+  filing: Filing,
+  archive: Archive,
+  wanted: readonly { favorite: Favorite }[],
+): Promise<BroughtFiles> {
   const media = wanted.flatMap(({ favorite }) => favorite.parts.flatMap((part) => part.media))
   const titles = new Map(media.map(({ path, title }) => [path, title]))
   const here = media.map(({ path }) => path).filter((path) => archive.entries.has(path))

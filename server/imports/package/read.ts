@@ -150,7 +150,11 @@ export async function openPackage(
 }
 
 /** Reads every file once, as the import will. */
-export async function checkFiles(opened: OpenedPackage, say: (said: Said) => string, onProgress: OnProgress) {
+export async function checkFiles(
+  opened: OpenedPackage,
+  say: (said: Said) => string,
+  onProgress: OnProgress,
+): Promise<void> {
   let current = 0
   for (const { id, filename, sha256, isMissing } of opened.files.values()) {
     onProgress({ phase: 'check', current, total: opened.files.size, message: filename })
@@ -207,7 +211,7 @@ async function readManifest(archive: Archive): Promise<PackageManifest> {
   }
 }
 
-async function unpack(archive: Archive, name: string, path: string) {
+async function unpack(archive: Archive, name: string, path: string): Promise<void> {
   const entry = archive.entries.get(name)
   const target = createWriteStream(path, { mode: 0o600 })
   if (entry) await pipeline(await entry.open(), target)

@@ -71,7 +71,7 @@ async function bringFiles(
   needed: readonly PackageFile[],
   brought: ReadonlyMap<string, string>,
   onProgress: OnProgress,
-) {
+): Promise<void> {
   for (const [index, { id, filename, sha256, size }] of needed.entries()) {
     onProgress({ phase: 'files', current: index, total: needed.length, message: filename })
     const newId = brought.get(id) as string

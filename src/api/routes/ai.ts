@@ -84,7 +84,7 @@ export interface BatchCounts {
 }
 
 /** These members speak for themselves, whatever the server's error says. */
-async function withOwnMessage<T>(key: TextKey, path: string, options?: Omit<DirectJsonOptions, 'failure'>) {
+async function withOwnMessage<T>(key: TextKey, path: string, options?: Omit<DirectJsonOptions, 'failure'>): Promise<T> {
   try {
     return await directJson<T>(path, { ...options, failure: () => t(key) })
   } catch (error) {

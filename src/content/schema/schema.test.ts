@@ -22,7 +22,7 @@ function open(html: string): Editor {
 }
 
 /** Types as a keyboard does: each character first asks the input rules. */
-function type(text: string) {
+function type(text: string): void {
   const { view } = editor
   for (const character of text) {
     const { from, to } = view.state.selection

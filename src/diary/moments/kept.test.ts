@@ -8,7 +8,7 @@ const day = 24 * 60 * 60_000
 const draft = { workspaceId: 'personal', mood: '', time: '', media: [] }
 
 /** A window of its own: what it keeps is left when it goes. */
-async function leave(words: object, keptAt: number) {
+async function leave(words: object, keptAt: number): Promise<void> {
   const page = await openPage()
   vi.useFakeTimers({ now: keptAt, toFake: ['Date'] })
   page.openShelf('moments').keep(String(keptAt), words)

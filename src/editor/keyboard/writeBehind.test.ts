@@ -9,7 +9,7 @@ const video = { type: 'video', attrs: { src: 'https://a.b/c.mp4', kind: 'file' }
 const inline = { type: 'mathInline', attrs: { latex: 'y' } }
 
 /** As the page hands it on: typing rules first, then the letter itself. */
-function type(editor: Editor, text: string) {
+function type(editor: Editor, text: string): void {
   for (const letter of text) {
     const { view } = editor
     const { from, to } = view.state.selection

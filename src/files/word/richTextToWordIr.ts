@@ -108,7 +108,10 @@ const paragraph = (runs: WordInline[], more: Partial<WordParagraph> = {}): WordP
 })
 
 /** One after the other, so that pictures are fetched in the order of the text. */
-async function mapInOrder<T>(nodes: readonly RichTextNode[] = [], convert: (node: RichTextNode) => Promise<T[]>) {
+async function mapInOrder<T>(
+  nodes: readonly RichTextNode[] = [],
+  convert: (node: RichTextNode) => Promise<T[]>,
+): Promise<T[]> {
   const results: T[] = []
   for (const node of nodes) results.push(...(await convert(node)))
   return results

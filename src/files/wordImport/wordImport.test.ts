@@ -23,7 +23,7 @@ import {
 const office = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships'
 const w = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main'
 
-function docx(body: string, relations = '') {
+function docx(body: string, relations = ''): Uint8Array<ArrayBuffer> {
   return zipSync({
     '[Content_Types].xml': strToU8(
       '<Types xmlns="http://schemas.openxmlformats.org/package/2006/content-types"><Default Extension="png" ContentType="image/png"/></Types>',

@@ -65,7 +65,10 @@ export function importObsidianVault(scan: VaultScan, options: VaultImportOptions
   return askBeforeLeaving(() => run(scan, options))
 }
 
-async function run(scan: VaultScan, { rootName, contentFormat, onProgress, earlier }: VaultImportOptions) {
+async function run(
+  scan: VaultScan,
+  { rootName, contentFormat, onProgress, earlier }: VaultImportOptions,
+): Promise<VaultImportResult> {
   const result: VaultImportResult = {
     noteCount: 0,
     attachmentCount: 0,

@@ -145,7 +145,7 @@ function folderOf({ relPath }: YoudaoScanEntry, root: string): Pick<ImportNote, 
   return { notebookPath, notebookName: notebookPath.at(-1) }
 }
 
-async function fill(created: CreatedNote, { kind, fileName, size }: YoudaoScanEntry, file: File) {
+async function fill(created: CreatedNote, { kind, fileName, size }: YoudaoScanEntry, file: File): Promise<void> {
   const type = file.type || youdaoMimeType(fileName)
   const { url } = await api.attachments.upload(created.id, new File([file], safeUploadFileName(fileName), { type }))
   if (!url) throw new Error(t('youdaoImport.serverGaveNoAddress'))

@@ -18,7 +18,7 @@ import { collectMarkdownOutline, mergeMarkdownHeadings } from './outline'
 import { findSlashQuery } from './slashQuery'
 
 /** `|` is the caret, `‹…›` a selection. */
-function stateOf(marked: string) {
+function stateOf(marked: string): EditorState {
   const doc = marked.replace(/[|‹›]/g, '')
   const from = marked.search(/[‹|]/)
   const to = marked.includes('›') ? marked.indexOf('›') - 1 : from

@@ -57,7 +57,10 @@ export async function checkJournal(dateKey: string, scope = resolveJournalScope(
   }
 }
 
-export function journalLinkToastText({ existed, scope }: Pick<JournalEntry, 'existed' | 'scope'>, date: string) {
+export function journalLinkToastText(
+  { existed, scope }: Pick<JournalEntry, 'existed' | 'scope'>,
+  date: string,
+): string {
   if (scope === 'workspace') {
     return t(existed ? 'journal.linkedWorkspace' : 'journal.createdAndLinkedWorkspace', { date })
   }

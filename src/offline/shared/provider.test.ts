@@ -57,7 +57,7 @@ const answerJoin = () =>
   realtimeClient.emit('y:sync', { noteId: 'n1', state: bytesToBase64(Y.encodeStateAsUpdate(server)) })
 
 /** After a reload, the page that left the words is another one. */
-function leaveMarkToEarlierPage() {
+function leaveMarkToEarlierPage(): void {
   for (const [key, mark] of Object.entries({ ...localStorage })) {
     if (!key.startsWith(sharedMarkPrefix)) continue
     localStorage.removeItem(key)

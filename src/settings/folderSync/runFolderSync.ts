@@ -56,7 +56,10 @@ const text = (key: TextIn<'folderSyncRun'>) => t(`folderSyncRun.${key}`)
 const running = new Map<string, Promise<FolderSyncRunResult>>()
 
 /** One run of a folder at a time: whoever asks meanwhile gets the result of that one. */
-export function runFolderSync(folderId: string, { reason = 'manual' }: { reason?: Reason } = {}) {
+export function runFolderSync(
+  folderId: string,
+  { reason = 'manual' }: { reason?: Reason } = {},
+): Promise<FolderSyncRunResult> {
   const current = running.get(folderId)
   if (current) return current
   const run = syncFolder(folderId, reason).finally(() => running.delete(folderId))

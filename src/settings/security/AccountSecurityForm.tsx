@@ -179,7 +179,7 @@ function forgetOldPassword(): void {
     .catch(() => {})
 }
 
-async function startOver() {
+async function startOver(): Promise<void> {
   broadcastAuthChanged('password_changed')
   location.reload()
 }

@@ -20,7 +20,7 @@ let updater: DesktopUpdater
 let stop: () => void
 const dialog = () => updater.getState().dialog
 
-function open() {
+function open(): void {
   updater = createDesktopUpdater()
   stop = updater.start()
 }

@@ -70,13 +70,13 @@ function openLink(event: Pick<MouseEvent, 'preventDefault'>, link: HTMLAnchorEle
   }
 }
 
-async function copyContact(kind: TextKey | undefined, value: string) {
+async function copyContact(kind: TextKey | undefined, value: string): Promise<void> {
   if (await copyTextToClipboard(value))
     toast.success(t('guestText.copiedContact', { kind: kind ? t(kind) : '', value }))
   else toast.info(t('guestText.contact', { kind: kind ? t(kind) : '', value }))
 }
 
-async function copyCode(button: HTMLElement) {
+async function copyCode(button: HTMLElement): Promise<void> {
   const code = button.closest('.shared-code-block')?.querySelector('code')?.textContent ?? ''
   if (!(await copyTextToClipboard(code))) return
   button.dataset.copied = '1'

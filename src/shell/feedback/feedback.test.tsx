@@ -35,7 +35,7 @@ function ask<Answer>(question: () => Promise<Answer>): Promise<Answer> {
 }
 
 /** Waits until a question stands and has the keyboard where it belongs. */
-async function asked(title: string) {
+async function asked(title: string): Promise<HTMLElement> {
   const dialog = await screen.findByRole('dialog', { name: title })
   await act(() => new Promise((resolve) => setTimeout(resolve, 50)))
   return dialog

@@ -62,7 +62,7 @@ export function TaskDueBadge({ dateStr, dueAt, isCompleted = false }: TaskDueBad
   )
 }
 
-function kindOf(day: string, today: string) {
+function kindOf(day: string, today: string): 'today' | 'tomorrow' | 'thisWeek' | 'later' {
   if (day === today) return 'today'
   if (day === addDaysToDateKey(today, 1)) return 'tomorrow'
   const untilSunday = (7 - parseLocalDateKey(today).getDay()) % 7

@@ -35,7 +35,7 @@ export function HabitFigures(props: HabitFiguresProps) {
   )
 }
 
-function groupByDay(checkins: readonly HabitCheckin[]) {
+function groupByDay(checkins: readonly HabitCheckin[]): Map<string, HabitCheckin[]> {
   const days = new Map<string, HabitCheckin[]>()
   for (const checkin of checkins) {
     const others = days.get(checkin.checkinDate)

@@ -10,7 +10,7 @@ let editor: Editor
 
 afterEach(() => editor?.destroy())
 
-function open(...blocks: [language: string | null, code: string][]) {
+function open(...blocks: [language: string | null, code: string][]): Editor {
   editor = new Editor({
     extensions: [StarterKit.configure({ codeBlock: false }), codeBlock],
     content: {

@@ -90,7 +90,7 @@ export const weekdayOf = (name = '') =>
 
 const asDay = (date: Date | undefined): Day | undefined => date && { date }
 
-function namedDay(month: number, day: string | undefined, year: string | undefined, context: Context) {
+function namedDay(month: number, day: string | undefined, year: string | undefined, context: Context): Day | undefined {
   if (!year) return asDay(nextMonthAndDay(month, Number(day), context))
   const date = new Date(Number(year), month - 1, Number(day))
   return Number(year) >= 1000 && date.getMonth() === month - 1 ? { date } : undefined
