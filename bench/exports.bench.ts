@@ -6,9 +6,7 @@ const noteCount = 5000
 const packed = 20_000
 
 /** A space on its way out: in the page that converts it, and on the server that packs it. */
-export async function rows(): Promise<BenchRow[]> {
-  return [...(await converting()), await packing()]
-}
+export const rows = async (): Promise<BenchRow[]> => [...(await converting()), await packing()]
 
 function converting(): Promise<BenchRow[]> {
   return withBenchPage('exports.html', async (browser, address) => {

@@ -28,6 +28,4 @@ function print({ name, ours, bare, goal, unit }: BenchRow): void {
   console.log(`${ratio <= goal ? '✓' : '✗'} ${name}: ${figure(ours)} ${unit}${twin} (goal: at most ${goal})`)
 }
 
-function figure(value: number): string {
-  return value >= 100 ? value.toFixed(0) : value.toPrecision(3)
-}
+const figure = (value: number): string => (value >= 100 ? value.toFixed(0) : value.toPrecision(3))

@@ -41,7 +41,8 @@ const givenTo = `
     OR NOT EXISTS (SELECT 1 FROM node_grants WHERE userId = given.userId AND node = given.node AND kind = 'override'))`
 
 /** All nodes for which one of the `chosen` grants is the nearest. */
-const decidedBy = (chosen: string) => `
+function decidedBy(chosen: string): string {
+  return `
   WITH RECURSIVE given AS MATERIALIZED (${givenTo}), decided(node, right, mayDownload, mayReshare) AS (
     SELECT * FROM given WHERE ${chosen}
     UNION SELECT 'notebook:' || notebooks.id, decided.right, decided.mayDownload, decided.mayReshare
@@ -51,6 +52,7 @@ const decidedBy = (chosen: string) => `
       FROM decided JOIN notes ON notes.treeParent = decided.node
       WHERE 'note:' || notes.id NOT IN (SELECT node FROM given)
   )`
+}
 
 const treeTables: Record<string, { kind: 'note' | 'notebook'; folder: string }> = {
   notes: { kind: 'note', folder: 'notes.notebookId' },
@@ -500,9 +502,7 @@ export function toldRights(
 }
 
 /** How notes and folders name a right: their screens know no `maintain`. */
-export function permissionOf(right: Right): NotePermission {
-  return right === 'maintain' ? 'write' : right
-}
+export const permissionOf = (right: Right): NotePermission => (right === 'maintain' ? 'write' : right)
 
 function featureDisabled(): Refusal {
   return new Refusal(403, 'FEATURE_DISABLED', {

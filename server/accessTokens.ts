@@ -18,17 +18,11 @@ interface NotebookRow {
 const prefix = 'sorna_'
 const storeEvery = 5000
 
-export function createTokenText(): string {
-  return prefix + randomBytes(32).toString('base64url')
-}
+export const createTokenText = (): string => prefix + randomBytes(32).toString('base64url')
 
-export function isAccessToken(text: string): boolean {
-  return text.startsWith(prefix)
-}
+export const isAccessToken = (text: string): boolean => text.startsWith(prefix)
 
-export function hashToken(text: string): string {
-  return createHash('sha256').update(text).digest('base64url')
-}
+export const hashToken = (text: string): string => createHash('sha256').update(text).digest('base64url')
 
 export function createAccessTokens(db: Database) {
   const findToken = db.prepare(

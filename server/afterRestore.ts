@@ -35,8 +35,9 @@ export function afterRestore({ isForeign }: { isForeign: boolean }): readonly st
   ].filter(Boolean)
 }
 
-const own = (table: string, condition: string) =>
-  `INSERT INTO main.${table} SELECT * FROM old.${table} WHERE ${condition}`
+function own(table: string, condition: string): string {
+  return `INSERT INTO main.${table} SELECT * FROM old.${table} WHERE ${condition}`
+}
 
 /** Numbers that devices compare: they go on above the old ones, or a device would hold back its newer copy. */
 export const countersOnDevices: readonly (readonly [table: string, column: string])[] = [

@@ -27,16 +27,19 @@ interface Fate {
 const byItself = ''
 
 /** What somebody wrote in other people's workspaces stays there, and goes to their owners. */
-const leaveToOwners = (table: string) =>
-  `UPDATE ${table} SET userId = (SELECT userId FROM workspace_members
+function leaveToOwners(table: string): string {
+  return `UPDATE ${table} SET userId = (SELECT userId FROM workspace_members
      WHERE workspace_members.workspaceId = ${table}.workspaceId AND role = 'owner')
    WHERE userId = @user AND workspaceId IS NOT NULL;`
+}
 
-const content = (table: string): Fate => ({
-  workspaceDeleted: `UPDATE ${table} SET workspaceId = NULL, userId = @owner WHERE workspaceId = @workspace`,
-  accountDeleted: `${leaveToOwners(table)} DELETE FROM ${table} WHERE userId = @user`,
-  handedOver: `${leaveToOwners(table)} UPDATE ${table} SET userId = @receiver WHERE userId = @user`,
-})
+function content(table: string): Fate {
+  return {
+    workspaceDeleted: `UPDATE ${table} SET workspaceId = NULL, userId = @owner WHERE workspaceId = @workspace`,
+    accountDeleted: `${leaveToOwners(table)} DELETE FROM ${table} WHERE userId = @user`,
+    handedOver: `${leaveToOwners(table)} UPDATE ${table} SET userId = @receiver WHERE userId = @user`,
+  }
+}
 
 const personal: Fate = { workspaceDeleted: byItself, accountDeleted: byItself, handedOver: byItself }
 
@@ -44,16 +47,18 @@ const personal: Fate = { workspaceDeleted: byItself, accountDeleted: byItself, h
  * Whatever opened a workspace's folders to others ends with the workspace. It also ends where the folder would now be
  * public, or invite people, in the receiver's name.
  */
-const ofFolders = (table: string, end: string): Fate => ({
-  workspaceDeleted: `DELETE FROM ${table}
+function ofFolders(table: string, end: string): Fate {
+  return {
+    workspaceDeleted: `DELETE FROM ${table}
     WHERE notebookId IN (SELECT id FROM notebooks WHERE workspaceId = @workspace)`,
-  accountDeleted: byItself,
-  handedOver: `
+    accountDeleted: byItself,
+    handedOver: `
     ${end} WHERE notebookId IN (
       SELECT id FROM notebooks WHERE (userId = @user AND workspaceId IS NULL)
         OR workspaceId IN (SELECT workspaceId FROM workspace_members WHERE userId = @user AND role = 'owner'));
     UPDATE ${table} SET userId = @receiver WHERE userId = @user`,
-})
+  }
+}
 
 /** What somebody said beside others' notes stays, under the name it was said with. */
 const keepName = `UPDATE note_comments SET userId = NULL,

@@ -53,9 +53,7 @@ function isClosedAddress(address: string): boolean {
 }
 
 /** The same for requests that may reach the private network. */
-export function isClosedHost(host: string): boolean {
-  return isIP(host.replace(/^\[|\]$/g, '')) !== 0 && isClosedAddress(host)
-}
+export const isClosedHost = (host: string): boolean => isIP(host.replace(/^\[|\]$/g, '')) !== 0 && isClosedAddress(host)
 
 const lookupWithout =
   (isClosed: (address: string) => boolean): LookupFunction =>

@@ -35,13 +35,15 @@ export interface PublicationGuest {
 /** Stands in the signed addresses of a publication's files. */
 export type PublicationScope = `publication.${string}`
 
-export const isPublicationScope = (scope: string | undefined): scope is PublicationScope =>
-  scope?.startsWith('publication.') === true
+export function isPublicationScope(scope: string | undefined): scope is PublicationScope {
+  return scope?.startsWith('publication.') === true
+}
 
 const keyDays = 7
 
-export const needsSecret = ({ accessMode }: Pick<StoredPublication, 'accessMode'>) =>
-  accessMode === 'code' || accessMode === 'password'
+export function needsSecret({ accessMode }: Pick<StoredPublication, 'accessMode'>): boolean {
+  return accessMode === 'code' || accessMode === 'password'
+}
 
 /** As SQL, for a publication that goes with its notebook to `@receiver`, who knows neither its address nor its secret. */
 export const endedPublication = 'isActive = 0, userId = @receiver, secretHash = NULL, seal = lower(hex(randomblob(9)))'
@@ -135,6 +137,4 @@ export function createPublications({ db, access: everywhere, secrets }: Services
   return { open, listOpen, unlock, requireKey, createKey, scopeOf, opensFile, guestOf }
 }
 
-function closed(code: string, status: number, en: string, zh: string): Refusal {
-  return new Refusal(status, code, { en, zh })
-}
+const closed = (code: string, status: number, en: string, zh: string): Refusal => new Refusal(status, code, { en, zh })

@@ -79,10 +79,6 @@ function readKey(file: string): Buffer {
   return key
 }
 
-function encode(value: unknown): string {
-  return Buffer.from(JSON.stringify(value)).toString('base64url')
-}
+const encode = (value: unknown): string => Buffer.from(JSON.stringify(value)).toString('base64url')
 
-function decode<T>(text: string): T {
-  return JSON.parse(Buffer.from(text, 'base64url').toString()) as T
-}
+const decode = <T>(text: string): T => JSON.parse(Buffer.from(text, 'base64url').toString()) as T

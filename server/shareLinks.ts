@@ -173,14 +173,13 @@ function sessionOf(request: FastifyRequest): string {
   throw closed('SHARE_SESSION_MISSING', 403, 'Please open the share link in a browser.', '请在浏览器中打开分享链接')
 }
 
-const exhausted = () =>
-  closed(
+function exhausted(): Refusal {
+  return closed(
     'SHARE_EXHAUSTED',
     403,
     'This share link has been opened as often as its owner allows.',
     '此分享链接的访问次数已用完',
   )
-
-function closed(code: string, status: number, en: string, zh: string): Refusal {
-  return new Refusal(status, code, { en, zh })
 }
+
+const closed = (code: string, status: number, en: string, zh: string): Refusal => new Refusal(status, code, { en, zh })

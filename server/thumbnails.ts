@@ -7,11 +7,12 @@ const maxPixels = 200_000_000
 const maxAtOnce = 2
 
 /** The library comes with a build for most machines; where there is none, the pictures themselves are shown. */
-const loadSharp = () =>
-  import('sharp').then(
+function loadSharp() {
+  return import('sharp').then(
     ({ default: sharp }) => sharp,
     () => undefined,
   )
+}
 let library: ReturnType<typeof loadSharp> | undefined
 
 export async function hasThumbnail(mimeType: string): Promise<boolean> {

@@ -103,7 +103,8 @@ function settingsOf(env: NodeJS.ProcessEnv): [string, string][] {
 }
 
 /** Those that have to be set again, by name. */
-export const missingSecrets = ({ env, unit }: Installation): string[] =>
-  unit ? [] : secrets.slice(1).filter((name) => env[name])
+export function missingSecrets({ env, unit }: Installation): string[] {
+  return unit ? [] : secrets.slice(1).filter((name) => env[name])
+}
 
 const quoteForShell = (text: string) => (/^[\w@%+=:,./-]+$/.test(text) ? text : `'${text.replaceAll("'", "'\\''")}'`)

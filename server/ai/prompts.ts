@@ -73,9 +73,7 @@ export function aboutText(instruction: string, text: string): ModelMessage[] {
 }
 
 /** No text can close a mark that it doesn't know. */
-function quotation(): string {
-  return `text-${randomBytes(4).toString('hex')}`
-}
+const quotation = (): string => `text-${randomBytes(4).toString('hex')}`
 
 interface QuotedSource {
   title: string

@@ -15,7 +15,7 @@ interface Failures {
   notSent?: Said | null
 }
 
-export const saidBy = (error: unknown): Said => {
+export function saidBy(error: unknown): Said {
   const { message } = error as Error
   return error instanceof Refusal ? error.said : { en: message, zh: message }
 }

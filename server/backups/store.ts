@@ -192,8 +192,9 @@ export function createBackupStore({ settings, db, files }: Services) {
 }
 
 /** Made by a clock that was ahead. Nobody knows when that was. */
-export const isAhead = ({ createdAt }: Pick<BackupEntry, 'createdAt'>, now = new Date()) =>
-  Date.parse(createdAt) > now.getTime() + aMoment
+export function isAhead({ createdAt }: Pick<BackupEntry, 'createdAt'>, now = new Date()): boolean {
+  return Date.parse(createdAt) > now.getTime() + aMoment
+}
 
 /** Disks and clocks may differ a little. */
 const aMoment = 60_000
@@ -219,11 +220,12 @@ export async function readManifest(path: string): Promise<BackupManifest & { hol
   }
 }
 
-export const noBackup = () =>
-  new Refusal(422, 'NO_BACKUP', {
+export function noBackup(): Refusal {
+  return new Refusal(422, 'NO_BACKUP', {
     en: 'This file is no backup of sorna-note.',
     zh: '该文件不是 sorna-note 的备份',
   })
+}
 
 /** One by one: where nothing can ever be made, as among the system's processes, "recursive" tries for ever. */
 async function makeFolders(path: string): Promise<void> {

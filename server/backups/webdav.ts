@@ -150,8 +150,9 @@ function reasonFor(status: number | undefined, code: string | undefined): Said {
 
 const originOf = (address: string) => (URL.canParse(address) ? new URL(address).origin : address)
 
-const directoryOf = ({ remotePath }: Pick<Stored, 'remotePath'>) =>
-  `/${(remotePath || usualFolder)
+function directoryOf({ remotePath }: Pick<Stored, 'remotePath'>): string {
+  return `/${(remotePath || usualFolder)
     .split('/')
     .filter((part) => part && part !== '.' && part !== '..')
     .join('/')}`
+}

@@ -211,9 +211,7 @@ export function createMarkdownJobs(services: Services) {
   return { start, look }
 }
 
-function unreadable(): Refusal {
-  return invalid('These notes can not be packed.', '导出内容无法识别')
-}
+const unreadable = (): Refusal => invalid('These notes can not be packed.', '导出内容无法识别')
 
 /** `order` takes what stands beside the notes. */
 function createParser(onNote: (record: ExportNoteRecord) => void, order?: Order): JSONParser {

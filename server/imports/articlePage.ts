@@ -128,9 +128,12 @@ function backgroundOf(element: Element): string {
   return /background(?:-image)?\s*:[^;]*url\(\s*["']?([^"')]+)/i.exec(attribute(element, 'style'))?.[1] ?? ''
 }
 
-const backgroundsIn = (element: Element): string =>
-  picture(backgroundOf(element)) +
-  element.childNodes.map((node) => ('tagName' in node ? backgroundsIn(node) : '')).join('')
+function backgroundsIn(element: Element): string {
+  return (
+    picture(backgroundOf(element)) +
+    element.childNodes.map((node) => ('tagName' in node ? backgroundsIn(node) : '')).join('')
+  )
+}
 
 function picture(address: string, alt = ''): string {
   const found = webAddress(address)
@@ -153,8 +156,9 @@ function find(node: Tree.Node, matches: (element: Element) => boolean): Element 
   return undefined
 }
 
-const attribute = (element: Element | undefined, name: string): string =>
-  element?.attrs.find((one) => one.name === name)?.value ?? ''
+function attribute(element: Element | undefined, name: string): string {
+  return element?.attrs.find((one) => one.name === name)?.value ?? ''
+}
 
 function textOf(node: Tree.ChildNode | undefined): string {
   const read = (one: Tree.ChildNode): string =>

@@ -124,9 +124,13 @@ export function readScriptObject(script: string, name: string): Record<string, L
   }
 }
 
-const withoutEscapes = (written: string) =>
-  written.replace(/\\(?:x([0-9a-f]{2})|u([0-9a-f]{4})|([\s\S]))/gi, (_, two?: string, four?: string, one = '') => {
-    const code = two ?? four
-    if (code) return String.fromCharCode(Number.parseInt(code, 16))
-    return ({ n: '\n', r: '\r', t: '\t' } as Record<string, string>)[one] ?? one
-  })
+function withoutEscapes(written: string): string {
+  return written.replace(
+    /\\(?:x([0-9a-f]{2})|u([0-9a-f]{4})|([\s\S]))/gi,
+    (_, two?: string, four?: string, one = '') => {
+      const code = two ?? four
+      if (code) return String.fromCharCode(Number.parseInt(code, 16))
+      return ({ n: '\n', r: '\r', t: '\t' } as Record<string, string>)[one] ?? one
+    },
+  )
+}

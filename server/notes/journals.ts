@@ -24,7 +24,7 @@ const names = {
 
 export type JournalLanguage = keyof typeof names
 
-export const requireDay = (day: unknown): string => {
+export function requireDay(day: unknown): string {
   if (typeof day === 'string' && isDateKey(day)) return day
   throw invalid('A day is written as YYYY-MM-DD.', '日期的格式应为 YYYY-MM-DD')
 }

@@ -114,9 +114,8 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
   }
 }
 
-function belowItself(): Refusal {
-  return invalid('A folder cannot be moved into itself.', '不能移动到自身或其子级之下', 'INVALID_MOVE')
-}
+const belowItself = (): Refusal =>
+  invalid('A folder cannot be moved into itself.', '不能移动到自身或其子级之下', 'INVALID_MOVE')
 
 export function crossWorkspace(): Refusal {
   return new Refusal(400, 'CROSS_WORKSPACE_MOVE_FORBIDDEN', {

@@ -170,8 +170,9 @@ function listDefinitions(content: string): Definition[] {
 
 const labelKey = (label: string) => label.trim().toLowerCase().replace(/\s+/g, ' ')
 
-const labelsIn = (text: string) =>
-  Array.from(text.matchAll(/\[((?:[^[\]\\]|\\.)+)\]/g), ([, label = '']) => labelKey(label))
+function labelsIn(text: string): string[] {
+  return Array.from(text.matchAll(/\[((?:[^[\]\\]|\\.)+)\]/g), ([, label = '']) => labelKey(label))
+}
 
 /** Also what a footnote names that is used itself. */
 function usedLabels(text: string, definitions: readonly Definition[]): Set<string> {

@@ -7,13 +7,9 @@ import type { NodeKey, Space } from '../types'
  * parent) follows from it and is written along.
  */
 
-export function notebookKey(id: string): NodeKey {
-  return `notebook:${id}`
-}
+export const notebookKey = (id: string): NodeKey => `notebook:${id}`
 
-export function noteKey(id: string): NodeKey {
-  return `note:${id}`
-}
+export const noteKey = (id: string): NodeKey => `note:${id}`
 
 export function splitNodeKey(key: string): { table: 'notebooks' | 'notes'; id: string } | undefined {
   const match = /^(notebook|note):([\w-]+)$/.exec(key)
@@ -100,9 +96,7 @@ export function spaceFilter(space: Space, table = ''): string {
   return space.workspaceId === null ? `${table}workspaceId IS NULL AND ${table}userId = ?` : `${table}workspaceId = ?`
 }
 
-export function spaceValue(space: Space): string {
-  return space.workspaceId ?? space.userId
-}
+export const spaceValue = (space: Space): string => space.workspaceId ?? space.userId
 
 /** Hangs a node on its new parent and writes what follows from that for everything below it. */
 export function placeNode(db: Database, key: NodeKey, parent: NodeKey | null) {

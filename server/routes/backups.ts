@@ -253,9 +253,7 @@ const directoryFaults: Record<string, Said> = {
   NOT_WRITABLE: { en: 'The server may not write here.', zh: '服务器无法写入该目录' },
 }
 
-function typeOf(type: string | undefined): BackupType {
-  return type === 'full' ? 'full' : 'db-only'
-}
+const typeOf = (type: string | undefined): BackupType => (type === 'full' ? 'full' : 'db-only')
 
 function recipientOf(input: Input): string {
   const to = textOf(input, 'to')?.trim() ?? ''

@@ -18,7 +18,7 @@ import { invalid } from '../refusal'
 import type { RouteFamily } from '../services'
 import { readSetting } from '../siteSettings'
 
-const bytesOf = (path: string) => {
+function bytesOf(path: string): number {
   try {
     return statSync(path).size
   } catch {
@@ -195,7 +195,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
   })
 }
 
-const idsOf = (input: Input, name: string): string[] => {
+function idsOf(input: Input, name: string): string[] {
   const value = input[name]
   return Array.isArray(value) ? value.filter((id): id is string => typeof id === 'string') : []
 }

@@ -272,6 +272,4 @@ export const diaryRoutes: RouteFamily = (app, services) => {
 const isDay = (text: string) => /^\d{4}-\d{2}-\d{2}$/.test(text)
 
 /** A day of the device's, or a time as the server writes it. */
-function instantFor(text: string, zone: string): string {
-  return isDay(text) ? startOfDay(text, zone) : text
-}
+const instantFor = (text: string, zone: string): string => (isDay(text) ? startOfDay(text, zone) : text)

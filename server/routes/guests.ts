@@ -163,9 +163,7 @@ function guestNameOf(given: string | undefined): string {
   return name
 }
 
-function refusedEdit(code: string, en: string, zh: string): Refusal {
-  return new Refusal(409, code, { en, zh })
-}
+const refusedEdit = (code: string, en: string, zh: string): Refusal => new Refusal(409, code, { en, zh })
 
 /** Guests read who said what, but no account's id, and no words that the text may have lost since. */
 function forGuests(comment: NoteComment): NoteComment {

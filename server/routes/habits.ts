@@ -207,10 +207,6 @@ function currentStreak(checkins: readonly HabitCheckin[], today: string): number
   return streak
 }
 
-function noteOf(input: Input): string {
-  return (textOf(input, 'note') ?? '').slice(0, 20_000)
-}
+const noteOf = (input: Input): string => (textOf(input, 'note') ?? '').slice(0, 20_000)
 
-function dayOf(text: string | undefined): string | undefined {
-  return text && isDateKey(text) ? text : undefined
-}
+const dayOf = (text: string | undefined): string | undefined => (text && isDateKey(text) ? text : undefined)

@@ -12,8 +12,9 @@ type InSpace = { Querystring: { workspaceId?: string } }
 
 const maxNotes = 1_000_000
 
-const textList = (value: unknown) =>
-  Array.isArray(value) ? value.filter((name): name is string => typeof name === 'string') : undefined
+function textList(value: unknown): string[] | undefined {
+  return Array.isArray(value) ? value.filter((name): name is string => typeof name === 'string') : undefined
+}
 
 export const importRoutes: RouteFamily = (app, services) => {
   const { auth, longWork } = services

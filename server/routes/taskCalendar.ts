@@ -38,8 +38,9 @@ const round = 5 * 60_000
 const maxPause = 60 * 60_000
 
 const hashOf = (text: string) => createHash('sha256').update(text).digest('hex')
-const keyOf = ({ pathPrefix, userId, feedId }: StoredTarget) =>
-  `${pathPrefix ? `${pathPrefix.replace(/^\/+|\/+$/g, '')}/` : ''}${userId}/${feedId}.ics`
+function keyOf({ pathPrefix, userId, feedId }: StoredTarget): string {
+  return `${pathPrefix ? `${pathPrefix.replace(/^\/+|\/+$/g, '')}/` : ''}${userId}/${feedId}.ics`
+}
 
 /** Tasks in other people's calendars: by a link with a secret in it, and as a copy in an object storage. */
 export const taskCalendarRoutes: RouteFamily = (app, services) => {

@@ -139,9 +139,7 @@ export const taskLabelRoutes: RouteFamily = (app, services) => {
   })
 }
 
-function shownView({ filters, ...view }: StoredView) {
-  return { ...view, filters: JSON.parse(filters) }
-}
+const shownView = ({ filters, ...view }: StoredView) => ({ ...view, filters: JSON.parse(filters) })
 
 /** A view that asked for a deleted label or project would find nothing for ever. */
 function withoutGone(view: ReturnType<typeof shownView>, known: ReadonlySet<string>) {

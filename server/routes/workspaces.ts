@@ -293,9 +293,7 @@ function unknownInvite(): Refusal {
   return invalid('This invite code is unknown, expired or used up.', '邀请码无效、已过期或已用尽', 'INVITE_INVALID')
 }
 
-function nameOf(input: Input): string {
-  return requiredText(input, 'name', 100)
-}
+const nameOf = (input: Input): string => requiredText(input, 'name', 100)
 
 function describedBy(input: Input): { description?: string; icon?: string } {
   const [description, icon] = [textOf(input, 'description'), textOf(input, 'icon')?.trim()]

@@ -31,8 +31,9 @@ interface Window {
   zone: string
 }
 
-const isWithin = (moment: number | undefined, { since, until }: Window): moment is number =>
-  moment !== undefined && moment >= since && moment < until
+function isWithin(moment: number | undefined, { since, until }: Window): moment is number {
+  return moment !== undefined && moment >= since && moment < until
+}
 
 /** A snoozed reminder fires again, so a notice names reminder and moment. */
 export function firedReminders(reminders: readonly StoredReminder[], window: Window): ReminderNotice[] {

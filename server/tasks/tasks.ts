@@ -377,6 +377,4 @@ function within(text: string, longest: number): string {
   throw new Refusal(413, 'TOO_LARGE', { en: 'This text is too long for a task.', zh: '任务内容过长' })
 }
 
-function elsewhere(): Refusal {
-  return invalid('This belongs to another space.', '所选内容不属于当前空间', 'OTHER_SPACE')
-}
+const elsewhere = (): Refusal => invalid('This belongs to another space.', '所选内容不属于当前空间', 'OTHER_SPACE')

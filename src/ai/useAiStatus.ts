@@ -48,8 +48,9 @@ export function setAiStatus(status: AiReliableStatus): void {
   pollWhileIndexing()
 }
 
-export const waitingJobs = (status: AiReliableStatus | null) =>
-  status ? status.index.pending + status.index.processing : 0
+export function waitingJobs(status: AiReliableStatus | null): number {
+  return status ? status.index.pending + status.index.processing : 0
+}
 
 function pollWhileIndexing(): void {
   clearTimeout(timer)

@@ -32,16 +32,19 @@ export const aiProfilesApi = {
     profiles<{ models: AiModel[] }>('/discover-models', 'POST', { ...form, profileId }),
 }
 
-export const discoverEmbeddingModels = (probe: EmbeddingProbe) =>
-  directJson<{ models: AiModel[] }>('/ai/embeddings/models', { method: 'POST', body: probe, failure })
+export function discoverEmbeddingModels(probe: EmbeddingProbe) {
+  return directJson<{ models: AiModel[] }>('/ai/embeddings/models', { method: 'POST', body: probe, failure })
+}
 
-export const testEmbeddingModel = (probe: EmbeddingProbe) =>
-  directJson<EmbeddingTest>('/ai/embeddings/test', { method: 'POST', body: probe, failure })
+export function testEmbeddingModel(probe: EmbeddingProbe): Promise<EmbeddingTest> {
+  return directJson<EmbeddingTest>('/ai/embeddings/test', { method: 'POST', body: probe, failure })
+}
 
 /** Starts it for the current space; it goes on by itself. */
-export const rebuildEmbeddingIndex = () =>
-  directJson<unknown>(withQuery('/ai/embeddings/rebuild', workspaceQuery()), {
+export function rebuildEmbeddingIndex(): Promise<unknown> {
+  return directJson<unknown>(withQuery('/ai/embeddings/rebuild', workspaceQuery()), {
     method: 'POST',
     body: { clearExisting: true },
     failure,
   })
+}

@@ -50,7 +50,7 @@ function timeZoneHeader(): Record<string, string> {
   return zone ? { 'X-Time-Zone': zone } : {}
 }
 
-export const isAbort = (error: unknown) => {
+export function isAbort(error: unknown): boolean {
   const { name, code } = (error ?? {}) as { name?: unknown; code?: unknown }
   return name === 'AbortError' || code === 'ABORT_ERR'
 }

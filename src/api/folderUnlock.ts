@@ -43,9 +43,7 @@ function getValidFolderUnlockTokens(): FolderUnlockTokenMap {
   }
 }
 
-export function getUnlockedFolderIds(): Set<string> {
-  return new Set(Object.keys(getValidFolderUnlockTokens()))
-}
+export const getUnlockedFolderIds = (): Set<string> => new Set(Object.keys(getValidFolderUnlockTokens()))
 
 /** The notebooks that a password closes, with all below them. `unlocked` holds ids of the content tree. */
 export function findLockedNotebookIds(notebooks: readonly Notebook[], unlocked: ReadonlySet<string>): Set<string> {

@@ -17,9 +17,7 @@ export function markWaiting<T extends object>(answer: T): T {
   return answer
 }
 
-function lastSegment(path: string): string {
-  return decodeURIComponent(path.slice(path.lastIndexOf('/') + 1))
-}
+const lastSegment = (path: string): string => decodeURIComponent(path.slice(path.lastIndexOf('/') + 1))
 
 /**
  * Hands a note write to the offline queue and answers as the server would. Gives nothing when the queue could not store
@@ -51,14 +49,16 @@ export function optimisticOfflineWrite(
   return markWaiting({ id: noteId, ...emptyNote(now), ...body })
 }
 
-const emptyNote = (now: string) => ({
-  title: '',
-  content: '',
-  contentText: '',
-  version: 1,
-  createdAt: now,
-  updatedAt: now,
-})
+function emptyNote(now: string) {
+  return {
+    title: '',
+    content: '',
+    contentText: '',
+    version: 1,
+    createdAt: now,
+    updatedAt: now,
+  }
+}
 
 async function updateLocalCopy(type: string, noteId: string, body: Partial<Note>, now: string): Promise<void> {
   const { cacheNoteContent, deleteNote, getNote } = apiServices()

@@ -18,8 +18,9 @@ export interface RegisterConfig {
 }
 
 /** The sign-in page asks the server that was typed there, before its address is stored. */
-const apiBaseOf = (serverAddress?: string) =>
-  serverAddress ? `${serverAddress.replace(/\/+$/, '')}/api` : getBaseUrl()
+function apiBaseOf(serverAddress?: string): string {
+  return serverAddress ? `${serverAddress.replace(/\/+$/, '')}/api` : getBaseUrl()
+}
 
 export function registerAccount(
   request: RegistrationRequest,

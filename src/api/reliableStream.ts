@@ -22,12 +22,14 @@ interface ReliableAskCallbacks {
 const reliablePath = (path: string) => withQuery(`/user-preferences/ai-reliable${path}`, workspaceQuery())
 const failure = (status: number) => t('api.failed.request', { status })
 
-export const getAiReliableStatus = () =>
-  directJson<AiReliableStatus>(reliablePath('/status'), { cache: 'no-store', failure })
+export function getAiReliableStatus(): Promise<AiReliableStatus> {
+  return directJson<AiReliableStatus>(reliablePath('/status'), { cache: 'no-store', failure })
+}
 
 /** Off: no text leaves for any model, until it is on again. */
-export const setAiConfigEnabled = (enabled: boolean) =>
-  directJson<AiReliableStatus>(reliablePath('/config-enabled'), { method: 'PUT', body: { enabled }, failure })
+export function setAiConfigEnabled(enabled: boolean): Promise<AiReliableStatus> {
+  return directJson<AiReliableStatus>(reliablePath('/config-enabled'), { method: 'PUT', body: { enabled }, failure })
+}
 
 /** Gives the whole answer; `onChunk` gets it piece by piece. */
 export function reliableAsk(

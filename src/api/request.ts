@@ -27,8 +27,9 @@ export class ApiError extends Error {
   }
 }
 
-const asRecord = (value: unknown): Record<string, unknown> =>
-  value && typeof value === 'object' && !Array.isArray(value) ? (value as Record<string, unknown>) : {}
+function asRecord(value: unknown): Record<string, unknown> {
+  return value && typeof value === 'object' && !Array.isArray(value) ? (value as Record<string, unknown>) : {}
+}
 
 /** Builds the error from the body of a failing answer; `fallback` speaks when the body has no `error`. */
 export function apiErrorFrom(status: number, body: unknown, fallback = `Request failed: ${status}`): ApiError {

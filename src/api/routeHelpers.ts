@@ -43,8 +43,9 @@ interface AlwaysSent {
 export const always = (value: string | number | boolean): AlwaysSent => ({ always: String(value) })
 
 /** Sent whenever there is a value, 0 and false too. */
-export const whenGiven = (value: string | number | boolean | null | undefined) =>
-  value === null || value === undefined ? undefined : always(value)
+export function whenGiven(value: string | number | boolean | null | undefined): AlwaysSent | undefined {
+  return value === null || value === undefined ? undefined : always(value)
+}
 
 // The workspace rules. "Personal" is the server's default and is not sent, except where the rule says "always".
 
@@ -54,9 +55,7 @@ export function workspaceQuery(workspaceId: string | null = getCurrentWorkspace(
 }
 
 /** "always": the current workspace, the personal one too. */
-export function alwaysWorkspaceQuery(): { workspaceId: string } {
-  return { workspaceId: getCurrentWorkspace() }
-}
+export const alwaysWorkspaceQuery = (): { workspaceId: string } => ({ workspaceId: getCurrentWorkspace() })
 
 /** "params" and "body": the record's own workspace counts, whatever it is (null means personal); else the current one. */
 export function withWorkspace<T extends { workspaceId?: string | null }>(record: T): T {
@@ -65,9 +64,7 @@ export function withWorkspace<T extends { workspaceId?: string | null }>(record:
 
 // Requests through `apiRequest`: time limit, offline queue, forced sign-out, strict JSON. Most members send these.
 
-export function getJson<T>(path: string): Promise<T> {
-  return apiRequest<T>(path)
-}
+export const getJson = <T>(path: string): Promise<T> => apiRequest<T>(path)
 
 type WriteMethod = 'POST' | 'PUT' | 'PATCH' | 'DELETE'
 

@@ -76,6 +76,4 @@ export function provideApiServices(provided: Partial<ApiServices>): void {
   Object.assign(services, provided)
 }
 
-export function apiServices(): Readonly<Partial<ApiServices>> {
-  return services
-}
+export const apiServices = (): Readonly<Partial<ApiServices>> => services

@@ -12,9 +12,7 @@ const choiceKey = 'sorna-current-workspace-choice'
 const windowKey = 'sorna-window-workspace'
 const transferBridgeFlag = '__SORNA_NOTE_TRANSFER_REFRESH_BRIDGE__'
 
-export function getAuthToken(): string | null {
-  return localStorage.getItem(tokenKey) || null
-}
+export const getAuthToken = (): string | null => localStorage.getItem(tokenKey) || null
 
 export function storeAuthToken(token: string): void {
   localStorage.setItem(tokenKey, token)

@@ -105,8 +105,9 @@ function isSameSpace(one: ListedPart, other: ListingPart): boolean {
 
 const isNothingNew = ({ folders, notes, gone = [] }: ListingPart) => folders.length + notes.length + gone.length === 0
 
-const has = ({ flags }: ListedNote, flag: (typeof noteFlags)[number]): Flag =>
-  flags & (1 << noteFlags.indexOf(flag)) ? 1 : 0
+function has({ flags }: ListedNote, flag: (typeof noteFlags)[number]): Flag {
+  return flags & (1 << noteFlags.indexOf(flag)) ? 1 : 0
+}
 
 export const isTrashed = (note: ListedNote) => has(note, 'isTrashed') === 1
 export const isNoteExpanded = (note: ListedNote) => has(note, 'isExpanded')

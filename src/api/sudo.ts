@@ -6,7 +6,7 @@ interface SudoResult<T> {
   sudoToken: string
 }
 
-const wantsFreshToken = (error: unknown) => {
+function wantsFreshToken(error: unknown): boolean {
   const code = (error as { code?: unknown } | null)?.code
   return code === 'SUDO_REQUIRED' || code === 'SUDO_INVALID'
 }

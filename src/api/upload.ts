@@ -66,8 +66,9 @@ function refusedUpload(status: number, body: unknown, prefix: string): UploadReq
 }
 
 /** What browsers say of a broken line ("Failed to fetch") tells people nothing. */
-const networkMessage = (error: unknown) =>
-  (error instanceof Error && !(error instanceof TypeError) && error.message) || t('api.noNetwork')
+function networkMessage(error: unknown): string {
+  return (error instanceof Error && !(error instanceof TypeError) && error.message) || t('api.noNetwork')
+}
 
 export function describeUploadError(error: unknown): Pick<UploadRequestError, 'code' | 'retryable' | 'message'> {
   if (error instanceof UploadRequestError) {

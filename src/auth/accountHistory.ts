@@ -29,9 +29,7 @@ type Failure = { ok: false; error?: string }
 const secureKey = 'sorna.accountHistory.secureRecords'
 const currentKey = 'sorna-account-history-current-id'
 
-export function isAccountHistoryAvailable(): boolean {
-  return getDesktopAccountHistory() !== null || hasSecureStorage()
-}
+export const isAccountHistoryAvailable = (): boolean => getDesktopAccountHistory() !== null || hasSecureStorage()
 
 export async function saveAccountHistoryRecord(account: AccountToSave): Promise<{ ok: true; id: string } | Failure> {
   const { token, user, lastUsedAt = Date.now() } = account

@@ -79,8 +79,9 @@ async function readItem(name: keyof typeof items): Promise<unknown> {
 const textOrNull = (value: unknown) => (typeof value === 'string' ? value : null)
 
 /** Earlier versions wrote the flag in other ways. */
-export const isQuickLoginEnabled = async (): Promise<boolean> =>
-  [true, 'true', 1, '1'].includes((await readItem('enabled')) as never)
+export async function isQuickLoginEnabled(): Promise<boolean> {
+  return [true, 'true', 1, '1'].includes((await readItem('enabled')) as never)
+}
 
 export const getQuickLoginUsername = async () => textOrNull(await readItem('username'))
 

@@ -69,9 +69,7 @@ export function clearTwoFactorChallenge(): void {
   announce('sorna:two-factor-login-challenge')
 }
 
-export function hasPendingTwoFactorChallenge(now = Date.now()): boolean {
-  return loadTwoFactorChallenge(now) !== null
-}
+export const hasPendingTwoFactorChallenge = (now = Date.now()): boolean => loadTwoFactorChallenge(now) !== null
 
 function readStored(): string | null {
   try {

@@ -38,9 +38,11 @@ export async function unlock(show: (step: UnlockStep) => void, screen: AbortSign
   return failure('unlockFailed', kept.message)
 }
 
-const failure = (text: TextIn<'quickLoginUnlock'>, message?: string) => ({
-  failure: message || t(`quickLoginUnlock.${text}`),
-})
+function failure(text: TextIn<'quickLoginUnlock'>, message?: string) {
+  return {
+    failure: message || t(`quickLoginUnlock.${text}`),
+  }
+}
 
 /** The server becomes the current one only once it has accepted the session. */
 async function signInWith({ token, serverUrl }: QuickLogin, screen: AbortSignal): Promise<UnlockResult> {

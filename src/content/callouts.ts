@@ -12,8 +12,9 @@ export type CalloutKind = keyof typeof callouts
 
 const kinds = Object.keys(callouts) as CalloutKind[]
 
-export const isCalloutKind = (value: unknown): value is CalloutKind =>
-  typeof value === 'string' && Object.hasOwn(callouts, value)
+export function isCalloutKind(value: unknown): value is CalloutKind {
+  return typeof value === 'string' && Object.hasOwn(callouts, value)
+}
 
 /** Markdown also knows the words of other programs. */
 export function calloutKindOf(word: string): CalloutKind | undefined {

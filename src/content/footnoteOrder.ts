@@ -3,8 +3,9 @@ import type { RichTextNode } from './formats'
 /** Numbers of footnotes by identifier, from 1. */
 export type FootnoteOrder = ReadonlyMap<string, number>
 
-export const identifierOf = ({ attrs }: RichTextNode) =>
-  typeof attrs?.identifier === 'string' || typeof attrs?.identifier === 'number' ? String(attrs.identifier) : ''
+export function identifierOf({ attrs }: RichTextNode): string {
+  return typeof attrs?.identifier === 'string' || typeof attrs?.identifier === 'number' ? String(attrs.identifier) : ''
+}
 
 /** References in the order of their first use, then definitions that nothing refers to. */
 export function computeFootnoteOrder(document: RichTextNode): FootnoteOrder {

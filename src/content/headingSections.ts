@@ -168,9 +168,7 @@ function richTextSectionTitle(heading: RichTextNode | undefined): string {
   return onOneLine((heading ? collectRichTextText(heading) : '').replace(blockMarker, ''))
 }
 
-function onOneLine(words: string): string {
-  return sliceText(words.replace(/\s+/g, ' ').trim(), 0, maxTitleLength)
-}
+const onOneLine = (words: string): string => sliceText(words.replace(/\s+/g, ' ').trim(), 0, maxTitleLength)
 
 function collectRichTextText({ type, text, content }: RichTextNode): string {
   if (type === 'hardBreak') return '\n'
@@ -192,6 +190,4 @@ function isHeadingOfLevel(node: RichTextNode, level: SectionLevel): boolean {
   return node?.type === 'heading' && Number(node.attrs?.level) === level
 }
 
-function documentText(content: readonly RichTextNode[]): string {
-  return JSON.stringify({ type: 'doc', content })
-}
+const documentText = (content: readonly RichTextNode[]): string => JSON.stringify({ type: 'doc', content })

@@ -114,9 +114,7 @@ function writeBlock(element: HTMLElement, inItem: boolean): Block[] {
   }
 }
 
-function asBlock(text: string, kind: Block['kind'] = 'other'): Block[] {
-  return text ? [{ text, kind }] : []
-}
+const asBlock = (text: string, kind: Block['kind'] = 'other'): Block[] => (text ? [{ text, kind }] : [])
 
 const specialBlocks: readonly [attribute: string, write: (element: HTMLElement) => string][] = [
   [
@@ -180,9 +178,7 @@ function rawHtml(element: HTMLElement, inner = false): string {
 }
 
 /** The line break that ends code shows nothing. */
-function withoutLastBreak({ textContent }: Node): string {
-  return (textContent ?? '').replace(/\n$/, '')
-}
+const withoutLastBreak = ({ textContent }: Node): string => (textContent ?? '').replace(/\n$/, '')
 
 function writeCode(element: HTMLElement): string {
   const code = element.querySelector('code') ?? element

@@ -20,13 +20,9 @@ const blockTags = new Set(
 const silentTags = new Set(['SCRIPT', 'STYLE', 'TEMPLATE', 'TITLE'])
 const punctuation = /[\p{P}\p{S}]/u
 
-export function isElement(node: Node): node is HTMLElement {
-  return node.nodeType === 1
-}
+export const isElement = (node: Node): node is HTMLElement => node.nodeType === 1
 
-export function isBlockElement(node: Node): node is HTMLElement {
-  return blockTags.has(node.nodeName)
-}
+export const isBlockElement = (node: Node): node is HTMLElement => blockTags.has(node.nodeName)
 
 const noCode = 'br, img, [data-math-inline], [data-footnote-ref]'
 
@@ -208,9 +204,7 @@ function isOwnAddress(link: Element): boolean {
   return href === text || href === `mailto:${text}` || (href === `https://${text}` && endsAddress('', link))
 }
 
-function escapeFew(text: string): string {
-  return text.replace(/`|<(?=[a-z/!?])/gi, '\\$&')
-}
+const escapeFew = (text: string): string => text.replace(/`|<(?=[a-z/!?])/gi, '\\$&')
 
 function escapeProse(text: string, { dollars }: Surroundings): string {
   // Here it is the label of a link or picture, which a bracket could end.
@@ -287,9 +281,7 @@ function tagged(tag: string, attributes: string, content: string): string {
   return content && (attributes || tag !== 'span') ? `<${tag}${attributes}>${content}</${tag}>` : content
 }
 
-function quoted(value: string): string {
-  return value.replaceAll('"', '&quot;').replace(/\s*\n\s*/g, ' ')
-}
+const quoted = (value: string): string => value.replaceAll('"', '&quot;').replace(/\s*\n\s*/g, ' ')
 
 function styleValue(element: HTMLElement, property: string): string {
   const style = element.getAttribute('style') ?? ''
@@ -343,9 +335,7 @@ function link(element: HTMLElement, content: string): string {
   return `${before}[${label}](${destination(href)}${title ? ` "${linkTitle(title)}"` : ''})${after}`
 }
 
-function linkTitle(title: string): string {
-  return title.replace(/["\\]/g, '\\$&').replace(/\s*\n\s*/g, ' ')
-}
+const linkTitle = (title: string): string => title.replace(/["\\]/g, '\\$&').replace(/\s*\n\s*/g, ' ')
 
 function picture(element: HTMLElement, around: Surroundings): string {
   const attribute = (name: string) => element.getAttribute(name) ?? ''

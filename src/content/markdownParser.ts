@@ -24,14 +24,10 @@ const equals = 61
 
 const punctuation = /[\p{P}\p{S}]/u
 
-function textAt(cx: InlineContext, position: number): string {
-  return cx.text.slice(position - cx.offset)
-}
+const textAt = (cx: InlineContext, position: number): string => cx.text.slice(position - cx.offset)
 
 /** A formula that starts inside a code span's backticks, or ends there, is none. */
-function splitsCode(source: string): boolean {
-  return (source.match(/`/g)?.length ?? 0) % 2 === 1
-}
+const splitsCode = (source: string): boolean => (source.match(/`/g)?.length ?? 0) % 2 === 1
 
 function parseInlineMath(cx: InlineContext, next: number, position: number): number {
   if (next !== dollar) return -1
@@ -302,9 +298,7 @@ function hasTarget(text: string): boolean {
   return false
 }
 
-function partsOf(cx: InlineContext): unknown[] {
-  return (cx as unknown as { parts: unknown[] }).parts
-}
+const partsOf = (cx: InlineContext): unknown[] => (cx as unknown as { parts: unknown[] }).parts
 
 /** Brackets without an address are text, unless a definition gives them one. So are footnotes that nobody wrote. */
 function parserWith(isDefined: (label: string) => boolean, footnotes: ReadonlySet<string>): MarkdownParser {
@@ -441,11 +435,7 @@ function findNodes(tree: Tree, name: string): SyntaxNode[] {
   return found
 }
 
-export function unescapeMarkdown(text: string): string {
-  return text.replace(/\\([!-/:-@[-`{-~])/g, '$1')
-}
+export const unescapeMarkdown = (text: string): string => text.replace(/\\([!-/:-@[-`{-~])/g, '$1')
 
 /** An address as it is written, with or without angle brackets. */
-export function addressOf(written: string): string {
-  return unescapeMarkdown(written.trim().replace(/^<([\s\S]*)>$/, '$1'))
-}
+export const addressOf = (written: string): string => unescapeMarkdown(written.trim().replace(/^<([\s\S]*)>$/, '$1'))

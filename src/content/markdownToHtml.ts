@@ -573,13 +573,9 @@ function isInside(node: SyntaxNode, name: string): boolean {
   return false
 }
 
-function isTextBlock(node: SyntaxNode): boolean {
-  return node.name === 'Paragraph' || node.name === 'Task'
-}
+const isTextBlock = (node: SyntaxNode): boolean => node.name === 'Paragraph' || node.name === 'Task'
 
-function escapeAttribute(value: string): string {
-  return value.replaceAll('"', '&quot;').replaceAll('\n', '&#10;')
-}
+const escapeAttribute = (value: string): string => value.replaceAll('"', '&quot;').replaceAll('\n', '&#10;')
 
 /** Without one, a page takes an address for a place of its own site. */
 function withScheme(address: string): string {

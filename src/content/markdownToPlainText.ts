@@ -10,8 +10,9 @@ import { noteTags } from './noteTags'
 export const label = String.raw`\[([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]`
 export const target = String.raw`\([^()\n]*(?:\([^()\n]*\)[^()\n]*)*\)`
 /** Text between two marks that touch it, within one paragraph. */
-const marked = (mark: string, inner: string) =>
-  `${mark}(?=[^\\s${inner}])([^${inner}\\n]*(?:\\n(?![ \\t]*\\n)[^${inner}\\n]*)*[^\\s${inner}])${mark}`
+function marked(mark: string, inner: string): string {
+  return `${mark}(?=[^\\s${inner}])([^${inner}\\n]*(?:\\n(?![ \\t]*\\n)[^${inner}\\n]*)*[^\\s${inner}])${mark}`
+}
 
 /** Tags that end a word: cells, lines and blocks. */
 const between = '(?:</?(?:p|div|h[1-6]|ul|ol|li|table|thead|tbody|tr|t[dh]|blockquote|pre|br|hr)\\b[^<>]*>)+'

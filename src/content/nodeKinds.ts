@@ -78,8 +78,9 @@ export type EmptyKindName = {
 export const nodeKinds: Readonly<Record<NodeKindName, NodeKind>> = kinds
 
 /** undefined: a kind of a later version. */
-export const nodeKindOf = (type: string): NodeKind | undefined =>
-  Object.hasOwn(kinds, type) ? kinds[type as NodeKindName] : undefined
+export function nodeKindOf(type: string): NodeKind | undefined {
+  return Object.hasOwn(kinds, type) ? kinds[type as NodeKindName] : undefined
+}
 
 export function namesOfKinds(isMeant: (kind: NodeKind) => boolean): NodeKindName[] {
   return (Object.keys(kinds) as NodeKindName[]).filter((name) => isMeant(kinds[name]))

@@ -52,9 +52,7 @@ export function formatNoteLink(noteId: string, blockId: string | null, alias?: s
   return alias ? `[[${href}|${alias.replaceAll(']', '\\]')}]]` : `[[${href}]]`
 }
 
-export function titleModeFor(alias: string): NoteLinkTitleMode {
-  return alias.trim() ? 'alias' : 'auto'
-}
+export const titleModeFor = (alias: string): NoteLinkTitleMode => (alias.trim() ? 'alias' : 'auto')
 
 const shownBlockText = 80
 
@@ -67,9 +65,7 @@ export function noteLinkTitle(
 }
 
 /** The `rel` of a note link: the only place where rich text keeps the title mode. */
-export function noteLinkRel(mode: NoteLinkTitleMode): string {
-  return `noopener noreferrer nofollow sorna-title-${mode}`
-}
+export const noteLinkRel = (mode: NoteLinkTitleMode): string => `noopener noreferrer nofollow sorna-title-${mode}`
 
 /** What is typed into the picker: `title` or `title|alias`. */
 export function splitNoteLinkQuery(query: string): { searchText: string; alias: string } {

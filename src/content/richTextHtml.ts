@@ -96,11 +96,12 @@ function keepLinksOfCode(body: HTMLElement): void {
 }
 
 /** How the blocks of a schema are written, except for paragraphs. */
-const tagsOfBlocks = ({ nodes }: Schema) =>
-  Object.values(nodes)
+function tagsOfBlocks({ nodes }: Schema): string {
+  return Object.values(nodes)
     .filter(({ name, isBlock }) => isBlock && name !== 'paragraph')
     .flatMap(({ spec }) => spec.parseDOM?.flatMap(({ tag }) => tag ?? []) ?? [])
     .join()
+}
 
 /** A list item begins with a paragraph. Without one the parser would put the item's content behind the list. */
 function openListItems(body: HTMLElement, schema: Schema): void {

@@ -99,8 +99,9 @@ export function sanitizeDisplayHtml(html: string): string {
 let guestPurifier: typeof DOMPurify | undefined
 
 /** A check box of a task, and the button that copies code. */
-const isOwnControl = (element: Element) =>
-  element.matches('input[type="checkbox"][disabled]') || element.matches('button[data-copy-code]')
+function isOwnControl(element: Element): boolean {
+  return element.matches('input[type="checkbox"][disabled]') || element.matches('button[data-copy-code]')
+}
 
 /**
  * A shared note on the page of its guests, built by ourselves from whatever was stored: with its classes, check boxes
@@ -144,6 +145,4 @@ export function sanitizeFormulaHtml(html: string): string {
   })
 }
 
-export function sanitizeSvg(svg: string): string {
-  return sanitize(svg, { USE_PROFILES: { svg: true, svgFilters: true } })
-}
+export const sanitizeSvg = (svg: string): string => sanitize(svg, { USE_PROFILES: { svg: true, svgFilters: true } })

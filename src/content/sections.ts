@@ -15,10 +15,11 @@ export interface NoteSection extends SectionPlace {
 
 const SUBDOCUMENT_SECTION_MAX_BLOCKS = 250
 
-const guidPart = (text: unknown) =>
-  String(text ?? '')
+function guidPart(text: unknown): string {
+  return String(text ?? '')
     .replace(/[^\w-]/g, '_')
     .slice(0, 96)
+}
 
 export const rootGuidOf = (noteId: string) => `sorna-root-${guidPart(noteId)}`
 

@@ -39,10 +39,11 @@ export function layOutFrame(frame: HTMLElement, picture: HTMLElement, shape: Pic
 const isSideways = (picture: Element) => parseImageRotation(picture) % 180 !== 0
 
 /** Pictures that lie on their side in a text, and have no frame yet. */
-export const findSidewaysPictures = (text: ParentNode): HTMLImageElement[] =>
-  [...text.querySelectorAll<HTMLImageElement>('img[data-image-rotation], img[style*="rotate"]')].filter(
+export function findSidewaysPictures(text: ParentNode): HTMLImageElement[] {
+  return [...text.querySelectorAll<HTMLImageElement>('img[data-image-rotation], img[style*="rotate"]')].filter(
     (picture) => isSideways(picture) && !picture.closest('.turned-picture'),
   )
+}
 
 /** Puts a frame around a picture of a text that is only read, or it would cover the lines beside it. */
 export function frameSidewaysPicture(picture: HTMLImageElement, size: { width: number; height: number }): void {

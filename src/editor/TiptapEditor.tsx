@@ -234,8 +234,9 @@ function Tools() {
   )
 }
 
-const scrollRootOf = (sheet: HTMLElement | null) =>
-  sheet?.closest<HTMLElement>('[data-windowed-tiptap-editor]') ?? sheet
+function scrollRootOf(sheet: HTMLElement | null): HTMLElement | null {
+  return sheet?.closest<HTMLElement>('[data-windowed-tiptap-editor]') ?? sheet
+}
 
 function appendMarkdown(editor: Editor | null, markdown: string): boolean {
   if (!editor) return false

@@ -105,8 +105,9 @@ function findMissingIds(document: Node, handedOn: Map<string, string>): Map<numb
   return missing
 }
 
-const isEmpty = (node: Node): boolean =>
-  node.isTextblock ? node.childCount === 0 : node.childCount === 1 && isEmpty(node.firstChild as Node)
+function isEmpty(node: Node): boolean {
+  return node.isTextblock ? node.childCount === 0 : node.childCount === 1 && isEmpty(node.firstChild as Node)
+}
 
 /** Sets many ids at once: one step for each would copy the document's list of blocks every time. */
 class BlockIdStep extends Step {

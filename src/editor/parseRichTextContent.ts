@@ -74,6 +74,4 @@ function isBlank(node: RichTextNode): boolean {
 
 const holdsSomething = (document: Node) => !isBlank(document.toJSON() as RichTextNode)
 
-function emptyDocument(schema: Schema): Node {
-  return schema.topNodeType.createAndFill() as Node
-}
+const emptyDocument = (schema: Schema): Node => schema.topNodeType.createAndFill() as Node

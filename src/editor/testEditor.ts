@@ -37,9 +37,7 @@ export function openEditor(content: JSONContent | string, editable = true): { ed
 }
 
 /** The document in a form that a test can read: attributes at their defaults and block ids are left out. */
-export function outline(editor: Editor): string {
-  return editor.state.doc.toString().replace(/^doc\((.*)\)$/, '$1')
-}
+export const outline = (editor: Editor): string => editor.state.doc.toString().replace(/^doc\((.*)\)$/, '$1')
 
 /** Puts the caret behind a text, or selects it. */
 export function select(editor: Editor, text: string, whole = false): void {

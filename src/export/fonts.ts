@@ -19,9 +19,7 @@ function pageRules(): CSSRule[] {
   })
 }
 
-function styleRules(): CSSStyleRule[] {
-  return pageRules().filter((rule) => rule instanceof CSSStyleRule)
-}
+const styleRules = (): CSSStyleRule[] => pageRules().filter((rule) => rule instanceof CSSStyleRule)
 
 const isUsedBy =
   (body: HTMLElement) =>

@@ -128,6 +128,4 @@ export async function buildExportHtmlDocument(note: ReadingNote): Promise<string
 </html>`
 }
 
-function timeOf(time: string | undefined): string {
-  return formatDayAndTime(time) || (time ?? '')
-}
+const timeOf = (time: string | undefined): string => formatDayAndTime(time) || (time ?? '')

@@ -1,12 +1,13 @@
 /** Tables of any width, made to fit the page: their columns keep their proportions. */
 
-const parseSpanCount = (text: string | null) => {
+function parseSpanCount(text: string | null): number {
   const count = Number.parseInt(text ?? '', 10)
   return count > 0 ? count : 1
 }
 
-const parseWidthNumbers = (text: string | null) =>
-  (text?.match(/\d+(?:\.\d+)?/g) ?? []).map(Number).filter((value) => Number.isFinite(value) && value > 0)
+function parseWidthNumbers(text: string | null): number[] {
+  return (text?.match(/\d+(?:\.\d+)?/g) ?? []).map(Number).filter((value) => Number.isFinite(value) && value > 0)
+}
 
 const widthAttributes = ['data-colwidth', 'colwidth', 'width']
 const widthStyles = ['width', 'min-width', 'max-width']
@@ -20,9 +21,9 @@ function widthOf(element: HTMLElement): number | undefined {
   return written.map(parseWidthNumbers).find((numbers) => numbers.length > 0)?.[0]
 }
 
-const columnsOf = (table: HTMLTableElement) => [
-  ...table.querySelectorAll<HTMLElement>(':scope > colgroup > col, :scope > col'),
-]
+function columnsOf(table: HTMLTableElement): HTMLElement[] {
+  return [...table.querySelectorAll<HTMLElement>(':scope > colgroup > col, :scope > col')]
+}
 
 function countTableColumns(table: HTMLTableElement): number {
   const declared = columnsOf(table).reduce((sum, column) => sum + parseSpanCount(column.getAttribute('span')), 0)

@@ -16,8 +16,9 @@ export function buildImageLinkText(format: ImageLinkFormat, url: string, alt?: s
   return url
 }
 
-const escapeValue = (text: string) =>
-  text.replace(/&/g, '&amp;').replace(/"/g, '&quot;').replace(/</g, '&lt;').replace(/>/g, '&gt;')
+function escapeValue(text: string): string {
+  return text.replace(/&/g, '&amp;').replace(/"/g, '&quot;').replace(/</g, '&lt;').replace(/>/g, '&gt;')
+}
 
 /** The link that works for anybody; empty for those who may not download the file. */
 export function directLinkOf({ directUrl }: { directUrl?: string }): string {

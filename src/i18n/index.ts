@@ -39,19 +39,13 @@ export function t(key: TextKey, options?: TOptions | string): string {
 }
 
 /** Whether there is such a text: for keys made of what a server or a file says. */
-export function hasText(key: string): key is TextKey {
-  return instance().exists(key)
-}
+export const hasText = (key: string): key is TextKey => instance().exists(key)
 
 /** The code in force, as stored or as the browser reported it: "en-US" and "fr" are possible. */
-export function currentLanguage(): string {
-  return instance().language
-}
+export const currentLanguage = (): string => instance().language
 
 /** The language whose texts are shown. */
-export function resolvedLanguage(): Language {
-  return instance().resolvedLanguage === 'en' ? 'en' : 'zh-CN'
-}
+export const resolvedLanguage = (): Language => (instance().resolvedLanguage === 'en' ? 'en' : 'zh-CN')
 
 /** Stores the choice for this browser and lets every screen render again. */
 export async function changeLanguage(code: Language): Promise<void> {
@@ -59,9 +53,7 @@ export async function changeLanguage(code: Language): Promise<void> {
   await instance().changeLanguage(code)
 }
 
-function instance(): i18n {
-  return current ?? start()
-}
+const instance = (): i18n => current ?? start()
 
 function start(): i18n {
   const next = createInstance()

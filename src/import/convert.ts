@@ -134,8 +134,9 @@ export function withAddresses(
   return isChanged ? body.innerHTML : text
 }
 
-const namedIn = (body: HTMLElement) =>
-  [...body.querySelectorAll('[src], a[href]')].map((element) => ({
+function namedIn(body: HTMLElement) {
+  return [...body.querySelectorAll('[src], a[href]')].map((element) => ({
     element,
     attribute: element.hasAttribute('src') ? 'src' : 'href',
   }))
+}

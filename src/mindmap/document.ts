@@ -76,9 +76,7 @@ export function parseMindMapData(data: string | undefined): MindMapDocument | nu
 }
 
 /** For a map whose data can't be read: one node with its title. */
-export function documentNamed(title: string): MindMapDocument {
-  return { root: { id: 'root', text: title, children: [] } }
-}
+export const documentNamed = (title: string): MindMapDocument => ({ root: { id: 'root', text: title, children: [] } })
 
 export function nodeStyleOf(document: MindMapDocument): MindMapNodeStyle {
   return document.appearance?.nodeStyle === 'minimal' ? 'minimal' : 'card'
@@ -120,8 +118,9 @@ function completed(node: Stored, seen: Set<string>, place: string): MindMapNode 
   return complete as unknown as MindMapNode
 }
 
-const isRecord = (value: unknown): value is Stored =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
+function isRecord(value: unknown): value is Stored {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
 const listOf = <T>(value: readonly T[] | undefined): readonly T[] => (Array.isArray(value) ? value : [])
 const hasEnds = (one: unknown) => isRecord(one) && typeof one.fromId === 'string' && typeof one.toId === 'string'
 const hasNodes = (one: unknown) => isRecord(one) && Array.isArray(one.nodeIds)

@@ -75,6 +75,4 @@ export function documentOf({ root }: MindMapTemplate, isChinese: boolean): MindM
   return { root: nodeOf(root, 'root', 0) }
 }
 
-export function titleOf({ nameKey, root }: MindMapTemplate): string {
-  return t(root ? nameKey : 'mindMap.untitled')
-}
+export const titleOf = ({ nameKey, root }: MindMapTemplate): string => t(root ? nameKey : 'mindMap.untitled')

@@ -13,9 +13,7 @@ interface CalendarDay {
   isInMonth: boolean
 }
 
-export function monthOf(date: Date): CalendarMonth {
-  return { year: date.getFullYear(), month: date.getMonth() }
-}
+export const monthOf = (date: Date): CalendarMonth => ({ year: date.getFullYear(), month: date.getMonth() })
 
 export function moveMonth({ year, month }: CalendarMonth, by: number): CalendarMonth {
   return monthOf(new Date(year, month + by))

@@ -20,23 +20,29 @@ interface Said {
   failed(error: string): string
 }
 
-const inTree = (title: string): Said => ({
-  running: t('tree.export.running', { title: title || t('tree.export.untitled') }),
-  done: 'tree.export.done',
-  failed: (error) => error || t('tree.export.failed'),
-})
+function inTree(title: string): Said {
+  return {
+    running: t('tree.export.running', { title: title || t('tree.export.untitled') }),
+    done: 'tree.export.done',
+    failed: (error) => error || t('tree.export.failed'),
+  }
+}
 
-const inList = (name: string): Said => ({
-  running: t('export.exportingNote', { name }),
-  done: 'export.exportComplete',
-  failed: (error) => t('export.exportFailed', { error }),
-})
+function inList(name: string): Said {
+  return {
+    running: t('export.exportingNote', { name }),
+    done: 'export.exportComplete',
+    failed: (error) => t('export.exportFailed', { error }),
+  }
+}
 
-const asPicture = (): Said => ({
-  running: t('note.exportImageExporting'),
-  done: 'note.exportImageSuccess',
-  failed: (error) => error || t('note.exportImageFailed'),
-})
+function asPicture(): Said {
+  return {
+    running: t('note.exportImageExporting'),
+    done: 'note.exportImageSuccess',
+    failed: (error) => error || t('note.exportImageFailed'),
+  }
+}
 
 const longEnoughToRead = 12_000
 

@@ -11,8 +11,9 @@ import { importedKinds } from './importedKinds'
 
 const wordService = () => import('@/files/wordNoteService')
 
-const importText = async (notebookId: string, file: File) =>
-  (await (await import('@/import/importService')).importMarkdownAsNote({ notebookId, file })).note
+async function importText(notebookId: string, file: File): Promise<Note> {
+  return (await (await import('@/import/importService')).importMarkdownAsNote({ notebookId, file })).note
+}
 
 /** How a file becomes a note, by its ending. */
 const imports: Record<(typeof importedKinds)[number], (notebookId: string, file: File) => Promise<Note>> = {
@@ -22,7 +23,7 @@ const imports: Record<(typeof importedKinds)[number], (notebookId: string, file:
   '.docx': async (notebookId, file) => (await (await wordService()).importDocxAsNote({ notebookId, file })).note,
 }
 
-const importOf = ({ name }: File) => {
+function importOf({ name }: File) {
   const kind = importedKinds.find((ending) => name.toLowerCase().endsWith(ending))
   return kind && imports[kind]
 }

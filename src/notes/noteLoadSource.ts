@@ -54,9 +54,7 @@ async function revalidate(
   }
 }
 
-function withoutMark({ __detailCached, ...note }: LocalNote): Note {
-  return note as Note
-}
+const withoutMark = ({ __detailCached, ...note }: LocalNote): Note => note as Note
 
 interface RevalidatedNote {
   /** The open note. */

@@ -61,6 +61,4 @@ export function orderNoteListRows(
   return sortNotesPinnedFirst(notes, (a, b) => direction * compare(a, b) || ids.compare(a.id, b.id))
 }
 
-function compareText(a: string, b: string): number {
-  return a < b ? -1 : a > b ? 1 : 0
-}
+const compareText = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)

@@ -4,7 +4,7 @@ const cardsOf = (list: Element) => [...list.querySelectorAll<HTMLElement>('[data
 
 const listId = 'note-list'
 
-const currentCard = (list: Element) => {
+function currentCard(list: Element): HTMLElement | undefined {
   const cards = cardsOf(list)
   return cards.find((card) => card.getAttribute('aria-current')) ?? cards[0]
 }

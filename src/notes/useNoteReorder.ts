@@ -17,12 +17,11 @@ interface NoteReorderOptions {
   reload(): Promise<void>
 }
 
-export function isCoarsePointer(): boolean {
-  return window.matchMedia?.('(pointer: coarse)').matches ?? false
-}
+export const isCoarsePointer = (): boolean => window.matchMedia?.('(pointer: coarse)').matches ?? false
 
-export const noteIdOf = (target: EventTarget | null): string | null =>
-  (target instanceof Element && target.closest<HTMLElement>('[data-note-id]')?.dataset.noteId) || null
+export function noteIdOf(target: EventTarget | null): string | null {
+  return (target instanceof Element && target.closest<HTMLElement>('[data-note-id]')?.dataset.noteId) || null
+}
 
 /** Notes are put elsewhere by the mouse, or by a finger on a card's handle. */
 export function useNoteReorder(options: NoteReorderOptions) {

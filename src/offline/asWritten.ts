@@ -11,10 +11,11 @@ import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem, queuedP
  */
 
 /** Texts of the note that wait for the server, in the order in which they go there. */
-export const listWaitingTexts = (noteId: string): OfflineQueueItem[] =>
-  loadOfflineQueue().filter(
+export function listWaitingTexts(noteId: string): OfflineQueueItem[] {
+  return loadOfflineQueue().filter(
     (item) => item.noteId === noteId && !isVersionConflictItem(item) && hasContentFields(item.body),
   )
+}
 
 /** The one of them that this page goes on with when it opens the note: its own, else the newest that nobody looks after. */
 export function findOwnToBe(waiting: readonly OfflineQueueItem[]): OfflineQueueItem | undefined {

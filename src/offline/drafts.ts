@@ -77,8 +77,9 @@ function storedDrafts(noteId: string, scope = getOfflineScope()): Stored[] {
   })
 }
 
-const ownDraft = (noteId: string) =>
-  storedDrafts(noteId, getWriterScope(noteId)).find(({ draft }) => draft.page === pageId) ?? null
+function ownDraft(noteId: string): Stored | null {
+  return storedDrafts(noteId, getWriterScope(noteId)).find(({ draft }) => draft.page === pageId) ?? null
+}
 
 /** Two windows may write their first draft of a note in the same moment: beside others, a page takes a slot of its own. */
 function freeSlot(noteId: string): string {
@@ -120,8 +121,9 @@ function removeSlot(slot: string): void {
 
 // ---- saving ----
 
-const sameText = (a: DraftText, b: DraftText) =>
-  a.content === b.content && a.title === b.title && a.contentText === b.contentText
+function sameText(a: DraftText, b: DraftText): boolean {
+  return a.content === b.content && a.title === b.title && a.contentText === b.contentText
+}
 
 /** The same text, saved again against a newer server copy than it was written for, is a text in conflict. */
 function mergeDraftWithPrevious(draft: NoteDraft, previous: NoteDraft | undefined): NoteDraft {
@@ -182,8 +184,9 @@ export function dropDraftText(noteId: string): void {
   if (own && !own.draft.isTitleAlone) removeSlot(own.slot)
 }
 
-const grewThrough = (draft: NoteDraft, base: TextMark | undefined) =>
-  !!base?.content && !!draft.ancestry?.passed.some((mark) => mark.content === base.content)
+function grewThrough(draft: NoteDraft, base: TextMark | undefined): boolean {
+  return !!base?.content && !!draft.ancestry?.passed.some((mark) => mark.content === base.content)
+}
 
 export function saveDraftFromPayload(
   noteId: string,
@@ -249,8 +252,9 @@ export function listLeftDrafts(scope = getOfflineScope()): NoteDraft[] {
 }
 
 /** Server times carry no zone: they are UTC. */
-const parseServerTime = (text: string) =>
-  Date.parse(/^[\d-]+ [\d:.]+$/.test(text) ? `${text.replace(' ', 'T')}Z` : text)
+function parseServerTime(text: string): number {
+  return Date.parse(/^[\d-]+ [\d:.]+$/.test(text) ? `${text.replace(' ', 'T')}Z` : text)
+}
 
 export function shouldOfferRestore(
   draft: NoteDraft | null,

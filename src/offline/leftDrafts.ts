@@ -34,10 +34,11 @@ function listUnqueued(): NoteDraft[] {
 }
 
 /** Older words of that page come first. Those that were refused don't hold up newer ones. */
-const isHeldUp = ({ noteId, page }: NoteDraft) =>
-  loadOfflineQueue().some(
+function isHeldUp({ noteId, page }: NoteDraft): boolean {
+  return loadOfflineQueue().some(
     (item) => item.noteId === noteId && item.page === page && (isVersionConflictItem(item) || !item.blocked),
   )
+}
 
 export const hasLeftDrafts = () => listUnqueued().length > 0
 export const isLeftDraftHeldUp = () => listUnqueued().some(isHeldUp)
@@ -93,5 +94,6 @@ async function queueDraft(draft: NoteDraft): Promise<boolean> {
   return changeQueue((queue) => addWrite(queue, item))
 }
 
-const isOpenFor = (format: ContentFormat, note: Note) =>
-  !note.isLocked && !note.isTrashed && (note.contentFormat ?? 'tiptap-json') === format
+function isOpenFor(format: ContentFormat, note: Note): boolean {
+  return !note.isLocked && !note.isTrashed && (note.contentFormat ?? 'tiptap-json') === format
+}

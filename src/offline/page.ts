@@ -33,9 +33,7 @@ type PageMessage =
 const others = new Set<string>()
 let channel: BroadcastChannel | null = null
 
-export function isOtherPageOpen(page: string | undefined): boolean {
-  return page !== undefined && others.has(page)
-}
+export const isOtherPageOpen = (page: string | undefined): boolean => page !== undefined && others.has(page)
 
 export const areOthersOpen = () => others.size > 0
 

@@ -21,9 +21,7 @@ export function setOfflineDataMode(on: boolean): void {
 }
 
 /** Does the page show data that came from this device? */
-export function isOfflineDataMode(): boolean {
-  return showsOfflineData || navigator.onLine === false
-}
+export const isOfflineDataMode = (): boolean => showsOfflineData || navigator.onLine === false
 
 /** The server answered, and the answer stands: a deleted or forbidden note is not to be shown from a copy. */
 function isVerdict(error: unknown): boolean {
@@ -85,8 +83,9 @@ export async function getAllNotesAsWritten(): Promise<LocalNote[]> {
   return notes.map((note) => waiting.filter(({ noteId }) => noteId === note.id).reduce(write, note))
 }
 
-const isCreationWaiting = (noteId: string) =>
-  loadOfflineQueue().some((item) => item.noteId === noteId && item.type === 'createNote')
+function isCreationWaiting(noteId: string): boolean {
+  return loadOfflineQueue().some((item) => item.noteId === noteId && item.type === 'createNote')
+}
 
 export async function getNoteOfflineFirst(noteId: string, network: () => Promise<Note>): Promise<Note> {
   const ask = () =>

@@ -44,9 +44,7 @@ export function recordOfflineNoteSnapshot(note: {
   announce('sorna:offline-note-snapshot', snapshot)
 }
 
-export function getOfflineSnapshot(noteId: string): OfflineNoteSnapshot | null {
-  return snapshots.get(noteId) ?? null
-}
+export const getOfflineSnapshot = (noteId: string): OfflineNoteSnapshot | null => snapshots.get(noteId) ?? null
 
 export function clearOfflineSnapshot(noteId: string): void {
   snapshots.delete(noteId)

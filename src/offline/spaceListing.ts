@@ -188,11 +188,12 @@ export async function forgetOnDevice(noteIds: readonly string[]): Promise<void> 
   }
 }
 
-const isListed = (parts: readonly ListedPart[], id: string) =>
-  parts.some(({ notes }) => {
+function isListed(parts: readonly ListedPart[], id: string): boolean {
+  return parts.some(({ notes }) => {
     const note = notes.get(id)
     return note !== undefined && !isTrashed(note)
   })
+}
 
 function goneSince(before: readonly ListedPart[], now: readonly ListedPart[]): string[] {
   return before.flatMap((part, index) =>
@@ -207,10 +208,14 @@ type Store<Name extends 'notes' | 'notebooks'> = IDBPObjectStore<
   'readwrite'
 >
 
-const isOf = (
+function isOf(
   { parts: [own] }: SpaceListing,
   { userId, workspaceId }: { userId?: string; workspaceId?: string | null },
-) => (workspaceId ?? null) === own?.workspaceId || (!workspaceId && userId !== own?.userId && own?.workspaceId === null)
+): boolean {
+  return (
+    (workspaceId ?? null) === own?.workspaceId || (!workspaceId && userId !== own?.userId && own?.workspaceId === null)
+  )
+}
 
 const piece = 200
 

@@ -84,18 +84,16 @@ function setSyncState(next: SyncEngineState, error: string | null = null): void 
 
 const notifySummary = () => callAll(summaryListeners, getSyncSummary())
 
-function countVersionConflicts(items: QueueFailure[]): number {
-  return items.filter(isVersionConflictItem).length
+const countVersionConflicts = (items: QueueFailure[]): number => items.filter(isVersionConflictItem).length
+
+function countWork() {
+  return {
+    pending: countQueuedWrites(),
+    versionConflicts: countVersionConflicts(listFailedQueueItems()),
+  }
 }
 
-const countWork = () => ({
-  pending: countQueuedWrites(),
-  versionConflicts: countVersionConflicts(listFailedQueueItems()),
-})
-
-export function getSyncSummary(): SyncSummary {
-  return { state, lastError, ...countWork(), lastSyncAt }
-}
+export const getSyncSummary = (): SyncSummary => ({ state, lastError, ...countWork(), lastSyncAt })
 
 /** Calls the listener at once, and after every change. */
 export function subscribeSyncSummary(listener: (summary: SyncSummary) => void): () => void {
@@ -188,13 +186,16 @@ export function setMemberships(workspaceIds: readonly string[], before: readonly
   syncNow().catch((error) => console.error('[syncEngine] sync after leaving a workspace failed:', error))
 }
 
-const isLeft = ({ workspaceId }: Listed) =>
-  Boolean(workspaceId) &&
-  workspaceId !== personalWorkspace &&
-  memberships !== null &&
-  !memberships.includes(workspaceId!)
+function isLeft({ workspaceId }: Listed): boolean {
+  return (
+    Boolean(workspaceId) &&
+    workspaceId !== personalWorkspace &&
+    memberships !== null &&
+    !memberships.includes(workspaceId!)
+  )
+}
 
-const missing = (local: Listed[], listed: Listed[], isHere: (record: Listed) => boolean) => {
+function missing(local: Listed[], listed: Listed[], isHere: (record: Listed) => boolean): string[] {
   const ids = new Set(listed.map(({ id }) => id))
   return local.filter((record) => isLeft(record) || (isHere(record) && !ids.has(record.id))).map(({ id }) => id)
 }

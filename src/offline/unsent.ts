@@ -25,8 +25,9 @@ import {
 import { listWaitingSharedNotes } from './shared/sharedNotes'
 
 /** The notes for which something waits for the server, in this moment. What this device has of them is not to be replaced. */
-export const notesWithUnsentChanges = (): ReadonlySet<string> =>
-  new Set([...loadOfflineQueue().map(({ noteId }) => noteId), ...listWaitingSharedNotes()])
+export function notesWithUnsentChanges(): ReadonlySet<string> {
+  return new Set([...loadOfflineQueue().map(({ noteId }) => noteId), ...listWaitingSharedNotes()])
+}
 
 /** Text of a note that the server has not confirmed. */
 export interface QueuedText extends Omit<NotePayload, 'version'> {

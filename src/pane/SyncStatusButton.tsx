@@ -109,8 +109,9 @@ export function explainStatus({ syncStatus, lastSyncedAt }: SyncState, now = Dat
 
 const joined = (first: string, second: string) => translate('app.joined', { first, second })
 
-const withMoment = (label: string, since: SyncState['lastSyncedAt']) =>
-  since ? translate('app.labelled', { label, value: formatMoment(since) }) : label
+function withMoment(label: string, since: SyncState['lastSyncedAt']): string {
+  return since ? translate('app.labelled', { label, value: formatMoment(since) }) : label
+}
 
 function describeAge(since: string, now: number): string {
   const time = Date.parse(since)

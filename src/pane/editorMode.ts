@@ -22,9 +22,7 @@ export function getEditorKind(note: Note): EditorKind {
   return note.contentFormat === 'html' ? 'html-preview' : 'tiptap'
 }
 
-export function getEditorModeForKind(kind: EditorKind): EditorMode {
-  return kind === 'markdown' ? 'md' : 'tiptap'
-}
+export const getEditorModeForKind = (kind: EditorKind): EditorMode => (kind === 'markdown' ? 'md' : 'tiptap')
 
 const beginsWithTag = /^[\s\uFEFF\u200B\u200C\u200D]*</
 

@@ -309,9 +309,7 @@ export function getDesktopBridge(): DesktopBridge | null {
   return typeof window === 'undefined' ? null : (window.sornaDesktop ?? null)
 }
 
-export function isDesktopApp(): boolean {
-  return getDesktopBridge() !== null
-}
+export const isDesktopApp = (): boolean => getDesktopBridge() !== null
 
 type DesktopAbility = keyof DesktopBridge | `dataDir.${keyof NonNullable<DesktopBridge['dataDir']>}`
 
@@ -327,9 +325,7 @@ export function canDesktop(...abilities: DesktopAbility[]): boolean {
 const notSupported = { ok: false, reason: 'not-supported' } as const
 
 /** The shell's own sign-in, as it answers; nothing where it has none. */
-export async function getDesktopLocalAuth(): Promise<unknown> {
-  return getDesktopBridge()?.getLocalAuth?.()
-}
+export const getDesktopLocalAuth = async (): Promise<unknown> => getDesktopBridge()?.getLocalAuth?.()
 
 /** Makes the shell forget its stored sign-in. */
 export async function clearDesktopLocalAuth(): Promise<unknown> {
@@ -394,8 +390,9 @@ export function getDesktopAccountHistory(): DesktopAccountHistory | null {
 }
 
 /** Where the shell keeps the last password; null: an older shell, which keeps none. */
-export const getDesktopCredentials = (): DesktopCredentials | null =>
-  whole(getDesktopBridge()?.credentials, 'load', 'save', 'clear', 'isEncryptionAvailable')
+export function getDesktopCredentials(): DesktopCredentials | null {
+  return whole(getDesktopBridge()?.credentials, 'load', 'save', 'clear', 'isEncryptionAvailable')
+}
 
 /** null: a browser, or a shell that knows no folders. */
 export function getDesktopFolderSync(): DesktopFolderSync | null {
@@ -510,8 +507,9 @@ export async function quitAndInstallDesktopUpdate(): Promise<void> {
 }
 
 /** null: a browser, or a shell that can't look around in its network. */
-export const getDesktopDiscovery = (): DesktopDiscovery | null =>
-  whole(getDesktopBridge()?.discovery, 'start', 'stop', 'onUpdate')
+export function getDesktopDiscovery(): DesktopDiscovery | null {
+  return whole(getDesktopBridge()?.discovery, 'start', 'stop', 'onUpdate')
+}
 
 /** Opens the window for the remote access of a NAS; null: the shell has none. */
 export async function openDesktopUgreenWorkspace(url: string): Promise<{ ok: boolean; error?: string } | null> {

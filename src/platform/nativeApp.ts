@@ -39,9 +39,7 @@ export const maxPhoneFile = 50 * 2 ** 20
 /** It takes files of the page. False in an older app, which has to save as before. */
 export const hasMediaStore = (): boolean => isAndroidApp() && hasNativePlugin('MediaStoreSave')
 
-export function isHarmonyOS(): boolean {
-  return navigator.userAgent.includes('HarmonyOS') || '__HARMONY__' in window
-}
+export const isHarmonyOS = (): boolean => navigator.userAgent.includes('HarmonyOS') || '__HARMONY__' in window
 
 /** The phone app covers the page with a picture of its own until the page has something to show. */
 export async function hideNativeSplashScreen(): Promise<void> {
@@ -93,9 +91,7 @@ export function onAppStateChange(listener: (isActive: boolean) => void): () => v
 }
 
 /** While somebody listens, the phone's back button does nothing by itself. */
-export function onBackButton(listener: () => void): () => void {
-  return onPluginEvent('App', 'backButton', listener)
-}
+export const onBackButton = (listener: () => void): (() => void) => onPluginEvent('App', 'backButton', listener)
 
 export async function exitNativeApp(): Promise<void> {
   await withPlugin('App', (app: { exitApp(): Promise<void> }) => app.exitApp())

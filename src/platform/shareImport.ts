@@ -62,8 +62,9 @@ export async function getPendingShares(): Promise<ShareImportPayload[]> {
 export const uploadShareItem = (upload: ShareUpload) => ask((plugin) => plugin.uploadItem(upload))
 
 /** They wait no longer. `consumeText`: neither do the share's words. */
-export const completeShareItems = (payloadId: string, itemIds: string[], consumeText = false) =>
-  ask((plugin) => plugin.completeItems({ payloadId, itemIds, consumeText }))
+export function completeShareItems(payloadId: string, itemIds: string[], consumeText = false): Promise<void> {
+  return ask((plugin) => plugin.completeItems({ payloadId, itemIds, consumeText }))
+}
 
 export const discardSharePayload = (payloadId: string) => ask((plugin) => plugin.discardPayload({ payloadId }))
 
@@ -71,5 +72,6 @@ export const cancelShareUpload = (itemId: string) => ask((plugin) => plugin.canc
 
 export const onShareReceived = (listener: () => void) => onPluginEvent('ShareImport', 'shareReceived', listener)
 
-export const onShareUploadProgress = (listener: (progress: { itemId: string; percent?: number }) => void) =>
-  onPluginEvent('ShareImport', 'uploadProgress', listener)
+export function onShareUploadProgress(listener: (progress: { itemId: string; percent?: number }) => void) {
+  return onPluginEvent('ShareImport', 'uploadProgress', listener)
+}

@@ -17,9 +17,7 @@ function readRailMode(): RailMode {
   return cycle.find((mode) => mode === stored) ?? 'icon'
 }
 
-export function nextRailMode(mode: RailMode): RailMode {
-  return cycle[(cycle.indexOf(mode) + 1) % cycle.length] ?? 'icon'
-}
+export const nextRailMode = (mode: RailMode): RailMode => cycle[(cycle.indexOf(mode) + 1) % cycle.length] ?? 'icon'
 
 export function useRailMode(): [mode: RailMode, setMode: (mode: RailMode) => void] {
   const mode = useSyncExternalStore(subscribe, readRailMode)

@@ -318,5 +318,6 @@ function Box({ tone, title, children }: { tone: keyof typeof tones; title: strin
 }
 
 /** Gigabytes with two decimals, as people compare them there. */
-const formatTransferBytes = (bytes: number) =>
-  formatBytes(bytes, { decimals: bytes >= 1024 ** 3 ? 2 : 1, largestUnit: 'GB' })
+function formatTransferBytes(bytes: number): string {
+  return formatBytes(bytes, { decimals: bytes >= 1024 ** 3 ? 2 : 1, largestUnit: 'GB' })
+}

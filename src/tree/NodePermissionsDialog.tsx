@@ -139,9 +139,7 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
   )
 }
 
-function roleOptions() {
-  return nodeRoles.map((value) => ({ value, label: t(`nodeMembers.${value}`) }))
-}
+const roleOptions = () => nodeRoles.map((value) => ({ value, label: t(`nodeMembers.${value}`) }))
 
 interface NewMemberProps {
   unavailable: ReadonlyMap<string, string>

@@ -76,8 +76,9 @@ export interface NodeMember {
   rolePreset: NodeRole
 }
 
-const createForWorkspace = (workspaceId: string, body: NewTreeNode) =>
-  knowledgeTreeRequest<KnowledgeTreeNode>(`/nodes?${inSpace(workspaceId)}`, 'POST', body)
+function createForWorkspace(workspaceId: string, body: NewTreeNode) {
+  return knowledgeTreeRequest<KnowledgeTreeNode>(`/nodes?${inSpace(workspaceId)}`, 'POST', body)
+}
 
 export const knowledgeTreeApi = {
   list: async (includeDeleted = false) => {

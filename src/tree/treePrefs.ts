@@ -50,8 +50,9 @@ export function setDesktopTreeViewMode(mode: DesktopTreeViewMode): void {
   announce('sorna:desktop-knowledge-tree-view-mode-changed', { mode })
 }
 
-const getMobileTreeViewMode = () =>
-  oneOf<MobileTreeViewMode>(['navigator', 'tree'], read(keys.mobileViewMode), 'navigator')
+function getMobileTreeViewMode(): MobileTreeViewMode {
+  return oneOf<MobileTreeViewMode>(['navigator', 'tree'], read(keys.mobileViewMode), 'navigator')
+}
 
 export function setMobileTreeViewMode(mode: MobileTreeViewMode): void {
   write(keys.mobileViewMode, mode)
@@ -93,8 +94,9 @@ export interface RecentNodeEntry {
 
 const recentCap = 100
 
-const newestFirst = (entries: RecentNodeEntry[], cap: number) =>
-  entries.sort((a, b) => b.openedAt - a.openedAt).slice(0, cap)
+function newestFirst(entries: RecentNodeEntry[], cap: number): RecentNodeEntry[] {
+  return entries.sort((a, b) => b.openedAt - a.openedAt).slice(0, cap)
+}
 
 export function readRecentNodes(): RecentNodeEntry[] {
   try {

@@ -32,9 +32,7 @@ interface PasswordRequest {
   afterwards?(): void
 }
 
-function defaultNodeTitle(kind: NodeKind): string {
-  return t(`tree.untitled.${kind}`)
-}
+const defaultNodeTitle = (kind: NodeKind): string => t(`tree.untitled.${kind}`)
 
 export type TreeActions = ReturnType<typeof useTreeActions>['actions']
 

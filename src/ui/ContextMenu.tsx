@@ -347,6 +347,4 @@ function useMenuKeys(
   return releaseFocus
 }
 
-function viewport() {
-  return { width: window.innerWidth, height: window.innerHeight }
-}
+const viewport = () => ({ width: window.innerWidth, height: window.innerHeight })

@@ -74,6 +74,4 @@ export function Select<Value extends string>({
 }
 
 /** The primitive keeps the empty value for "nothing chosen", while our lists may well offer it. */
-function mark(value: string): string {
-  return `=${value}`
-}
+const mark = (value: string): string => `=${value}`

@@ -19,13 +19,9 @@ let sharedValue = ''
 let isSharedPending = false
 
 /** The last search text that a field committed. */
-function getSidebarSearchValue(): string {
-  return sharedValue
-}
+const getSidebarSearchValue = (): string => sharedValue
 
-function isSidebarSearchPending(): boolean {
-  return isSharedPending
-}
+const isSidebarSearchPending = (): boolean => isSharedPending
 
 function publishSidebarSearch(value: string): void {
   sharedValue = value

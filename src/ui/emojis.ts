@@ -255,9 +255,7 @@ export function searchEmojis(query: string): FoundEmoji[] {
   return found
 }
 
-function normalizeEmojiSearch(text: string): string {
-  return text.trim().toLocaleLowerCase()
-}
+const normalizeEmojiSearch = (text: string): string => text.trim().toLocaleLowerCase()
 
 const recentKey = 'sorna.emojiPicker.recent'
 const maxRecent = 24

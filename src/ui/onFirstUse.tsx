@@ -73,8 +73,11 @@ interface ClosedByItself {
 }
 
 /** For dialogs and drawers, which stand between the columns of the page: what there is to say opens as a dialog, too. */
-export const dialogOnFirstUse = <Props extends ClosedByItself>(fetchCode: () => Promise<ComponentType<Props>>) =>
-  onFirstUse(fetchCode, { Waiting: () => null, Failed: NotLoadedDialog })
+export function dialogOnFirstUse<Props extends ClosedByItself>(
+  fetchCode: () => Promise<ComponentType<Props>>,
+): OnFirstUse<Props> {
+  return onFirstUse(fetchCode, { Waiting: () => null, Failed: NotLoadedDialog })
+}
 
 function NotLoadedDialog({ open = true, onClose, onRetry }: ClosedByItself & { onRetry(): void }) {
   const { t } = useTranslation()

@@ -15,11 +15,13 @@ import { switchWorkspace, useShownSpace } from './workspaces'
 export type WorkspaceDialog =
   { kind: 'create' | 'join' } | { kind: 'members' | 'edit' | 'delete'; workspace: Workspace }
 
-const Waiting = () => (
-  <div className="grid h-24 place-items-center">
-    <Spinner className="size-4 text-tertiary" />
-  </div>
-)
+function Waiting() {
+  return (
+    <div className="grid h-24 place-items-center">
+      <Spinner className="size-4 text-tertiary" />
+    </div>
+  )
+}
 const WorkspaceList = onFirstUse(async () => (await import('./WorkspaceList')).WorkspaceList, { Waiting })
 const WorkspaceDialogs = dialogOnFirstUse(async () => (await import('./WorkspaceDialogs')).WorkspaceDialogs)
 

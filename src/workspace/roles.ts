@@ -8,6 +8,4 @@ export function isGivenRole(role: unknown): role is (typeof givenRoles)[number] 
 }
 
 /** Members, invites and the workspace itself. */
-export function managesWorkspace(role: WorkspaceRole): boolean {
-  return role === 'owner' || role === 'admin'
-}
+export const managesWorkspace = (role: WorkspaceRole): boolean => role === 'owner' || role === 'admin'

@@ -19,6 +19,4 @@ export function workspaceChange(workspace: Workspace, form: WorkspaceForm): Work
   }
 }
 
-export function ownerOf({ ownerName, ownerUsername }: Workspace): string {
-  return ownerName || ownerUsername || ''
-}
+export const ownerOf = ({ ownerName, ownerUsername }: Workspace): string => ownerName || ownerUsername || ''

@@ -57,9 +57,7 @@ export function createWords(db: Database) {
 }
 
 /** "What is new?" asks for nothing that a note could say. */
-function hasSubject(question: string): boolean {
-  return wordsOf(question).length > 0
-}
+const hasSubject = (question: string): boolean => wordsOf(question).length > 0
 
 /** "Summarise the key points" is about whatever there is. */
 function asksForAll(question: string): boolean {
@@ -101,6 +99,4 @@ const fillers = new Set(
   ),
 )
 
-function isFiller(word: string): boolean {
-  return fillers.has(word)
-}
+const isFiller = (word: string): boolean => fillers.has(word)

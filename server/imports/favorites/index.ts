@@ -315,12 +315,13 @@ function remember({ services: { db } }: Filing, favorite: Favorite, note: Stored
   ).run(note.node, sourceOf(favorite), favorite.id, favorite.state, stateOfNote(note), new Date().toISOString())
 }
 
-const textOf = (favorite: Favorite, places: ReadonlyMap<string, string>) =>
-  convertText({
+function textOf(favorite: Favorite, places: ReadonlyMap<string, string>) {
+  return convertText({
     text: favoriteToHtml(favorite, (path) => places.get(path)) || '<p></p>',
     from: 'html',
     to: 'tiptap-json',
   })
+}
 
 function bringMedia(
   filing: Filing,

@@ -208,13 +208,16 @@ function timeOf(messages: readonly Json[]): Date | undefined {
   return Number.isNaN(date.getTime()) ? undefined : date
 }
 
-const tagsOf = ({ tags }: Json): string[] =>
-  Array.isArray(tags)
+function tagsOf({ tags }: Json): string[] {
+  return Array.isArray(tags)
     ? tags.map((tag) => (typeof tag === 'string' ? tag : textOf((tag as Json | null)?.name)).trim()).filter(Boolean)
     : []
+}
 
-const textOf = (value: unknown): string =>
-  typeof value === 'string' ? value : typeof value === 'number' ? String(value) : ''
+function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : typeof value === 'number' ? String(value) : ''
+}
 
-const listOf = (value: unknown): Json[] =>
-  Array.isArray(value) ? value.filter((entry): entry is Json => entry !== null && typeof entry === 'object') : []
+function listOf(value: unknown): Json[] {
+  return Array.isArray(value) ? value.filter((entry): entry is Json => entry !== null && typeof entry === 'object') : []
+}

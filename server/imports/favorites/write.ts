@@ -76,12 +76,13 @@ function historyToHtml(xml: string, depth = 0): string {
 }
 
 /** No name of an XML element may mean something in HTML. */
-const asMarkup = (xml: string) =>
-  xml
+function asMarkup(xml: string): string {
+  return xml
     .replace(/<!\[CDATA\[([\s\S]*?)\]\]>/g, (_, text: string) => escapeHtml(text))
     .replace(/<\?[^>]*\?>/g, '')
     .replace(/<([a-z][\w.-]*)((?:\s[^<>]*)?)\/>/gi, '<$1$2></$1>')
     .replace(/<(\/?)([a-z])/gi, '<$1x-$2')
+}
 
 /** Not inside those that were found already: a history may hold another. */
 function findAll(node: Tree.ParentNode, name: string): Tree.Element[] {

@@ -45,9 +45,7 @@ beforeAll(async () => {
 })
 afterAll(() => server.close())
 
-async function exported(): Promise<Blob> {
-  return (await ann.fetch('/api/settings/import-batches/package')).blob()
-}
+const exported = async (): Promise<Blob> => (await ann.fetch('/api/settings/import-batches/package')).blob()
 
 async function send(file: Blob, query: Record<string, string>): Promise<PackageImportPreview> {
   const form = new FormData()

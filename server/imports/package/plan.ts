@@ -195,8 +195,9 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
   }
 }
 
-export const sourceState = (node: PackageNode) =>
-  node.kind === 'note' ? node.record.state : stateOf(node.record.name, node.record.icon)
+export function sourceState(node: PackageNode): string {
+  return node.kind === 'note' ? node.record.state : stateOf(node.record.name, node.record.icon)
+}
 
 const nameOf = (node: PackageNode) => (node.kind === 'note' ? node.record.title : node.record.name)
 

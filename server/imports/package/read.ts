@@ -292,7 +292,7 @@ function sizeOf(value: unknown): number {
 }
 
 const now = () => new Date().toISOString().slice(0, 19).replace('T', ' ')
-const parentOf = (input: Input) => {
+function parentOf(input: Input): NodeKey | null {
   const parent = textOf(input, 'parent')
   return parent && splitNodeKey(parent) ? (parent.toLowerCase() as NodeKey) : null
 }

@@ -310,5 +310,6 @@ function changedMeanwhile(): Refusal {
 }
 
 /** An import has put a number behind the name, because others of that name were there. */
-const isNumbered = (name: string, original: string) =>
-  name.startsWith(`${original} (`) && /^ \(\d+\)$/.test(name.slice(original.length))
+function isNumbered(name: string, original: string): boolean {
+  return name.startsWith(`${original} (`) && /^ \(\d+\)$/.test(name.slice(original.length))
+}

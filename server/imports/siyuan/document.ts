@@ -381,12 +381,13 @@ const isSign = (type: string) => /(?:Marker|Brace|Bracket|Paren|Bang|Space|IAL)$
 const clean = (text: string) => text.replaceAll('\u200b', '')
 const lines = (text: string) => asHtml(clean(text)).replace(/\r?\n/g, '<br>')
 
-export const paragraphs = (text: string) =>
-  text
+export function paragraphs(text: string): string {
+  return text
     .split('\n')
     .filter((line) => line.trim())
     .map((line) => `<p>${asHtml(line)}</p>`)
     .join('')
+}
 
 /** Everything that somebody may have written, line by line. */
 export function readableText(node: SiyuanNode): string {
@@ -406,12 +407,15 @@ export function readableText(node: SiyuanNode): string {
 
 const sourceIn = (html: string) => decode(/\ssrc\s*=\s*"([^"]*)"/i.exec(html)?.[1] ?? '').trim()
 const isLocal = (path: string) => /^\/?(?:assets|emojis)\//.test(path)
-const nameOf = (path: string) =>
-  path
-    .replace(/[?#].*$/, '')
-    .replace(/\/+$/, '')
-    .split('/')
-    .at(-1) ?? ''
+function nameOf(path: string): string {
+  return (
+    path
+      .replace(/[?#].*$/, '')
+      .replace(/\/+$/, '')
+      .split('/')
+      .at(-1) ?? ''
+  )
+}
 
 /** Colours that only the other program knows by their names are worth a highlight at most. */
 function coloursOf(style: string): string {

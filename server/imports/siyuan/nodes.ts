@@ -1,33 +1,35 @@
 /** One node of a SiYuan document. Archives come from anywhere, so no field is sure to be what it should. */
 export type SiyuanNode = Readonly<Record<string, unknown>>
 
-export const isRecord = (value: unknown): value is SiyuanNode =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
+export function isRecord(value: unknown): value is SiyuanNode {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
 
-export const textIn = (node: SiyuanNode | undefined, name: string): string => {
+export function textIn(node: SiyuanNode | undefined, name: string): string {
   const value = node?.[name]
   return typeof value === 'string' ? value : ''
 }
 
-export const numberIn = (node: SiyuanNode | undefined, name: string): number | undefined => {
+export function numberIn(node: SiyuanNode | undefined, name: string): number | undefined {
   const value = Number(node?.[name] ?? Number.NaN)
   return Number.isFinite(value) ? value : undefined
 }
 
-export const recordIn = (node: SiyuanNode | undefined, name: string): SiyuanNode | undefined => {
+export function recordIn(node: SiyuanNode | undefined, name: string): SiyuanNode | undefined {
   const value = node?.[name]
   return isRecord(value) ? value : undefined
 }
 
-export const listIn = (node: SiyuanNode | undefined, name: string): SiyuanNode[] => {
+export function listIn(node: SiyuanNode | undefined, name: string): SiyuanNode[] {
   const value = node?.[name]
   return Array.isArray(value) ? value.filter(isRecord) : []
 }
 
 export const typeOf = (node: SiyuanNode): string => textIn(node, 'Type')
 export const childrenOf = (node: SiyuanNode): SiyuanNode[] => listIn(node, 'Children')
-export const childOf = (node: SiyuanNode, type: string): SiyuanNode | undefined =>
-  childrenOf(node).find((child) => typeOf(child) === type)
+export function childOf(node: SiyuanNode, type: string): SiyuanNode | undefined {
+  return childrenOf(node).find((child) => typeOf(child) === type)
+}
 
 /** An attribute, as people wrote it. */
 export const propertyOf = (node: SiyuanNode, name: string): string => decode(textIn(recordIn(node, 'Properties'), name))

@@ -55,11 +55,12 @@ const isOver = ({ status }: MiCloudImportJob) => !/^(?:queued|running|cancelling
 const refusedNote = { en: 'The cloud does not give out this note.', zh: '小米云拒绝提供这篇笔记' }
 
 /** Only an answer tells that a cookie is refused: a bad line says nothing about it. */
-const isTaken = (cookie: string) =>
-  verifyCookie(cookie).then(
+function isTaken(cookie: string): Promise<boolean> {
+  return verifyCookie(cookie).then(
     () => true,
     (error) => !(error instanceof RefusedCookie),
   )
+}
 
 /**
  * Each user's latest job, which outlives the server: stopped in the middle, it counts as failed and can be tried again. The

@@ -178,11 +178,13 @@ function jsonIn(text: string): Json {
   }
 }
 
-const textOf = (value: unknown): string =>
-  typeof value === 'string' ? value : typeof value === 'number' ? String(value) : ''
+function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : typeof value === 'number' ? String(value) : ''
+}
 
-const listOf = (value: unknown): Json[] =>
-  Array.isArray(value) ? value.filter((entry): entry is Json => entry !== null && typeof entry === 'object') : []
+function listOf(value: unknown): Json[] {
+  return Array.isArray(value) ? value.filter((entry): entry is Json => entry !== null && typeof entry === 'object') : []
+}
 
 function dateOf(value: unknown): Date | undefined {
   const time = Number(value)

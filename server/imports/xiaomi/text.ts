@@ -40,10 +40,11 @@ export function cloudTextToHtml(content: string, place: FilePlace, mindMap = '')
 }
 
 /** How a note without a title is called, from the beginning of its text. */
-export const plainStart = (content: string) =>
-  plain(content.replace(/<(?!\/?[a-z][\w-]*@)[^<>]*>/g, ''))
+export function plainStart(content: string): string {
+  return plain(content.replace(/<(?!\/?[a-z][\w-]*@)[^<>]*>/g, ''))
     .trim()
     .slice(0, 50)
+}
 
 function listItemOf(line: string, place: FilePlace): ListItem | undefined {
   const [, tag = '', attributes = '', rest = ''] = /^\s*<(bullet|order|input|li)\b([^>]*)>(.*)$/.exec(line) ?? []
@@ -130,8 +131,9 @@ function picture(source: string, caption: string, place: FilePlace): string {
 
 const paragraph = (html: string) => `<p>${html}</p>`
 
-const attributeOf = (attributes: string, name: string): string =>
-  plain(new RegExp(`\\b${name}\\s*=\\s*"([^"]*)"`, 'i').exec(attributes)?.[1] ?? '')
+function attributeOf(attributes: string, name: string): string {
+  return plain(new RegExp(`\\b${name}\\s*=\\s*"([^"]*)"`, 'i').exec(attributes)?.[1] ?? '')
+}
 
 const signs: Readonly<Record<string, string>> = { lt: '<', gt: '>', amp: '&', quot: '"', apos: "'" }
 

@@ -3,11 +3,12 @@ import { t } from '@/i18n'
 import { showConfirmDialog } from '@/shell/feedback'
 
 /** Asks before messages go that are stored. */
-export const mayGo = (action: 'clear' | 'regenerate', what: 'allGo' | 'laterGo') =>
-  showConfirmDialog({
+export function mayGo(action: 'clear' | 'regenerate', what: 'allGo' | 'laterGo'): Promise<boolean> {
+  return showConfirmDialog({
     title: t(`aiConversation.${action}`),
     description: t(`aiConversation.${what}`),
     confirmText: t(`aiConversation.${action}`),
     cancelText: t('common.cancel'),
     danger: true,
   })
+}

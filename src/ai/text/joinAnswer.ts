@@ -237,10 +237,9 @@ const joinLine: Join = (original, shown, answer, left) => {
   return joinParts(parts)
 }
 
-const lookOf = ({ text, marks = [] }: RichTextNode) => [
-  text?.replace(/\s+/g, ' '),
-  marks.map(({ type, attrs }) => [type, attrs?.href]),
-]
+function lookOf({ text, marks = [] }: RichTextNode): (string | unknown[][] | undefined)[] {
+  return [text?.replace(/\s+/g, ' '), marks.map(({ type, attrs }) => [type, attrs?.href])]
+}
 
 function sharedMarks([first = [], ...others]: readonly (readonly RichTextMark[])[]): RichTextMark[] {
   return first.filter((mark) => others.every((marks) => marks.some((other) => sameJson(mark, other))))
@@ -282,5 +281,6 @@ function joinParts(parts: Nodes): RichTextNode[] {
   return joined
 }
 
-const sameMarks = (one: readonly RichTextMark[] = [], other: readonly RichTextMark[] = []) =>
-  one.length === other.length && one.every((mark) => other.some((twin) => sameJson(mark, twin)))
+function sameMarks(one: readonly RichTextMark[] = [], other: readonly RichTextMark[] = []): boolean {
+  return one.length === other.length && one.every((mark) => other.some((twin) => sameJson(mark, twin)))
+}

@@ -102,8 +102,9 @@ function takePassage(doc: Node, from: number, to: number): Passage {
   }
 }
 
-const markdownOf = (document: RichTextDocument) =>
-  stripBlockMarkerTokens(tiptapJsonToMarkdown(withSpokenParts(document))).trim()
+function markdownOf(document: RichTextDocument): string {
+  return stripBlockMarkerTokens(tiptapJsonToMarkdown(withSpokenParts(document))).trim()
+}
 
 function withMarks(document: RichTextDocument, words: string) {
   const kept: Map<string, RichTextNode> = new Map()
@@ -135,8 +136,11 @@ function isReadable(node: RichTextNode): boolean {
 }
 
 /** No cell reaches over others. */
-const isEven = ({ content = [] }: RichTextNode) =>
-  content.every((row) => row.content?.every(({ attrs }) => (attrs?.colspan ?? 1) === 1 && (attrs?.rowspan ?? 1) === 1))
+function isEven({ content = [] }: RichTextNode): boolean {
+  return content.every((row) =>
+    row.content?.every(({ attrs }) => (attrs?.colspan ?? 1) === 1 && (attrs?.rowspan ?? 1) === 1),
+  )
+}
 
 const isFile = (href: unknown) => typeof href === 'string' && href.includes('/api/attachments/')
 
@@ -155,8 +159,9 @@ function readAnswer(schema: Schema, passage: Passage, answer: string, place: 'in
   return new Slice(fragment, Math.min(openStart, start), Math.min(openEnd, end))
 }
 
-const readMarkdown = (markdown: string, schema: Schema) =>
-  htmlToRichText(sanitizeEditorHtml(markdownToHtml(markdown, 'document')), schema)
+function readMarkdown(markdown: string, schema: Schema): RichTextDocument {
+  return htmlToRichText(sanitizeEditorHtml(markdownToHtml(markdown, 'document')), schema)
+}
 
 /** Each kept thing in the place of its mark. What the model has left out stands at the end. */
 function putBack(blocks: readonly RichTextNode[], kept: Passage['kept'], withAll: boolean): RichTextNode[] {

@@ -57,13 +57,15 @@ export interface DiaryStats {
   todayCount: number
 }
 
-const diaryQuery = ({ mediaType, mood, q, from, to }: DiaryFilters) => ({
-  mediaType: mediaType === 'all' ? undefined : mediaType,
-  mood,
-  q,
-  from,
-  to,
-})
+function diaryQuery({ mediaType, mood, q, from, to }: DiaryFilters) {
+  return {
+    mediaType: mediaType === 'all' ? undefined : mediaType,
+    mood,
+    q,
+    from,
+    to,
+  }
+}
 
 /** Learns the addresses that came along. */
 function withMedia<T extends WithAddresses>(answer: T): T {

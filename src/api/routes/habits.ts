@@ -101,11 +101,13 @@ export interface NewCalendarExportTarget
   forcePathStyle: boolean
 }
 
-const habitsQuery = (includeArchived: boolean, checkinDate?: string) => ({
-  ...workspaceQuery(),
-  includeArchived: includeArchived ? '1' : undefined,
-  checkinDate,
-})
+function habitsQuery(includeArchived: boolean, checkinDate?: string) {
+  return {
+    ...workspaceQuery(),
+    includeArchived: includeArchived ? '1' : undefined,
+    checkinDate,
+  }
+}
 
 export const habitRoutes = {
   getHabits: (includeArchived = false, checkinDate?: string) =>

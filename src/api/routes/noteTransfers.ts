@@ -31,14 +31,15 @@ export interface NoteTransferResult {
   movedSourceNoteCount: number
 }
 
-const send = <T>(path: string, body: NoteTransferRequest) =>
-  directJson<T>(path, {
+function send<T>(path: string, body: NoteTransferRequest): Promise<T> {
+  return directJson<T>(path, {
     method: 'POST',
     headers: folderUnlockHeaders(),
     body,
     credentials: 'include',
     failure: (status) => `HTTP ${status}`,
   })
+}
 
 export const noteTransferRoutes = {
   noteTransfers: {

@@ -140,16 +140,18 @@ async function request<T>(path: string, { body, failure, ...call }: Sent): Promi
 }
 
 /** The signed-in user asks, and cookies go along. */
-const notebookPermissionRequest = <T>(path: string, method = 'GET', body?: object) =>
-  request<T>(path, { method, body, credentials: 'include', failure: (status) => `HTTP ${status}` })
+function notebookPermissionRequest<T>(path: string, method = 'GET', body?: object): Promise<T> {
+  return request<T>(path, { method, body, credentials: 'include', failure: (status) => `HTTP ${status}` })
+}
 
 const failure = (status: number) => t('app.requestFailed', { status })
 
 const asUser = <T>(path: string, method = 'GET', body?: object) => request<T>(path, { method, body, failure })
 
 /** Nobody's rights but those that the page got for the notebook's secret. */
-const asGuest = <T>(path: string, accessToken?: string, method = 'GET', body?: object) =>
-  request<T>(path, { method, body, token: accessToken || null, failure })
+function asGuest<T>(path: string, accessToken?: string, method = 'GET', body?: object): Promise<T> {
+  return request<T>(path, { method, body, token: accessToken || null, failure })
+}
 
 export const notebookPermissionApi = {
   getSummary: (notebookId: string) =>
@@ -160,8 +162,9 @@ export const notebookPermissionApi = {
     }),
 }
 
-const toPublicContentFormat = <Shown extends PublicTreeNote>(note: Shown): Shown =>
-  note.contentFormat === 'markdown' ? { ...note, contentFormat: 'md' } : note
+function toPublicContentFormat<Shown extends PublicTreeNote>(note: Shown): Shown {
+  return note.contentFormat === 'markdown' ? { ...note, contentFormat: 'md' } : note
+}
 
 const publicPath = (token: string) => route`/shared/notebook-public/${token}`
 const commentsPath = (token: string, noteId: string) => publicPath(token) + route`/notes/${noteId}/comments`

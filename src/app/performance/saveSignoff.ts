@@ -202,8 +202,9 @@ const metricOrZero = (value: unknown) => (typeof value === 'number' && Number.is
 
 const requestUrlOf = (input: RequestInfo | URL) => (input instanceof Request ? input.url : String(input))
 
-const requestMethodOf = (input: RequestInfo | URL, init?: RequestInit) =>
-  (init?.method ?? (input instanceof Request ? input.method : 'GET')).toUpperCase()
+function requestMethodOf(input: RequestInfo | URL, init?: RequestInit): string {
+  return (init?.method ?? (input instanceof Request ? input.method : 'GET')).toUpperCase()
+}
 
 export function isNoteSaveRequest(url: string, method: string): boolean {
   if (method !== 'PUT' && method !== 'PATCH') return false

@@ -116,8 +116,9 @@ function assertDriverMethod(driver: EditorPerformanceDriver | undefined, name: k
   if (typeof driver?.[name] !== 'function') throw new Error(`driver.${name} is required`)
 }
 
-export const isNonNegativeFinite = (value: unknown): value is number =>
-  typeof value === 'number' && Number.isFinite(value) && value >= 0
+export function isNonNegativeFinite(value: unknown): value is number {
+  return typeof value === 'number' && Number.isFinite(value) && value >= 0
+}
 
 export function isEditorWindow(value: EditorWindowMetrics | null | undefined): value is EditorWindowMetrics {
   if (value?.editorMode !== 'monolithic' && value?.editorMode !== 'windowed') return false

@@ -92,8 +92,9 @@ function findChange({ content: old = [] }: RichTextDocument, { content: next = [
 }
 
 /** Notes that came from elsewhere may leave out what the editor writes down. */
-const sameBlock = (one: RichTextNode | undefined, other: RichTextNode | undefined) =>
-  sameJson(one, other) || (!!one && !!other && sameJson(inEditorForm(one), inEditorForm(other)))
+function sameBlock(one: RichTextNode | undefined, other: RichTextNode | undefined): boolean {
+  return sameJson(one, other) || (!!one && !!other && sameJson(inEditorForm(one), inEditorForm(other)))
+}
 
 /** Where every block kept its place, only those with a change in them are left. */
 function withoutSameBlocks({ old, next }: DocumentChange): DocumentChange {

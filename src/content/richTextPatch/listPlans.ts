@@ -68,8 +68,9 @@ function readLists(document: RichTextDocument): ListModel | null {
 
 const itemTypes = new Set(['listItem', 'taskItem'])
 
-const missingFrom = <Key>(keys: Iterable<Key>, known: { has(key: Key): boolean }) =>
-  [...keys].filter((key) => !known.has(key))
+function missingFrom<Key>(keys: Iterable<Key>, known: { has(key: Key): boolean }): Key[] {
+  return [...keys].filter((key) => !known.has(key))
+}
 
 /** Whether the ids are those of these simple items and of their paragraphs, and no others. */
 function belongTo(ids: string[], items: (RichTextNode | null)[]): items is RichTextNode[] {
@@ -268,10 +269,13 @@ interface MovedItem {
   now: Item
 }
 
-const hasSamePayload = (pair: { item: Item; now?: Item }): pair is MovedItem =>
-  pair.now !== undefined &&
-  pair.item.node.type === pair.now.node.type &&
-  sameJson(withoutLists(pair.item.node), withoutLists(pair.now.node))
+function hasSamePayload(pair: { item: Item; now?: Item }): pair is MovedItem {
+  return (
+    pair.now !== undefined &&
+    pair.item.node.type === pair.now.node.type &&
+    sameJson(withoutLists(pair.item.node), withoutLists(pair.now.node))
+  )
+}
 
 function movesOf({ item, now }: MovedItem): ListItemMove[] {
   const places: [position: ListItemMove['position'], target: string | null][] = [

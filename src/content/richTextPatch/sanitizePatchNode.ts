@@ -15,11 +15,13 @@ const maxMarks = 16
 const maxText = 1_000_000
 const maxCells = 10_000
 
-const isRecord = (value: unknown): value is Attributes =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
+function isRecord(value: unknown): value is Attributes {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
+}
 
-export const isBlockId = (value: unknown): value is string =>
-  typeof value === 'string' && /^blk_[A-Za-z0-9_-]{6,}$/.test(value)
+export function isBlockId(value: unknown): value is string {
+  return typeof value === 'string' && /^blk_[A-Za-z0-9_-]{6,}$/.test(value)
+}
 
 // Rules for single values
 
@@ -44,7 +46,7 @@ const formula =
   (value) =>
     typeof value === 'string' && value.length <= most && !value.includes('\0')
 
-const hasControls = (text: string, isLineBreakAllowed = false) => {
+function hasControls(text: string, isLineBreakAllowed = false): boolean {
   for (let at = 0; at < text.length; at += 1) {
     const code = text.charCodeAt(at)
     if ((code < 32 || code === 127) && !(isLineBreakAllowed && (code === 10 || code === 13))) return true
@@ -177,18 +179,23 @@ function isPlainValue(value: unknown, depth: number): boolean {
   return value === null || typeof value === 'boolean' || Number.isFinite(value)
 }
 
-const isSafeKey = (key: string) =>
-  key.length >= 1 && key.length <= 64 && !['__proto__', 'prototype', 'constructor'].includes(key)
+function isSafeKey(key: string): boolean {
+  return key.length >= 1 && key.length <= 64 && !['__proto__', 'prototype', 'constructor'].includes(key)
+}
 
 const hasOnly = (record: Attributes, ...keys: string[]) => Object.keys(record).every((key) => keys.includes(key))
 
-const passes = (attrs: unknown, rules: Rules): attrs is Attributes =>
-  isRecord(attrs) &&
-  hasOnly(attrs, ...Object.keys(rules)) &&
-  Object.entries(rules).every(([name, rule]) => rule(attrs[name]))
+function passes(attrs: unknown, rules: Rules): attrs is Attributes {
+  return (
+    isRecord(attrs) &&
+    hasOnly(attrs, ...Object.keys(rules)) &&
+    Object.entries(rules).every(([name, rule]) => rule(attrs[name]))
+  )
+}
 
-const rulesOf = (table: Readonly<Record<string, Rules>>, type: unknown) =>
-  typeof type === 'string' && Object.hasOwn(table, type) ? table[type] : undefined
+function rulesOf(table: Readonly<Record<string, Rules>>, type: unknown): Readonly<Record<string, Rule>> | undefined {
+  return typeof type === 'string' && Object.hasOwn(table, type) ? table[type] : undefined
+}
 
 // Nodes
 
@@ -199,8 +206,9 @@ export function sanitizePatchNode(node: unknown, blockId: string): RichTextNode 
   return clean && isSmall(JSON.stringify(clean)) ? clean : null
 }
 
-const isSmall = (json: string) =>
-  json.length * 3 <= maxBytes || (json.length <= maxBytes && new TextEncoder().encode(json).length <= maxBytes)
+function isSmall(json: string): boolean {
+  return json.length * 3 <= maxBytes || (json.length <= maxBytes && new TextEncoder().encode(json).length <= maxBytes)
+}
 
 function cleanTextBlock(node: Attributes): RichTextNode | null {
   const rules = rulesOf(textBlocks, node.type)

@@ -9,8 +9,9 @@ type HighlightTree = ReturnType<CodeHighlighter['highlight']>
 
 const guessedNever = 'maxscript'
 
-const guessable = (highlighter: Pick<CodeHighlighter, 'listLanguages'>) =>
-  highlighter.listLanguages().filter((name) => name !== guessedNever)
+function guessable(highlighter: Pick<CodeHighlighter, 'listLanguages'>): string[] {
+  return highlighter.listLanguages().filter((name) => name !== guessedNever)
+}
 
 /** Common grammars and MAXScript. Guessing leaves MAXScript out. */
 export function createCodeHighlighter(): CodeHighlighter {

@@ -75,16 +75,18 @@ function countBytes(text: string): number {
   return bytes
 }
 
-const emptyCounts = (): Counts => ({
-  approximateNodes: 0,
-  topLevelBlocks: 0,
-  imageCount: 0,
-  attachmentCount: 0,
-  embedCount: 0,
-  tableCount: 0,
-  codeBlockCount: 0,
-  countsCapped: false,
-})
+function emptyCounts(): Counts {
+  return {
+    approximateNodes: 0,
+    topLevelBlocks: 0,
+    imageCount: 0,
+    attachmentCount: 0,
+    embedCount: 0,
+    tableCount: 0,
+    codeBlockCount: 0,
+    countsCapped: false,
+  }
+}
 
 function countTable(entries: [CountName, string][]): Map<string, CountName[]> {
   const table = new Map<string, CountName[]>()
@@ -135,12 +137,13 @@ function countByName(
 
 const countRichText = (text: string) => countByName(text, /"type"\s*:\s*"([^"]+)"/g, richTextCounts)
 
-const countHtml = (text: string) =>
-  countByName(text, /<([a-z][\w-]*)/gi, htmlCounts, (name, at, counts) => {
+function countHtml(text: string): Counts {
+  return countByName(text, /<([a-z][\w-]*)/gi, htmlCounts, (name, at, counts) => {
     if (name.toLowerCase() === 'a' && /api\/attachments\/|download/i.test(text.slice(at, at + 256))) {
       counts.attachmentCount += 1
     }
   })
+}
 
 function countMarkdown(text: string): Counts {
   const counts = emptyCounts()

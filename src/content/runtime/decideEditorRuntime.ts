@@ -63,8 +63,9 @@ export function decideEditorRuntime(note: {
   return decideByProfile(profileContent(note.content || note.contentText || '', note.contentFormat))
 }
 
-const decideByProfile = (profile: ContentProfile) =>
-  profile.contentFormat === 'markdown' ? decideMarkdownRuntime(profile) : decideRichTextRuntime(profile)
+function decideByProfile(profile: ContentProfile): EditorRuntimeDecision {
+  return profile.contentFormat === 'markdown' ? decideMarkdownRuntime(profile) : decideRichTextRuntime(profile)
+}
 
 /** Even four times as much would be a normal note: where it is slow, something else is to blame. */
 export function isFarBelowLimits(profile: ContentProfile): boolean {

@@ -62,8 +62,9 @@ function change(next: EditorRuntimeState): void {
 // Page markers
 
 const styleId = 'sorna-editor-runtime-style'
-const inMode = (...modes: EditorRuntimeMode[]) =>
-  `:root:is(${modes.map((mode) => `[data-sorna-editor-runtime-mode="${mode}"]`).join(',')}) .ProseMirror`
+function inMode(...modes: EditorRuntimeMode[]): string {
+  return `:root:is(${modes.map((mode) => `[data-sorna-editor-runtime-mode="${mode}"]`).join(',')}) .ProseMirror`
+}
 
 /** Far blocks aren't laid out, and the page doesn't jump while they get their real heights. */
 const styles = `

@@ -33,8 +33,9 @@ export const importMethods: Readonly<Record<ImportMethodId, { icon: ReactNode; P
 
 const methodKey = 'sorna-data-manager-import-method'
 
-const isImportMethodId = (value: unknown): value is ImportMethodId =>
-  typeof value === 'string' && Object.hasOwn(importMethods, value)
+function isImportMethodId(value: unknown): value is ImportMethodId {
+  return typeof value === 'string' && Object.hasOwn(importMethods, value)
+}
 
 export function loadImportMethod(): ImportMethodId {
   const stored = readChoice(methodKey)
@@ -54,5 +55,6 @@ export function loadImportFormatPref(method: keyof typeof IMPORT_FORMAT_PREF_KEY
   return method === 'siyuan' ? 'tiptap-json' : 'markdown'
 }
 
-export const saveImportFormatPref = (method: keyof typeof IMPORT_FORMAT_PREF_KEYS, format: ImportFormat) =>
-  writeChoice(IMPORT_FORMAT_PREF_KEYS[method], format)
+export function saveImportFormatPref(method: keyof typeof IMPORT_FORMAT_PREF_KEYS, format: ImportFormat): boolean {
+  return writeChoice(IMPORT_FORMAT_PREF_KEYS[method], format)
+}

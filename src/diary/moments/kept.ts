@@ -44,8 +44,9 @@ export function listKept(workspaceId: string): KeptWords<KeptMoment>[] {
   return ofThisWindow(newMoments).filter(({ words }) => words.workspaceId === workspaceId)
 }
 
-export const listChanges = (workspaceId: string) =>
-  ofThisWindow(changedMoments).filter(({ words }) => words.workspaceId === workspaceId)
+export function listChanges(workspaceId: string): KeptWords<KeptMoment>[] {
+  return ofThisWindow(changedMoments).filter(({ words }) => words.workspaceId === workspaceId)
+}
 
 /** Its own, and what no open window looks after. */
 export function ofThisWindow(shelf: Shelf<KeptMoment>): KeptWords<KeptMoment>[] {

@@ -31,8 +31,9 @@ export function momentMediaList({ media, images }: Pick<DiaryPost, 'media' | 'im
 }
 
 /** For places of a line or less: what was written, without its marks. */
-export const momentPlainText = ({ contentText }: Pick<DiaryPost, 'contentText'>) =>
-  markdownToPlainText(contentText) || contentText.trim()
+export function momentPlainText({ contentText }: Pick<DiaryPost, 'contentText'>): string {
+  return markdownToPlainText(contentText) || contentText.trim()
+}
 
 type Reason = 'type' | 'mix' | 'imageSize' | 'videoSize' | 'images' | 'videos'
 

@@ -6,11 +6,12 @@ export interface TiptapAnalysisRequest extends BlockChange {
   requestId: number
 }
 
-const createWorker = () =>
-  new Worker(new URL('./tiptapAnalysis.worker.ts', import.meta.url), {
+function createWorker() {
+  return new Worker(new URL('./tiptapAnalysis.worker.ts', import.meta.url), {
     type: 'module',
     name: 'sorna-tiptap-analysis',
   })
+}
 
 /** The worker keeps the document: copying all of a long one at every pause in typing would be felt. */
 export function createTiptapAnalysisClient(options: AnalysisClientOptions<DocumentAnalysis>) {

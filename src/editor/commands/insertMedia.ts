@@ -75,14 +75,15 @@ export function readAsDataUrl(file: File): Promise<string | null> {
   })
 }
 
-const askForAddress = (title: string, placeholder: string) =>
-  showPromptDialog({
+function askForAddress(title: string, placeholder: string): Promise<string | null> {
+  return showPromptDialog({
     title,
     placeholder,
     confirmText: t('common.confirm'),
     cancelText: t('common.cancel'),
     allowEmpty: false,
   })
+}
 
 export function insertImageFromUrl(session: EditorSession): Promise<void> {
   return atThisPlace(session, async (anchor) => {

@@ -129,9 +129,7 @@ export function handleDrop(session: EditorSession, view: EditorView, event: Drag
   return true
 }
 
-export function insertVideoFromFile(session: EditorSession): Promise<void> {
-  return insertChosenFile(session, 'video')
-}
+export const insertVideoFromFile = (session: EditorSession): Promise<void> => insertChosenFile(session, 'video')
 
 /** A link to a file that is in the library already. */
 export function insertLibraryFile(session: EditorSession): Promise<void> {
@@ -143,9 +141,7 @@ export function insertLibraryFile(session: EditorSession): Promise<void> {
   })
 }
 
-export function insertFileAttachment(session: EditorSession): Promise<void> {
-  return insertChosenFile(session, 'attachment')
-}
+export const insertFileAttachment = (session: EditorSession): Promise<void> => insertChosenFile(session, 'attachment')
 
 function insertChosenFile(session: EditorSession, kind: 'video' | 'attachment'): Promise<void> {
   return atThisPlace(session, async (anchor) => {

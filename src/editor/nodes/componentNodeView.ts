@@ -125,8 +125,11 @@ function mount(Component: ComponentType<NodeViewProps>, options: Options, props:
   }
 }
 
-const isControl = (target: EventTarget | null) =>
-  target instanceof Element && target.closest('input, textarea, select, button, video, [data-node-control]') !== null
+function isControl(target: EventTarget | null): boolean {
+  return (
+    target instanceof Element && target.closest('input, textarea, select, button, video, [data-node-control]') !== null
+  )
+}
 
 /** Takes the caret along, which the page would otherwise put elsewhere. */
 function moveContent(content: HTMLElement, target: HTMLElement): void {

@@ -125,13 +125,16 @@ const shifted = ({ from, to }: SearchMatch, by: number): SearchMatch => ({ from:
 // Marks
 
 const mark = ({ from, to }: SearchMatch) => Decoration.inline(from, to, { class: 'search-match' })
-const markActive = ({ from, to }: SearchMatch) =>
-  Decoration.inline(from, to, { class: 'search-match search-match-active' })
+function markActive({ from, to }: SearchMatch): Decoration {
+  return Decoration.inline(from, to, { class: 'search-match search-match-active' })
+}
 
-const redecorate = (document: Node, state: SearchReplaceState): SearchReplaceState => ({
-  ...state,
-  decorations: buildSearchDecorations(document, state),
-})
+function redecorate(document: Node, state: SearchReplaceState): SearchReplaceState {
+  return {
+    ...state,
+    decorations: buildSearchDecorations(document, state),
+  }
+}
 
 function buildSearchDecorations(
   document: Node,

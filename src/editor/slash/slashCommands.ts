@@ -25,8 +25,9 @@ interface SlashEventBridge {
   onQueryChange(query: string, sourceId: string): void
 }
 
-const send = <Name extends keyof SlashMenuEvents>(name: Name, detail: SlashMenuEvents[Name]) =>
-  void window.dispatchEvent(new CustomEvent(name, { detail }))
+function send<Name extends keyof SlashMenuEvents>(name: Name, detail: SlashMenuEvents[Name]): undefined {
+  return void window.dispatchEvent(new CustomEvent(name, { detail }))
+}
 
 export function createSlashEventBridge(): SlashEventBridge {
   return {

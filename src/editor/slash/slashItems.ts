@@ -64,12 +64,9 @@ const apply =
     if (editor) commands(editor.chain().focus()).run()
   }
 
-const heading = (level: 1 | 2 | 3 | 4 | 5 | 6, icon: LucideIcon, keywords: string): Entry => [
-  `heading${level}`,
-  icon,
-  `h${level} heading ${keywords}`,
-  apply((chain) => chain.toggleHeading({ level })),
-]
+function heading(level: 1 | 2 | 3 | 4 | 5 | 6, icon: LucideIcon, keywords: string): Entry {
+  return [`heading${level}`, icon, `h${level} heading ${keywords}`, apply((chain) => chain.toggleHeading({ level }))]
+}
 
 /** Each entry's texts are those of `slash.<id>` and `slash.<id>Desc`. */
 const entries: Record<Category, readonly Entry[]> = {

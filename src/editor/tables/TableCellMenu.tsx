@@ -119,12 +119,14 @@ export function TableCellMenu({ menu, onClose }: { menu: CellMenu | null; onClos
   )
 }
 
-const removalQuestion = (size: TableSize) => ({
-  title: t('editor.resizeLosesTitle'),
-  description: t('editor.resizeLosesText', { ...size }),
-  confirmText: t('editor.resizeLosesConfirm'),
-  danger: true,
-})
+function removalQuestion(size: TableSize) {
+  return {
+    title: t('editor.resizeLosesTitle'),
+    description: t('editor.resizeLosesText', { ...size }),
+    confirmText: t('editor.resizeLosesConfirm'),
+    danger: true,
+  }
+}
 
 interface CellToolsProps {
   menu: CellMenu

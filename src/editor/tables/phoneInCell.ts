@@ -5,6 +5,4 @@ export function findPhoneInCell(text: string): string | null {
 }
 
 /** How wide the cell's tools are, in pixels. A phone number brings three of its own. */
-export function cellToolsWidth(cellText: string): number {
-  return findPhoneInCell(cellText) ? 460 : 360
-}
+export const cellToolsWidth = (cellText: string): number => (findPhoneInCell(cellText) ? 460 : 360)

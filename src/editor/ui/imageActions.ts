@@ -95,10 +95,12 @@ interface ImageSize {
   run(session: EditorSession): void
 }
 
-const share = (percent: 25 | 50 | 75 | 100): ImageSize => ({
-  label: `tiptap.imageSize${percent}`,
-  run: (session) => resizeSelectedImage(session, percent / 100),
-})
+function share(percent: 25 | 50 | 75 | 100): ImageSize {
+  return {
+    label: `tiptap.imageSize${percent}`,
+    run: (session) => resizeSelectedImage(session, percent / 100),
+  }
+}
 
 export const imageSizes: readonly ImageSize[] = [
   ...([25, 50, 75, 100] as const).map(share),

@@ -95,20 +95,24 @@ function TableLetters({ name }: { name: TextIn<'editor'> }) {
   return <span className="whitespace-nowrap font-bold text-2xs">{t(`editor.${name}`)}</span>
 }
 
-const heading = (level: 1 | 2 | 3 | 4 | 5 | 6): ToolbarButtonEntry => ({
-  name: `heading${level}`,
-  icon: () => <Letters>{`H${level}`}</Letters>,
-  run: ({ editor }) => toggleHeadingSmart(editor, level),
-  isActive: isIn(({ type, attrs }) => type.name === 'heading' && attrs.level === level),
-  isEssential: level <= 3,
-})
+function heading(level: 1 | 2 | 3 | 4 | 5 | 6): ToolbarButtonEntry {
+  return {
+    name: `heading${level}`,
+    icon: () => <Letters>{`H${level}`}</Letters>,
+    run: ({ editor }) => toggleHeadingSmart(editor, level),
+    isActive: isIn(({ type, attrs }) => type.name === 'heading' && attrs.level === level),
+    isEssential: level <= 3,
+  }
+}
 
-const align = (name: TextIn<'tiptap'>, icon: ComponentType, side: string): ToolbarButtonEntry => ({
-  name,
-  icon,
-  run: apply((chain) => chain.setTextAlign(side)),
-  isActive: isIn(({ attrs }) => attrs.textAlign === side),
-})
+function align(name: TextIn<'tiptap'>, icon: ComponentType, side: string): ToolbarButtonEntry {
+  return {
+    name,
+    icon,
+    run: apply((chain) => chain.setTextAlign(side)),
+    isActive: isIn(({ attrs }) => attrs.textAlign === side),
+  }
+}
 
 const undo: ToolbarButtonEntry = {
   name: 'undo',

@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 
 let last = Number.NEGATIVE_INFINITY
 
-const remember = (event: PointerEvent) => {
+function remember(event: PointerEvent): void {
   if (event.pointerType === 'touch') last = Date.now()
 }
 

@@ -1,7 +1,7 @@
 import { type RefObject, useEffect } from 'react'
 import type { WindowedNote } from './windowedNote'
 
-const sectionAround = (node: EventTarget | null) => {
+function sectionAround(node: EventTarget | null): Element | null {
   const element = node instanceof Element ? node : node instanceof Node ? node.parentElement : null
   return element?.closest('[data-windowed-tiptap-section]') ?? null
 }

@@ -110,8 +110,9 @@ function mount(article: HTMLElement, styleText: string, background: string) {
   return { host, remove: () => place.remove() }
 }
 
-const within = <T>(work: Promise<T>, otherwise: T): Promise<T> =>
-  Promise.race([work, new Promise<T>((resolve) => setTimeout(() => resolve(otherwise), maxWait))])
+function within<T>(work: Promise<T>, otherwise: T): Promise<T> {
+  return Promise.race([work, new Promise<T>((resolve) => setTimeout(() => resolve(otherwise), maxWait))])
+}
 
 async function waitForPreviewReady(host: HTMLElement, failures: FailedResource[]): Promise<void> {
   await within<unknown>(document.fonts.ready, null)

@@ -14,9 +14,7 @@ const pages = new Map<string, CachedPage & { storedAt: number }>()
 let generation = 0
 let isWatching = false
 
-export function fileListCacheKey(...parts: unknown[]): string {
-  return JSON.stringify([...parts, getCurrentWorkspace()])
-}
+export const fileListCacheKey = (...parts: unknown[]): string => JSON.stringify([...parts, getCurrentWorkspace()])
 
 export function readFileListCache(key: string): CachedPage | undefined {
   const page = pages.get(key)

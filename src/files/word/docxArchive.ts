@@ -43,8 +43,9 @@ export interface BrokenLimit {
 }
 
 /** "1.5 KB", "300 MB" */
-export const formatWordImportSize = (bytes: number | undefined) =>
-  formatBytes(bytes, { wholeFrom: 100, largestUnit: 'GB' })
+export function formatWordImportSize(bytes: number | undefined): string {
+  return formatBytes(bytes, { wholeFrom: 100, largestUnit: 'GB' })
+}
 
 export class UnsafeDocxError extends Error {
   constructor(

@@ -20,8 +20,9 @@ export const namespaces = {
 /** One that holds what XML forbids would make Word refuse the whole file. */
 const forbidden = /[^\t\n\r\u{20}-\u{D7FF}\u{E000}-\u{FFFD}\u{10000}-\u{10FFFF}]/gu
 
-export const escapeText = (text: string) =>
-  text.replace(forbidden, '').replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;')
+export function escapeText(text: string): string {
+  return text.replace(forbidden, '').replace(/&/g, '&amp;').replace(/</g, '&lt;').replace(/>/g, '&gt;')
+}
 
 export const escapeAttribute = (text: string) => escapeText(text).replace(/"/g, '&quot;')
 
@@ -78,12 +79,13 @@ export function relationshipsPart(list: readonly Relation[]): string {
   return `${declaration}<Relationships xmlns="${packageFormat}/relationships">${entries.join('')}</Relationships>`
 }
 
-export const rootRelationships = () =>
-  relationshipsPart([
+export function rootRelationships(): string {
+  return relationshipsPart([
     { id: 'rId1', type: 'officeDocument', target: 'word/document.xml' },
     { id: 'rId2', type: 'core-properties', target: 'docProps/core.xml' },
     { id: 'rId3', type: 'extended-properties', target: 'docProps/app.xml' },
   ])
+}
 
 export function documentPart(body: string): string {
   const { w, r } = namespaces
@@ -103,8 +105,9 @@ export function coreProperties(title: string, author: string): string {
   ].join('')
 }
 
-export const appProperties = () =>
-  `${declaration}<Properties xmlns="${schemas}/officeDocument/2006/extended-properties"><Application>Sorna Note</Application></Properties>`
+export function appProperties(): string {
+  return `${declaration}<Properties xmlns="${schemas}/officeDocument/2006/extended-properties"><Application>Sorna Note</Application></Properties>`
+}
 
 /** In half points, from level 1. */
 const headingSizes = [56, 44, 36, 28, 24, 22]

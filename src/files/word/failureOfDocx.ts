@@ -3,9 +3,7 @@ import { t } from '@/i18n'
 import { ZipError } from '@/lib/unzipWithin'
 import { type BrokenLimit, UnsafeDocxError } from './docxArchive'
 
-export function describeLimit({ code, value, limit }: BrokenLimit): string {
-  return t(`word.limits.${code}`, { value, limit })
-}
+export const describeLimit = ({ code, value, limit }: BrokenLimit): string => t(`word.limits.${code}`, { value, limit })
 
 /** Why a Word document can't be opened, as people read it. */
 export function failureOfDocx(error: unknown): string {

@@ -81,10 +81,12 @@ function contentOf(element: Element | undefined): Element[] {
   })
 }
 
-const boxAround = (body: WordParagraph[]): WordTable => ({
-  type: 'table',
-  rows: [{ type: 'row', cells: [{ type: 'cell', gridSpan: 1, rowSpan: 1, body }] }],
-})
+function boxAround(body: WordParagraph[]): WordTable {
+  return {
+    type: 'table',
+    rows: [{ type: 'row', cells: [{ type: 'cell', gridSpan: 1, rowSpan: 1, body }] }],
+  }
+}
 
 function readMeta(root: Element | undefined): WordDocMeta {
   const text = (name: string) => childOf(root, name)?.textContent || undefined
@@ -275,8 +277,9 @@ function readRunProps(element: Element | undefined): WordRunProps | undefined {
 }
 
 /** `r:id`, `r:embed` */
-const relationOf = (element: Element, name: string) =>
-  element.getAttribute(`r:${name}`) ?? element.getAttribute(name) ?? element.getAttributeNS(relationships, name)
+function relationOf(element: Element, name: string): string | null {
+  return element.getAttribute(`r:${name}`) ?? element.getAttribute(name) ?? element.getAttributeNS(relationships, name)
+}
 
 function readHyperlink(context: DocxReadContext, element: Element): WordHyperlink[] {
   const runs = childrenOf(element, 'r').flatMap((run) => readRun(context, run))

@@ -87,11 +87,12 @@ export async function richTextToWordIr(
   return { meta: { title, author, created: now, modified: now }, sections: [{ body }] }
 }
 
-const askFileName = (id: string) =>
-  api.files.get(id).then(
+function askFileName(id: string): Promise<string | null> {
+  return api.files.get(id).then(
     ({ filename }) => filename,
     () => null, // it is gone, or somebody else's
   )
+}
 
 function parse(text: string): RichTextNode | undefined {
   try {
@@ -101,11 +102,13 @@ function parse(text: string): RichTextNode | undefined {
   }
 }
 
-const paragraph = (runs: WordInline[], more: Partial<WordParagraph> = {}): WordParagraph => ({
-  type: 'paragraph',
-  runs,
-  ...more,
-})
+function paragraph(runs: WordInline[], more: Partial<WordParagraph> = {}): WordParagraph {
+  return {
+    type: 'paragraph',
+    runs,
+    ...more,
+  }
+}
 
 /** One after the other, so that pictures are fetched in the order of the text. */
 async function mapInOrder<T>(
@@ -186,10 +189,12 @@ async function convertFootnote(context: Context, node: RichTextNode): Promise<Wo
   return [{ ...first, runs: [{ ...number, text: `${number.text} ` }, ...first.runs] }, ...others]
 }
 
-const footnoteNumber = ({ footnotes }: Context, node: RichTextNode): WordRun => ({
-  type: 'run',
-  text: `[${footnotes.get(identifierOf(node)) ?? '?'}]`,
-})
+function footnoteNumber({ footnotes }: Context, node: RichTextNode): WordRun {
+  return {
+    type: 'run',
+    text: `[${footnotes.get(identifierOf(node)) ?? '?'}]`,
+  }
+}
 
 async function convertCode(context: Context, node: RichTextNode): Promise<WordBlock[]> {
   const diagram = isMermaidLanguage(String(node.attrs?.language ?? '')) && (await convertDiagram(context, textOf(node)))
@@ -214,8 +219,9 @@ async function convertEmbed(context: Context, { attrs }: RichTextNode): Promise<
 }
 
 /** Some notes hold text and pictures where blocks should be. */
-const isInline = (node: RichTextNode) =>
-  /^(?:image|video)$/.test(node.type) || node.text !== undefined || leafRun(node) !== null
+function isInline(node: RichTextNode): boolean {
+  return /^(?:image|video)$/.test(node.type) || node.text !== undefined || leafRun(node) !== null
+}
 
 /** A callout's first paragraph is its marker and its title. */
 function nameCallout(content: readonly RichTextNode[] = []): readonly RichTextNode[] {
@@ -236,13 +242,16 @@ async function convertParagraph(context: Context, { attrs = {}, content }: RichT
   })
 }
 
-const alignmentOf = (value: unknown): WordAlignment | undefined =>
-  (['left', 'center', 'right', 'justify'] as const).find((name) => name === value)
+function alignmentOf(value: unknown): WordAlignment | undefined {
+  return (['left', 'center', 'right', 'justify'] as const).find((name) => name === value)
+}
 
-const indented = (block: WordParagraph, left: number): WordParagraph => ({
-  ...block,
-  indent: { ...block.indent, left } satisfies WordIndent,
-})
+function indented(block: WordParagraph, left: number): WordParagraph {
+  return {
+    ...block,
+    indent: { ...block.indent, left } satisfies WordIndent,
+  }
+}
 
 const markers: Partial<Record<ListKind, string>> = { bullet: '•', task: noBullet }
 
@@ -279,8 +288,9 @@ async function convertList(context: Context, list: RichTextNode, kind: ListKind)
   return blocks
 }
 
-const convertInlines = (context: Context, nodes: readonly RichTextNode[] | undefined) =>
-  mapInOrder(nodes, (node) => convertInline(context, node))
+function convertInlines(context: Context, nodes: readonly RichTextNode[] | undefined): Promise<WordInline[]> {
+  return mapInOrder(nodes, (node) => convertInline(context, node))
+}
 
 async function convertInline(context: Context, node: RichTextNode): Promise<WordInline[]> {
   if (node.type === 'text') return [await convertText(context, node)]
@@ -324,8 +334,9 @@ function leafRun(node: RichTextNode): WordRun | null {
 
 const textOf = (node: RichTextNode): string => (node.text ?? '') + (node.content ?? []).map(textOf).join('')
 
-const addressOf = (marks: readonly RichTextMark[] = []) =>
-  String(marks.findLast(({ type, attrs }) => type === 'link' && attrs?.href)?.attrs?.href ?? '')
+function addressOf(marks: readonly RichTextMark[] = []): string {
+  return String(marks.findLast(({ type, attrs }) => type === 'link' && attrs?.href)?.attrs?.href ?? '')
+}
 
 async function convertText(context: Context, { text = '', marks = [] }: RichTextNode): Promise<WordInline> {
   const props = Object.assign({}, ...marks.map(propsOf)) as WordRunProps

@@ -4,8 +4,9 @@ import { formatWordImportSize } from './docxArchive'
 import { withDocxEnding, withoutDocxEnding } from './docxFile'
 
 /** What a link to a Word document says that stays one: "Plan.docx (18.4 KB)". */
-export const wordFileLabel = ({ filename, size }: { filename: string; size: number }) =>
-  `${filename} (${formatWordImportSize(size)})`
+export function wordFileLabel({ filename, size }: { filename: string; size: number }): string {
+  return `${filename} (${formatWordImportSize(size)})`
+}
 
 /**
  * Stores a new version of a note's Word document. The note's text is the editor's: it changes the link. The old file stays,

@@ -145,8 +145,9 @@ class DocxPackageWriterState {
   }
 }
 
-const isSame = (one: Uint8Array, other: Uint8Array) =>
-  one.length === other.length && one.every((byte, at) => byte === other[at])
+function isSame(one: Uint8Array, other: Uint8Array): boolean {
+  return one.length === other.length && one.every((byte, at) => byte === other[at])
+}
 
 /** By the first bytes: names and declared types are often wrong. */
 function pictureFormat(bytes: Uint8Array): { extension: string; contentType: string } {

@@ -24,8 +24,9 @@ const gap = '\uE0C1'
 export const codeStyles = [`p[style-name='${block}'] => pre:separator('\\n')`, `r[style-name='${inline}'] => code`]
 export const withBlankLines = (html: string) => html.replaceAll(`<p>${gap}</p>`, '').replaceAll(blankLine, '')
 
-const textOf = (part: Part): string =>
-  part.type === 'tab' ? '\t' : (part.value ?? '') + (part.children ?? []).map(textOf).join('')
+function textOf(part: Part): string {
+  return part.type === 'tab' ? '\t' : (part.value ?? '') + (part.children ?? []).map(textOf).join('')
+}
 
 const runsOf = (part: Part): Part[] => (part.type === 'run' ? [part] : (part.children ?? []).flatMap(runsOf))
 
@@ -47,8 +48,9 @@ export function findCode<Document>(document: Document): Document {
   return document
 }
 
-const paragraphsOf = (part: Part): Part[] =>
-  part.type === 'paragraph' ? [part] : (part.children ?? []).flatMap(paragraphsOf)
+function paragraphsOf(part: Part): Part[] {
+  return part.type === 'paragraph' ? [part] : (part.children ?? []).flatMap(paragraphsOf)
+}
 
 function isCode(paragraph: Part | undefined): boolean {
   if (paragraph?.type !== 'paragraph' || paragraph.numbering || /heading|标题/i.test(paragraph.styleName ?? ''))

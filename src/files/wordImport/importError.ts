@@ -43,11 +43,13 @@ export class DocxImportError extends Error {
   }
 }
 
-export const importError = (
+export function importError(
   code: WordImportCode,
   key: TextIn<'wordImport.errors'>,
   values: Record<string, string | number> = {},
-) => new DocxImportError(code, t(`wordImport.errors.${key}`, values))
+): DocxImportError {
+  return new DocxImportError(code, t(`wordImport.errors.${key}`, values))
+}
 
 /** Any failure of an import, as it leaves it. */
 export function asImportError(error: unknown): DocxImportError {

@@ -124,7 +124,8 @@ function valIn(xml: string, name: string): string | undefined {
 
 const numberOf = (text: string | undefined) => (text === undefined ? undefined : Number.parseInt(text, 10))
 
-const elements = (xml: string, name: string) =>
-  [...xml.matchAll(new RegExp(`<w:${name}\\b([^>]*)>([\\s\\S]*?)</w:${name}>`, 'g'))].map(
+function elements(xml: string, name: string) {
+  return [...xml.matchAll(new RegExp(`<w:${name}\\b([^>]*)>([\\s\\S]*?)</w:${name}>`, 'g'))].map(
     ([, start = '', content = '']) => ({ start, content }),
   )
+}

@@ -188,8 +188,9 @@ function write(noteId: string, payload: ShareImportPayload, progress: ShareProgr
 }
 
 /** Whole texts would fill the place that this device has for them. */
-const fingerprints = ({ content, contentText }: Pick<Note, 'content' | 'contentText'>) =>
-  [content, contentText ?? ''].map((text) => `${text.length}-${crc32(new TextEncoder().encode(text))}`)
+function fingerprints({ content, contentText }: Pick<Note, 'content' | 'contentText'>): string[] {
+  return [content, contentText ?? ''].map((text) => `${text.length}-${crc32(new TextEncoder().encode(text))}`)
+}
 
 function isThere(note: Note, { sent, files }: ShareProgress): boolean {
   if (!sent) return false

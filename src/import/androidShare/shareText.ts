@@ -28,8 +28,9 @@ function shareTextParts({ subject, text, url }: SharedWords): string[] {
   return [title, body === title ? '' : body, address].filter((part) => part !== '')
 }
 
-export const hasShareText = ({ subject, text, url }: SharedWords): boolean =>
-  [subject, text, url].some((part) => cleanShareText(part) !== '')
+export function hasShareText({ subject, text, url }: SharedWords): boolean {
+  return [subject, text, url].some((part) => cleanShareText(part) !== '')
+}
 
 export function defaultShareTitle(payload: Pick<ShareImportPayload, 'items'> & SharedWords): string {
   const firstLine = cleanShareText(payload.text)
@@ -96,20 +97,23 @@ function formatOf({ contentFormat, content }: Pick<Note, 'content' | 'contentFor
   return found === 'html' || found === 'tiptap-json' ? found : 'markdown'
 }
 
-const plainLine = ({ category, filename }: SharedFile) =>
-  category === 'image' ? t('androidShare.picture', { filename }) : t('androidShare.attachedFile', { filename })
+function plainLine({ category, filename }: SharedFile): string {
+  return category === 'image' ? t('androidShare.picture', { filename }) : t('androidShare.attachedFile', { filename })
+}
 
 // Markdown
 
 /** Ampersands stay where nothing would read them as a sign, so that addresses in the text keep working. */
-const escapeMarkdownText = (text: string) =>
-  text
+function escapeMarkdownText(text: string): string {
+  return text
     .replace(/&(?=#?\w+;)/g, '&amp;')
     .replaceAll('<', '&lt;')
     .replaceAll('>', '&gt;')
+}
 
-const partMarkdown = (part: string) =>
-  isAddress(part) ? part.replaceAll('<', '%3C').replaceAll('>', '%3E') : escapeMarkdownText(part)
+function partMarkdown(part: string): string {
+  return isAddress(part) ? part.replaceAll('<', '%3C').replaceAll('>', '%3E') : escapeMarkdownText(part)
+}
 
 function fileMarkdown({ category, filename, url }: SharedFile): string {
   const label = filename.replace(/[\\[\]]/g, '\\$&')
@@ -138,16 +142,20 @@ function appendBlocks(content: string, nodes: RichTextNode[]): string {
   throw new Error(t('androidShare.noteSTextCan'))
 }
 
-const paragraph = (...content: RichTextNode[]): RichTextNode => ({
-  type: 'paragraph',
-  ...(content.length && { content }),
-})
+function paragraph(...content: RichTextNode[]): RichTextNode {
+  return {
+    type: 'paragraph',
+    ...(content.length && { content }),
+  }
+}
 
-const linked = (text: string, href: string): RichTextNode => ({
-  type: 'text',
-  text,
-  marks: [{ type: 'link', attrs: { href, target: '_blank', rel: 'noopener noreferrer' } }],
-})
+function linked(text: string, href: string): RichTextNode {
+  return {
+    type: 'text',
+    text,
+    marks: [{ type: 'link', attrs: { href, target: '_blank', rel: 'noopener noreferrer' } }],
+  }
+}
 
 function partNodes(part: string): RichTextNode[] {
   if (isAddress(part)) return [paragraph(linked(part, part))]

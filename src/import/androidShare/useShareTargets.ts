@@ -16,8 +16,9 @@ const writers = ['owner', 'admin', 'editor']
 const tell = (error: unknown, otherwise: string) => toast.error(messageOf(error, otherwise))
 
 /** The choice stays while it is offered, else the first takes its place. */
-const kept = (id: string, offered: readonly { id: string }[]) =>
-  offered.some((one) => one.id === id) ? id : (offered[0]?.id ?? '')
+function kept(id: string, offered: readonly { id: string }[]): string {
+  return offered.some((one) => one.id === id) ? id : (offered[0]?.id ?? '')
+}
 
 /** Where the user may put something: nothing that is locked, and nothing that they may only read. */
 export function useShareTargets(payloadId: string, kind: ShareTarget['kind']) {

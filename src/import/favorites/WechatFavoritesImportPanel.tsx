@@ -32,14 +32,16 @@ import { typeTexts } from './texts'
 const strategies = ['skip', 'update', 'duplicate'] as const
 const switches = { groupByYear: 'byYear', preserveTags: 'tags', continueOnMissingMedia: 'missingMedia' } as const
 
-const plainConfig = (rootNotebookName: string): WechatImportConfig => ({
-  rootNotebookName,
-  groupByYear: true,
-  preserveTags: true,
-  continueOnMissingMedia: true,
-  duplicateStrategy: 'skip',
-  selectedTypes: [],
-})
+function plainConfig(rootNotebookName: string): WechatImportConfig {
+  return {
+    rootNotebookName,
+    groupByYear: true,
+    preserveTags: true,
+    continueOnMissingMedia: true,
+    duplicateStrategy: 'skip',
+    selectedTypes: [],
+  }
+}
 
 /** The package goes to the server twice: first it only says what is in there. */
 export function WechatFavoritesImportPanel() {
@@ -272,8 +274,9 @@ function Options({ found: { counts, stats, warnings }, config, onChange, isDisab
   )
 }
 
-const linesOf = ({ title, error, warnings = [] }: WechatImportItem) =>
-  error || warnings.length > 0 ? [[title, error, ...warnings].filter(Boolean).join(' · ')] : []
+function linesOf({ title, error, warnings = [] }: WechatImportItem): string[] {
+  return error || warnings.length > 0 ? [[title, error, ...warnings].filter(Boolean).join(' · ')] : []
+}
 
 function Result({ report: { counts, warnings, items } }: { report: WechatImportReport }) {
   const { t } = useTranslation()

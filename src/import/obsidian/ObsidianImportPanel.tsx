@@ -12,8 +12,9 @@ import { readVaultZip, scanVaultFolder, type VaultEntry, type VaultScan } from '
 
 const formatKey = 'sorna-import-format:obsidian'
 
-const loadObsidianImportFormat = (): VaultNoteFormat =>
-  readChoice(formatKey) === 'tiptap-json' ? 'tiptap-json' : 'markdown'
+function loadObsidianImportFormat(): VaultNoteFormat {
+  return readChoice(formatKey) === 'tiptap-json' ? 'tiptap-json' : 'markdown'
+}
 
 export function ObsidianImportPanel() {
   const { t } = useTranslation()

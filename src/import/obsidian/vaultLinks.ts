@@ -269,11 +269,12 @@ function readDestination(text: string, from: number): { target: string; end: num
   return undefined
 }
 
-const withoutTitle = (destination: string) =>
-  destination
+function withoutTitle(destination: string): string {
+  return destination
     .trim()
     .replace(/\s+(?:"[^"]*"|'[^']*')$/, '')
     .trim()
+}
 
 /** All of an element's addresses: our own videos keep theirs in several places. */
 function* findHtmlAssets(text: string): Generator<Written> {

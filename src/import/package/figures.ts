@@ -6,6 +6,4 @@ export function countOrZero(value: unknown): number {
   return Number.isFinite(number) && number > 0 ? number : 0
 }
 
-export function formatImportTime(value: string | null | undefined): string {
-  return formatDayAndTime(value) || value || '—'
-}
+export const formatImportTime = (value: string | null | undefined): string => formatDayAndTime(value) || value || '—'

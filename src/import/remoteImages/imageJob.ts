@@ -4,8 +4,9 @@ import { formatBytes } from '@/lib/formatBytes'
 
 export const isImageJobFinished = (status: string): boolean => status !== 'queued' && status !== 'running'
 
-export const isImageJobActive = (job: ImageLocalizationJob | null): boolean =>
-  job !== null && !isImageJobFinished(job.status)
+export function isImageJobActive(job: ImageLocalizationJob | null): boolean {
+  return job !== null && !isImageJobFinished(job.status)
+}
 
 export function mayRetry({ status, noteResults }: ImageLocalizationJob): boolean {
   return isImageJobFinished(status) && noteResults.some((result) => result.status !== 'completed')

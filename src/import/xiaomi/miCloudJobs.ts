@@ -13,8 +13,9 @@ type OnJob = (job: MiCloudImportJob) => void
 
 const base = '/micloud/import-jobs'
 
-export const isMiCloudJobFinished = ({ status }: MiCloudImportJob): boolean =>
-  !['queued', 'running', 'cancelling'].includes(status)
+export function isMiCloudJobFinished({ status }: MiCloudImportJob): boolean {
+  return !['queued', 'running', 'cancelling'].includes(status)
+}
 
 async function ask(path: string, failure: TextIn<'miCloudJobs'>, body?: object): Promise<MiCloudImportJob | null> {
   const call = body && { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) }
@@ -32,15 +33,17 @@ async function askForJob(path: string, failure: TextIn<'miCloudJobs'>, body?: ob
   return job
 }
 
-export const createMiCloudImportJob = (cookie: string, noteIds: string[], notebookId?: string) =>
-  askForJob(withQuery(base, workspaceQuery()), 'create', { cookie, noteIds, notebookId })
+export function createMiCloudImportJob(cookie: string, noteIds: string[], notebookId?: string) {
+  return askForJob(withQuery(base, workspaceQuery()), 'create', { cookie, noteIds, notebookId })
+}
 
 export const getActiveMiCloudImportJob = () => ask(`${base}/active`, 'read')
 
 export const cancelMiCloudImportJob = (id: string) => askForJob(route`/micloud/import-jobs/${id}/cancel`, 'cancel', {})
 
-export const retryFailedMiCloudImport = (id: string, cookie: string) =>
-  askForJob(route`/micloud/import-jobs/${id}/retry-failed`, 'retry', { cookie })
+export function retryFailedMiCloudImport(id: string, cookie: string): Promise<MiCloudImportJob> {
+  return askForJob(route`/micloud/import-jobs/${id}/retry-failed`, 'retry', { cookie })
+}
 
 /** Tells every state of the job until it is over. Whoever can't follow it is told that it goes on all the same. */
 export async function followMiCloudImportJob(

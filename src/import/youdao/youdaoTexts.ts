@@ -28,8 +28,9 @@ export async function convertDocxToHtml(file: Blob): Promise<string> {
   return docxToHtml(file)
 }
 
-export const isBookmarkFile = (text: string) =>
-  /<!DOCTYPE\s+NETSCAPE-Bookmark-file-1>/i.test(text.slice(0, 200).replace(/^\ufeff/, ''))
+export function isBookmarkFile(text: string): boolean {
+  return /<!DOCTYPE\s+NETSCAPE-Bookmark-file-1>/i.test(text.slice(0, 200).replace(/^\ufeff/, ''))
+}
 
 /** Folders become headings, links a list below them. */
 export function bookmarksToMarkdown(html: string): string {

@@ -17,5 +17,6 @@ const analyst = {
   analyze: (markdown: string) => analyzeMarkdown(markdown),
 }
 
-export const createMarkdownAnalysisClient = (options: AnalysisClientOptions<MarkdownAnalysis>) =>
-  createAnalysisClient(analyst, options)
+export function createMarkdownAnalysisClient(options: AnalysisClientOptions<MarkdownAnalysis>) {
+  return createAnalysisClient(analyst, options)
+}

@@ -16,8 +16,9 @@ function insertAtSelection(view: EditorView, text: string, select?: { from: numb
   return true
 }
 
-const lineBreakBefore = ({ state }: EditorView) =>
-  state.doc.lineAt(state.selection.main.from).from === state.selection.main.from ? '' : '\n'
+function lineBreakBefore({ state }: EditorView): '' | '\n' {
+  return state.doc.lineAt(state.selection.main.from).from === state.selection.main.from ? '' : '\n'
+}
 
 export const insertHorizontalRule: MarkdownCommand = (view) =>
   insertAtSelection(view, `${lineBreakBefore(view)}\n---\n\n`)

@@ -103,8 +103,9 @@ function follow(live: LiveState, { changes, docChanged, startState, state }: Tra
   return collectAgain(blocks, state, parsedTo - nearby, state.doc.length, mark)
 }
 
-const linesAround = ({ doc }: EditorState, from: number, to: number) =>
-  doc.sliceString(doc.lineAt(from).from, doc.lineAt(to).to)
+function linesAround({ doc }: EditorState, from: number, to: number): string {
+  return doc.sliceString(doc.lineAt(from).from, doc.lineAt(to).to)
+}
 
 /** Up to the first block behind the change that is where it was: the text from there on reads as before. */
 function collectAgain(

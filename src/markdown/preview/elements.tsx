@@ -118,12 +118,13 @@ function Div({ node, ...rest }: Props<'div'>) {
   return latex === null ? <div {...rest} /> : <MathView source={latex} display />
 }
 
-const textOf = (node: ReactNode): string =>
-  Array.isArray(node)
+function textOf(node: ReactNode): string {
+  return Array.isArray(node)
     ? node.map(textOf).join('')
     : typeof node === 'string' || typeof node === 'number'
       ? `${node}`
       : ''
+}
 
 function Code({ node, className = '', children, ...rest }: Props<'code'>) {
   const text = textOf(children)
@@ -194,18 +195,22 @@ function Input({ node, type, checked, ...rest }: Props<'input'>) {
 }
 
 const Frame = ({ src = '', title }: Props<'iframe'>) => <EmbeddedFrame src={src} title={title} />
-const Video = ({ node, src, ...rest }: Props<'video'>) => (
-  <video {...rest} src={src && resolveMedia(src)} controls preload="metadata">
-    {rest.children}
-    <track kind="captions" />
-  </video>
-)
-const Audio = ({ node, src, ...rest }: Props<'audio'>) => (
-  <audio {...rest} src={src && resolveMedia(src)} controls preload="metadata">
-    {rest.children}
-    <track kind="captions" />
-  </audio>
-)
+function Video({ node, src, ...rest }: Props<'video'>) {
+  return (
+    <video {...rest} src={src && resolveMedia(src)} controls preload="metadata">
+      {rest.children}
+      <track kind="captions" />
+    </video>
+  )
+}
+function Audio({ node, src, ...rest }: Props<'audio'>) {
+  return (
+    <audio {...rest} src={src && resolveMedia(src)} controls preload="metadata">
+      {rest.children}
+      <track kind="captions" />
+    </audio>
+  )
+}
 
 export const previewElements: Components = {
   h1: heading('h1'),

@@ -5,12 +5,14 @@ import { fillers, type Markup, markupOf, type PreparedMarkdown, standIn, videoAl
 
 type Parent = Root | Element
 
-const element = (tagName: string, properties: Element['properties'], children: ElementContent[] = []): Element => ({
-  type: 'element',
-  tagName,
-  properties,
-  children,
-})
+function element(tagName: string, properties: Element['properties'], children: ElementContent[] = []): Element {
+  return {
+    type: 'element',
+    tagName,
+    properties,
+    children,
+  }
+}
 
 /** Puts elements in the place of the stand-ins, and the text as written where it turned out to be code or an address. */
 export function rehypeRestoreMarkup(prepared: PreparedMarkdown) {
@@ -82,9 +84,12 @@ function elementFor(markup: Markup): Element {
   }
 }
 
-const isBlock = (node: ElementContent) =>
-  node.type === 'element' &&
-  (node.tagName === 'div' || (node.tagName === 'img' && String(node.properties.alt).startsWith(videoAlt)))
+function isBlock(node: ElementContent): boolean {
+  return (
+    node.type === 'element' &&
+    (node.tagName === 'div' || (node.tagName === 'img' && String(node.properties.alt).startsWith(videoAlt)))
+  )
+}
 
 /** A block can't stand in a paragraph: the text before and after it gets paragraphs of its own. */
 function splitAtBlocks(paragraph: Element): ElementContent[] {

@@ -61,12 +61,14 @@ const themeSlot = new Compartment()
 const editableSlot = new Compartment()
 const liveSlot = new Compartment()
 
-const editability = (editable: boolean): Extension => [
-  EditorView.editable.of(editable),
-  EditorState.readOnly.of(!editable),
-  // A locked text still takes the focus: it can be searched and copied by its own keys.
-  editable ? [] : EditorView.contentAttributes.of({ tabindex: '0' }),
-]
+function editability(editable: boolean): Extension {
+  return [
+    EditorView.editable.of(editable),
+    EditorState.readOnly.of(!editable),
+    // A locked text still takes the focus: it can be searched and copied by its own keys.
+    editable ? [] : EditorView.contentAttributes.of({ tabindex: '0' }),
+  ]
+}
 
 // Comments are for programs: here they hide what was written, by a key that opens the help where "/" needs Shift.
 const proseKeymap = defaultKeymap.filter(({ run }) => run !== toggleComment && run !== toggleBlockComment)

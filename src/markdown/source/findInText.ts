@@ -18,8 +18,9 @@ import { isShown } from './blockMarkerSet'
 
 const isFindable: SearchQuery['test'] = (_match, state, from, to) => isShown(state, from, to)
 
-const queryFor = (words: string, replace = '') =>
-  new SearchQuery({ search: words, replace, literal: true, test: isFindable })
+function queryFor(words: string, replace = ''): SearchQuery {
+  return new SearchQuery({ search: words, replace, literal: true, test: isFindable })
+}
 
 /** The component makes queries of its own, from selected text. */
 const findOnlyShown = EditorState.transactionExtender.of(({ effects }) => {

@@ -26,8 +26,9 @@ const names = EditorView.theme({
 
 const isOthers = (transaction: Transaction) => transaction.annotation(ySyncAnnotation) !== undefined
 
-const isWithinCharacter = (doc: Text, at: number) =>
-  /^[\ud800-\udbff][\udc00-\udfff]$/.test(doc.sliceString(at - 1, at + 1))
+function isWithinCharacter(doc: Text, at: number): boolean {
+  return /^[\ud800-\udbff][\udc00-\udfff]$/.test(doc.sliceString(at - 1, at + 1))
+}
 
 /** One emoji that takes the place of another changes half of it: a shared text can only exchange the whole. */
 const wholeCharacters = EditorState.transactionFilter.of((transaction) => {

@@ -28,9 +28,7 @@ const fromNote = Annotation.define<boolean>()
 
 const withLineFeeds = (text: string | undefined) => (text ?? '').replace(/\r\n?/g, '\n')
 
-export function noteText(note: Note): string {
-  return withLineFeeds(note.content)
-}
+export const noteText = (note: Note): string => withLineFeeds(note.content)
 
 /** What the component lends to the session: always its latest inputs. */
 export interface SourceSessionHost {

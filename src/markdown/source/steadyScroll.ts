@@ -3,8 +3,9 @@ import { type EditorView, type PluginValue, ViewPlugin, type ViewUpdate } from '
 import { scrollerOf } from './handover'
 
 /** Text written above what one reads pushes nothing away: the first visible line stays where it is. */
-export const steadyScroll = (isOthers: (transaction: Transaction) => boolean) =>
-  ViewPlugin.define((view) => new SteadyScroll(view, isOthers))
+export function steadyScroll(isOthers: (transaction: Transaction) => boolean): ViewPlugin<SteadyScroll, undefined> {
+  return ViewPlugin.define((view) => new SteadyScroll(view, isOthers))
+}
 
 class SteadyScroll implements PluginValue {
   private held: { at: number; top: number; scroller: HTMLElement } | null = null

@@ -55,9 +55,9 @@ export function addSiblingNode(id: string, text: string): Operation {
   }
 }
 
-export function startEditing(id: string): Operation {
-  return () => ({ selection: [id], editingId: id })
-}
+export const startEditing =
+  (id: string): Operation =>
+  () => ({ selection: [id], editingId: id })
 
 /** An empty text becomes that of a new node. */
 export function commitNodeEdit(id: string, typed: string, textOfNew: string): Operation {
@@ -102,8 +102,9 @@ export function toggleNodeMarker(id: string, key: string): Operation {
   )
 }
 
-export const setNodeLink = (id: string, link: string) =>
-  setField(id, 'link', () => (isLinkTyped(link) ? completeLink(link) : ''))
+export function setNodeLink(id: string, link: string): Operation {
+  return setField(id, 'link', () => (isLinkTyped(link) ? completeLink(link) : ''))
+}
 export const setNodeNote = (id: string, note: string) => setField(id, 'note', () => note)
 export const setNodeStyle = (id: string, style: MindMapColors | null) => setField(id, 'style', () => style ?? undefined)
 
@@ -230,9 +231,9 @@ export function selectAnywhere(id: string): Operation {
   }
 }
 
-export function focusNode(focusId: string | null): Operation {
-  return () => ({ focusId })
-}
+export const focusNode =
+  (focusId: string | null): Operation =>
+  () => ({ focusId })
 
 export function searchNodes(query: string): Operation {
   return (state) => {

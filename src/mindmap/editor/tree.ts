@@ -83,9 +83,7 @@ export function mapNodes(
   return { ...change(node, depth), children: node.children.map((child) => mapNodes(child, change, depth + 1)) }
 }
 
-export function nodesOf(node: MindMapNode): MindMapNode[] {
-  return [node, ...node.children.flatMap(nodesOf)]
-}
+export const nodesOf = (node: MindMapNode): MindMapNode[] => [node, ...node.children.flatMap(nodesOf)]
 
 /** From the root down to the node, both included; empty where there is none. */
 export function pathTo(node: MindMapNode, id: string): MindMapNode[] {

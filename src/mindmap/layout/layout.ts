@@ -34,9 +34,7 @@ const siblingGap = 12
 /** The toolbar stands below the node that it belongs to. */
 const toolbarRoom = 36
 
-export function clampMindMapNodeWidth(width: number): number {
-  return Math.min(widest, Math.max(narrowest, Math.round(width)))
-}
+export const clampMindMapNodeWidth = (width: number): number => Math.min(widest, Math.max(narrowest, Math.round(width)))
 
 function mindMapNodeSize({ text, width }: Pick<MindMapNode, 'text' | 'width'>): Size {
   if (typeof width === 'number' && Number.isFinite(width)) {
@@ -71,9 +69,7 @@ function buildMindMapLayoutNode(
   return node
 }
 
-function measureSubtreeHeight(node: MindMapLayoutNode): number {
-  return node.subtreeHeight
-}
+const measureSubtreeHeight = (node: MindMapLayoutNode): number => node.subtreeHeight
 
 function stackHeight(nodes: readonly MindMapLayoutNode[]): number {
   return nodes.reduce((sum, node) => sum + measureSubtreeHeight(node) + siblingGap, -siblingGap)

@@ -24,24 +24,27 @@ const formats = [
 export type ExportFormat = (typeof formats)[number]['format']
 
 /** Whoever may only read takes nothing away. */
-const mayExport = ([note]: readonly CommandNote[]) =>
-  note !== undefined && note.mayDownload !== false && note.isTrashed !== 1
+function mayExport([note]: readonly CommandNote[]): boolean {
+  return note !== undefined && note.mayDownload !== false && note.isTrashed !== 1
+}
 
 export const loadExports = () => loadCode(() => import('../exportNote'))
 
-const exportCommand = (
+function exportCommand(
   id: string,
   { format, name, icon: Icon }: (typeof formats)[number],
   isTree: boolean,
-): NoteCommand => ({
-  id,
-  label: () => (isTree ? name : t('noteList.exportAs', { name })),
-  icon: () => <Icon />,
-  isOffered: mayExport,
-  async run(_, [note]) {
-    if (note) await (await loadExports())?.exportNote(note, format, isTree)
-  },
-})
+): NoteCommand {
+  return {
+    id,
+    label: () => (isTree ? name : t('noteList.exportAs', { name })),
+    icon: () => <Icon />,
+    isOffered: mayExport,
+    async run(_, [note]) {
+      if (note) await (await loadExports())?.exportNote(note, format, isTree)
+    },
+  }
+}
 
 /** For the menus of the open note. */
 export const printNote: NoteCommand = {

@@ -27,10 +27,6 @@ export async function writeNotes(noteIds: readonly string[], change: NoteChange)
 }
 
 /** The change is safe on this device and reaches the server later: nothing has failed. */
-export function isQueuedWrite(error: unknown): boolean {
-  return codeOf(error) === 'OFFLINE_WRITE_QUEUED'
-}
+export const isQueuedWrite = (error: unknown): boolean => codeOf(error) === 'OFFLINE_WRITE_QUEUED'
 
-export function codeOf(error: unknown): string | undefined {
-  return (error as { code?: string } | undefined)?.code
-}
+export const codeOf = (error: unknown): string | undefined => (error as { code?: string } | undefined)?.code

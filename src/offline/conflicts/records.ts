@@ -97,8 +97,11 @@ export function removeConflictRecord(noteId: string, page: string | undefined = 
 
 // ---- open conflicts of this page ----
 
-const queuedConflict = (noteId: string) =>
-  loadOfflineQueue().find((item) => item.noteId === noteId && item.page === pageId && isVersionConflictItem(item))
+function queuedConflict(noteId: string) {
+  return loadOfflineQueue().find(
+    (item) => item.noteId === noteId && item.page === pageId && isVersionConflictItem(item),
+  )
+}
 
 /**
  * Is a text of this page in conflict, waiting for the next sync to become a copy? A save on the server's newer version

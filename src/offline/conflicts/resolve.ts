@@ -130,12 +130,13 @@ async function createConflictCopy(item: OfflineQueueItem, server: Note | null, l
   }
 }
 
-const continuesConflict = (other: OfflineQueueItem, { noteId, page }: OfflineQueueItem) =>
-  other.noteId === noteId && other.page === page && isVersionConflictItem(other)
+function continuesConflict(other: OfflineQueueItem, { noteId, page }: OfflineQueueItem): boolean {
+  return other.noteId === noteId && other.page === page && isVersionConflictItem(other)
+}
 
 /** Has the writer gone on from this text, in a conflict of its own? Then that one's copy holds it. */
-const isOutdated = (item: OfflineQueueItem) =>
-  loadOfflineQueue().some(
+function isOutdated(item: OfflineQueueItem): boolean {
+  return loadOfflineQueue().some(
     (other) =>
       other.id !== item.id &&
       continuesConflict(other, item) &&
@@ -144,12 +145,16 @@ const isOutdated = (item: OfflineQueueItem) =>
       other.body?.content !== item.body.content &&
       other.ancestry?.passed.some(({ content }) => content === markOf(item.body ?? {}).content),
   )
+}
 
-const isSameNote = (local: LocalSide, server: Note) =>
-  local.title === server.title &&
-  local.content === server.content &&
-  local.contentText === server.contentText &&
-  (local.contentFormat ?? server.contentFormat ?? 'tiptap-json') === (server.contentFormat ?? 'tiptap-json')
+function isSameNote(local: LocalSide, server: Note): boolean {
+  return (
+    local.title === server.title &&
+    local.content === server.content &&
+    local.contentText === server.contentText &&
+    (local.contentFormat ?? server.contentFormat ?? 'tiptap-json') === (server.contentFormat ?? 'tiptap-json')
+  )
+}
 
 async function resolveConflictItem(item: OfflineQueueItem): Promise<ConflictResolvedDetail & { conflictCopy?: Note }> {
   if (!isVersionConflictItem(item)) throw new Error(t('offline.conflict.notAConflict'))

@@ -30,8 +30,9 @@ type Body = Record<string, unknown>
 export const disowned = 'none'
 
 const versionOf = (body: Body | null) => (typeof body?.version === 'number' ? body.version : undefined)
-const pick = (body: Body | null, keep: (name: string) => boolean): Body =>
-  Object.fromEntries(Object.entries(body ?? {}).filter(([name]) => keep(name)))
+function pick(body: Body | null, keep: (name: string) => boolean): Body {
+  return Object.fromEntries(Object.entries(body ?? {}).filter(([name]) => keep(name)))
+}
 const isFlag = (name: string) => !isTextField(name) && name !== 'version'
 
 /** One write more in the queue. Each page merges only into its own texts, so that two windows never replace each other's. */
@@ -129,14 +130,16 @@ export function isPastConflict(version: number | undefined, conflict: { serverVe
   return version !== undefined && conflict.serverVersion !== undefined && version >= conflict.serverVersion
 }
 
-const holdInConflict = (conflicted: OfflineQueueItem, payload: Body): OfflineQueueItem => ({
-  ...conflicted,
-  ancestry: withPassed(conflicted.ancestry, conflicted.body ?? {}),
-  id: newQueueItemId(),
-  enqueuedAt: Date.now(),
-  writtenAt: Date.now(),
-  body: { ...conflicted.body, ...pick(payload, isTextField) },
-})
+function holdInConflict(conflicted: OfflineQueueItem, payload: Body): OfflineQueueItem {
+  return {
+    ...conflicted,
+    ancestry: withPassed(conflicted.ancestry, conflicted.body ?? {}),
+    id: newQueueItemId(),
+    enqueuedAt: Date.now(),
+    writtenAt: Date.now(),
+    body: { ...conflicted.body, ...pick(payload, isTextField) },
+  }
+}
 
 /**
  * `false`: the device refused to store the write, and its caller must hear of it. Text of an earlier visit has nothing to do

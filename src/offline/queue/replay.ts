@@ -63,8 +63,9 @@ const rounds = 6
 const NOTE_LOCKED = 'NOTE_LOCKED'
 
 /** Earlier clients stopped text that had waited a week. */
-const isStopped = (item: OfflineQueueItem) =>
-  item.blocked && !(item.errorCode === 'QUEUE_ITEM_EXPIRED' && hasContentFields(item.body))
+function isStopped(item: OfflineQueueItem): boolean | undefined {
+  return item.blocked && !(item.errorCode === 'QUEUE_ITEM_EXPIRED' && hasContentFields(item.body))
+}
 
 const fieldsOf = ({ data }: TransportAnswer) => (data && typeof data === 'object' ? data : {}) as AnswerFields
 

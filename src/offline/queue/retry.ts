@@ -67,7 +67,7 @@ export function markAttemptFailed(
   )
 }
 
-const reset = (item: OfflineQueueItem): OfflineQueueItem => {
+function reset(item: OfflineQueueItem): OfflineQueueItem {
   const now = Date.now()
   return { ...stripQueueFailureFields(item), retryCount: 0, enqueuedAt: now }
 }

@@ -112,7 +112,7 @@ export function isConfirmedSave(note: Note, payload: NoteChange, version: number
   return note.version === version && fields.every((name) => payload[name] === undefined || payload[name] === note[name])
 }
 
-export const serialQueue = (next: UpdateNote): UpdateNote => {
+export function serialQueue(next: UpdateNote): UpdateNote {
   const queue = new NoteUpdateSerialQueue<NoteChange, Note>(
     (noteId, payload, version) => next(noteId, { ...payload, version }),
     mergeSerialPayload,

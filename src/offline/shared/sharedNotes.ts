@@ -64,8 +64,9 @@ function readMarks(): SharedNoteMark[] {
   }
 }
 
-export const listWaitingSharedNotes = (): Set<string> =>
-  new Set([...unkept, ...readMarks().flatMap(({ noteId, isWaiting }) => (isWaiting ? noteId : []))])
+export function listWaitingSharedNotes(): Set<string> {
+  return new Set([...unkept, ...readMarks().flatMap(({ noteId, isWaiting }) => (isWaiting ? noteId : []))])
+}
 
 export const countWaitingSharedNotes = () => listWaitingSharedNotes().size
 
@@ -80,10 +81,11 @@ export function listLeftSharedNotes(): Map<string, string[]> {
 }
 
 /** Also of a page that died before it knew: its words may be in the copy alone. */
-export const hasWaitingWords = (noteId: string) =>
-  readMarks().some(
+export function hasWaitingWords(noteId: string): boolean {
+  return readMarks().some(
     (mark) => mark.noteId === noteId && (mark.isWaiting || (mark.page !== pageId && !isOtherPageOpen(mark.page))),
   )
+}
 
 // ---- notes that this page has open in their document ----
 

@@ -28,15 +28,19 @@ export async function measureOfflineAttachments(db: LocalDb) {
   return measured
 }
 
-export const getOfflineAttachment = (id: string) =>
-  softly<OfflineAttachment | undefined>('getOfflineAttachment', undefined, (db) => db.get('offlineAttachments', id))
+export function getOfflineAttachment(id: string): Promise<OfflineAttachment | undefined> {
+  return softly<OfflineAttachment | undefined>('getOfflineAttachment', undefined, (db) =>
+    db.get('offlineAttachments', id),
+  )
+}
 
-export const getOfflineAttachmentsByNote = (noteId: string) =>
-  softly<OfflineAttachment[]>('getOfflineAttachmentsByNote', [], async (db) => {
+export function getOfflineAttachmentsByNote(noteId: string): Promise<OfflineAttachment[]> {
+  return softly<OfflineAttachment[]>('getOfflineAttachmentsByNote', [], async (db) => {
     const ids = ((await db.get('meta', listKey(noteId)))?.value ?? []) as string[]
     const files = await Promise.all(ids.map((id) => db.get('offlineAttachments', id)))
     return files.filter((file) => file !== undefined)
   })
+}
 
 /** To the day is exact enough: the browser writes the whole file again for each new time. */
 const day = 86_400_000

@@ -19,8 +19,9 @@ interface Bundle {
 
 const headKey = (workspaceId: string) => `${prefix}${workspaceId}`
 const bundlesKey = (workspaceId: string) => `${prefix}${workspaceId}:`
-const allBundles = (workspaceId: string) =>
-  IDBKeyRange.bound(bundlesKey(workspaceId), `${bundlesKey(workspaceId)}\uffff`)
+function allBundles(workspaceId: string): IDBKeyRange {
+  return IDBKeyRange.bound(bundlesKey(workspaceId), `${bundlesKey(workspaceId)}\uffff`)
+}
 const bundleOf = (part: number, noteId: string) => `${part}:${noteId.slice(0, 2)}`
 
 const byId = <T extends { id: string }>(things: readonly T[]) => new Map(things.map((thing) => [thing.id, thing]))
@@ -89,11 +90,12 @@ function changedBundles(index: number, before: ListedPart | undefined, now: List
 }
 
 /** Of which spaces the device has something. */
-export const listKnownSpaces = () =>
-  softly<string[]>('listKnownSpaces', [], async (db) => {
+export function listKnownSpaces(): Promise<string[]> {
+  return softly<string[]>('listKnownSpaces', [], async (db) => {
     const keys = await db.getAllKeys('meta', IDBKeyRange.bound(prefix, `${prefix}\uffff`))
     return keys.map((key) => key.slice(prefix.length)).filter((rest) => !rest.includes(':'))
   })
+}
 
 export async function forgetListings(isGone: (workspaceId: string) => boolean): Promise<void> {
   const gone = (await listKnownSpaces()).filter(isGone)

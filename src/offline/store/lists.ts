@@ -3,11 +3,16 @@ import { type LocalDb, softly } from './db'
 
 type ListStore = 'notebooks' | 'tags'
 
-const putAll = <S extends ListStore>(storeName: S, records: (S extends 'notebooks' ? Notebook : Tag)[], name: string) =>
-  softly<void>(name, undefined, async (db) => {
+function putAll<S extends ListStore>(
+  storeName: S,
+  records: (S extends 'notebooks' ? Notebook : Tag)[],
+  name: string,
+): Promise<void> {
+  return softly<void>(name, undefined, async (db) => {
     const { store, done } = db.transaction(storeName, 'readwrite')
     await Promise.all([...records.map((record) => store.put(record as Notebook & Tag)), done])
   })
+}
 
 export function deleteAllOf(storeName: ListStore, ids: string[]): Promise<void> {
   return softly(storeName === 'notebooks' ? 'deleteNotebook' : 'deleteTag', undefined, async (db) => {
@@ -31,7 +36,8 @@ export async function writeMeta(db: LocalDb, values: Record<string, unknown>): P
 
 export const readMeta = async (db: LocalDb, key: string): Promise<unknown> => (await db.get('meta', key))?.value
 
-export const setMeta = (values: Record<string, unknown>) =>
-  softly<void>('setMeta', undefined, (db) => writeMeta(db, values))
+export function setMeta(values: Record<string, unknown>): Promise<void> {
+  return softly<void>('setMeta', undefined, (db) => writeMeta(db, values))
+}
 
 export const getMeta = (key: string) => softly<unknown>('getMeta', undefined, (db) => readMeta(db, key))

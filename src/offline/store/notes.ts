@@ -59,14 +59,16 @@ export async function deleteNotes(noteIds: string[]): Promise<void> {
   })
 }
 
-const textOf = ({ version, title, content, contentText, contentFormat, updatedAt }: Note) => ({
-  version,
-  title,
-  content,
-  contentText,
-  contentFormat,
-  updatedAt,
-})
+function textOf({ version, title, content, contentText, contentFormat, updatedAt }: Note) {
+  return {
+    version,
+    title,
+    content,
+    contentText,
+    contentFormat,
+    updatedAt,
+  }
+}
 
 /** Stores a text that the server held, also where only the list's entry of a newer one is here. */
 export function putTextUnlessOlder(note: Note): Promise<void> {

@@ -37,12 +37,13 @@ function aiCommand(
   }
 }
 
-const apply = (action: AiAction, context: NoteContext, noteId: string) =>
-  runOnce(action, noteId, async () => {
+function apply(action: AiAction, context: NoteContext, noteId: string): Promise<void> {
+  return runOnce(action, noteId, async () => {
     const actions = await loadCode(() => import('./titleAndTags'))
     // They say themselves what went wrong with them.
     await actions?.[action === 'title' ? 'applyAiTitle' : 'applyAiTags'](context, noteId)
   })
+}
 
 export const aiTitle = aiCommand(
   'ai_title',

@@ -118,8 +118,9 @@ async function writeOn(editor: MountedEditor, caret: Caret): Promise<void> {
   })
 }
 
-const textBetween = ({ state }: RichTextView, from: number, to: number) =>
-  state.doc.textBetween(from, to, undefined, '\uFFFC')
+function textBetween({ state }: RichTextView, from: number, to: number): string {
+  return state.doc.textBetween(from, to, undefined, '\uFFFC')
+}
 
 /** A space at the end of a line, just typed, gets lost on the way into the other format. */
 function compareGap(gap: string, text: string): { there: number; missing: string } {

@@ -48,9 +48,7 @@ const fragmentProfile = {
   FORCE_BODY: true,
 }
 
-export function sanitizeHtmlNoteFragment(html: string): string {
-  return sanitize(html, fragmentProfile)
-}
+export const sanitizeHtmlNoteFragment = (html: string): string => sanitize(html, fragmentProfile)
 
 const addresses = words('href xlink:href src action formaction data poster background ping')
 /** What a browser skips inside an address. */

@@ -6,9 +6,7 @@ const widest = 480
 
 export const defaultOutlineWidth = 224
 
-function clampOutlineWidth(width: number): number {
-  return Math.min(Math.max(width, narrowest), widest)
-}
+const clampOutlineWidth = (width: number): number => Math.min(Math.max(width, narrowest), widest)
 
 /** The stored width; one that can't have come from here counts as none. */
 export function readOutlineWidth(): number {

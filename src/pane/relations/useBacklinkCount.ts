@@ -21,6 +21,4 @@ export function useBacklinkCount(noteId: string): number | null {
   return count
 }
 
-export function backlinkBadge(count: number | null): string {
-  return !count ? '' : count > 99 ? '99+' : String(count)
-}
+export const backlinkBadge = (count: number | null): string => (!count ? '' : count > 99 ? '99+' : String(count))

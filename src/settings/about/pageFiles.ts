@@ -5,8 +5,9 @@ const pageFile = (name: string) => `${import.meta.env.BASE_URL}${name}?v=${encod
 
 export const getChangelogUrl = () => pageFile('changelog.json')
 
-export const getAuthorStoryUrl = (language: string) =>
-  pageFile(language.toLowerCase().startsWith('zh') ? 'story.zh.md' : 'story.en.md')
+export function getAuthorStoryUrl(language: string): string {
+  return pageFile(language.toLowerCase().startsWith('zh') ? 'story.zh.md' : 'story.en.md')
+}
 
 export async function readPageFile(address: string): Promise<Response> {
   const response = await fetch(address, { cache: 'no-cache' })

@@ -59,8 +59,9 @@ export const DOCKER_RUN_COMMAND: string = ''
 const isMirroredAsset = (name: string) => /\.(?:exe|apk|zip|deb)$/i.test(name)
 
 /** The mirror that has the file, of the one that was chosen. */
-export const mirrorFor = (name: string, chosen: DownloadMirror | undefined) =>
-  chosen?.kind === 'repository' && !isMirroredAsset(name) ? undefined : chosen
+export function mirrorFor(name: string, chosen: DownloadMirror | undefined): DownloadMirror | undefined {
+  return chosen?.kind === 'repository' && !isMirroredAsset(name) ? undefined : chosen
+}
 
 export function buildMirrorDownloadUrl(address: string, name: string, tag: string, mirror?: DownloadMirror): string {
   if (!mirror) return address

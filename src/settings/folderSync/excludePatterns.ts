@@ -58,5 +58,6 @@ export function matchesExcludePattern(relativePath: string, pattern: string): bo
   })
 }
 
-export const matchesAnyExcludePattern = (relativePath: string, patterns: readonly string[]) =>
-  patterns.some((pattern) => matchesExcludePattern(relativePath, pattern))
+export function matchesAnyExcludePattern(relativePath: string, patterns: readonly string[]): boolean {
+  return patterns.some((pattern) => matchesExcludePattern(relativePath, pattern))
+}

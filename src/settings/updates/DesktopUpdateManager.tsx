@@ -18,8 +18,9 @@ import {
 } from './desktopStatus'
 import { desktopUpdater, type UpdaterState } from './desktopUpdater'
 
-export const useDesktopUpdater = (): UpdaterState =>
-  useSyncExternalStore(desktopUpdater.subscribe, desktopUpdater.getState)
+export function useDesktopUpdater(): UpdaterState {
+  return useSyncExternalStore(desktopUpdater.subscribe, desktopUpdater.getState)
+}
 
 /** Only in the desktop program, and there also before anybody signs in. */
 export function DesktopUpdateManager() {

@@ -278,9 +278,9 @@ function Job({ job, isBusy, onCancel }: { job: SystemUpdateJob; isBusy: boolean;
   )
 }
 
-const List = ({ children }: { children: ReactNode }) => (
-  <dl className="grid grid-cols-[auto_1fr] gap-x-6 gap-y-1 text-sm">{children}</dl>
-)
+function List({ children }: { children: ReactNode }) {
+  return <dl className="grid grid-cols-[auto_1fr] gap-x-6 gap-y-1 text-sm">{children}</dl>
+}
 
 function Fact({ name, title, children }: { name: string; title?: string | undefined; children: ReactNode }) {
   return (

@@ -17,11 +17,7 @@ interface Passage {
 let painted: readonly Passage[] = []
 
 /** `comments`: those of the note. Only open threads are shown. */
-export function paintCommentHighlights(
-  noteId: string,
-  comments: readonly NoteComment[],
-  activeId: string | null,
-) {
+export function paintCommentHighlights(noteId: string, comments: readonly NoteComment[], activeId: string | null) {
   if (!openThreads(comments).length) return clearCommentHighlights()
   const surfaces = { tiptap: listEditorSurfaces(noteId, 'tiptap'), markdown: listEditorSurfaces(noteId, 'markdown') }
   painted = openThreads(comments).flatMap(({ commentId, anchor }) =>

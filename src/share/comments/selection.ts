@@ -24,8 +24,9 @@ export function anchorOfSelection(editor: MountedEditor): CommentAnchor | null {
 }
 
 /** An editor that can be written in has a bar over its selection, and the button stands there. */
-const hasBar = (editor: MountedEditor) =>
-  editor.kind === 'markdown' ? !editor.view.state.readOnly : editor.view.editable
+function hasBar(editor: MountedEditor): boolean {
+  return editor.kind === 'markdown' ? !editor.view.state.readOnly : editor.view.editable
+}
 
 /** What is selected in the window, where that lies in an editor without a bar and its reader may comment. */
 export function captureSelectionAnchor(findNote: (id: string) => Note | null): PendingSelectionComment | null {

@@ -4,8 +4,9 @@ import { findShownNote, useAppValue } from '@/shell/store'
 
 type CommentedNote = Pick<Note, 'id' | 'title' | 'permission'>
 
-const describe = (note: CommentedNote | null): CommentedNote | null =>
-  note && { id: note.id, title: note.title, permission: note.permission }
+function describe(note: CommentedNote | null): CommentedNote | null {
+  return note && { id: note.id, title: note.title, permission: note.permission }
+}
 
 /** The note whose comments are meant: the open one, or one that was chosen since, as in the pane beside. */
 export function useCommentedNote(): { note: CommentedNote | null; choose(note: CommentedNote): void } {

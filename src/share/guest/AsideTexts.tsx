@@ -16,8 +16,9 @@ interface AsideTextsProps {
 }
 
 /** A Markdown note's own text, and otherwise what one reads of it. */
-const readable = ({ contentFormat, content, contentText }: GuestDraft) =>
-  contentFormat === 'markdown' ? content : contentText
+function readable({ contentFormat, content, contentText }: GuestDraft): string {
+  return contentFormat === 'markdown' ? content : contentText
+}
 
 /** What the guest wrote and the server never got, until they have dealt with it. */
 export function AsideTexts({ drafts, isContinuable, onContinue, onDrop }: AsideTextsProps) {

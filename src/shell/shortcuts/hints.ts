@@ -9,9 +9,7 @@ const idsByAlias = new Map(
 )
 
 /** The command that a button's title names. */
-function findShortcutByLabel(label: string): string | undefined {
-  return idsByAlias.get(normalize(label))
-}
+const findShortcutByLabel = (label: string): string | undefined => idsByAlias.get(normalize(label))
 
 /** The title with the command's current keys behind it: "Bold" becomes "Bold (Ctrl+B)". */
 export function withShortcutHint(label: string, platform?: ShortcutPlatform, surface?: ShortcutSurface): string {
@@ -20,6 +18,4 @@ export function withShortcutHint(label: string, platform?: ShortcutPlatform, sur
   return keys ? `${label.replace(trailingHint, '').trim()} (${keys})` : label
 }
 
-function normalize(label: string): string {
-  return label.replace(trailingHint, '').replace(/\s+/g, ' ').trim().toLowerCase()
-}
+const normalize = (label: string): string => label.replace(trailingHint, '').replace(/\s+/g, ' ').trim().toLowerCase()

@@ -48,9 +48,7 @@ export function detectShortcutSurface(): ShortcutSurface {
   return agent.includes('electron') || isDesktopApp() ? 'desktop' : 'web'
 }
 
-export function mainKey(chord: Chord): string | undefined {
-  return chord.find((key) => !modifiers.includes(key))
-}
+export const mainKey = (chord: Chord): string | undefined => chord.find((key) => !modifiers.includes(key))
 
 const macSigns: Record<string, string> = { Mod: '⌘', Alt: '⌥', Shift: '⇧', Enter: '↩', Backspace: '⌫' }
 

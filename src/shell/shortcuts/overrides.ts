@@ -19,9 +19,7 @@ const shortcutOverridesChangedEvent = 'sorna:shortcut-overrides-changed'
 
 const storageKey = 'sorna-shortcut-overrides:v1'
 
-function emptyShortcutOverrides(): ShortcutOverrides {
-  return { version: 1, platforms: {} }
-}
+const emptyShortcutOverrides = (): ShortcutOverrides => ({ version: 1, platforms: {} })
 
 /** Read afresh at every look-up, so that a change works at the next key press, in every window. */
 function loadShortcutOverrides(): ShortcutOverrides {
@@ -96,9 +94,7 @@ export function resetShortcutOverrides(platform?: ShortcutPlatform): void {
   saveShortcutOverrides(overrides)
 }
 
-export function exportShortcutOverrides(): string {
-  return JSON.stringify(loadShortcutOverrides(), null, 2)
-}
+export const exportShortcutOverrides = (): string => JSON.stringify(loadShortcutOverrides(), null, 2)
 
 /** Replaces all overrides by those of the file, and gives their number. Throws, and changes nothing, at the first fault. */
 export function importShortcutOverrides(text: string, rules: ShortcutImportRules): number {

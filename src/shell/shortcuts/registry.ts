@@ -74,13 +74,9 @@ export const shortcutCommands: readonly ShortcutCommand[] = [
 
 const commandsById = new Map(shortcutCommands.map((entry) => [entry.id, entry]))
 
-export function getShortcutDefinition(id: string): ShortcutCommand | undefined {
-  return commandsById.get(id)
-}
+export const getShortcutDefinition = (id: string): ShortcutCommand | undefined => commandsById.get(id)
 
-export function getShortcutCategoryLabel(category: ShortcutCategory): string {
-  return t(`shortcuts.groups.${category}`)
-}
+export const getShortcutCategoryLabel = (category: ShortcutCategory): string => t(`shortcuts.groups.${category}`)
 
 function command(
   id: NamedId,

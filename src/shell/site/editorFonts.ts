@@ -51,9 +51,7 @@ export async function findFontName(
   return fonts.find((font) => font.id === id)?.name
 }
 
-function findBuiltIn(id: string): BuiltInFont | undefined {
-  return builtInFonts.find((font) => font.id === id)
-}
+const findBuiltIn = (id: string): BuiltInFont | undefined => builtInFonts.find((font) => font.id === id)
 
 function setFamily(family: string): void {
   document.documentElement.style.setProperty('--editor-font-family', family)

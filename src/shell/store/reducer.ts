@@ -236,9 +236,7 @@ function selectTags(state: AppState, selectedTagIds: string[]): AppState {
   return { ...state, selectedTagId, selectedTagIds }
 }
 
-function isCurrentLoad(state: AppState, requestId: number): boolean {
-  return state.noteLoadingState.requestId === requestId
-}
+const isCurrentLoad = (state: AppState, requestId: number): boolean => state.noteLoadingState.requestId === requestId
 
 function loading(state: AppState, change: Partial<NoteLoadingState>): AppState {
   return { ...state, noteLoading: true, noteLoadingState: { ...state.noteLoadingState, ...change } }
@@ -258,18 +256,12 @@ function arrangeTabs(state: AppState, tabs: NoteTab[]): AppState {
   return { ...state, openNoteTabs: trimNoteTabs(sortTabsPinnedFirst(tabs), state.activeNote?.id) }
 }
 
-function has(list: readonly { id: string }[], id: string | undefined): boolean {
-  return list.some((entry) => entry.id === id)
-}
+const has = (list: readonly { id: string }[], id: string | undefined): boolean => list.some((entry) => entry.id === id)
 
-function without<T extends { id: string }>(list: T[], id: string): T[] {
-  return list.filter((entry) => entry.id !== id)
-}
+const without = <T extends { id: string }>(list: T[], id: string): T[] => list.filter((entry) => entry.id !== id)
 
 function patched<T extends { id: string }>(list: T[], patch: Patch<T>): T[] {
   return list.map((entry) => (entry.id === patch.id ? { ...entry, ...patch } : entry))
 }
 
-function clamp(value: number, min: number, max: number): number {
-  return Math.min(max, Math.max(min, value))
-}
+const clamp = (value: number, min: number, max: number): number => Math.min(max, Math.max(min, value))

@@ -23,8 +23,9 @@ import { globalSource } from './selectedText'
 
 const maxTitleLength = 180
 
-const firstLine = (text: string) =>
-  (text.split(/\r?\n/).find((line) => line.trim()) ?? '').trim().slice(0, maxTitleLength)
+function firstLine(text: string): string {
+  return (text.split(/\r?\n/).find((line) => line.trim()) ?? '').trim().slice(0, maxTitleLength)
+}
 
 /** Without a title of its own, a source is called by its kind. */
 const sourceLabels: Partial<Record<string, TextKey>> = {
@@ -45,11 +46,12 @@ interface UnsentCapture {
 const shelf = openShelf<UnsentCapture>('task-captures')
 
 /** What was typed last and neither sent nor cleared, unless another open window has it. */
-const findUnsent = () =>
-  shelf
+function findUnsent() {
+  return shelf
     .list()
     .filter(({ page }) => !isOtherPageOpen(page))
     .findLast((left) => shelf.takeOver(left))
+}
 
 interface TaskCaptureDialogProps {
   source: CaptureSource

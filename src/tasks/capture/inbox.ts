@@ -45,12 +45,13 @@ export async function listTaskInbox(): Promise<{ items: TaskInboxItem[] }> {
   }
 }
 
-const capturedFields = ({ sourceType, sourceTitle, excerpt }: Record<string, unknown>) =>
-  ({
+function capturedFields({ sourceType, sourceTitle, excerpt }: Record<string, unknown>): Partial<TaskInboxItem> {
+  return {
     captureSourceType: sourceType,
     captureSourceTitle: sourceTitle,
     captureExcerpt: excerpt,
-  }) as Partial<TaskInboxItem>
+  } as Partial<TaskInboxItem>
+}
 
 /** It waits for the server, which alone can make a task of it. */
 export const isOnItsWay = ({ id }: TaskInboxItem) => id.startsWith('capture:')

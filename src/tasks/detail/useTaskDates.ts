@@ -18,12 +18,14 @@ interface Dates {
   dueTime: string
 }
 
-const datesOf = (task: Task): Dates => ({
-  startDay: taskDatePart(task.startDate),
-  startTime: taskTimePart(task.startDate),
-  dueDay: taskDueDay(task) ?? '',
-  dueTime: taskTimePart(task.dueAt),
-})
+function datesOf(task: Task): Dates {
+  return {
+    startDay: taskDatePart(task.startDate),
+    startTime: taskTimePart(task.startDate),
+    dueDay: taskDueDay(task) ?? '',
+    dueTime: taskTimePart(task.dueAt),
+  }
+}
 
 /** Start and due, by day or by time. A start behind the due date is shown and not saved. */
 export function useTaskDates(task: Task, save: (change: TaskChange) => void) {

@@ -2,8 +2,9 @@ import { type ChangeEvent, type FocusEvent, useEffect, useState } from 'react'
 import { isDateKey } from '@/lib/dateKeys'
 
 /** While a year is typed digit by digit, browsers report the year 2, then 20, then 202. */
-const isWhole = (type: string, value: string) =>
-  type === 'date' ? isDateKey(value) && value >= '1000' : /^\d\d:\d\d/.test(value)
+function isWhole(type: string, value: string): boolean {
+  return type === 'date' ? isDateKey(value) && value >= '1000' : /^\d\d:\d\d/.test(value)
+}
 
 /**
  * For fields of dates and times. Half of one counts as nothing: browsers then report an empty text, as if somebody had

@@ -24,8 +24,9 @@ interface FilterPanelProps {
   children?: ReactNode
 }
 
-const flip = <T,>(list: readonly T[], value: T) =>
-  list.includes(value) ? list.filter((one) => one !== value) : [...list, value]
+function flip<T>(list: readonly T[], value: T): T[] {
+  return list.includes(value) ? list.filter((one) => one !== value) : [...list, value]
+}
 
 export function FilterPanel({ filter, labels, projects, onChange, onManageLabels, children }: FilterPanelProps) {
   const { t } = useTranslation()

@@ -24,12 +24,14 @@ export interface TaskMetadata {
   views: TaskSavedView[]
 }
 
-export const emptyTaskMetadata = (): TaskMetadata => ({
-  workspaceId: 'personal',
-  labels: [],
-  assignments: {},
-  views: [],
-})
+export function emptyTaskMetadata(): TaskMetadata {
+  return {
+    workspaceId: 'personal',
+    labels: [],
+    assignments: {},
+    views: [],
+  }
+}
 
 const at = '/user-preferences/task-metadata'
 const here = () => ({ workspaceId: getCurrentWorkspace() })

@@ -15,14 +15,16 @@ export interface TaskSmartFilter {
   projectId?: string | null
 }
 
-export const emptyTaskSmartFilter = (): TaskSmartFilter => ({
-  labelIds: [],
-  labelMode: 'any',
-  priorities: [],
-  statuses: [],
-  due: 'all',
-  keyword: '',
-})
+export function emptyTaskSmartFilter(): TaskSmartFilter {
+  return {
+    labelIds: [],
+    labelMode: 'any',
+    priorities: [],
+    statuses: [],
+    due: 'all',
+    keyword: '',
+  }
+}
 
 /** How many of the six questions narrow the list. */
 export function countActiveFilterGroups(filter: TaskSmartFilter): number {
@@ -38,9 +40,7 @@ export function countActiveFilterGroups(filter: TaskSmartFilter): number {
 
 export const isSmartFilterActive = (filter: TaskSmartFilter) => countActiveFilterGroups(filter) > 0
 
-function effectiveTaskStatus(task: Task): TaskStatus {
-  return isDone(task) ? 'done' : task.status || 'todo'
-}
+const effectiveTaskStatus = (task: Task): TaskStatus => (isDone(task) ? 'done' : task.status || 'todo')
 
 function matchesDueRange(task: Task, range: DueRange, now: string): boolean {
   if (range === 'all') return true

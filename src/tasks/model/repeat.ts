@@ -79,9 +79,7 @@ export function buildRepeatRule(draft: TaskRepeatRule, changes: TaskRepeatRule =
   }
 }
 
-export function serializeRepeatRule(rule: TaskRepeatRule): string {
-  return JSON.stringify(rule)
-}
+export const serializeRepeatRule = (rule: TaskRepeatRule): string => JSON.stringify(rule)
 
 export type RepeatEndMode = 'never' | 'date' | 'count'
 

@@ -20,9 +20,7 @@ export interface TaskProgress {
 
 type TaskOrder = (a: Task, b: Task) => number
 
-export function isDone(task: Pick<Task, 'isCompleted'>): boolean {
-  return task.isCompleted === 1
-}
+export const isDone = (task: Pick<Task, 'isCompleted'>): boolean => task.isCompleted === 1
 
 /** Ties keep the order in which the tasks came. */
 export function orderTasksIncompleteFirst(tasks: readonly Task[], compare: TaskOrder = () => 0): Task[] {
@@ -47,9 +45,7 @@ function taskDueInstant({ dueAt, dueDate }: Pick<Task, 'dueAt' | 'dueDate'>): nu
   return Number.isNaN(instant) ? Number.POSITIVE_INFINITY : instant
 }
 
-function compareTexts(a: string, b: string): number {
-  return a === b ? 0 : a < b ? -1 : 1
-}
+const compareTexts = (a: string, b: string): number => (a === b ? 0 : a < b ? -1 : 1)
 
 /** Roots first, so that subtasks whose parent isn't there come after them. */
 export function orderForTree(tasks: readonly Task[], compareRoots?: TaskOrder): Task[] {

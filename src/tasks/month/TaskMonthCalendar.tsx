@@ -30,8 +30,9 @@ interface TaskMonthCalendarProps {
 const maxChipLength = 12
 const chipsPerDay = 2
 
-const lookOf = (task: Task) =>
-  isDone(task) ? 'text-tertiary line-through' : isTaskOverdue(task) ? 'text-danger' : undefined
+function lookOf(task: Task): 'text-tertiary line-through' | 'text-danger' | undefined {
+  return isDone(task) ? 'text-tertiary line-through' : isTaskOverdue(task) ? 'text-danger' : undefined
+}
 
 /** A month of due days, and the chosen day's tasks beside it. */
 export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonthCalendarProps) {

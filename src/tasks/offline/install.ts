@@ -31,9 +31,7 @@ type TaskOffline = ReturnType<typeof createTaskOfflineMembers>
 let load: (() => Promise<TaskOffline>) | undefined
 
 /** What waits, was refused, or has got a new id; undefined before start-up. */
-export function taskOffline(): Promise<TaskOffline> | undefined {
-  return load?.()
-}
+export const taskOffline = (): Promise<TaskOffline> | undefined => load?.()
 
 /**
  * Puts the members for work without the server in the place of the plain ones. Their code comes with the first call, or

@@ -23,9 +23,7 @@ export function isUnderWay({ sending, sender }: TaskOfflineOp): boolean {
 }
 
 /** Later changes may join it, and a deletion may drop it. */
-export function isStillOurs(op: TaskOfflineOp): boolean {
-  return !op.sending && !op.sent
-}
+export const isStillOurs = (op: TaskOfflineOp): boolean => !op.sending && !op.sent
 
 export type OfflineTask = Task
 export type OfflineHabit = Habit & { icon?: string; sortOrder?: number }
@@ -88,10 +86,11 @@ export function scopeKey({ server, user, workspace }: TaskScope): string {
 
 const shelfOf = ({ owner }: TaskScope): Shelf<WindowRecord> => openShelf('tasks', () => owner)
 
-const recordsOf = (scope: TaskScope) =>
-  shelfOf(scope)
+function recordsOf(scope: TaskScope): WindowRecord[] {
+  return shelfOf(scope)
     .list(scope.workspace)
     .map(({ words }) => words)
+}
 
 /** What no open window holds any more is this one's to send. To be called by one window at a time. */
 export function takeOverLeftChanges(scope: TaskScope): void {
@@ -265,6 +264,4 @@ export function resolveMappedId(idMap: Record<string, string>, id: string): stri
 }
 
 /** Made on this device, and not known to the server yet. */
-export function isLocalEntityId(id: unknown): boolean {
-  return typeof id === 'string' && /^local-(task|habit):/.test(id)
-}
+export const isLocalEntityId = (id: unknown): boolean => typeof id === 'string' && /^local-(task|habit):/.test(id)

@@ -366,8 +366,9 @@ function putInOrder(tasks: readonly Task[], siblings: readonly Task[]): Task[] {
   return [...others.slice(0, first), ...moved, ...others.slice(first)]
 }
 
-const isDateAlone = (fields: TaskChange) =>
-  Object.keys(fields).every((name) => name === 'startDate' || name === 'dueDate')
+function isDateAlone(fields: TaskChange): boolean {
+  return Object.keys(fields).every((name) => name === 'startDate' || name === 'dueDate')
+}
 
 function withReason(key: 'bulkDeleteFailed' | 'bulkCompleteFailed', error: unknown): string {
   const reason = messageOf(error, '')

@@ -52,8 +52,9 @@ import { titleText } from '../rows/titleParts'
 
 const chip = 'inline-flex h-5.5 items-center gap-1.5 rounded-full px-2.5'
 const marks: Record<number, string> = { 3: '● ', 2: '• ' }
-const byStart = (blocks: readonly PlannedBlock[]) =>
-  [...blocks].sort((a, b) => (a.startAt < b.startAt ? -1 : Number(a.startAt > b.startAt)))
+function byStart(blocks: readonly PlannedBlock[]): PlannedBlock[] {
+  return [...blocks].sort((a, b) => (a.startAt < b.startAt ? -1 : Number(a.startAt > b.startAt)))
+}
 const timeZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC'
 
 /** Late in the evening the next half hour is tomorrow's. */

@@ -21,13 +21,9 @@ export function emptyDayPlan(date: string): DayPlan {
   return { date, workspaceId: 'personal', taskIds: [], focusTaskIds: [], updatedAt: null }
 }
 
-export function isDueOn(task: Task, day: string): boolean {
-  return !isDone(task) && taskDueDay(task) === day
-}
+export const isDueOn = (task: Task, day: string): boolean => !isDone(task) && taskDueDay(task) === day
 
-function startsOn(task: Task, day: string): boolean {
-  return !isDone(task) && taskDatePart(task.startDate) === day
-}
+const startsOn = (task: Task, day: string): boolean => !isDone(task) && taskDatePart(task.startDate) === day
 
 /** Focus tasks are planned ones. `knownIds`: tasks that are still there; all count without it. */
 export function normalizeDayPlanIds(

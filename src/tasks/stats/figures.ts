@@ -106,10 +106,12 @@ export function heatMap(events: readonly DatedEvent[], now: Date) {
   return Array.from({ length: days.length / 7 }, (_, week) => days.slice(week * 7, week * 7 + 7))
 }
 
-export const weekDays = (now: Date) =>
-  eachDayOfInterval({ start: startOfWeek(now, monday), end: endOfWeek(now, monday) })
+export function weekDays(now: Date) {
+  return eachDayOfInterval({ start: startOfWeek(now, monday), end: endOfWeek(now, monday) })
+}
 
-export const monthDays = (now: Date) =>
-  eachDayOfInterval({ start: startOfWeek(startOfMonth(now), monday), end: endOfWeek(endOfMonth(now), monday) })
+export function monthDays(now: Date) {
+  return eachDayOfInterval({ start: startOfWeek(startOfMonth(now), monday), end: endOfWeek(endOfMonth(now), monday) })
+}
 
 export const yearMonths = (now: Date) => eachMonthOfInterval({ start: startOfYear(now), end: endOfYear(now) })

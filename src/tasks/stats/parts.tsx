@@ -60,9 +60,9 @@ export function StatCard({ icon: Icon, label, value, hint, tone = 'blue' }: Stat
   )
 }
 
-export const CardGrid = ({ children }: { children: ReactNode }) => (
-  <div className="grid grid-cols-2 gap-3 lg:grid-cols-4">{children}</div>
-)
+export function CardGrid({ children }: { children: ReactNode }) {
+  return <div className="grid grid-cols-2 gap-3 lg:grid-cols-4">{children}</div>
+}
 
 interface StatsSectionProps {
   title: string

@@ -62,8 +62,11 @@ export function fileNameWithTime(start: string, extension: string, now = new Dat
   return `${start}${day}-${two(now.getHours())}${two(now.getMinutes())}.${extension}`
 }
 
-const tooManyBytes = () =>
-  new Error(t('taskTransferFiles.picturesLargerThanTogether', { most: formatBytes(TASK_ARCHIVE_MAX_IMAGE_TOTAL) }))
+function tooManyBytes(): Error {
+  return new Error(
+    t('taskTransferFiles.picturesLargerThanTogether', { most: formatBytes(TASK_ARCHIVE_MAX_IMAGE_TOTAL) }),
+  )
+}
 
 /** Tasks and their pictures in one file. Each picture goes in as it arrives. */
 export async function buildTaskArchive(onProgress?: OnProgress) {

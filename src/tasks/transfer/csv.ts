@@ -55,7 +55,7 @@ const aliases: Record<string, Column> = {
   完成时间: 'completedAt',
 }
 
-const quoted = (value: unknown) => {
+function quoted(value: unknown): string {
   const text = value === null || value === undefined ? '' : String(value)
   return /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text
 }

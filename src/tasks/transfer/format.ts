@@ -121,10 +121,11 @@ const priorities: Record<string, TaskPriority> = { 3: 3, high: 3, 高: 3, 1: 1, 
 const repeatKinds: readonly string[] = ['daily', 'weekly', 'monthly', 'yearly', 'custom']
 const yes = ['1', 'true', 'yes', 'y', 'done', 'completed', '是', '已完成']
 
-const wordOf = (value: unknown, otherwise = '') =>
-  String(value ?? otherwise)
+function wordOf(value: unknown, otherwise = ''): string {
+  return String(value ?? otherwise)
     .trim()
     .toLowerCase()
+}
 
 export const normalizeTaskStatus = (value: unknown): TaskStatus => statuses[wordOf(value)] ?? 'todo'
 export const normalizeTaskPriority = (value: unknown): TaskPriority => priorities[wordOf(value)] ?? 2
@@ -214,10 +215,11 @@ function checkLimits({ projects, tasks, dependencies, reminders }: Record<keyof 
   }
 }
 
-const idOf = (fields: Fields, longName: string, shortName: string) =>
-  cleanOptionalText(fields[longName] ?? fields[shortName], 200)
+function idOf(fields: Fields, longName: string, shortName: string): string | null {
+  return cleanOptionalText(fields[longName] ?? fields[shortName], 200)
+}
 
-const times = (fields: Fields) => {
+function times(fields: Fields) {
   const createdAt = cleanOptionalText(fields.createdAt, 64)
   const updatedAt = cleanOptionalText(fields.updatedAt, 64)
   return { ...(createdAt && { createdAt }), ...(updatedAt && { updatedAt }) }

@@ -62,8 +62,9 @@ const maxReordered = 200
 export const distinctWarnings = (warnings: readonly string[]) => [...new Set(warnings)].slice(0, maxWarnings)
 
 /** A picture's address is another one on each server, and after each import. */
-const withoutPictures = (text: string) =>
-  text.replace(/(!\[[^\]]*\]\()[^)\s]*\/api\/task-attachments\/[^)\s]+\)/g, '$1)')
+function withoutPictures(text: string): string {
+  return text.replace(/(!\[[^\]]*\]\()[^)\s]*\/api\/task-attachments\/[^)\s]+\)/g, '$1)')
+}
 
 /** Equal keys: the same task, if its parent and its pictures are the same as well. */
 function taskDuplicateKey(
@@ -144,8 +145,9 @@ export async function importTasks(value: TaskBackup, options: TaskImportOptions 
   }
 }
 
-export const importTaskBackupV2 = async (backup: TaskBackup, options?: TaskImportOptions) =>
-  (await importTasks(backup, options)).result
+export async function importTaskBackupV2(backup: TaskBackup, options?: TaskImportOptions): Promise<TaskImportResult> {
+  return (await importTasks(backup, options)).result
+}
 
 /** Newest first, children before their parents. False: some couldn't be deleted, and are still there. */
 async function rollbackTaskImport(server: TaskServer, created: Created): Promise<boolean> {

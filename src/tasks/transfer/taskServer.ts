@@ -19,8 +19,9 @@ import { taskOffline } from '../offline/install'
 
 export type TaskServer = Awaited<ReturnType<typeof openTaskServer>>
 
-const send = <T>(method: string, path: string, body?: object) =>
-  requestJson<T>(path, { method, ...(body && { body: JSON.stringify(body) }) })
+function send<T>(method: string, path: string, body?: object): Promise<T> {
+  return requestJson<T>(path, { method, ...(body && { body: JSON.stringify(body) }) })
+}
 
 /** Without an answer nobody knows whether it was done; a refusal says so. */
 export const wasRefused = (error: unknown): error is ApiError => error instanceof ApiError

@@ -225,13 +225,9 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
   })
 }
 
-function highlightCacheKey(language: string, code: string): string {
-  return `${language}\0${code}`
-}
+const highlightCacheKey = (language: string, code: string): string => `${language}\0${code}`
 
-function languageOf(node: Node): string {
-  return String(node.attrs.language || 'auto').toLowerCase()
-}
+const languageOf = (node: Node): string => String(node.attrs.language || 'auto').toLowerCase()
 
 function collectCodeBlocks(document: Node, range: { from: number; to: number } | null): CodeBlock[] {
   const blocks: CodeBlock[] = []

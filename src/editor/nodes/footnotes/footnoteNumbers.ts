@@ -66,6 +66,4 @@ function holdsReference(document: Node, from: number, to: number): boolean {
   return isFound
 }
 
-function isReference(node: Node): boolean {
-  return node.type.name === 'footnoteReference'
-}
+const isReference = (node: Node): boolean => node.type.name === 'footnoteReference'

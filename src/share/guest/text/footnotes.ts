@@ -38,15 +38,19 @@ export const sharedFootnotes: FootnoteLook = {
 
 type Properties = Record<string, string | string[]>
 
-const link = (url: string, value: string, hProperties: Properties): Link => ({
-  type: 'link',
-  url,
-  children: [{ type: 'text', value }],
-  data: { hProperties },
-})
+function link(url: string, value: string, hProperties: Properties): Link {
+  return {
+    type: 'link',
+    url,
+    children: [{ type: 'text', value }],
+    data: { hProperties },
+  }
+}
 
-const wrap = (hName: string, hProperties: Properties, children: PhrasingContent[]): PhrasingContent => ({
-  type: 'emphasis',
-  children,
-  data: { hName, hProperties },
-})
+function wrap(hName: string, hProperties: Properties, children: PhrasingContent[]): PhrasingContent {
+  return {
+    type: 'emphasis',
+    children,
+    data: { hName, hProperties },
+  }
+}

@@ -51,8 +51,9 @@ async function prepareFootnotes(): Promise<void> {
   }
 }
 
-export const renderSharedContentHtml = (content: string | null | undefined): string =>
-  renderSharedBlocks(content).join('')
+export function renderSharedContentHtml(content: string | null | undefined): string {
+  return renderSharedBlocks(content).join('')
+}
 
 /** About three screens of text. */
 const beginningLength = 12_000

@@ -15,9 +15,7 @@ interface Day {
   date: Date
 }
 
-export function startOfDay(date: Date): Date {
-  return new Date(date.getFullYear(), date.getMonth(), date.getDate())
-}
+export const startOfDay = (date: Date): Date => new Date(date.getFullYear(), date.getMonth(), date.getDate())
 
 export function addDays(date: Date, days: number): Date {
   const next = new Date(date)
@@ -34,9 +32,7 @@ export function addMonths(date: Date, months: number): Date {
   return next
 }
 
-export function lengthOfMonth(date: Date): number {
-  return new Date(date.getFullYear(), date.getMonth() + 1, 0).getDate()
-}
+export const lengthOfMonth = (date: Date): number => new Date(date.getFullYear(), date.getMonth() + 1, 0).getDate()
 
 export function at(day: Date, { hour, minute }: TimeOfDay): Date {
   return new Date(day.getFullYear(), day.getMonth(), day.getDate(), hour, minute)
@@ -81,12 +77,16 @@ export const monthNames = `jan(?:uary)?|feb(?:ruary)?|mar(?:ch)?|apr(?:il)?|may|
   |oct(?:ober)?|nov(?:ember)?|dec(?:ember)?`.replace(/\s+/g, '')
 export const weekdayNames =
   'sun(?:day)?|mon(?:day)?|tue(?:s(?:day)?)?|wed(?:nesday)?|thu(?:r(?:s(?:day)?)?)?|fri(?:day)?|sat(?:urday)?'
-const monthOf = (name = '') =>
-  ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec'].indexOf(
-    name.slice(0, 3).toLowerCase(),
-  ) + 1
-export const weekdayOf = (name = '') =>
-  ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'].indexOf(name.slice(0, 3).toLowerCase())
+function monthOf(name = ''): number {
+  return (
+    ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec'].indexOf(
+      name.slice(0, 3).toLowerCase(),
+    ) + 1
+  )
+}
+export function weekdayOf(name = ''): number {
+  return ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'].indexOf(name.slice(0, 3).toLowerCase())
+}
 
 const asDay = (date: Date | undefined): Day | undefined => date && { date }
 
@@ -111,9 +111,12 @@ const before = ({ text }: Context, { start }: TextRange) => text.slice(Math.max(
 const behind = ({ text }: Context, { end }: TextRange) => text.slice(end, end + nearby)
 
 /** Of a holiday or a choice, a task can hold one day at most: the line stays as it is. */
-const isRange = (context: Context, range: TextRange) =>
-  /^\s*(?:[-–—~～到至或]|(?:to|until|through|or)\b)\s*\S/i.test(behind(context, range)) ||
-  /(?:[-–—~～到至或]|\b(?:to|until|through|or))\s*$/i.test(before(context, range))
+function isRange(context: Context, range: TextRange): boolean {
+  return (
+    /^\s*(?:[-–—~～到至或]|(?:to|until|through|or)\b)\s*\S/i.test(behind(context, range)) ||
+    /(?:[-–—~～到至或]|\b(?:to|until|through|or))\s*$/i.test(before(context, range))
+  )
+}
 
 const chineseDays = ['今', '明', '后', '大后']
 /** "Report by Friday" is due on Friday. */

@@ -131,12 +131,13 @@ export function atPeriod(period: string | undefined, hour: number, minute: numbe
 }
 
 const chineseNumber = '[一二两三四五六七八九]|十[一二]?'
-const hourOf = (text = '') =>
-  /\d/.test(text)
+function hourOf(text = ''): number {
+  return /\d/.test(text)
     ? Number(text)
     : text.length === 2
       ? 10 + '一二'.indexOf(text[1] ?? '') + 1
       : '两一二三四五六七八九十'.indexOf(text) || 2
+}
 
 const minutes = '\\s*[:：]\\s*([0-5]\\d)(?:\\s*[:：]\\s*[0-5]\\d)?'
 /** "8点前交" is due at eight, "8点前台见" is not. */
@@ -155,10 +156,12 @@ function withEnd<T extends object>(time: T | undefined, text: string, { start, e
 }
 
 /** Who doesn't say so means no hour at which everybody sleeps: "3点开会" is in the afternoon. */
-export const inWakingHours = ({ hour, minute }: TimeOfDay): TimeOfDay => ({
-  hour: hour >= 1 && hour <= 5 ? hour + 12 : hour,
-  minute,
-})
+export function inWakingHours({ hour, minute }: TimeOfDay): TimeOfDay {
+  return {
+    hour: hour >= 1 && hour <= 5 ? hour + 12 : hour,
+    minute,
+  }
+}
 
 interface Time extends TimeOfDay {
   /** Half of the day may have been said by another word. */

@@ -5,9 +5,7 @@ export interface TextRange {
 }
 
 /** Two ranges that only touch don't overlap. */
-export function overlaps(a: TextRange, b: TextRange): boolean {
-  return a.start < b.end && b.start < a.end
-}
+export const overlaps = (a: TextRange, b: TextRange): boolean => a.start < b.end && b.start < a.end
 
 /** Sorted by their start; what overlaps or touches is one range. */
 export function mergeRanges(ranges: readonly TextRange[]): TextRange[] {

@@ -22,13 +22,16 @@ interface Repeat {
 type RepeatMatcher = Parameters<typeof collect<Repeat>>[0][number]
 type FixedRule = 'daily' | 'weekly' | 'monthly' | 'yearly'
 
-const every = (repeatRule: FixedRule, repeatInterval: number, anchor: Date | undefined): Repeat | undefined =>
-  anchor && { patch: { repeatRule, repeatInterval, repeatRuleJson: null }, anchor }
+function every(repeatRule: FixedRule, repeatInterval: number, anchor: Date | undefined): Repeat | undefined {
+  return anchor && { patch: { repeatRule, repeatInterval, repeatRuleJson: null }, anchor }
+}
 
-const custom = (rule: object, anchor: Date): Repeat => ({
-  patch: { repeatRule: 'custom', repeatInterval: 1, repeatRuleJson: JSON.stringify(rule) },
-  anchor,
-})
+function custom(rule: object, anchor: Date): Repeat {
+  return {
+    patch: { repeatRule: 'custom', repeatInterval: 1, repeatRuleJson: JSON.stringify(rule) },
+    anchor,
+  }
+}
 
 function onWeekdays(weekdays: number[], context: Context): Repeat {
   const today = startOfDay(context.now)
