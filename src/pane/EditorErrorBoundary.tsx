@@ -1,4 +1,5 @@
 import { Component, type ErrorInfo, type ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
 import { t } from '@/i18n'
 import { Button } from '@/ui/Button'
 
@@ -43,6 +44,7 @@ export class EditorErrorBoundary extends Component<EditorErrorBoundaryProps, Edi
 }
 
 function EditorFailure({ error, onRetry }: { error: Error; onRetry(): void }) {
+  const { t } = useTranslation()
   const { description, hint } = describeEditorError(error)
   return (
     <div role="alert" className="flex flex-1 flex-col items-center justify-center gap-3 p-6 text-center">

@@ -209,6 +209,7 @@ interface MemberRowProps {
 }
 
 function MemberRow({ member, isOwn, inherits, isBusy, isChanging, onRole, onRemove }: MemberRowProps) {
+  const { t } = useTranslation()
   const name = memberName(member)
   const removal = t(inherits ? 'nodeMembers.restore' : 'nodeMembers.remove')
   return (

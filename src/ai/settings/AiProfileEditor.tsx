@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { Check, ChevronDown, Plus, RefreshCw } from 'lucide-react'
-import { t } from '@/i18n'
+import { useTranslation } from 'react-i18next'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Field, TextField } from '@/ui/Field'
@@ -17,6 +17,7 @@ type Editor = ReturnType<typeof useProfileEditor>
 
 /** The providers that the user has entered, one of them answering. */
 export function AiProfileEditor() {
+  const { t } = useTranslation()
   const editor = useProfileEditor()
   const { isLoading } = editor
   return (
@@ -40,6 +41,7 @@ export function AiProfileEditor() {
 }
 
 function ProfileList({ editor }: { editor: Editor }) {
+  const { t } = useTranslation()
   const { profiles, activeProfileId, selectedId, select, startNew } = editor
   return (
     <div className="shrink-0 lg:w-50">
@@ -79,6 +81,7 @@ function ProfileList({ editor }: { editor: Editor }) {
 }
 
 function ProfileForm({ editor }: { editor: Editor }) {
+  const { t } = useTranslation()
   const { form, change, preset, selected, activeProfileId, busy, message } = editor
   const isWriting = busy === 'saving' || busy === 'testing'
   const isActive = selected?.id === activeProfileId
@@ -163,6 +166,7 @@ function ProfileForm({ editor }: { editor: Editor }) {
 }
 
 function ModelField({ editor }: { editor: Editor }) {
+  const { t } = useTranslation()
   const { form, change, preset, discovery } = editor
   const { models, hint, isFetching } = discovery
   return (

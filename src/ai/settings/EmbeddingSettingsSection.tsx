@@ -1,6 +1,6 @@
 import { FileCog, KeyRound, MessagesSquare, RefreshCw } from 'lucide-react'
 import type { ReactNode } from 'react'
-import { t } from '@/i18n'
+import { useTranslation } from 'react-i18next'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Field, TextField } from '@/ui/Field'
@@ -21,6 +21,7 @@ type Settings = ReturnType<typeof useEmbeddingSettings>
 
 /** The model that reads the notes for the search by meaning, and how far it has got. */
 export function EmbeddingSettingsSection() {
+  const { t } = useTranslation()
   const settings = useEmbeddingSettings()
   const { status, isLoading, isBusy, lacksProfile } = settings
   const isConfigured = status?.index.configured === true
@@ -95,6 +96,7 @@ const sources: readonly (readonly [EmbeddingSource, ReactNode])[] = [
 ]
 
 function SourceChoice({ settings }: { settings: Settings }) {
+  const { t } = useTranslation()
   const { form, chooseSource } = settings
   return (
     <fieldset>
@@ -121,6 +123,7 @@ function SourceChoice({ settings }: { settings: Settings }) {
 }
 
 function ProfileChoice({ settings }: { settings: Settings }) {
+  const { t } = useTranslation()
   const { form, profiles, selectedProfile, isProfileMissing, chooseProfile } = settings
   return (
     <div>
@@ -152,6 +155,7 @@ function ProfileChoice({ settings }: { settings: Settings }) {
 }
 
 function OwnCredentials({ settings }: { settings: Settings }) {
+  const { t } = useTranslation()
   const { form, change } = settings
   return (
     <div className="grid grid-cols-2 gap-3 max-sm:grid-cols-1">
@@ -180,6 +184,7 @@ function OwnCredentials({ settings }: { settings: Settings }) {
 const suggestionsId = 'sorna-embedding-model-suggestions'
 
 function ModelChoice({ settings }: { settings: Settings }) {
+  const { t } = useTranslation()
   const { form, change, models, testResult, isBusy, isProfileMissing } = settings
   const isTrying = settings.is('discovering') || settings.is('testing')
   return (
@@ -259,6 +264,7 @@ function ModelChoice({ settings }: { settings: Settings }) {
 const hintId = 'embedding-index-task-help'
 
 function IndexFigures({ settings }: { settings: Settings }) {
+  const { t } = useTranslation()
   const { status } = settings
   const index = status?.index
   const isBlocked = index !== undefined && !index.configured && waitingJobs(status) > 0

@@ -1,7 +1,7 @@
 import { ArrowLeftRight, ChevronRight, Globe, type LucideIcon, Orbit, X } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { type TextKey, t } from '@/i18n'
+import type { TextKey } from '@/i18n'
 import { announce } from '@/lib/events'
 import { navigateToAppPath } from '@/shell/paths'
 import { Dialog } from '@/ui/Dialog'
@@ -114,6 +114,7 @@ export function SpacesMenu({ actions, showLabel, closeDrawer }: SpacesMenuProps)
 }
 
 function Entry({ icon: Icon, title, description }: SpaceAction): ReactNode {
+  const { t } = useTranslation()
   return (
     <>
       <Icon aria-hidden className="size-[18px]! shrink-0 text-tertiary" />

@@ -2,7 +2,6 @@ import '../texts'
 import clsx from 'clsx'
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { t } from '@/i18n'
 import { Button } from '@/ui/Button'
 import { switchWorkspace, useCurrentWorkspace } from '@/workspace/workspaces'
 import type { ScopeTarget } from '../dataScope'
@@ -94,6 +93,7 @@ export function ImportHub({ target }: { target: ScopeTarget }) {
 
 /** These imports bring notes into the space that is open. */
 function ElsewhereNotice({ target: { workspaceId, name } }: { target: ScopeTarget }) {
+  const { t } = useTranslation()
   if (!workspaceId) return null
   return (
     <div className="flex flex-col items-start gap-3">

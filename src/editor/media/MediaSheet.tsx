@@ -222,6 +222,7 @@ interface RowProps {
 }
 
 function Row({ item, onRetry }: RowProps) {
+  const { t } = useTranslation()
   const { file, kind, status, error, warning, isRefused } = item
   return (
     <li

@@ -3,7 +3,6 @@ import clsx from 'clsx'
 import { Download, FileText, FolderOpen, Image as ImageIcon, Images, Share2 } from 'lucide-react'
 import { type ReactNode, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { t } from '@/i18n'
 import { messageOf } from '@/lib/messageOf'
 import type { TransferProgress } from '@/lib/transferProgress'
 import { copyTextToClipboard } from '@/platform/clipboard'
@@ -296,6 +295,7 @@ interface ResultViewProps {
 }
 
 function ResultView({ result }: ResultViewProps) {
+  const { t } = useTranslation()
   const { count, displayPath, warnings, failedResources } = result
   const figures = [
     [t('noteImage.pagesCount'), String(Math.max(1, count))],

@@ -3,7 +3,6 @@ import clsx from 'clsx'
 import { Check, CircleAlert, FileText, Image, Import } from 'lucide-react'
 import { type ReactNode, useEffect, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { t } from '@/i18n'
 import { announce } from '@/lib/events'
 import { formatBytes } from '@/lib/formatBytes'
 import { messageOf } from '@/lib/messageOf'
@@ -327,6 +326,7 @@ function SharedWords({ payload: { subject, text, url }, heading }: { payload: Sh
 }
 
 function ItemRow({ item, upload }: { item: ShareImportItem; upload: Upload | undefined }) {
+  const { t } = useTranslation()
   const { name, mimeType, size, sourceSize, mimeMismatch, status } = item
   const isUnfit = status !== 'ready'
   const Icon = isUnfit ? CircleAlert : mimeType?.startsWith('image/') ? Image : FileText
@@ -372,6 +372,7 @@ interface WaysProps {
 }
 
 function Ways({ value, onChange, hasFiles }: WaysProps) {
+  const { t } = useTranslation()
   const name = useId()
   return (
     <fieldset>
@@ -410,6 +411,7 @@ interface NoteChoiceProps extends Pick<ReturnType<typeof useShareTargets>, 'note
 
 /** What is chosen stays chosen, and in view, whatever is searched for. */
 function NoteChoice({ notes, noteId, setNoteId, search, disabled }: NoteChoiceProps): ReactNode {
+  const { t } = useTranslation()
   const wanted = search.trim().toLowerCase()
   const found = notes.filter(({ title }) => title.toLowerCase().includes(wanted))
   const chosen = notes.filter(({ id }) => id === noteId)

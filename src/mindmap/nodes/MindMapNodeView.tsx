@@ -1,7 +1,7 @@
 import clsx from 'clsx'
 import { ExternalLink, StickyNote } from 'lucide-react'
 import { type DragEvent, type MouseEvent, memo, type PointerEvent, useEffect, useRef, useState } from 'react'
-import { t } from '@/i18n'
+import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
 import { useFieldLayer } from '@/ui/layers'
 import { countDescendants } from '../editor/tree'
@@ -47,6 +47,7 @@ export const MindMapNodeView = memo(NodeView, (before, after) => {
 })
 
 function NodeView(props: MindMapNodeViewProps) {
+  const { t } = useTranslation()
   const { node, isSelected, isEditing, match, isDropTarget, canWrite, isOnTheLeft, actions } = props
   const { id, x, y, width, height, depth, data, collapsed } = node
   const { style, note, markers } = data

@@ -3,7 +3,6 @@ import { TriangleAlert } from 'lucide-react'
 import { type FormEvent, type ReactNode, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TokenNotebookOption, TokenNotebookResource } from '@/api/routes/accounts'
-import { t } from '@/i18n'
 import { messageOf } from '@/lib/messageOf'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
@@ -173,6 +172,7 @@ interface NotebookChoicesProps {
 }
 
 function NotebookChoices({ notebooks, chosen, onChange }: NotebookChoicesProps) {
+  const { t } = useTranslation()
   if (notebooks.length === 0) return <p className="text-tertiary">{t('accessTokens.noNotebooks')}</p>
   const change = (id: string, changes: Partial<TokenNotebookResource>) =>
     onChange(chosen.map((entry) => (entry.notebookId === id ? { ...entry, ...changes } : entry)))

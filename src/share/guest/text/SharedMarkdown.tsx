@@ -1,4 +1,5 @@
 import { type ComponentProps, memo, type ReactNode, useEffect, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 import Markdown, { type Components } from 'react-markdown'
 import rehypeRaw from 'rehype-raw'
 import rehypeSanitize, { type Options as Schema } from 'rehype-sanitize'
@@ -208,6 +209,7 @@ function Video({ node: _, src, children, ...rest }: Props<'video'>) {
 
 /** Of all frames, guests get the players of videos. */
 function Player({ src = '', title }: Props<'iframe'>) {
+  const { t } = useTranslation()
   const address = playerAddress(src)
   if (!address) return isExternalHttpLink(src) ? <Link href={src}>{title || src}</Link> : null
   return (
