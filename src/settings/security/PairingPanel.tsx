@@ -3,7 +3,7 @@ import { type SubmitEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { TwoFactorSetup } from '@/api/routes/accounts'
-import { messageOf } from '@/lib/messageOf'
+import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
@@ -20,24 +20,18 @@ export function PairingPanel({ setup, onCopy, onActivated, onCancel }: PairingPa
   const { t } = useTranslation()
   const id = useId()
   const [code, setCode] = useState('')
-  const [error, setError] = useState('')
-  const [isBusy, setBusy] = useState(false)
+  const { isBusy, error, send } = useSending(t('securitySettings.twoFactor.codeInvalid'))
   const [isSecretShown, setShowSecret] = useState(false)
   const [isAdvancedShown, setShowAdvanced] = useState(false)
   const isComplete = /^[0-9]{6}$/.test(code.trim())
 
-  const activate = async (event: SubmitEvent) => {
+  const activate = (event: SubmitEvent) => {
     event.preventDefault()
     if (isBusy || !isComplete) return
-    setBusy(true)
-    setError('')
-    try {
+    void send(async () => {
       const { recoveryCodes } = await api.activateTwoFactor(setup.pending, code.trim())
       onActivated(recoveryCodes)
-    } catch (error) {
-      setError(messageOf(error, t('securitySettings.twoFactor.codeInvalid')))
-      setBusy(false)
-    }
+    })
   }
 
   return (

@@ -1,6 +1,6 @@
 import { type SubmitEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { messageOf } from '@/lib/messageOf'
+import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Input } from '@/ui/Input'
 import { EndButton } from './SecuritySection'
@@ -15,20 +15,11 @@ export function SwitchOffPanel({ switchOff, onCancel }: SwitchOffPanelProps) {
   const { t } = useTranslation()
   const id = useId()
   const [code, setCode] = useState('')
-  const [error, setError] = useState('')
-  const [isBusy, setBusy] = useState(false)
+  const { isBusy, error, send } = useSending(t('securitySettings.twoFactor.codeInvalid'))
 
-  const submit = async (event: SubmitEvent) => {
+  const submit = (event: SubmitEvent) => {
     event.preventDefault()
-    if (isBusy || !code.trim()) return
-    setBusy(true)
-    setError('')
-    try {
-      await switchOff(code.trim())
-    } catch (error) {
-      setError(messageOf(error, t('securitySettings.twoFactor.codeInvalid')))
-    }
-    setBusy(false)
+    if (!isBusy && code.trim()) void send(() => switchOff(code.trim()))
   }
 
   return (

@@ -1,9 +1,9 @@
+import { useSending } from '@/shell/feedback/useSending'
 import './texts'
 import { TriangleAlert } from 'lucide-react'
 import { type FormEvent, type ReactNode, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TokenNotebookOption, TokenNotebookResource } from '@/api/routes/accounts'
-import { messageOf } from '@/lib/messageOf'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
@@ -29,25 +29,18 @@ export function AccessTokenDialog(props: AccessTokenDialogProps) {
   const { t } = useTranslation()
 
   const [form, setForm] = useState(initial)
-  const [error, setError] = useState('')
-  const [isSaving, setSaving] = useState(false)
+  const { isBusy, error, setError, send } = useSending(t('accessTokens.saveFailed'))
   const nameField = useRef<HTMLInputElement>(null)
   const formId = useId()
   const change = (changes: Partial<AccessTokenForm>) => setForm((current) => ({ ...current, ...changes }))
 
-  const save = async (event: FormEvent) => {
+  const save = (event: FormEvent) => {
     event.preventDefault()
     const name = form.name.trim()
     setError('')
     if (!resourceOnly && !name) return setError(t('accessTokens.nameMissing'))
     if (!resourceOnly && form.scopes.length === 0) return setError(t('accessTokens.scopeMissing'))
-    setSaving(true)
-    try {
-      await onSubmit({ ...form, name })
-    } catch (error) {
-      setError(messageOf(error, t('accessTokens.saveFailed')))
-    }
-    setSaving(false)
+    void send(() => onSubmit({ ...form, name }))
   }
 
   return (
@@ -65,10 +58,10 @@ export function AccessTokenDialog(props: AccessTokenDialogProps) {
               {error}
             </p>
           )}
-          <Button variant="outline" disabled={isSaving} onClick={onClose}>
+          <Button variant="outline" disabled={isBusy} onClick={onClose}>
             {t('common.cancel')}
           </Button>
-          <Button type="submit" form={formId} busy={isSaving}>
+          <Button type="submit" form={formId} busy={isBusy}>
             {t('accessTokens.save')}
           </Button>
         </>

@@ -1,3 +1,4 @@
+import { useSending } from '@/shell/feedback/useSending'
 import '../texts'
 import clsx from 'clsx'
 import { CircleCheck, RefreshCw, TriangleAlert } from 'lucide-react'
@@ -116,20 +117,13 @@ function Panel() {
 }
 
 function PasswordQuestion({ action, onDone }: { action: Action; onDone(): void }) {
-  const [isBusy, setBusy] = useState(false)
-  const [error, setError] = useState('')
-  const submit = async (password: string) => {
-    setBusy(true)
-    setError('')
-    try {
+  const { isBusy, error, send } = useSending()
+  const submit = (password: string) =>
+    void send(async () => {
       const { sudoToken } = await api.requestSudoToken(password)
       onDone()
       void action(sudoToken)
-    } catch (error) {
-      setError(messageOf(error))
-      setBusy(false)
-    }
-  }
+    })
   return <SudoPasswordDialog busy={isBusy} error={error} onClose={onDone} onSubmit={submit} />
 }
 

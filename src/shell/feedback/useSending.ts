@@ -2,7 +2,7 @@ import { useState } from 'react'
 import { messageOf } from '@/lib/messageOf'
 
 /** One request of a form at a time. Its failure stands in the form until the next attempt. */
-export function useSending(fallback: string) {
+export function useSending(fallback?: string) {
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState('')
 
