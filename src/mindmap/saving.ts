@@ -245,6 +245,10 @@ function createMindMapSaving() {
 export const mindMapSaving = createMindMapSaving()
 
 /** Without the view, which is nobody's work. */
-const contentMark = ({ viewport: _, ...content }: MindMapDocument): string => markOf(JSON.stringify(content))
+function contentMark({ viewport: _, ...content }: MindMapDocument): string {
+  return markOf(JSON.stringify(content))
+}
 
-const markOf = (text: string): string => `${text.length}:${crc32(new TextEncoder().encode(text))}`
+function markOf(text: string): string {
+  return `${text.length}:${crc32(new TextEncoder().encode(text))}`
+}

@@ -117,7 +117,9 @@ function Answer(props: ChatMessageItemProps) {
   )
 }
 
-export const isAttachment = ({ kind, attachmentId }: AiReference) => kind === 'attachment' && Boolean(attachmentId)
+export function isAttachment({ kind, attachmentId }: AiReference) {
+  return kind === 'attachment' && Boolean(attachmentId)
+}
 
 interface ReferenceProps {
   reference: AiReference

@@ -332,7 +332,9 @@ function leafRun(node: RichTextNode): WordRun | null {
   return text ? { type: 'run', text } : null
 }
 
-const textOf = (node: RichTextNode): string => (node.text ?? '') + (node.content ?? []).map(textOf).join('')
+function textOf(node: RichTextNode): string {
+  return (node.text ?? '') + (node.content ?? []).map(textOf).join('')
+}
 
 function addressOf(marks: readonly RichTextMark[] = []): string {
   return String(marks.findLast(({ type, attrs }) => type === 'link' && attrs?.href)?.attrs?.href ?? '')
@@ -434,7 +436,9 @@ function fontSizeOf(size: unknown): number | undefined {
   return (unit?.toLowerCase() === 'pt' ? value : toPoints(value)) || undefined
 }
 
-const toPoints = (pixels: number) => Math.round((pixels * 72) / 96)
+function toPoints(pixels: number) {
+  return Math.round((pixels * 72) / 96)
+}
 
 function pixelsOf(value: unknown): number {
   const [, digits] = /^\s*(\d+(?:\.\d+)?)\s*(?:px)?\s*$/i.exec(String(value ?? '')) ?? []

@@ -103,4 +103,6 @@ export function createServerUpgrade(reload = () => location.reload()) {
 }
 
 export const serverUpgrade = createServerUpgrade()
-const statusOf = (error: unknown) => (error as { status?: number } | null)?.status
+function statusOf(error: unknown) {
+  return (error as { status?: number } | null)?.status
+}

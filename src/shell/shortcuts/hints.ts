@@ -18,4 +18,6 @@ export function withShortcutHint(label: string, platform?: ShortcutPlatform, sur
   return keys ? `${label.replace(trailingHint, '').trim()} (${keys})` : label
 }
 
-const normalize = (label: string): string => label.replace(trailingHint, '').replace(/\s+/g, ' ').trim().toLowerCase()
+function normalize(label: string): string {
+  return label.replace(trailingHint, '').replace(/\s+/g, ' ').trim().toLowerCase()
+}

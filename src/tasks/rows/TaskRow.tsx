@@ -247,4 +247,6 @@ function Creator({ name }: { name: string }) {
   )
 }
 
-const shorten = (text: string, most: number): string => (text.length > most ? `${sliceText(text, 0, most)}…` : text)
+function shorten(text: string, most: number): string {
+  return text.length > most ? `${sliceText(text, 0, most)}…` : text
+}
