@@ -90,6 +90,7 @@ it('a draft that a closed window has left is taken up where somebody looks at th
   const page = await openPage()
   page.openShelf('comments').keep('a', { text: 'Half a comment', anchor: null, replyTo: null })
   page.leave()
+  await openPage()
   const { createConversations } = await import('./conversations')
   const conversations = createConversations()
   const look = (isSeen: boolean) => conversations.load('a', isSeen).catch(() => {}) // nobody answers
