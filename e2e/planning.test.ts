@@ -1,8 +1,12 @@
+import { mkdtemp, rm } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Habit } from '@/api/routes/habits'
 import type { Task, TaskReminder } from '@/api/routes/tasks'
 import { dateKeyFromToday } from '@/lib/dateKeys'
-import { createWorld, hasFetchedAhead, type World } from './world'
+import { createWorld, hasFetchedAhead, restartBrowser, signIn, startBrowser, type World } from './world'
 
 let world: World
 beforeAll(async () => {
@@ -56,10 +60,15 @@ it('a card that is moved changes its task; a day is planned, and hours that over
   await page.close()
 })
 
-it('a day is planned, a habit ticked and a thought captured without the server, on the first visit', async () => {
+it('a day planned, a habit ticked and a thought captured without the server outlive the browser', async () => {
   await add({ title: 'Call grandma' })
-  await world.request('/habits', { method: 'POST', body: { title: 'Stretch' } })
-  const page = await world.open()
+  for (const title of ['Stretch', 'Read']) await world.request('/habits', { method: 'POST', body: { title } })
+  const profile = await mkdtemp(join(tmpdir(), 'sorna-profile-'))
+  // On the first visit, all the same.
+  const first = await startBrowser(profile)
+  const { page } = first
+  await page.goto(world.url)
+  await signIn(page)
   await hasFetchedAhead(page)
   await world.stopServer()
   await page.getByRole('button', { name: 'Tasks', exact: true }).click()
@@ -69,8 +78,10 @@ it('a day is planned, a habit ticked and a thought captured without the server, 
   await page.getByRole('button', { name: 'Mark as focus' }).click()
   await page.getByText('Focus 1/3').waitFor()
   await page.getByRole('button', { name: 'Habits' }).click()
-  await page.getByRole('button', { name: 'Success', exact: true }).click()
+  const stretch = page.getByRole('article').filter({ hasText: 'Stretch' })
+  await stretch.getByRole('button', { name: 'Success', exact: true }).click()
   await page.getByText('Check-in updated').waitFor()
+  await page.getByLabel('Check-in note: Read').fill('two chapters')
   await page.getByRole('button', { name: /^Inbox/ }).click()
   await page.keyboard.press('Control+Shift+A')
   await page.getByRole('dialog').getByLabel('Task', { exact: true }).fill('Ask about the garden')
@@ -80,18 +91,24 @@ it('a day is planned, a habit ticked and a thought captured without the server, 
   await page.getByRole('button', { name: 'Add to Inbox' }).click()
   await page.getByRole('listitem').getByText('Ask about the garden').waitFor()
   await page.getByRole('button', { name: 'Statistics' }).click()
-  await page.reload().catch(() => {})
+  await page.waitForTimeout(1000)
+  await first.kill()
 
   await world.startServer()
-  await page.goto(world.url)
+  const next = await restartBrowser(profile, world)
   const inbox = () => world.request<{ items: Task[] }>('/user-preferences/task-inbox')
   await expect
     .poll(async () => (await inbox()).items.map(({ title }) => title), patient)
     .toEqual(['Ask about the garden'])
   const plan = `/user-preferences/task-day-plans?date=${dateKeyFromToday()}`
   expect((await world.request<{ focusTaskIds: string[] }>(plan)).focusTaskIds).toHaveLength(1)
-  expect(await world.request('/habits')).toMatchObject([{ title: 'Stretch', todayStatus: 'success' }])
-  await page.close()
+  const habits = await world.request<Habit[]>('/habits')
+  expect(habits.find(({ title }) => title === 'Stretch')).toMatchObject({ todayStatus: 'success' })
+  await next.page.getByRole('button', { name: 'Tasks', exact: true }).click()
+  await next.page.getByRole('button', { name: 'Habits' }).click()
+  await expect.poll(() => next.page.getByLabel('Check-in note: Read').inputValue()).toBe('two chapters')
+  await next.kill()
+  await rm(profile, { recursive: true, force: true })
 })
 
 /** A title that shows a picture of one colour. */

@@ -3,7 +3,7 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { type Browser, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
+import { type Browser, type BrowserContext, type BrowserContextOptions, chromium, type Page } from 'playwright-core'
 import { onTestFinished } from 'vitest'
 import type { Note, Notebook } from '@/api/records'
 import packageInfo from '../package.json' with { type: 'json' }
@@ -115,8 +115,7 @@ export async function createWorld(): Promise<World> {
         ...options,
       })
       if (withoutSocket) await context.routeWebSocket(/\/ws/, (socket) => socket.close())
-      // Browsers remember 250 requests, and a page has more.
-      await context.addInitScript(() => performance.setResourceTimingBufferSize(5000))
+      await rememberRequests(context)
       const page = await context.newPage()
       await page.goto(url + path)
       if (signedIn) await signIn(page)
@@ -143,6 +142,10 @@ export const usedBefore = [
   { name: 'sorna-note-workspace-layout', value: 'three-column' },
   { name: 'sorna-seen-version', value: packageInfo.version },
 ]
+
+/** Browsers remember 250 requests, and a page has more. */
+const rememberRequests = (context: BrowserContext) =>
+  context.addInitScript(() => performance.setResourceTimingBufferSize(5000))
 
 /** Resolves once the page has fetched ahead what it needs for times without the server. This script comes last. */
 export async function hasFetchedAhead(page: Page): Promise<void> {
@@ -214,6 +217,7 @@ export async function startBrowser(profile: string): Promise<{ page: Page; kill(
     if (!location.protocol.startsWith('http')) return
     for (const { name, value } of entries) if (localStorage.getItem(name) === null) localStorage.setItem(name, value)
   }, usedBefore)
+  await rememberRequests(context)
   return {
     page: await context.newPage(),
     async kill() {

@@ -15,10 +15,6 @@ export interface NodeCapabilities {
   canReshare: boolean
   canDownload: boolean
 }
-/*
- * What lists and trees show of a space, in one answer: its folders, and of its notes what a card says. Whoever has it asks
- * for what came since. Beside the personal space stands what others have shared, each part by itself.
- */
 
 /** What the reader may do with a thing. */
 export interface ListedRights {
@@ -27,10 +23,7 @@ export interface ListedRights {
   /** As notes and folders say it themselves. */
   told: Pick<Note, 'permission' | 'canReshare' | 'mayDownload'>
 }
-/*
- * What lists and trees show of a space, in one answer: its folders, and of its notes what a card says. Whoever has it asks
- * for what came since. Beside the personal space stands what others have shared, each part by itself.
- */
+
 export type NodeKey = `notebook:${string}` | `note:${string}`
 /** `person` and `rights` are places in the lists beside them. */
 export type NoteRow = [

@@ -4,13 +4,15 @@ const writingKeys = new Set(['Enter', 'Backspace', 'Delete'])
 
 /**
  * Who walks through a page by Tab also has to get out of a text in which Tab indents. It does so only for those who are at
- * work there: once something was typed or clicked in the text, and until Escape. `tell` hears of each change.
+ * work there: once something was typed or clicked in the text, and until Escape. `tell` hears of each change. Tab after
+ * Escape leaves the text with all its ticks and buttons; who came by Tab walks through them.
  */
 export function followTabKey(text: HTMLElement, tell: (indents: boolean) => void): () => void {
   const page = text.ownerDocument
   let indents = false
   /** The last thing that happened on the page was this key. */
   let isWalking = false
+  let hasEscaped = false
   const set = (next: boolean) => {
     if (next !== indents) tell(next)
     indents = next
@@ -23,6 +25,8 @@ export function followTabKey(text: HTMLElement, tell: (indents: boolean) => void
     const isWriting = writingKeys.has(event.key) || (event.key.length === 1 && !event.ctrlKey && !event.metaKey)
     if (isComposing(event) || isWriting) work()
     else if (event.key === 'Escape') set(false)
+    if (hasEscaped && event.key === 'Tab' && !event.shiftKey) standBehind(text)
+    hasEscaped = event.key === 'Escape'
   }
   const enter = ({ relatedTarget }: FocusEvent) => {
     if (isWalking && !(relatedTarget instanceof Node && text.contains(relatedTarget))) set(false)
@@ -41,4 +45,14 @@ export function followTabKey(text: HTMLElement, tell: (indents: boolean) => void
   return () => {
     for (const [target, type, listener] of listeners) target.removeEventListener(type, listener as EventListener, true)
   }
+}
+
+/** The browser goes on from there, once the key is through. */
+function standBehind(text: HTMLElement): void {
+  const place = text.ownerDocument.createElement('span')
+  place.tabIndex = -1
+  place.style.position = 'absolute'
+  text.after(place)
+  place.focus({ preventScroll: true })
+  setTimeout(() => place.remove())
 }

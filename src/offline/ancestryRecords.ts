@@ -12,30 +12,15 @@ export interface NotePayload {
   contentFormat?: ContentFormat
   version?: number
 }
-/*
- * Where an edit comes from. Queue and editor write the same note, and answers get lost, so the server's version may have
- * moved through this very writer. Whether somebody else changed the text is told by the text itself: every edit carries
- * fingerprints of the texts it grew from.
- */
 
 export interface TextMark {
   title?: string
   content?: string
 }
-/*
- * Where an edit comes from. Queue and editor write the same note, and answers get lost, so the server's version may have
- * moved through this very writer. Whether somebody else changed the text is told by the text itself: every edit carries
- * fingerprints of the texts it grew from.
- */
 
 export interface BaseMark extends TextMark {
   titleText?: string
 }
-/*
- * Where an edit comes from. Queue and editor write the same note, and answers get lost, so the server's version may have
- * moved through this very writer. Whether somebody else changed the text is told by the text itself: every edit carries
- * fingerprints of the texts it grew from.
- */
 
 export interface Ancestry {
   /** What the server held when the edit began. Text equal to it holds no change of its own. */

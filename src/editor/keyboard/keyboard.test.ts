@@ -11,12 +11,15 @@ const click = ({ view }: Editor) => view.dom.dispatchEvent(new Event('pointerdow
 describe('Tab', () => {
   it('leaves a text in which nobody is at work', () => {
     const { editor } = openEditor(doc(block('taskList', block('taskItem', p('a')), block('taskItem', p('b')))))
+    document.body.append(editor.view.dom)
     editor.commands.focus('end')
     expect(press(editor, 'Tab')).toBe(false)
     press(editor, 'c')
     expect(press(editor, 'Tab')).toBe(true)
     press(editor, 'Escape')
     expect(press(editor, 'Tab')).toBe(false)
+    // Not at the next task's tick.
+    expect(document.activeElement?.previousElementSibling).toBe(editor.view.dom)
     click(editor)
     expect(press(editor, 'Tab')).toBe(true)
   })

@@ -1,5 +1,6 @@
 import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
+import { realtimeClient } from '@/api/realtime'
 import type { MindMap, MindMapFolder } from '@/api/records'
 import { workspaceChangedEvent } from '@/api/session'
 import { type TextIn, t } from '@/i18n'
@@ -39,9 +40,11 @@ export function useMindMapList() {
       setFolders([])
       void load()
     })
+    const stopFollowing = realtimeClient.on('open', load)
     return () => {
       ask()
       stop()
+      stopFollowing()
     }
   }, [ask, load])
 

@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import type { NoteComment } from '@/api/routes/sharing'
+import { closeAllPages, openPage, signIn } from '@/offline/testBench'
 import { createConversations } from './conversations'
 
 const comment = (id: string, fields: Partial<NoteComment> = {}) =>
@@ -82,4 +83,20 @@ it('a comment whose answer got lost is sent again as the same one, and leaves th
   list.mockResolvedValue([comment(first!, { content: 'Once' })])
   await conversations.load('a')
   expect(conversations.get('a').draft.text).toBe('')
+})
+
+it('a draft that a closed window has left is taken up where somebody looks at the comments, not by the note alone', async () => {
+  signIn('u1')
+  const page = await openPage()
+  page.openShelf('comments').keep('a', { text: 'Half a comment', anchor: null, replyTo: null })
+  page.leave()
+  await openPage()
+  const { createConversations } = await import('./conversations')
+  const conversations = createConversations()
+  const look = (isSeen: boolean) => conversations.load('a', isSeen).catch(() => {}) // nobody answers
+  await look(false)
+  expect(conversations.get('a').draft.text).toBe('')
+  await look(true)
+  expect(conversations.get('a').draft.text).toBe('Half a comment')
+  await closeAllPages()
 })

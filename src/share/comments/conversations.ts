@@ -52,11 +52,12 @@ export function createConversations() {
   const change = (noteId: string, fields: Partial<Conversation>) =>
     all.set(new Map(all.get()).set(noteId, { ...get(noteId), ...fields }))
 
-  async function load(noteId: string): Promise<void> {
+  /** `isSeen`: somebody looks at them, so that what was left here may go on in this window. */
+  async function load(noteId: string, isSeen = true): Promise<void> {
     const ask = asks.get(noteId) ?? latest()
     asks.set(noteId, ask)
     const isLatest = ask()
-    const left = get(noteId).draft.text ? null : takeOverLeft(noteId)
+    const left = isSeen && !get(noteId).draft.text ? takeOverLeft(noteId) : null
     change(noteId, { isLoading: true, ...(left && { draft: left }) })
     try {
       const answer = await api.getNoteComments(noteId)

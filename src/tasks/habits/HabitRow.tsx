@@ -4,9 +4,7 @@ import { Archive, ArchiveRestore, Trash2 } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { CheckinStatus, Habit } from '@/api/routes/habits'
-import { dateKeyFromToday } from '@/lib/dateKeys'
 import { messageOf } from '@/lib/messageOf'
-import { openShelf } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
@@ -14,6 +12,7 @@ import { firstClick } from '@/ui/firstClick'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { checkinStatusClass } from '../planning/stats'
+import { openTypedNote } from './typedNotes'
 
 interface HabitRowProps {
   habit: Habit
@@ -24,21 +23,11 @@ interface HabitRowProps {
 
 const statuses = ['success', 'partial', 'failure'] as const
 
-/** What is typed for a day, until it is ticked. */
-const shelf = openShelf<{ note: string; day: string }>('habit-notes')
-
-function keptNote(habitId: string): string | undefined {
-  const [left] = shelf.listLeft(habitId)
-  if (left && !shelf.takeOver(left)) shelf.drop(habitId, left)
-  const kept = shelf.read(habitId)
-  if (kept && kept.day !== dateKeyFromToday()) shelf.drop(habitId)
-  return kept?.day === dateKeyFromToday() ? kept.note : undefined
-}
-
 export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitRowProps) {
   const { t } = useTranslation()
   const stored = habit.todayNote ?? ''
-  const [note, setNote] = useState(() => keptNote(habit.id) ?? stored)
+  const [typed] = useState(() => openTypedNote(habit.id))
+  const [note, setNote] = useState(typed.text ?? stored)
   const [running, setRunning] = useState<CheckinStatus | 'archive' | 'delete' | null>(null)
   const known = useRef({ id: habit.id, stored })
 
@@ -47,7 +36,7 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
     const before = known.current
     if (before.id === habit.id && before.stored === stored) return
     known.current = { id: habit.id, stored }
-    setNote((typed) => (before.id !== habit.id || typed === before.stored ? stored : typed))
+    setNote((shown) => (before.id !== habit.id || shown === before.stored ? stored : shown))
   }, [habit.id, stored])
 
   async function act(name: NonNullable<typeof running>, action: () => Promise<void>) {
@@ -89,8 +78,8 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
         className="w-full md:w-52"
         onChange={({ target: { value } }) => {
           setNote(value)
-          if (value === stored) shelf.drop(habit.id)
-          else shelf.keep(habit.id, { note: value, day: dateKeyFromToday() })
+          if (value === stored) typed.drop()
+          else typed.keep(value)
         }}
       />
       {habit.canManage !== false && (
@@ -107,7 +96,7 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
                 onClick={firstClick(() =>
                   act(status, async () => {
                     await onCheckin(habit, status, note)
-                    shelf.drop(habit.id)
+                    typed.drop()
                   }),
                 )}
               >
