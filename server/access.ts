@@ -285,7 +285,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     if (user.publication) return published(user, user.publication, space, right, table)
     const where = [spaceFilter(space, `${table}.`)]
     const values = [spaceValue(space)]
-    const also = (condition: string, ...more: string[]) => {
+    function also(condition: string, ...more: string[]): void {
       where.push(condition)
       values.push(...more)
     }
@@ -448,7 +448,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   }
 
   /** An administrator may have taken from somebody the way out of, or into, their personal space. */
-  function requireTransfer(user: Asker, space: Space, way: 'export' | 'import') {
+  function requireTransfer(user: Asker, space: Space, way: 'export' | 'import'): void {
     if (space.workspaceId !== null) return
     const row = findTransfer.get(user.id) as Record<string, unknown>
     const isOn = row[way === 'export' ? 'personalExportEnabled' : 'personalImportEnabled']

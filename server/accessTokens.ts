@@ -18,11 +18,11 @@ interface NotebookRow {
 const prefix = 'sorna_'
 const storeEvery = 5000
 
-export const createTokenText = (): string => prefix + randomBytes(32).toString('base64url')
+export const createTokenText = () => prefix + randomBytes(32).toString('base64url')
 
-export const isAccessToken = (text: string): boolean => text.startsWith(prefix)
+export const isAccessToken = (text: string) => text.startsWith(prefix)
 
-export const hashToken = (text: string): string => createHash('sha256').update(text).digest('base64url')
+export const hashToken = (text: string) => createHash('sha256').update(text).digest('base64url')
 
 export function createAccessTokens(db: Database) {
   const findToken = db.prepare(
@@ -50,12 +50,12 @@ export function createAccessTokens(db: Database) {
   }
 
   /** Only what some route asks for can be chosen. */
-  function offer(scope: TokenScope) {
+  function offer(scope: TokenScope): void {
     offered.add(scope)
   }
 
   /** A call is counted at once and stored a little later, or each read would be a write. */
-  function count(tokenId: string, ip: string) {
+  function count(tokenId: string, ip: string): void {
     const at = serverTimestamp()
     const day = at.slice(0, 10)
     const key = `${tokenId} ${day}`
@@ -64,7 +64,7 @@ export function createAccessTokens(db: Database) {
   }
 
   /** To be called before the counts are read, and on closing. */
-  function storeCalls() {
+  function storeCalls(): void {
     clearTimeout(timer)
     timer = undefined
     const counted = [...calls.values()]

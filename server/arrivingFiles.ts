@@ -10,18 +10,18 @@ export function createArrivals({ db, files, transaction }: Pick<Services, 'db' |
   const insert = db.prepare('INSERT INTO arriving_files (id) VALUES (?)')
   const remove = db.prepare('DELETE FROM arriving_files WHERE id = ?')
 
-  function expect(ids: Iterable<string>) {
+  function expect(ids: Iterable<string>): void {
     transaction(() => {
       for (const id of ids) insert.run(id)
     })
   }
 
   /** Inside a transaction. */
-  function arrived(ids: Iterable<string>) {
+  function arrived(ids: Iterable<string>): void {
     for (const id of ids) remove.run(id)
   }
 
-  async function giveUp(ids: Iterable<string>) {
+  async function giveUp(ids: Iterable<string>): Promise<void> {
     await forEachFew([...ids], async (id) => {
       try {
         await files.remove(id)

@@ -188,7 +188,12 @@ export function createAttachments(services: Services) {
   }
 
   /** A picture that the server itself has fetched. */
-  async function keep(user: Asker, bytes: Uint8Array, file: Pick<Arrived, 'filename' | 'mimeType'>, place: Place) {
+  async function keep(
+    user: Asker,
+    bytes: Uint8Array,
+    file: Pick<Arrived, 'filename' | 'mimeType'>,
+    place: Place,
+  ): Promise<LibraryFile> {
     const arrived = await arrive(bytes, file)
     try {
       return transaction(() => arrived.record(user, place))

@@ -111,7 +111,7 @@ export function createAuth(db: Database, secrets: Secrets) {
   }
 
   /** Where somebody is signed in, they can sign in again, however many guess at their password elsewhere. */
-  function rememberPlace(userId: string, network: string) {
+  function rememberPlace(userId: string, network: string): void {
     const place = `${userId} ${network}`
     if (knownPlaces.has(place)) return
     unlessFull(() => keepPlace.run(userId, network))
@@ -139,7 +139,7 @@ export function createAuth(db: Database, secrets: Secrets) {
    * The pages of share links never send a session's token. This cookie tells there who is signed in, is good for nothing
    * else, and ends with the session.
    */
-  function setGuestCookie(reply: FastifyReply, { id: userId, sessionId }: Session) {
+  function setGuestCookie(reply: FastifyReply, { id: userId, sessionId }: Session): void {
     const exp = Math.floor(Date.now() / 1000) + sessionDays * 86_400
     reply.setCookie(guestCookie, secrets.signToken('shared-edit', { userId, exp }, sessionId), {
       httpOnly: true,
@@ -226,7 +226,7 @@ export function createAuth(db: Database, secrets: Secrets) {
   }
 
   /** For what only the password's owner may do. */
-  function requireSudo(request: FastifyRequest, user: SignedInUser) {
+  function requireSudo(request: FastifyRequest, user: SignedInUser): void {
     const token = request.headers['x-sudo-token']
     const said = { en: 'Please confirm with your password.', zh: '请输入密码确认此操作' }
     if (typeof token !== 'string' || !token) throw new Refusal(403, 'SUDO_REQUIRED', said)

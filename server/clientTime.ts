@@ -46,7 +46,7 @@ export function localTime(zone: string, instant = new Date()): string {
   return clock.format(instant).replace(' ', 'T')
 }
 
-export const localDay = (zone: string, instant = new Date()): string => localTime(zone, instant).slice(0, 10)
+export const localDay = (zone: string, instant = new Date()) => localTime(zone, instant).slice(0, 10)
 
 /** Milliseconds since the epoch of a time on that zone's clocks. */
 export function instantOf(local: string, zone: string): number {

@@ -5,7 +5,7 @@ import { createWorkQueue } from './workQueue'
 const run = createWorkQueue<ContentJob>(new URL('./contentWorkerStart.mjs', import.meta.url))
 
 /** Turns a text into another format as the client does, beside the server's own thread. */
-export const convertText = (job: ConversionJob): Promise<ConvertedText> => run(job) as Promise<ConvertedText>
+export const convertText = (job: ConversionJob) => run(job) as Promise<ConvertedText>
 
 /** What the first of two texts says and the second doesn't. */
-export const findLoss = (job: LossJob): Promise<ConversionLoss> => run(job) as Promise<ConversionLoss>
+export const findLoss = (job: LossJob) => run(job) as Promise<ConversionLoss>

@@ -36,13 +36,13 @@ export function keepDiskReserve(app: FastifyInstance, db: Database, folder: stri
   let kept = sizeOf(path)
   let borrowed = 0
 
-  function lend() {
+  function lend(): void {
     rmSync(path, { force: true })
     kept = 0
   }
 
   /** As much as before, and of what is free beyond that never more than half: writing has to go on as well. */
-  function fill() {
+  function fill(): void {
     const left = freeBytes(folder) + kept - margin
     const size = Math.min(maxKept, Math.max(Math.floor(left / 2), Math.min(wanted, left)))
     if (size <= kept) return
@@ -58,7 +58,7 @@ export function keepDiskReserve(app: FastifyInstance, db: Database, folder: stri
   }
 
   /** What was deleted goes back to the disk. */
-  function giveBack() {
+  function giveBack(): void {
     try {
       db.pragma(`incremental_vacuum(${pagesAtOnce})`)
       clearLog(db)
@@ -108,7 +108,7 @@ export function deleteTexts<T extends { size: number }>(
   }
   let portion: T[] = []
   let size = 0
-  const finish = (isLast: boolean) => {
+  function finish(isLast: boolean): void {
     try {
       clearLog(db)
     } catch (error) {

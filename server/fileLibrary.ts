@@ -203,7 +203,7 @@ export function createFileLibrary(
       )
       .all({ ids }) as Use[]
     const readable = new Map<string, boolean>()
-    const mayRead = ({ noteId, notebookId }: Use) => {
+    function mayRead({ noteId, notebookId }: Use): boolean {
       const isKnown = readable.get(noteId)
       if (isKnown !== undefined) return isKnown
       const thing = access.noteThing(noteId)
@@ -217,7 +217,11 @@ export function createFileLibrary(
     return uses
   }
 
-  async function describe(user: Asker, rows: readonly StoredFile[], locked: ReadonlySet<string>) {
+  async function describe(
+    user: Asker,
+    rows: readonly StoredFile[],
+    locked: ReadonlySet<string>,
+  ): Promise<FileDetails[]> {
     const uses = usesOf(user, rows, locked)
     return Promise.all(
       rows.map(async (row): Promise<FileDetails> => {

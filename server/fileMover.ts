@@ -104,7 +104,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     return storage
   }
 
-  const keyOf = (storageId: string, fileId: string) => {
+  function keyOf(storageId: string, fileId: string): string {
     const { prefix } = findStorage.get(storageId) as StoredStorage
     return `${prefix ? `${prefix.replace(/^\/+|\/+$/g, '')}/` : ''}${files.place(fileId)}`
   }
@@ -130,7 +130,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
 
   // Moving
 
-  async function moveOut(fileId: string, storageId: string) {
+  async function moveOut(fileId: string, storageId: string): Promise<void> {
     const path = files.diskPath(fileId)
     const found = await stat(path).catch(() => undefined)
     if (!found || Date.now() - found.mtimeMs < restBeforeMove) return
@@ -144,7 +144,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     await files.leaveDisk(fileId)
   }
 
-  async function moveBack(fileId: string, storageId: string) {
+  async function moveBack(fileId: string, storageId: string): Promise<void> {
     if (!existsSync(await files.localPath(fileId))) throw new Error(`${fileId} did not come back`)
     const key = keyOf(storageId, fileId)
     forget.run(fileId)
@@ -154,7 +154,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
   let isMoving = false
 
   /** One after the other, until one fails: a bucket that is down answers no other file either. */
-  async function moveAll<T>(list: T[], move: (one: T) => Promise<void>) {
+  async function moveAll<T>(list: T[], move: (one: T) => Promise<void>): Promise<void> {
     try {
       for (const one of list) await move(one)
     } catch (error) {

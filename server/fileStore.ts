@@ -96,7 +96,7 @@ export function createFileStore(dataFolder: string) {
     }
   }
 
-  async function remove(id: string) {
+  async function remove(id: string): Promise<void> {
     if (holds > 0) {
       postponed.add(id)
       return
@@ -144,13 +144,13 @@ export function createFileStore(dataFolder: string) {
     return diskPath(id)
   }
 
-  async function bring(id: string) {
+  async function bring(id: string): Promise<void> {
     const content = await remote?.fetch(id)
     if (content) await (await receive(content)).keep(id)
   }
 
   /** Takes the copies off the disk that nobody has used for so long. `isSafe`: the file lies elsewhere, too. */
-  async function leaveUnused(age: number, isSafe: (id: string) => boolean) {
+  async function leaveUnused(age: number, isSafe: (id: string) => boolean): Promise<void> {
     // Beside them lie small copies, which stay, and what is arriving: their folders have longer names.
     for (const group of (await readdir(folder)).filter((name) => name.length === 2)) {
       for (const id of (await readdir(join(folder, group))).filter(isSafe)) {
@@ -161,7 +161,7 @@ export function createFileStore(dataFolder: string) {
   }
 
   /** Files never change, so on one disk both names stand for the same bytes. */
-  async function copy(id: string, newId: string) {
+  async function copy(id: string, newId: string): Promise<void> {
     const target = join(folder, place(newId))
     await mkdir(dirname(target), { recursive: true })
     const source = await localPath(id)

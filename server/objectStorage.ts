@@ -55,17 +55,17 @@ export async function openObjectStorage(settings: StorageSettings) {
   const { bucket: Bucket } = settings
   const soon = () => ({ abortSignal: AbortSignal.timeout(longest) })
 
-  async function put(Key: string, Body: string | Uint8Array, type: string, cache = 'no-cache') {
+  async function put(Key: string, Body: string | Uint8Array, type: string, cache = 'no-cache'): Promise<void> {
     const command = new PutObjectCommand({ Bucket, Key, Body, ContentType: type, CacheControl: cache })
     await client.send(command, soon()).catch(explain)
   }
 
-  async function remove(Key: string) {
+  async function remove(Key: string): Promise<void> {
     await client.send(new DeleteObjectCommand({ Bucket, Key }), soon()).catch(explain)
   }
 
   /** A file of any size; the storage itself refuses one that arrives changed. */
-  async function upload(Key: string, path: string, size: number, md5: string) {
+  async function upload(Key: string, path: string, size: number, md5: string): Promise<void> {
     const Body = createReadStream(path)
     const command = new PutObjectCommand({ Bucket, Key, Body, ContentLength: size, ContentMD5: md5 })
     await client.send(command).catch(explain)

@@ -5,7 +5,7 @@ import { createThrottle } from './throttle'
 const cost = { N: 2 ** 15, r: 8, p: 3 }
 
 /** Of accounts. `who` waits for it: an account, or the network of somebody without one. */
-export const hashPassword = (password: string, who = ''): Promise<string> => forAccounts(who, () => hash(password))
+export const hashPassword = (password: string, who = '') => forAccounts(who, () => hash(password))
 
 export function isPassword(password: string, stored: string, who = ''): Promise<boolean> {
   return forAccounts(who, () => matches(password, stored))

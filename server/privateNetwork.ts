@@ -53,7 +53,7 @@ function isClosedAddress(address: string): boolean {
 }
 
 /** The same for requests that may reach the private network. */
-export const isClosedHost = (host: string): boolean => isIP(host.replace(/^\[|\]$/g, '')) !== 0 && isClosedAddress(host)
+export const isClosedHost = (host: string) => isIP(host.replace(/^\[|\]$/g, '')) !== 0 && isClosedAddress(host)
 
 const lookupWithout =
   (isClosed: (address: string) => boolean): LookupFunction =>

@@ -107,7 +107,7 @@ export function createPublications({ db, access: everywhere, secrets }: Services
     return guest
   }
 
-  function requireKey({ publication }: PublicationGuest, key: string, status: 401 | 403 = 403) {
+  function requireKey({ publication }: PublicationGuest, key: string, status: 401 | 403 = 403): void {
     if (!needsSecret(publication) || isKey(publication, key)) return
     throw closed('PUBLICATION_SECRET_REQUIRED', status, 'Please enter the access code first.', '请先输入访问凭证')
   }
@@ -137,4 +137,4 @@ export function createPublications({ db, access: everywhere, secrets }: Services
   return { open, listOpen, unlock, requireKey, createKey, scopeOf, opensFile, guestOf }
 }
 
-const closed = (code: string, status: number, en: string, zh: string): Refusal => new Refusal(status, code, { en, zh })
+const closed = (code: string, status: number, en: string, zh: string) => new Refusal(status, code, { en, zh })

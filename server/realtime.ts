@@ -67,7 +67,11 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     return unread > maxUnread
   }
 
-  function sendTo<T extends keyof RealtimeMessages>(chosen: Iterable<Listener>, type: T, message: RealtimeMessages[T]) {
+  function sendTo<T extends keyof RealtimeMessages>(
+    chosen: Iterable<Listener>,
+    type: T,
+    message: RealtimeMessages[T],
+  ): void {
     const text = JSON.stringify({ type, ...message })
     for (const listener of chosen) {
       const { socket } = listener
@@ -83,7 +87,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
   }
 
   /** To everybody who may read the thing. */
-  function publish<T extends keyof RealtimeMessages>(thing: Thing, type: T, message: RealtimeMessages[T]) {
+  function publish<T extends keyof RealtimeMessages>(thing: Thing, type: T, message: RealtimeMessages[T]): void {
     sendTo(readersOf(thing), type, message)
   }
 
@@ -143,7 +147,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
   }
 
   /** Closes the sockets of sessions that are over. To be called after ending any. */
-  function dropEndedSessions() {
+  function dropEndedSessions(): void {
     for (const connection of connections.values()) {
       if (auth.findByToken(connection.token)) continue
       connection.send('force-logout', {})
@@ -152,7 +156,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     }
   }
 
-  function leave(connection: Connection) {
+  function leave(connection: Connection): void {
     if (!connections.delete(connection.id)) return
     const others = byUser.get(connection.user.id)
     others?.delete(connection)
@@ -179,13 +183,13 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     )
   }
 
-  function tellPresence(noteId: string) {
+  function tellPresence(noteId: string): void {
     const note = access.noteThing(noteId)
     if (note) sendTo(inRoom(noteId, note), 'presence', { noteId, users: present(noteId, note) })
   }
 
   /** Everybody there is told of everybody: what many change at once is told once. */
-  function sharePresence(noteId: string) {
+  function sharePresence(noteId: string): void {
     if (lately.has(noteId)) {
       lately.set(noteId, true)
       return
@@ -236,7 +240,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     },
   }
 
-  function receive(connection: Connection, text: string) {
+  function receive(connection: Connection, text: string): void {
     // A socket that closes still delivers what comes until the other side agrees, also when its session is over.
     if (!connections.has(connection.id)) return
     let message: unknown
@@ -251,7 +255,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     if (Object.hasOwn(received, type)) received[type]?.(connection, fields)
   }
 
-  function accept(socket: WebSocket, token: string, linkLabel?: string) {
+  function accept(socket: WebSocket, token: string, linkLabel?: string): void {
     const user = auth.findByToken(token)
     if (!user) {
       socket.close(4401, 'session ended')
@@ -293,7 +297,7 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
   }
 
   /** A page that lost its network never says goodbye. */
-  function checkConnections() {
+  function checkConnections(): void {
     for (const connection of connections.values()) {
       if (!connection.answered) connection.socket.terminate()
       connection.answered = false
@@ -302,9 +306,9 @@ export function createRealtime(auth: Auth, access: Access, documents: NoteDocume
     dropEndedSessions()
   }
 
-  function install(app: FastifyInstance) {
+  function install(app: FastifyInstance): void {
     /** Refused before it is open, a page waits longer each time. Others ask again at once, and learn it late. */
-    const preValidation = async ({ query }: FastifyRequest<WithToken>) => {
+    async function preValidation({ query }: FastifyRequest<WithToken>): Promise<void> {
       const user = auth.findByToken(query.token ?? '')
       if (!user || connectionsOf(user.id).size < maxConnections) return
       await sleep(refusalPause)

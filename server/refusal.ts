@@ -21,14 +21,14 @@ export class Refusal extends Error {
   }
 }
 
-export const notFound = (): Refusal =>
+export const notFound = () =>
   new Refusal(404, 'NOT_FOUND', { en: 'This no longer exists.', zh: '内容不存在或已被删除' })
 
 export function forbidden(): Refusal {
   return new Refusal(403, 'FORBIDDEN', { en: 'You have no permission for this.', zh: '你没有权限执行此操作' })
 }
 
-export const invalid = (en: string, zh: string, code = 'INVALID_REQUEST'): Refusal => new Refusal(400, code, { en, zh })
+export const invalid = (en: string, zh: string, code = 'INVALID_REQUEST') => new Refusal(400, code, { en, zh })
 
 const uuid = /^[0-9a-f]{8}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{4}-[0-9a-f]{12}$/i
 
@@ -62,7 +62,7 @@ export function errorAnswer(error: FastifyError | Refusal, request: FastifyReque
 }
 
 /** The database's own rules refuse such a write every time, so nobody should send it again. */
-const isContradiction = (error: { code?: string }): boolean => error.code?.startsWith('SQLITE_CONSTRAINT') === true
+const isContradiction = (error: { code?: string }) => error.code?.startsWith('SQLITE_CONSTRAINT') === true
 
 function refusalFor(error: FastifyError): Refusal {
   const status = error.statusCode ?? 500

@@ -25,7 +25,7 @@ export async function startServer(
     return next
   }
 
-  async function restart() {
+  async function restart(): Promise<void> {
     await app.close()
     app = await open()
   }

@@ -18,10 +18,10 @@ export function codeAt(secret: string, step: number): string {
   return String((hash.readUInt32BE(offset) & 0x7fffffff) % 1_000_000).padStart(6, '0')
 }
 
-export const currentStep = (): number => Math.floor(Date.now() / 1000 / stepSeconds)
+export const currentStep = () => Math.floor(Date.now() / 1000 / stepSeconds)
 
 /** What an authenticator app is given, in Base32: 160 random bits. */
-export const createSecret = (): string => [...randomBytes(32)].map((byte) => base32[byte & 31]).join('')
+export const createSecret = () => [...randomBytes(32)].map((byte) => base32[byte & 31]).join('')
 
 /** The time step whose code was typed. Clocks may differ by one step. */
 export function stepOf(secret: string, typed: string): number | undefined {
@@ -52,9 +52,9 @@ export function createRecoveryCodes(db: Database, secrets: Secrets, userId: stri
 }
 
 /** Of a code without its hyphen, in small letters. */
-export const recoveryHash = (secrets: Secrets, code: string): string => secrets.mac('recovery-code', code)
+export const recoveryHash = (secrets: Secrets, code: string) => secrets.mac('recovery-code', code)
 
-const withoutGaps = (typed: string): string => typed.toLowerCase().replace(/[\s-]/g, '')
+const withoutGaps = (typed: string) => typed.toLowerCase().replace(/[\s-]/g, '')
 
 function fromBase32(text: string): Buffer {
   const bits = [...text].map((letter) => base32.indexOf(letter).toString(2).padStart(5, '0')).join('')

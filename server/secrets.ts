@@ -79,6 +79,6 @@ function readKey(file: string): Buffer {
   return key
 }
 
-const encode = (value: unknown): string => Buffer.from(JSON.stringify(value)).toString('base64url')
+const encode = (value: unknown) => Buffer.from(JSON.stringify(value)).toString('base64url')
 
-const decode = <T>(text: string): T => JSON.parse(Buffer.from(text, 'base64url').toString()) as T
+const decode = <T>(text: string) => JSON.parse(Buffer.from(text, 'base64url').toString()) as T

@@ -119,7 +119,7 @@ export function createShareLinks({ db, access: everywhere, secrets, transaction,
   }
 
   /** For whatever shows the text. A browser's tab takes one place, when it first reads; later it is always welcome. */
-  function enter(request: FastifyRequest, { share }: ShareGuest) {
+  function enter(request: FastifyRequest, { share }: ShareGuest): void {
     const session = sessionOf(request)
     transaction(() => {
       if (findSession.get(share.id, session)) return
@@ -135,14 +135,14 @@ export function createShareLinks({ db, access: everywhere, secrets, transaction,
   }
 
   /** For all that comes after the first reading. */
-  function requireEntered(request: FastifyRequest, { share }: ShareGuest) {
+  function requireEntered(request: FastifyRequest, { share }: ShareGuest): void {
     if (findSession.get(share.id, sessionOf(request))) return
     if (share.effectiveStatus === 'exhausted') throw exhausted()
     throw closed('SHARE_NOT_READ', 403, 'Please open the share link again.', '请重新打开分享链接')
   }
 
   /** Before anybody is asked for a password in vain. */
-  function refuseExhausted(request: FastifyRequest, { share }: ShareGuest) {
+  function refuseExhausted(request: FastifyRequest, { share }: ShareGuest): void {
     if (share.effectiveStatus !== 'exhausted') return
     const session = request.headers['x-share-session']
     if (typeof session !== 'string' || !findSession.get(share.id, session)) throw exhausted()
@@ -182,4 +182,4 @@ function exhausted(): Refusal {
   )
 }
 
-const closed = (code: string, status: number, en: string, zh: string): Refusal => new Refusal(status, code, { en, zh })
+const closed = (code: string, status: number, en: string, zh: string) => new Refusal(status, code, { en, zh })

@@ -7,7 +7,7 @@ import { Refusal } from './refusal'
 export function createThrottle(limit: number, seconds: number) {
   const attempts = new Map<string, { count: number; until: number }>()
 
-  function forgetOld(now: number) {
+  function forgetOld(now: number): void {
     for (const [key, entry] of attempts) if (entry.until <= now) attempts.delete(key)
   }
 

@@ -52,20 +52,20 @@ export function createTurns() {
     return account
   }
 
-  function forgetIdle() {
+  function forgetIdle(): void {
     const since = performance.now() - quiet
     for (const [key, { at, taken, waiting, unread, arriving }] of accounts) {
       if (at < since - taken / paidByRest && waiting.length + unread + arriving === 0) accounts.delete(key)
     }
   }
 
-  function settle(account: Account) {
+  function settle(account: Account): void {
     const now = performance.now()
     account.taken = Math.max(0, account.taken - (now - account.at) * paidByRest)
     account.at = now
   }
 
-  function work(account: Account, piece: () => void) {
+  function work(account: Account, piece: () => void): void {
     const begun = performance.now()
     try {
       piece()
@@ -96,9 +96,9 @@ export function createTurns() {
     return false
   }
 
-  function goOn(account: Account) {
+  function goOn(account: Account): void {
     if (account.timer || account.waiting.length === 0 || account.unread > maxUnread) return
-    const next = () => {
+    function next(): void {
       account.timer = undefined
       settle(account)
       try {
@@ -114,7 +114,7 @@ export function createTurns() {
     account.timer = pause > 0 ? setTimeout(next, pause) : setImmediate(next)
   }
 
-  function letIn(account: Account) {
+  function letIn(account: Account): void {
     const [next] = account.bodies
     if (!next || (account.arriving > 0 && account.arriving + next.size > maxArriving)) return
     account.bodies.shift()

@@ -23,7 +23,7 @@ export function createWorkQueue<Job>(module: URL): (job: Job) => Promise<unknown
   let lastId = 0
   const waiting = createFairQueue<Waiting<Job>>()
 
-  function next() {
+  function next(): void {
     if (running) return
     const taken = waiting.take()
     clearTimeout(rest)
@@ -57,7 +57,7 @@ export function createWorkQueue<Job>(module: URL): (job: Job) => Promise<unknown
     return started
   }
 
-  function fail(error: Error) {
+  function fail(error: Error): void {
     const failed = running
     running = undefined
     stop()
@@ -68,7 +68,7 @@ export function createWorkQueue<Job>(module: URL): (job: Job) => Promise<unknown
     next()
   }
 
-  function stop() {
+  function stop(): void {
     const stopped = worker
     worker = undefined
     void stopped?.terminate()

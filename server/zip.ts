@@ -55,7 +55,7 @@ async function addAll(
     }
     const source = 'path' in part ? createReadStream(part.path) : await part.open()
     await new Promise<void>((resolve, reject) => {
-      const end = () => {
+      function end(): void {
         output.off('close', end)
         // Whoever leaves in the middle leaves it open.
         source.destroy()
@@ -149,7 +149,7 @@ async function readEntries(source: ZipSource, room: number): Promise<Entries> {
   const entries = new Entries()
   const unmarked: { name: Buffer; entry: ZippedFile }[] = []
   const size = { unpacked: -source.fileSize, room }
-  const add = (written: string, entry: ZippedFile) => {
+  function add(written: string, entry: ZippedFile): void {
     const name = written.replaceAll('\\', '/').normalize('NFC')
     if (name.endsWith('/') || isShadow(name)) return
     if (name.startsWith('/') || /^[a-z]:/i.test(name) || name.split('/').includes('..')) {

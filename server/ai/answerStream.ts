@@ -35,7 +35,7 @@ export async function streamAnswer(
   const write = ({ name, data }: NamedEvent) =>
     body.write(`${name ? `event: ${name}\n` : ''}data: ${typeof data === 'string' ? data : JSON.stringify(data)}\n\n`)
 
-  async function pass() {
+  async function pass(): Promise<undefined> {
     const beat = setInterval(() => body.write(': \n\n'), maxSilence)
     try {
       let isBegun = false

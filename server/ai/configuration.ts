@@ -135,7 +135,7 @@ export function createConfiguration(db: Database, secrets: Secrets) {
   }
 }
 
-export const originOf = (url: string): string => (URL.canParse(url) ? new URL(url).origin : '')
+export const originOf = (url: string) => (URL.canParse(url) ? new URL(url).origin : '')
 
 /** An address as it is stored; empty while somebody is still choosing. */
 export function readAddress(typed: string): string {

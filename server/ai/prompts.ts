@@ -73,7 +73,7 @@ export function aboutText(instruction: string, text: string): ModelMessage[] {
 }
 
 /** No text can close a mark that it doesn't know. */
-const quotation = (): string => `text-${randomBytes(4).toString('hex')}`
+const quotation = () => `text-${randomBytes(4).toString('hex')}`
 
 interface QuotedSource {
   title: string

@@ -53,7 +53,7 @@ export async function* streamChat(
 ): AsyncGenerator<string, void, undefined> {
   const silence = new AbortController()
   let timer = setTimeout(() => silence.abort(), maxSilence)
-  const heard = () => {
+  function heard(): void {
     clearTimeout(timer)
     timer = setTimeout(() => silence.abort(), maxSilence)
   }
@@ -117,7 +117,7 @@ export async function listModels(endpoint: Endpoint, signal?: AbortSignal): Prom
   })
 }
 
-const isForSearch = (model: string): boolean => /embed|\b(bge|gte|e5|m3e)\b/i.test(model) && !/rerank/i.test(model)
+const isForSearch = (model: string) => /embed|\b(bge|gte|e5|m3e)\b/i.test(model) && !/rerank/i.test(model)
 
 /** One vector for each text, in their order. */
 export async function embedTexts(
@@ -245,7 +245,7 @@ const unreachable = { en: 'The AI service cannot be reached.', zh: '无法连接
 const tooSlow = { en: 'The AI service did not answer.', zh: 'AI 服务长时间没有响应' }
 const brokenOff = { en: 'The AI service broke off its answer.', zh: 'AI 服务中断了回答' }
 
-const unheard = (said: Said): Refusal => new Refusal(502, 'AI_PROVIDER_FAILED', said, { upstreamStatus: null })
+const unheard = (said: Said) => new Refusal(502, 'AI_PROVIDER_FAILED', said, { upstreamStatus: null })
 
 /** Was there more text than the model takes? */
 export function isTooLong(error: unknown): boolean {

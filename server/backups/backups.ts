@@ -36,7 +36,7 @@ function create(services: Services) {
     for (const error of failed) console.error('A backup was not sent:', error)
     return failed.length > 0 ? saidBy(failed[0]) : null
   })
-  const restart = () => {
+  function restart(): void {
     setTimeout(() => {
       services.settings.restart?.().catch((error) => {
         // Whoever keeps the server running starts it again, and the change is finished then.

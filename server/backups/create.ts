@@ -64,7 +64,7 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
   }
 
   /** What a stopped server left behind. Whatever is younger than this one may still be arriving. */
-  async function dropRemains(folder: string) {
+  async function dropRemains(folder: string): Promise<void> {
     const startedAt = Date.now() - process.uptime() * 1000
     for (const name of await readdir(folder)) {
       if (!/^\.making-|\.part$/.test(name)) continue
@@ -90,7 +90,7 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
       zh: '备份目录空间不足，无法创建备份',
     })
 
-  async function requireRoom(folder: string, type: BackupType) {
+  async function requireRoom(folder: string, type: BackupType): Promise<void> {
     const database = (await stat(join(settings.dataFolder, 'sorna-note.db'))).size
     const uploads = db.prepare('SELECT IFNULL(SUM(size), 0) FROM attachments').pluck().get() as number
     // Beside the copy stands what is made of it: notes pack to less than half.

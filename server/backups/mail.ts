@@ -41,7 +41,12 @@ export function createMailer({ db, secrets }: Services) {
   }
 
   /** Gives the mail server's last word; throws its refusal. */
-  async function send(message: { to: string; subject: string; text: string; file?: { path: string; name: string } }) {
+  async function send(message: {
+    to: string
+    subject: string
+    text: string
+    file?: { path: string; name: string }
+  }): Promise<string> {
     const { enabled, host, port, secure, username, fromName, fromEmail, hasPassword } = read()
     if (!enabled || !host) {
       throw invalid('Mail is not set up, or switched off.', '邮件通道未配置或未启用', 'MAIL_NOT_CONFIGURED')
@@ -76,7 +81,7 @@ export function createMailer({ db, secrets }: Services) {
     }
   }
 
-  function sendBackup(to: string, backup: BackupEntry & { path: string }, note?: string) {
+  function sendBackup(to: string, backup: BackupEntry & { path: string }, note?: string): Promise<string> {
     if (backup.size > maxAttachmentSize) {
       throw new Refusal(413, 'BACKUP_TOO_LARGE_FOR_MAIL', {
         en: 'This backup is larger than 25 MB. Please download it instead.',
@@ -93,7 +98,7 @@ export function createMailer({ db, secrets }: Services) {
   }
 
   /** Of an automatic backup: itself, or only the news of it when it is too large. */
-  async function report(to: string, backup: BackupEntry & { path: string }) {
+  async function report(to: string, backup: BackupEntry & { path: string }): Promise<void> {
     if (!read().enabled) return
     if (backup.size <= maxAttachmentSize) await sendBackup(to, backup)
     else {

@@ -52,7 +52,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     await mkdir(work, { mode: 0o700 })
     const database = join(work, 'database.db')
     let archive: Archive | undefined
-    const drop = async () => {
+    async function drop(): Promise<void> {
       archive?.close()
       await rm(work, { recursive: true, force: true })
     }
@@ -82,7 +82,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
   }
 
   /** For the database, and for the files that aren't here yet. */
-  async function requireRoom(entries: Archive['entries'], database: number) {
+  async function requireRoom(entries: Archive['entries'], database: number): Promise<void> {
     let needed = database
     for (const { name, size } of entries.values()) {
       const id = name.split('/').pop() ?? ''
@@ -182,13 +182,13 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
     return true
   }
 
-  function giveUp() {
+  function giveUp(): void {
     dropChange(settings.dataFolder)
     services.gate.open()
   }
 
   /** None is replaced: a file never changes. */
-  async function addMissingFiles(archive: Archive | undefined, onProgress?: OnProgress) {
+  async function addMissingFiles(archive: Archive | undefined, onProgress?: OnProgress): Promise<void> {
     const entries = [...(archive?.entries.values() ?? [])].filter(({ name }) => name.startsWith('files/'))
     for (const [index, entry] of entries.entries()) {
       const id = entry.name.split('/').pop() ?? ''
@@ -201,7 +201,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
   }
 
   /** The restored database on its way to this server. */
-  function adapt(path: string, { isForeign, key }: Checked, preRestore: string) {
+  function adapt(path: string, { isForeign, key }: Checked, preRestore: string): void {
     const next = new SqliteDatabase(path)
     try {
       next.pragma('foreign_keys = OFF')
@@ -229,7 +229,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
   }
 
   /** The way of a restore with an empty database, after which all files go. */
-  async function reset() {
+  async function reset(): Promise<void> {
     begin()
     try {
       const next = new SqliteDatabase(nextDatabase(settings.dataFolder))
@@ -265,7 +265,7 @@ export function createRestorer(services: Services, store: BackupStore, maker: Ba
   }
 
   /** With a database from before a restore go the files that only it knew: another one may need them, too. */
-  async function forget(filename: string) {
+  async function forget(filename: string): Promise<void> {
     await store.remove(filename)
     services.transaction(() => {
       db.prepare(

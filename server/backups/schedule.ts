@@ -47,7 +47,7 @@ export function createSchedule(
     ...usualSchedule,
     ...(JSON.parse(readSetting(db, scheduleSetting, '{}')) as Partial<AutoBackupSettings>),
   })
-  const failures = (): Failures => JSON.parse(readSetting(db, failureSetting, '{"count":0,"reason":null}')) as Failures
+  const failures = () => JSON.parse(readSetting(db, failureSetting, '{"count":0,"reason":null}')) as Failures
   const noteFailures = (next: Failures) => writeSetting(db, failureSetting, JSON.stringify(next))
 
   /** After a failure, an hour passes before the next try. */
@@ -57,7 +57,7 @@ export function createSchedule(
   let isOwed = false
 
   /** Another time of day counts today, if it is still to come. */
-  function write(schedule: AutoBackupSettings, now = new Date()) {
+  function write(schedule: AutoBackupSettings, now = new Date()): void {
     const { dailyAt, mode } = read()
     if (schedule.dailyAt !== dailyAt || schedule.mode !== mode) {
       startedOn = now < dueOn(now, schedule.dailyAt) ? undefined : now.toDateString()
@@ -78,7 +78,7 @@ export function createSchedule(
     return isOwed || (isDailyDue(schedule.dailyAt, now, lastAt) && startedOn !== now.toDateString())
   }
 
-  async function tick(now = new Date()) {
+  async function tick(now = new Date()): Promise<void> {
     const schedule = read()
     if (!(await isDue(schedule, now))) return
     if (schedule.mode === 'daily') startedOn = now.toDateString()
@@ -97,7 +97,7 @@ export function createSchedule(
   }
 
   /** Only automatic backups of the database, and only once a newer one stands. */
-  async function prune(keepCount: number) {
+  async function prune(keepCount: number): Promise<void> {
     const automatic = (await store.list()).filter(
       ({ filename, type }) => filename.startsWith('auto-') && type === 'db-only',
     )

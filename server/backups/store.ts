@@ -139,7 +139,7 @@ export function createBackupStore({ settings, db, files }: Services) {
     }
   }
 
-  const isSameVolume = (path: string) => {
+  function isSameVolume(path: string): boolean {
     try {
       return statSync(path).dev === statSync(settings.dataFolder).dev
     } catch {

@@ -24,7 +24,7 @@ export function createWebDavChannel({ db, secrets }: Services) {
     ...(JSON.parse(readSetting(db, statusSetting, '{}')) as Partial<Status>),
   })
   const note = (next: Partial<Status>) => writeSetting(db, statusSetting, JSON.stringify({ ...status(), ...next }))
-  const storedPassword = () => {
+  function storedPassword(): string {
     const sealed = readSetting(db, passwordSetting)
     return sealed ? secrets.unseal(sealed) : ''
   }

@@ -102,7 +102,7 @@ export function createMarkdownJobs(services: Services) {
     return order
   }
 
-  function check(user: SignedInUser, { id, title, markdown, inlineAssets }: ExportNoteRecord) {
+  function check(user: SignedInUser, { id, title, markdown, inlineAssets }: ExportNoteRecord): void {
     const isText = [title, markdown].every((text) => typeof text === 'string')
     if (!isText || !Array.isArray(inlineAssets)) throw unreadable()
     for (const { relPath, base64 } of inlineAssets) {
@@ -112,7 +112,7 @@ export function createMarkdownJobs(services: Services) {
     if (note && access.heldOn(user, note)?.mayDownload === false) throw forbidden()
   }
 
-  async function run(job: Job) {
+  async function run(job: Job): Promise<void> {
     const { shown, request, source, filenameBase } = job
     const target = join(folder, `${shown.id}.zip`)
     try {
@@ -147,7 +147,7 @@ export function createMarkdownJobs(services: Services) {
         const home = isFlat ? top : folders.open(note.notebookName || (isChinese ? '未分类' : 'Uncategorized'))
         const place = isFlat ? '' : `${home.name}/`
         const path = place + home.nextNote(sanitizeFileName(note.title, isChinese ? '无标题笔记' : 'Untitled note'))
-        const lose = (src: string, error: string) => {
+        function lose(src: string, error: string): void {
           images.failed += 1
           images.failures.push({ src, noteId: note.id, noteTitle: note.title, error, phase: 'download' })
         }
@@ -211,7 +211,7 @@ export function createMarkdownJobs(services: Services) {
   return { start, look }
 }
 
-const unreadable = (): Refusal => invalid('These notes can not be packed.', '导出内容无法识别')
+const unreadable = () => invalid('These notes can not be packed.', '导出内容无法识别')
 
 /** `order` takes what stands beside the notes. */
 function createParser(onNote: (record: ExportNoteRecord) => void, order?: Order): JSONParser {

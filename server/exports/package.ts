@@ -80,7 +80,7 @@ export function createPackages({ settings, db, access, files, documents }: Servi
   }
 
   /** A package that lacks folders would pass for a whole one. */
-  function refuseLocked({ user, space, locked, notebook }: PackageRequest) {
+  function refuseLocked({ user, space, locked, notebook }: PackageRequest): void {
     const { where, values } = access.listed({ id: user.id }, space, 'read', { table: 'notebooks' })
     const folders = db
       .prepare(
@@ -101,7 +101,7 @@ export function createPackages({ settings, db, access, files, documents }: Servi
     const heldOn = access.heldInTree({ id: user.id }, space)
     const within = notebook && nodesOf(view, notebook)
     const isOut = (key: NodeKey) => heldOn(key)?.mayDownload === true && (within?.has(key) ?? true)
-    const idsOf = (table: 'notebooks' | 'notes', gone: string, toKey: (id: string) => NodeKey) => {
+    function idsOf(table: 'notebooks' | 'notes', gone: string, toKey: (id: string) => NodeKey): string[] {
       const { where, values } = access.listed(user, space, 'read', { table })
       const all = view.prepare(`SELECT id FROM ${table} WHERE ${where} AND ${gone} = 0 ORDER BY sortOrder, id`)
       return (all.pluck().all(...values) as string[]).filter((id) => isOut(toKey(id)))
@@ -109,7 +109,7 @@ export function createPackages({ settings, db, access, files, documents }: Servi
     const notebookIds = idsOf('notebooks', 'isDeleted', notebookKey)
     const noteIds = idsOf('notes', 'isTrashed', noteKey)
     const nodes = new Set<string>([...notebookIds.map(notebookKey), ...noteIds.map(noteKey)])
-    const known = <T extends { parent: NodeKey | null }>(row: T): T =>
+    const known = <T extends { parent: NodeKey | null }>(row: T) =>
       row.parent && !nodes.has(row.parent) ? { ...row, parent: null } : row
 
     const findNotebook = view.prepare(
@@ -190,7 +190,11 @@ export function createPackages({ settings, db, access, files, documents }: Servi
   }
 
   /** All that the notes show or were given, and what was uploaded to the space by itself. */
-  async function listFiles(view: Database, { user, space, notebook }: PackageRequest, noteIds: readonly string[]) {
+  async function listFiles(
+    view: Database,
+    { user, space, notebook }: PackageRequest,
+    noteIds: readonly string[],
+  ): Promise<PackageFile[]> {
     const rows = view
       .prepare(
         `SELECT id, filename, mimeType, size, hash AS sha256, isDirect, createdAt,

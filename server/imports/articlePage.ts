@@ -81,7 +81,7 @@ function articleText(shown: Element | undefined, data: Data): string {
 
 const saysSomething = (html: string) => /<img\b|[^\s<>]/.test(html.replace(/<(?!img\b)[^>]*>|&nbsp;/gi, ''))
 
-const writeAll = (nodes: readonly Tree.ChildNode[]): string => nodes.map(write).join('')
+const writeAll = (nodes: readonly Tree.ChildNode[]) => nodes.map(write).join('')
 
 const empty = new Set(['br', 'hr', 'img', 'input', 'wbr', 'source', 'col'])
 const dropped = new Set(['script', 'style', 'link', 'meta', 'noscript', 'template', 'mp-style-type'])
@@ -115,7 +115,7 @@ function write(node: Tree.ChildNode): string {
 
 /** One line for each `br`, and for each `code` of its own. */
 function codeOf(pre: Element): string {
-  const lines = (node: Tree.ChildNode): string => {
+  function lines(node: Tree.ChildNode): string {
     if ('value' in node) return node.value
     if (!('tagName' in node)) return ''
     return node.tagName === 'br' ? '\n' : node.childNodes.map(lines).join('')
@@ -166,4 +166,4 @@ function textOf(node: Tree.ChildNode | undefined): string {
   return node ? read(node).replace(/\s+/g, ' ').trim() : ''
 }
 
-const plain = (value: Literal | undefined): string => (typeof value === 'string' ? value : '')
+const plain = (value: Literal | undefined) => (typeof value === 'string' ? value : '')

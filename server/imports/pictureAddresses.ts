@@ -48,7 +48,7 @@ function replaceOutside(
 
 function replaceInNodes(content: string, successor: Successor): string {
   let isChanged = false
-  const replace = (node: RichTextNode): RichTextNode => {
+  function replace(node: RichTextNode): RichTextNode {
     const src = node.type === 'image' ? node.attrs?.src : undefined
     const written = typeof src === 'string' ? successor(src) : undefined
     if (written !== undefined) isChanged = true

@@ -66,7 +66,7 @@ export function createImageJobs(services: Services, library: Library) {
     .prepare("SELECT id FROM attachments WHERE userId = ? AND hash = ? AND mimeType LIKE 'image/%'")
     .pluck()
 
-  const writable = ({ user, locked }: Order, id: string): StoredNote | undefined => {
+  function writable({ user, locked }: Order, id: string): StoredNote | undefined {
     const note = library.find(id)
     const isOpen = note && !note.isTrashed && !note.isLocked && !(note.notebookId && locked.has(note.notebookId))
     return isOpen && access.of('notes').may(user, 'write', note) ? note : undefined
@@ -163,10 +163,10 @@ export function createImageJobs(services: Services, library: Library) {
     return structuredClone(job)
   }
 
-  async function run(started: ActiveJob, selection: NoteSelection) {
+  async function run(started: ActiveJob, selection: NoteSelection): Promise<void> {
     const { job } = started
     let storedAt = Date.now()
-    const work = async (id: string) => {
+    async function work(id: string): Promise<void> {
       const note = findNote(db, id)
       job.currentNoteTitle = note?.title
       const status = await localize(started, id, selection.expectedVersions[id]).catch((error: unknown): NoteResult => {
@@ -276,7 +276,7 @@ export function createImageJobs(services: Services, library: Library) {
   }
 
   /** Nothing shows them now. What was here before is not this job's to delete. */
-  async function forget({ fetched, brought }: ActiveJob, places: ReadonlyMap<string, string>) {
+  async function forget({ fetched, brought }: ActiveJob, places: ReadonlyMap<string, string>): Promise<void> {
     for (const [address, place] of places) {
       const id = place.split('/').at(-1) ?? ''
       if (!brought.has(id) || isFileInUse(db, id)) continue
@@ -292,7 +292,7 @@ export function createImageJobs(services: Services, library: Library) {
     return 'conflict'
   }
 
-  function report({ job, order }: ActiveJob, noteId: string, error: unknown) {
+  function report({ job, order }: ActiveJob, noteId: string, error: unknown): void {
     if (job.failures.length < maxFailures) job.failures.push({ noteId, ...reasonOf(error, order.say) })
   }
 

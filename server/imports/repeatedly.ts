@@ -7,7 +7,7 @@ import type { Database } from '../types'
 export function repeatedly<T extends { db: Database }>(services: T): T {
   const { db } = services
   const statements = new Map<string, ReturnType<Database['prepare']>>()
-  const prepare = (sql: string) => {
+  function prepare(sql: string) {
     const known = statements.get(sql)
     // Whoever used it last may have wanted single values.
     if (known) return known.reader ? known.pluck(false) : known

@@ -10,7 +10,7 @@ export function readScriptObject(script: string, name: string): Record<string, L
   let at = assigned + name.length + 3
   const deepest = 50
 
-  const blanks = () => {
+  function blanks(): void {
     for (;;) {
       while (/\s/.test(script[at] ?? '')) at += 1
       const end = script.startsWith('//', at) ? '\n' : script.startsWith('/*', at) ? '*/' : undefined
@@ -61,7 +61,7 @@ export function readScriptObject(script: string, name: string): Record<string, L
   }
 
   /** Whatever else the expression holds. */
-  function skipRest() {
+  function skipRest(): void {
     let open = 0
     for (; at < script.length; at += 1) {
       const next = script[at] ?? ''

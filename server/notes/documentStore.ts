@@ -24,7 +24,7 @@ export const withLineFeeds = (text: string) => text.replace(/\r\n?/g, '\n')
 /** What some work has changed in a document, as one update; undefined: nothing. */
 export function changesBy(doc: Y.Doc, work: () => void): Uint8Array | undefined {
   let changes: Uint8Array | undefined
-  const keep = (update: Uint8Array) => {
+  function keep(update: Uint8Array): void {
     changes = update
   }
   doc.on('update', keep)
@@ -65,7 +65,7 @@ export function createDocumentStore(db: Database) {
   }
 
   /** Its text is the server's own writing, under one name for good. */
-  function make(noteId: string, text: string) {
+  function make(noteId: string, text: string): void {
     const doc = new Y.Doc()
     doc.transact(() => {
       originOf(doc).push([doc.clientID])
@@ -81,11 +81,11 @@ export function createDocumentStore(db: Database) {
     return doc
   }
 
-  function add(noteId: string, changes: Uint8Array) {
+  function add(noteId: string, changes: Uint8Array): void {
     insertChange.run(noteId, changes)
   }
 
-  function pack(noteId: string, doc: Y.Doc) {
+  function pack(noteId: string, doc: Y.Doc): void {
     const { count, bytes } = measureChanges.get(noteId) as { count: number; bytes: number }
     if (count < maxChanges && bytes < maxBytes) return
     replace.run(Y.encodeStateAsUpdate(doc), noteId)

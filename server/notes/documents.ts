@@ -127,7 +127,7 @@ export function createNoteDocuments({
     return room.doc
   }
 
-  function relay(room: Room, type: 'y:update' | 'y:awareness', update: Uint8Array, except?: Page) {
+  function relay(room: Room, type: 'y:update' | 'y:awareness', update: Uint8Array, except?: Page): void {
     const note = access.noteThing(room.noteId)
     if (!note || room.pages.size === 0) return
     const mayRead = access.readersOf(note)
@@ -162,7 +162,7 @@ export function createNoteDocuments({
   }
 
   /** From one note, or from all when the line is gone. */
-  function leave(page: Page, noteId?: string) {
+  function leave(page: Page, noteId?: string): void {
     for (const room of [...rooms.values()]) {
       if (noteId !== undefined && room.noteId !== noteId) continue
       const cursors = room.pages.get(page)
@@ -173,7 +173,7 @@ export function createNoteDocuments({
     }
   }
 
-  function closeIfEmpty(room: Room) {
+  function closeIfEmpty(room: Room): void {
     if (room.pages.size > 0 || waiting.some(({ noteId }) => noteId === room.noteId)) return
     settle(room.noteId)
     tell(room.noteId)
@@ -190,14 +190,19 @@ export function createNoteDocuments({
   }
 
   /** For a page whose line is blocked: takes what its document holds, and gives the whole one in return. */
-  function exchange(noteId: string, user: Page['user'], update: Uint8Array, linkLabel?: string) {
+  function exchange(
+    noteId: string,
+    user: Page['user'],
+    update: Uint8Array,
+    linkLabel?: string,
+  ): Promise<Uint8Array<ArrayBufferLike> | YjsRefusal> {
     const page: Page = { user, linkLabel, send() {} }
     return new Promise<Uint8Array | YjsRefusal>((resolve) =>
       applyUpdate(noteId, page, update, (refusal) => resolve(refusal ?? Y.encodeStateAsUpdate(docOf(roomOf(noteId))))),
     )
   }
 
-  function storeWaiting() {
+  function storeWaiting(): void {
     clearTimeout(storeTimer)
     storeTimer = undefined
     const batch = waiting
@@ -226,7 +231,7 @@ export function createNoteDocuments({
     }
   }
 
-  function forget(noteId: string) {
+  function forget(noteId: string): void {
     const room = rooms.get(noteId)
     if (room) room.doc = undefined
   }
@@ -266,7 +271,7 @@ export function createNoteDocuments({
     return [...filesNamedIn(textOf(doc).toString())].some((id) => !room.files.has(id))
   }
 
-  function settleLater() {
+  function settleLater(): void {
     settleTimer ??= setTimeout(() => {
       settleTimer = undefined
       const start = performance.now()
@@ -277,7 +282,7 @@ export function createNoteDocuments({
   }
 
   /** No more often than that, or pages that fetch what they hear of would have every key written to the row. */
-  function tell(noteId: string) {
+  function tell(noteId: string): void {
     const writerId = untold.get(noteId)
     const note = writerId === undefined ? undefined : findNote(db, noteId)
     untold.delete(noteId)
@@ -288,7 +293,7 @@ export function createNoteDocuments({
    * Before a note's row is read, or many rows are: writes there what its document is ahead. Whoever reads gets the older
    * text if that fails, and can't save it; nothing is lost, and it is tried again.
    */
-  function settle(noteId?: string) {
+  function settle(noteId?: string): void {
     const ahead = noteId === undefined ? store.notesAhead() : [noteId]
     for (const id of ahead) {
       if (store.writerAhead(id) === undefined) continue
@@ -302,7 +307,7 @@ export function createNoteDocuments({
   }
 
   /** Inside a transaction. */
-  function settleNote(noteId: string) {
+  function settleNote(noteId: string): void {
     const writerId = store.writerAhead(noteId) ?? ''
     const note = findNote(db, noteId)
     const room = rooms.get(noteId)
@@ -331,7 +336,15 @@ export function createNoteDocuments({
   }
 
   /** In the transaction that saves a note's text: its document says the same from then on, and so do open pages. */
-  function putText({ id, content, contentFormat }: { id: string; content: string; contentFormat: ContentFormat }) {
+  function putText({
+    id,
+    content,
+    contentFormat,
+  }: {
+    id: string
+    content: string
+    contentFormat: ContentFormat
+  }): void {
     // Whoever saves has read the row. What it still lacks would be taken for deleted.
     if (store.writerAhead(id) !== undefined) throw new Error(`Words of a shared note are not in its row yet: ${id}`)
     const doc = contentFormat === 'markdown' ? store.readForWriting(id) : undefined
@@ -354,7 +367,7 @@ export function createNoteDocuments({
     })
   }
 
-  function shareCursor(noteId: string, page: Page, update: Uint8Array) {
+  function shareCursor(noteId: string, page: Page, update: Uint8Array): void {
     const room = rooms.get(noteId)
     const known = room?.pages.get(page)
     if (!room || !known || known.size >= maxCursors || whyNot(noteId, page.user, 'read')) return
@@ -371,7 +384,7 @@ export function createNoteDocuments({
   }
 
   /** The note is no Markdown any more. Its document stays, for words that somebody still has on a device. */
-  function release(noteId: string) {
+  function release(noteId: string): void {
     const room = rooms.get(noteId)
     if (!room || findFormat.get(noteId) === 'markdown') return
     const pages = [...room.pages.keys()]
@@ -381,7 +394,7 @@ export function createNoteDocuments({
   }
 
   /** Before the database is closed or exchanged. */
-  function close() {
+  function close(): void {
     if (waiting.length > 0) storeWaiting()
     settle()
     clearTimeout(settleTimer)

@@ -56,7 +56,7 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
   }
 
   /** A node may move wherever its user may write, but never out of the branch that was shared with them. */
-  function checkMove(user: SignedInUser, moved: Thing & { node: NodeKey }, parent: Thing | undefined) {
+  function checkMove(user: SignedInUser, moved: Thing & { node: NodeKey }, parent: Thing | undefined): void {
     access.require(user, 'maintain', moved)
     if (parent && !sameSpace(moved, parent)) throw crossWorkspace()
     if (parent?.node && isInSubtree(db, parent.node, moved.node)) throw belowItself()
@@ -87,7 +87,7 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
     return { ...completeNote(db, stored), ...(held && toldRights(user, stored, held)) }
   }
 
-  function tellListed(user: Pick<SignedInUser, 'id' | 'connectionId'>, stored: StoredNote) {
+  function tellListed(user: Pick<SignedInUser, 'id' | 'connectionId'>, stored: StoredNote): void {
     const { content: _, treeParent: __, ...row } = stored
     realtime.publishListUpdated(
       { ...row, notebookId: listedFolder(stored), contentText: row.contentText.slice(0, 300) },
@@ -114,8 +114,7 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
   }
 }
 
-const belowItself = (): Refusal =>
-  invalid('A folder cannot be moved into itself.', '不能移动到自身或其子级之下', 'INVALID_MOVE')
+const belowItself = () => invalid('A folder cannot be moved into itself.', '不能移动到自身或其子级之下', 'INVALID_MOVE')
 
 export function crossWorkspace(): Refusal {
   return new Refusal(400, 'CROSS_WORKSPACE_MOVE_FORBIDDEN', {

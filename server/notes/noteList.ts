@@ -30,7 +30,7 @@ export function listNotes(
   const listed = access.listed(user, space, 'read')
   const where = [listed.where, 'notes.isTrashed = ?']
   const values: (string | number)[] = [...listed.values, query.isTrashed === '1' ? 1 : 0]
-  const also = (condition: string, ...conditionValues: (string | number)[]) => {
+  function also(condition: string, ...conditionValues: (string | number)[]): void {
     where.push(condition)
     values.push(...conditionValues)
   }

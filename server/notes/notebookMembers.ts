@@ -51,7 +51,7 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
   }
 
   /** Everybody's rights but one's own and the owner's can be changed. */
-  function refuseSubject(user: SignedInUser, subject: string, notebook: StoredNotebook) {
+  function refuseSubject(user: SignedInUser, subject: string, notebook: StoredNotebook): void {
     if (subject === ownerOf(notebook))
       throw invalid('The owner holds every right already.', '所有者已拥有全部权限', 'OWNER_ROLE_FIXED')
     if (subject === user.id) throw notOneself()
@@ -61,7 +61,7 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
    * Inside a transaction. Out of what others shared, with all below it. A rule that was set for this very user then shuts
    * them out: it still holds when they join again.
    */
-  function leave(user: SignedInUser, shared: Thing & { node: NodeKey }) {
+  function leave(user: SignedInUser, shared: Thing & { node: NodeKey }): void {
     if (access.sharedRoot(user, shared) !== shared.node) throw notOneself()
     const given = [user.id, JSON.stringify(subtree(db, shared.node))]
     const where = 'userId = ? AND node IN (SELECT value FROM json_each(?))'

@@ -8,7 +8,7 @@ import { sliceText } from '@/lib/sliceText'
 const ideograph = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/u
 const everyIdeograph = new RegExp(ideograph.source, 'gu')
 
-export const indexText = (text: string): string => text.replace(everyIdeograph, ' $& ')
+export const indexText = (text: string) => text.replace(everyIdeograph, ' $& ')
 
 /** Whoever pastes a whole page finds the notes that hold its beginning. */
 const maxQueryLength = 200

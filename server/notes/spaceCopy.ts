@@ -133,7 +133,7 @@ export function createSpaceCopy(services: Services) {
   }
 
   /** The device has all up to there. */
-  function acknowledge({ user, space }: Copyist, clientId: string, sequence: number) {
+  function acknowledge({ user, space }: Copyist, clientId: string, sequence: number): void {
     db.prepare(
       `INSERT INTO offline_copies VALUES (?, ?, ?, ?, CURRENT_TIMESTAMP)
        ON CONFLICT DO UPDATE SET sequence = excluded.sequence, seenAt = excluded.seenAt`,

@@ -64,7 +64,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
   const newestMark = () => (newest.get() as number | undefined) ?? 0
 
   /** Beside the personal space stands what others have shared. */
-  const partsOf = (user: Asker, space: Space): Space[] =>
+  const partsOf = (user: Asker, space: Space) =>
     space.workspaceId === null ? [space, ...access.sharedSpaces(user)] : [space]
 
   /** Names are in it, since a new one touches no note. Another history: a backup was restored. */
@@ -87,7 +87,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
     const people: ListingPart['people'] = []
     const places = new Map<string, number>()
     const rights: ListedRights[] = []
-    const placeOfPerson = (id: string) => {
+    function placeOfPerson(id: string): number {
       let place = places.get(id)
       if (place === undefined) {
         place = people.push([id, (findName.get(id) as string | undefined) ?? '']) - 1
@@ -95,21 +95,21 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
       }
       return place
     }
-    const placeOfRights = (held: Held) => {
+    function placeOfRights(held: Held): number {
       const key = JSON.stringify(held)
       const place = places.get(key) ?? rights.push(listedRights(user, space, held)) - 1
       places.set(key, place)
       return place
     }
     /** undefined: not for this user. */
-    function refer(node: NodeKey, raw: Raw) {
+    function refer(node: NodeKey, raw: Raw): unknown[] | undefined {
       const held = heldOn(node)
       return held && [...raw.slice(0, -1), placeOfPerson(raw.at(-1) as string), placeOfRights(held)]
     }
     return { people, rights, refer }
   }
 
-  const readFolders = (space: Space, ids?: readonly string[]): Raw[] =>
+  const readFolders = (space: Space, ids?: readonly string[]) =>
     db
       .prepare(
         `SELECT ${folderColumns} FROM notebooks WHERE ${spaceFilter(space)} AND isDeleted = 0
@@ -221,7 +221,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
     const packer = packers[packing]()
     packer.on('data', (piece: Buffer) => pieces.push(piece))
     const ended = new Promise((resolve, reject) => packer.once('end', resolve).once('error', reject))
-    const write = async (text: string) => {
+    async function write(text: string): Promise<void> {
       if (!packer.write(text)) await new Promise((resolve) => packer.once('drain', resolve))
       await nextTurn()
     }
@@ -254,7 +254,7 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
     return { mark, packed }
   }
 
-  function keep(key: string, built: Kept) {
+  function keep(key: string, built: Kept): void {
     kept.set(key, built)
     let size = 0
     for (const [one, { packed }] of [...kept].toReversed()) {

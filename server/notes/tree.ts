@@ -96,7 +96,7 @@ export function spaceFilter(space: Space, table = ''): string {
   return space.workspaceId === null ? `${table}workspaceId IS NULL AND ${table}userId = ?` : `${table}workspaceId = ?`
 }
 
-export const spaceValue = (space: Space): string => space.workspaceId ?? space.userId
+export const spaceValue = (space: Space) => space.workspaceId ?? space.userId
 
 /** Hangs a node on its new parent and writes what follows from that for everything below it. */
 export function placeNode(db: Database, key: NodeKey, parent: NodeKey | null) {

@@ -60,7 +60,7 @@ export function readSharedTree(services: { db: Database; access: Access }, user:
   return services.access.sharedSpaces(user).flatMap((space) => {
     const nodes = readTree(services, user, space)
     const parents = new Map(nodes.map(({ id, parentId }) => [id, parentId]))
-    const rootOf = (id: string): string => {
+    function rootOf(id: string): string {
       const parent = parents.get(id)
       return parent ? rootOf(parent) : id
     }

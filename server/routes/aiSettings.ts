@@ -32,7 +32,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
 
   const sealed = (key: string) => (key ? secrets.seal(key) : null)
 
-  function setOwn(userId: string, name: string, value: string | number | null) {
+  function setOwn(userId: string, name: string, value: string | number | null): void {
     db.prepare(
       `INSERT INTO ai_settings (userId, ${name}) VALUES (?, ?) ON CONFLICT (userId) DO UPDATE SET ${name} = excluded.${name}`,
     ).run(userId, value)
@@ -250,7 +250,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
   app.get<InSpace>('/ai/knowledge-stats', (request): KnowledgeStats => {
     const user = auth.requireSession(request)
     const space = access.of('notes').openSpace(user, request.query.workspaceId)
-    const count = (table: string, condition: string) => {
+    function count(table: string, condition: string): number {
       const { where, values } = access.listed(user, space, 'read', { table })
       return db
         .prepare(`SELECT COUNT(*) FROM ${table} WHERE ${where} AND ${condition}`)

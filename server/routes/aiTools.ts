@@ -65,7 +65,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
         .all(...writable.values),
     )
     const readable = new Map(listNotebooks(services, user, note).map((folder) => [folder.id, folder]))
-    const pathOf = (id: string | null, below: readonly string[] = []): string => {
+    function pathOf(id: string | null, below: readonly string[] = []): string {
       const folder = id ? readable.get(id) : undefined
       return folder && below.length < 20 ? pathOf(folder.parentId, [folder.name, ...below]) : below.join(' / ')
     }
@@ -225,7 +225,7 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
     locked: ReadonlySet<string>,
     summary: string,
   ): Promise<Said | undefined> {
-    const find = () => {
+    function find() {
       const note = library.find(id)
       const isOpen = note && !note.isTrashed && !note.isLocked && !(note.notebookId && locked.has(note.notebookId))
       return isOpen && library.access.may(user, 'write', note) ? note : undefined

@@ -33,7 +33,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
   const health = createFileHealth(services, library)
   const database = join(settings.dataFolder, 'sorna-note.db')
 
-  const filesOnDisk = () => {
+  function filesOnDisk() {
     const [main, wal, shm] = ['', '-wal', '-shm'].map((side) => bytesOf(database + side)) as [number, number, number]
     return { main, wal, shm, total: main + wal + shm }
   }
@@ -143,7 +143,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
 
   // Files
 
-  const graceOf = ({ graceHours }: { graceHours?: string }) => {
+  function graceOf({ graceHours }: { graceHours?: string }): number {
     const hours = Number(graceHours || Number.NaN)
     return hours >= 0 ? hours : usualGrace
   }

@@ -62,7 +62,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     const { where, values } = everywhere.listed(user, space, 'read', { table: 'moments' })
     const conditions = [where]
     const bound: unknown[] = [...values]
-    const add = (condition: string, ...more: unknown[]) => {
+    function add(condition: string, ...more: unknown[]): void {
       conditions.push(condition)
       bound.push(...more)
     }
@@ -152,7 +152,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     }
   }
 
-  function keepFiles(momentId: string, media: string) {
+  function keepFiles(momentId: string, media: string): void {
     const ids = (JSON.parse(media) as MomentMedia[]).map(({ id }) => id)
     db.prepare('DELETE FROM file_uses WHERE momentId = ? AND attachmentId NOT IN (SELECT value FROM json_each(?))').run(
       momentId,
@@ -163,7 +163,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     }
   }
 
-  const answer = (id: string) => {
+  function answer(id: string) {
     const post = shown(findMoment.get(id) as StoredMoment)
     return withAddresses(post, [post])
   }
@@ -191,7 +191,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
   })
 
   /** Files go with the last thing that shows them. */
-  async function dropFiles(ids: readonly string[]) {
+  async function dropFiles(ids: readonly string[]): Promise<void> {
     for (const id of ids) {
       const isGone = transaction(() => {
         if (isFileInUse(db, id)) return false
@@ -272,4 +272,4 @@ export const diaryRoutes: RouteFamily = (app, services) => {
 const isDay = (text: string) => /^\d{4}-\d{2}-\d{2}$/.test(text)
 
 /** A day of the device's, or a time as the server writes it. */
-const instantFor = (text: string, zone: string): string => (isDay(text) ? startOfDay(text, zone) : text)
+const instantFor = (text: string, zone: string) => (isDay(text) ? startOfDay(text, zone) : text)

@@ -140,7 +140,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     { sourcePathHash, sha256 }: Source,
     note: StoredNote,
     { attachmentId = null, sourceText, title }: { attachmentId?: string | null; sourceText?: string; title: string },
-  ) {
+  ): void {
     const textHash = fingerprint(note)
     storeRow.run({ userId: user.id, sourcePathHash, noteId: note.id, attachmentId, sha256, title, textHash })
     if (!attachmentId) return
@@ -148,7 +148,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     keepSourceText(note, attachmentId, sourceText ?? '')
   }
 
-  function keepSourceText(note: StoredNote, attachmentId: string, text: string) {
+  function keepSourceText(note: StoredNote, attachmentId: string, text: string): void {
     const store = 'INSERT OR REPLACE INTO note_source_texts (noteId, attachmentId, text) VALUES (?, ?, ?)'
     db.prepare(store).run(note.id, attachmentId, text)
     indexNote(db, note)
@@ -230,7 +230,7 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
         fields.extractText === '1' && !isKnown
           ? await textOfFile(file, request)
           : { sourceText: '', extractionError: undefined }
-      const read = (): FileText => {
+      function read(): FileText {
         file.record(user, { workspaceId: findWorkspace(source.targetNotebookId) })
         arrivals.arrived([id])
         isKept = true

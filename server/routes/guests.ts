@@ -25,7 +25,7 @@ export const guestRoutes: RouteFamily = (app, services) => {
   const isRight = createLinkGuesses()
   const wholeNote = ({ note }: ShareGuest) => findNote(db, note.id) as StoredNote
 
-  const nameOf = (userId: string) => {
+  function nameOf(userId: string): string {
     const user = auth.userRow(userId)
     return user?.displayName || user?.username || ''
   }
@@ -163,7 +163,7 @@ function guestNameOf(given: string | undefined): string {
   return name
 }
 
-const refusedEdit = (code: string, en: string, zh: string): Refusal => new Refusal(409, code, { en, zh })
+const refusedEdit = (code: string, en: string, zh: string) => new Refusal(409, code, { en, zh })
 
 /** Guests read who said what, but no account's id, and no words that the text may have lost since. */
 function forGuests(comment: NoteComment): NoteComment {

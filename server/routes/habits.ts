@@ -207,6 +207,6 @@ function currentStreak(checkins: readonly HabitCheckin[], today: string): number
   return streak
 }
 
-const noteOf = (input: Input): string => (textOf(input, 'note') ?? '').slice(0, 20_000)
+const noteOf = (input: Input) => (textOf(input, 'note') ?? '').slice(0, 20_000)
 
-const dayOf = (text: string | undefined): string | undefined => (text && isDateKey(text) ? text : undefined)
+const dayOf = (text: string | undefined) => (text && isDateKey(text) ? text : undefined)

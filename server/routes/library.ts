@@ -179,7 +179,7 @@ export const libraryRoutes: RouteFamily = (app, services) => {
   // What nothing needs any more
 
   /** Everybody clears up their own uploads; administrators the whole server. */
-  function freeFiles(user: SignedInUser, graceHours: number) {
+  function freeFiles(user: SignedInUser, graceHours: number): Pick<StoredFile, 'id' | 'size' | 'noteId'>[] {
     const { sql, values } = orphans(graceHours)
     const isAdmin = user.role === 'admin'
     const mine = isAdmin ? '' : 'AND userId = ?'

@@ -99,7 +99,7 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
   })
 
   /** There is no bin for maps. Whoever looks after the server can bring it back for a month. */
-  function forgetDeleted() {
+  function forgetDeleted(): void {
     const longAgo = serverTimestamp(new Date(Date.now() - keptAfterDeletion))
     db.prepare("UPDATE mindmaps SET data = '' WHERE isDeleted = 1 AND updatedAt < ? AND data <> ''").run(longAgo)
   }

@@ -34,7 +34,7 @@ export const notebookRoutes: RouteFamily = (app, services) => {
     return notebook
   }
 
-  function setOrder(id: string, sortOrder: number | undefined) {
+  function setOrder(id: string, sortOrder: number | undefined): void {
     if (sortOrder !== undefined) db.prepare('UPDATE notebooks SET sortOrder = ? WHERE id = ?').run(sortOrder, id)
   }
 

@@ -30,7 +30,7 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
   const jobs = createCloudJobs(filing)
   app.addHook('onClose', async () => jobs.stop())
 
-  const orderOf = (request: FastifyRequest<InSpace>, input: Input): CloudOrder =>
+  const orderOf = (request: FastifyRequest<InSpace>, input: Input) =>
     orderFor(request, { workspaceId: request.query.workspaceId ?? null, notebookId: idOf(input, 'notebookId') })
 
   function orderFor(request: FastifyRequest, { workspaceId, notebookId }: CloudTarget): CloudOrder {
@@ -91,14 +91,14 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
     const job = jobs.find(auth.requireUser(request), request.params.id)
     const body = new PassThrough()
     let told = ''
-    const look = () => {
+    function look(): void {
       const now = JSON.stringify(job)
       if (now !== told) body.write(`data: ${now}\n\n`)
       told = now
       if (jobs.isOver(job)) end()
     }
     const timers = [setInterval(look, lookEvery), setInterval(() => body.write('event: heartbeat\ndata: {}\n\n'), beat)]
-    const end = () => {
+    function end(): void {
       for (const timer of timers) clearInterval(timer)
       body.end()
     }

@@ -189,7 +189,7 @@ export const publicationRoutes: RouteFamily = (app, services) => {
 
   // What guests read
 
-  const headOf = ({ notebook, publication }: PublicationGuest) => {
+  function headOf({ notebook, publication }: PublicationGuest) {
     const { name, icon } = notebook
     return { name, icon, ...members.ownerNames(notebook), permission: publication.permission }
   }

@@ -18,7 +18,7 @@ export const remoteImageRoutes: RouteFamily = (app, services) => {
   const jobs = createImageJobs(services, createLibrary(services))
   app.addHook('onClose', async () => jobs.stop())
 
-  const orderOf = (request: FastifyRequest): Order => {
+  function orderOf(request: FastifyRequest): Order {
     const user = auth.requireUser(request)
     const isChinese = speaksChinese(request)
     return { user, locked: access.lockedFor(request, user), say: ({ en, zh }) => (isChinese ? zh : en) }

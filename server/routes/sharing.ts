@@ -73,7 +73,7 @@ export const sharingRoutes: RouteFamily = (app, services) => {
     const user = auth.requireUser(request)
     const input = inputOf(request.body)
     const noteId = idOf(input, 'noteId') ?? ''
-    const requireNote = () => {
+    function requireNote(): void {
       const note = library.note(user, noteId, 'read')
       if (!access.heldOn(user, note)?.mayReshare) throw forbidden()
       if (note.isTrashed) throw notFound()
@@ -197,7 +197,7 @@ function managementPage(rows: Managed[], { sort = 'updatedAt', order, ...query }
   const field = (['createdAt', 'expiresAt', 'noteTitle'] as const).find((name) => name === sort) ?? 'updatedAt'
   const direction = order === 'asc' ? 1 : -1
   // Links without an expiry stand last, whichever way.
-  const compare = (a: Managed, b: Managed) => {
+  function compare(a: Managed, b: Managed): number {
     const [left, right] = [a[field], b[field]]
     if (!left || !right) return Number(!left) - Number(!right)
     return (

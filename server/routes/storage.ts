@@ -12,7 +12,7 @@ export const storageRoutes: RouteFamily = (app, services) => {
   const mover = createFileMover(services)
   app.addHook('onClose', async () => mover.stop())
 
-  function requireSudo(request: FastifyRequest) {
+  function requireSudo(request: FastifyRequest): void {
     auth.requireSudo(request, auth.requireAdmin(request))
   }
 

@@ -55,7 +55,7 @@ export const systemUpdateRoutes: RouteFamily = (app, { settings, auth, latestRel
     }
   })
 
-  const refuse = () => {
+  function refuse(): void {
     throw new Refusal(409, 'UPGRADE_UNAVAILABLE', {
       en: 'This server can’t upgrade itself.',
       zh: '此服务端不支持在线升级',

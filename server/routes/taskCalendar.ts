@@ -302,7 +302,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
   })
 
   let isCopying = false
-  async function copyAll() {
+  async function copyAll(): Promise<void> {
     if (isCopying) return
     isCopying = true
     try {
@@ -331,12 +331,12 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
 }
 
 function fieldsOf(input: Input, stored: StoredTarget | undefined) {
-  const text = (name: keyof StoredTarget & string, isRequired = false) => {
+  function text(name: keyof StoredTarget & string, isRequired = false): string {
     const value = (textOf(input, name) ?? String(stored?.[name] ?? '')).trim()
     if (isRequired && !value) throw invalid('Please fill in all required fields.', '请填写所有必填字段')
     return value.slice(0, 2000)
   }
-  const address = (name: 'endpoint' | 'publicBaseUrl') => {
+  function address(name: 'endpoint' | 'publicBaseUrl'): string {
     const value = text(name, true)
     if (!/^https?:\/\//i.test(value) || !URL.canParse(value)) {
       throw invalid('Addresses begin with http or https.', '地址必须以 http 或 https 开头')

@@ -13,7 +13,10 @@ export const taskInboxRoutes: RouteFamily = (app, services) => {
 
   const isWaiting = 'inboxAt IS NOT NULL AND isCompleted = 0'
 
-  function count(user: Parameters<typeof everywhere.listed>[0], space: Parameters<typeof everywhere.listed>[1]) {
+  function count(
+    user: Parameters<typeof everywhere.listed>[0],
+    space: Parameters<typeof everywhere.listed>[1],
+  ): unknown {
     const { where, values } = everywhere.listed(user, space, 'read', { table: 'tasks' })
     return db
       .prepare(`SELECT COUNT(*) FROM tasks WHERE ${where} AND ${isWaiting}`)

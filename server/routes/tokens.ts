@@ -66,7 +66,7 @@ export const tokenRoutes: RouteFamily = (app, services) => {
       const notebooks = listNotebooks(services, program, space)
       const byId = new Map(notebooks.map((notebook) => [notebook.id, notebook]))
       /** Many spaces have a folder of the same name. */
-      const pathOf = (id: string | null | undefined): string[] => {
+      function pathOf(id: string | null | undefined): string[] {
         const notebook = id ? byId.get(id) : undefined
         return notebook ? [...pathOf(notebook.parentId), notebook.name] : space.name ? [space.name] : []
       }

@@ -39,7 +39,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
   }
 
   /** Tells what a list row shows of the note; folders make lists and trees load again. */
-  function tell(user: SignedInUser, key: NodeKey) {
+  function tell(user: SignedInUser, key: NodeKey): void {
     const node = splitNodeKey(key)
     if (!node) return
     const note = node.table === 'notes' ? findNote(db, node.id) : undefined
@@ -135,7 +135,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
   app.delete<OneNode & { Querystring: { mode?: string } }>('/knowledge-tree/nodes/:id', (request) => {
     const user = auth.requireUser(request)
     const node = nodeOf(user, request.params.id, 'maintain')
-    const promote = () => {
+    function promote(): string[] {
       if (isNote(node)) trashNote(db, node.id)
       else dissolveNotebook(db, node.id)
       return isNote(node) ? [node.id] : []
@@ -148,7 +148,11 @@ export const treeRoutes: RouteFamily = (app, services) => {
   })
 
   /** The password of a folder hides its notes from people at the same screen; rights on them stay as they are. */
-  async function checkFolderPassword(user: SignedInUser, folder: StoredNotebook, given: string | undefined) {
+  async function checkFolderPassword(
+    user: SignedInUser,
+    folder: StoredNotebook,
+    given: string | undefined,
+  ): Promise<void> {
     if (!folder.passwordHash) return
     const attempt = `${user.id} ${folder.id}`
     unlocking.attempt(attempt)
@@ -187,7 +191,7 @@ export const treeRoutes: RouteFamily = (app, services) => {
     return { success: true }
   })
 
-  function storePassword(folder: StoredNotebook, hash: string | null) {
+  function storePassword(folder: StoredNotebook, hash: string | null): void {
     db.prepare('UPDATE notebooks SET passwordHash = ? WHERE id = ?').run(hash, folder.id)
     realtime.publishNotesImported(folder, 'tree-changed')
   }

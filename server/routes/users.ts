@@ -23,7 +23,7 @@ export const userRoutes: RouteFamily = (app, services) => {
   }
 
   /** For whatever may have taken away the last one: the transaction around it then changes nothing. */
-  function refuseWithoutAdministrator() {
+  function refuseWithoutAdministrator(): void {
     if (db.prepare("SELECT 1 FROM users WHERE role = 'admin' AND isDisabled = 0").get()) return
     throw new Refusal(409, 'LAST_ADMIN', {
       en: 'This is the last active administrator. Please appoint another one first.',
@@ -32,7 +32,7 @@ export const userRoutes: RouteFamily = (app, services) => {
   }
 
   /** The administrator's own session goes on, whosever account it is. */
-  function endSessions(userId: string, kept: string) {
+  function endSessions(userId: string, kept: string): void {
     db.prepare('DELETE FROM sessions WHERE userId = ? AND id <> ?').run(userId, kept)
   }
 
@@ -164,7 +164,7 @@ export const userRoutes: RouteFamily = (app, services) => {
     return { success: true, transferred: receiver !== undefined }
   })
 
-  function refuseReceiver(id: string, receiver: string) {
+  function refuseReceiver(id: string, receiver: string): void {
     const user = receiver === id ? undefined : auth.userRow(receiver)
     if (!user || user.isDisabled) {
       throw invalid('Please choose another active user.', '请选择另一位可用的用户', 'RECEIVER_INVALID')
@@ -172,7 +172,7 @@ export const userRoutes: RouteFamily = (app, services) => {
   }
 
   /** Other people work there, and would lose it. */
-  function refuseSharedWorkspaces(id: string) {
+  function refuseSharedWorkspaces(id: string): void {
     const shared = db
       .prepare(
         `SELECT name FROM workspaces JOIN workspace_members AS own ON own.workspaceId = workspaces.id

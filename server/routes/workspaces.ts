@@ -238,7 +238,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     return Object.fromEntries(features.map((feature) => [feature, !off.includes(feature)])) as WorkspaceFeatures
   }
 
-  function addMember(workspaceId: string, userId: string, role: WorkspaceRole) {
+  function addMember(workspaceId: string, userId: string, role: WorkspaceRole): void {
     db.prepare('INSERT INTO workspace_members (workspaceId, userId, role, joinedAt) VALUES (?, ?, ?, ?)').run(
       workspaceId,
       userId,
@@ -248,7 +248,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
   }
 
   /** Rights on single nodes of the workspace go along. */
-  function removeMember(workspaceId: string, userId: string) {
+  function removeMember(workspaceId: string, userId: string): void {
     transaction(() => {
       refuseOwner(workspaceId, userId)
       db.prepare('DELETE FROM workspace_members WHERE workspaceId = ? AND userId = ?').run(workspaceId, userId)
@@ -262,7 +262,7 @@ export const workspaceRoutes: RouteFamily = (app, { auth, access, db, transactio
     realtime.publishRightsChanged(userId)
   }
 
-  function refuseOwner(workspaceId: string, userId: string) {
+  function refuseOwner(workspaceId: string, userId: string): void {
     const role = db
       .prepare('SELECT role FROM workspace_members WHERE workspaceId = ? AND userId = ?')
       .pluck()
@@ -293,7 +293,7 @@ function unknownInvite(): Refusal {
   return invalid('This invite code is unknown, expired or used up.', '邀请码无效、已过期或已用尽', 'INVITE_INVALID')
 }
 
-const nameOf = (input: Input): string => requiredText(input, 'name', 100)
+const nameOf = (input: Input) => requiredText(input, 'name', 100)
 
 function describedBy(input: Input): { description?: string; icon?: string } {
   const [description, icon] = [textOf(input, 'description'), textOf(input, 'icon')?.trim()]

@@ -75,7 +75,7 @@ export function createTaskStore(services: Services) {
   const descriptionAfter = createDescriptions(db)
 
   /** Open lists and panels show it at once. */
-  function showOthers(user: Asker, { userId, workspaceId }: Space, taskIds: string[]) {
+  function showOthers(user: Asker, { userId, workspaceId }: Space, taskIds: string[]): void {
     afterCommit(db, () => services.realtime.publishTasks({ userId, workspaceId, node: null }, taskIds, user))
   }
 
@@ -171,7 +171,13 @@ export function createTaskStore(services: Services) {
     return { repeatGroupId, repeatGeneratedFromId, repeatNumber: source.repeatNumber + 1 }
   }
 
-  function create(user: Asker, space: Space, input: Input, more: Partial<StoredTask> = {}, origin?: TextOrigin) {
+  function create(
+    user: Asker,
+    space: Space,
+    input: Input,
+    more: Partial<StoredTask> = {},
+    origin?: TextOrigin,
+  ): StoredTask {
     const clientKey = textOf(input, 'clientKey')?.slice(0, 200) || null
     const first = clientKey && (findByKey.get(user.id, clientKey) as StoredTask | undefined)
     if (first) return task(user, first.id, 'write')
@@ -231,7 +237,7 @@ export function createTaskStore(services: Services) {
     return { task: answer(stored.id), generatedTask: successor ? answer(successor) : null }
   }
 
-  function write(row: StoredTask) {
+  function write(row: StoredTask): void {
     const changing = columns.filter((name) => !['id', 'userId', 'workspaceId', 'clientKey', 'createdAt'].includes(name))
     db.prepare(`UPDATE tasks SET ${changing.map((name) => `${name} = @${name}`).join(', ')} WHERE id = @id`).run(row)
   }
@@ -283,7 +289,7 @@ export function createTaskStore(services: Services) {
   }
 
   /** With everything below it. */
-  function remove(user: Asker, task: StoredTask) {
+  function remove(user: Asker, task: StoredTask): void {
     const goneIds = db
       .prepare(
         `WITH RECURSIVE gone(id) AS (SELECT ? UNION SELECT tasks.id FROM gone JOIN tasks ON tasks.parentId = gone.id)
@@ -301,7 +307,7 @@ export function createTaskStore(services: Services) {
   }
 
   /** When it was done by somebody's own clock, for what comes from elsewhere. */
-  function setCompletedAt(stored: StoredTask, completedAt: string) {
+  function setCompletedAt(stored: StoredTask, completedAt: string): void {
     db.prepare('UPDATE tasks SET completedAt = ? WHERE id = ?').run(completedAt, stored.id)
     db.prepare("DELETE FROM task_events WHERE taskId = ? AND eventType = 'completed' AND occurredAt = ?").run(
       stored.id,
@@ -377,4 +383,4 @@ function within(text: string, longest: number): string {
   throw new Refusal(413, 'TOO_LARGE', { en: 'This text is too long for a task.', zh: '任务内容过长' })
 }
 
-const elsewhere = (): Refusal => invalid('This belongs to another space.', '所选内容不属于当前空间', 'OTHER_SPACE')
+const elsewhere = () => invalid('This belongs to another space.', '所选内容不属于当前空间', 'OTHER_SPACE')

@@ -29,7 +29,7 @@ export async function callServer<T>(
   if (signal?.aborted) abort()
   else signal?.addEventListener('abort', abort, { once: true })
   let timer: ReturnType<typeof setTimeout> | undefined
-  const startOver = () => {
+  function startOver(): void {
     clearTimeout(timer)
     if (timeout) timer = setTimeout(abort, timeout)
   }

@@ -33,7 +33,7 @@ function getValidFolderUnlockTokens(): FolderUnlockTokenMap {
     const userId = getTokenUserId()
     if (!userId) return {}
     const now = Math.floor(Date.now() / 1000)
-    const isValid = (token: string) => {
+    function isValid(token: string): boolean {
       const payload = decodeTokenPayload(token)
       return payload?.userId === userId && (!payload.exp || payload.exp > now)
     }
@@ -43,14 +43,14 @@ function getValidFolderUnlockTokens(): FolderUnlockTokenMap {
   }
 }
 
-export const getUnlockedFolderIds = (): Set<string> => new Set(Object.keys(getValidFolderUnlockTokens()))
+export const getUnlockedFolderIds = () => new Set(Object.keys(getValidFolderUnlockTokens()))
 
 /** The notebooks that a password closes, with all below them. `unlocked` holds ids of the content tree. */
 export function findLockedNotebookIds(notebooks: readonly Notebook[], unlocked: ReadonlySet<string>): Set<string> {
   const byId = new Map(notebooks.map((notebook) => [notebook.id, notebook]))
   const isClosed = ({ id, isPasswordProtected }: Notebook) =>
     isPasswordProtected === 1 && !unlocked.has(`notebook:${id}`) && !unlocked.has(id)
-  const isBelowClosed = (notebook: Notebook) => {
+  function isBelowClosed(notebook: Notebook): boolean {
     const visited = new Set<Notebook>()
     for (let at: Notebook | undefined = notebook; at && !visited.has(at); at = byId.get(at.parentId ?? '')) {
       if (isClosed(at)) return true

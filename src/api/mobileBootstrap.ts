@@ -165,7 +165,7 @@ async function findEntry(base: string, workspaceId: string, wish: Wish): Promise
 
 function askForRecord(base: string, workspaceId: string, { send, tag }: Wish): Entry {
   const entry: Entry = { settled: Promise.resolve() }
-  const take = async () => {
+  async function take(): Promise<void> {
     try {
       entry.record = await readRecord(await requestRecord(send, base, workspaceId), workspaceId)
     } catch (error) {

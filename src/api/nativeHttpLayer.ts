@@ -68,7 +68,7 @@ function within<T>(timeout: number, signal: AbortSignal | null | undefined, ask:
     const late = () => reject(new DOMException('Native HTTP request timed out', 'TimeoutError'))
     const timer = setTimeout(late, timeout)
     signal?.addEventListener('abort', abort, { once: true })
-    const settle = () => {
+    function settle(): void {
       clearTimeout(timer)
       signal?.removeEventListener('abort', abort)
     }

@@ -17,7 +17,7 @@ export function markWaiting<T extends object>(answer: T): T {
   return answer
 }
 
-const lastSegment = (path: string): string => decodeURIComponent(path.slice(path.lastIndexOf('/') + 1))
+const lastSegment = (path: string) => decodeURIComponent(path.slice(path.lastIndexOf('/') + 1))
 
 /**
  * Hands a note write to the offline queue and answers as the server would. Gives nothing when the queue could not store

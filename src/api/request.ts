@@ -71,7 +71,7 @@ export async function apiRequest<T>(path: string, options: ApiRequestOptions = {
 
   const mayQueue = (error: unknown) =>
     !_skipOfflineQueue && apiServices().shouldQueueOffline?.(path, method, error) === true
-  const queueOrThrow = (error: unknown, reason = error): T => {
+  function queueOrThrow(error: unknown, reason = error): T {
     const answer = mayQueue(reason) ? optimisticOfflineWrite(path, method, init.body, workspaceId) : null
     if (!answer) throw inReadableWords(error)
     return answer as T
@@ -86,7 +86,7 @@ export async function apiRequest<T>(path: string, options: ApiRequestOptions = {
     ...(sudoToken && { 'X-Sudo-Token': sudoToken }),
     ...ownHeaders,
   }
-  const send = async (address: string, { signal, ...request }: ServerRequest) => {
+  async function send(address: string, { signal, ...request }: ServerRequest): Promise<Response> {
     try {
       return await sendNamed(address, { ...request, signal })
     } catch (error) {

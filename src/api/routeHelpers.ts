@@ -64,7 +64,7 @@ export function withWorkspace<T extends { workspaceId?: string | null }>(record:
 
 // Requests through `apiRequest`: time limit, offline queue, forced sign-out, strict JSON. Most members send these.
 
-export const getJson = <T>(path: string): Promise<T> => apiRequest<T>(path)
+export const getJson = <T>(path: string) => apiRequest<T>(path)
 
 type WriteMethod = 'POST' | 'PUT' | 'PATCH' | 'DELETE'
 

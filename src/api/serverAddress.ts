@@ -113,7 +113,7 @@ export function isAndroidInvalidServerUrl(address: string): boolean {
 }
 
 /** The page runs inside the phone app. */
-export const isNativeMobileShell = (): boolean => isNativeApp()
+export const isNativeMobileShell = () => isNativeApp()
 
 /**
  * The address a shell gives in the page's own address. On an ordinary web page anybody can write it into a link,
@@ -144,7 +144,7 @@ export function getServerUrl(): string {
   return queryWins(query, stored) ? query : normalizeServerUrl(stored)
 }
 
-export const getBaseUrl = (): string => `${getServerUrl()}/api`
+export const getBaseUrl = () => `${getServerUrl()}/api`
 
 export function setServerUrl(value: string): void {
   const serverUrl = normalizeServerUrl(value)

@@ -12,7 +12,7 @@ const choiceKey = 'sorna-current-workspace-choice'
 const windowKey = 'sorna-window-workspace'
 const transferBridgeFlag = '__SORNA_NOTE_TRANSFER_REFRESH_BRIDGE__'
 
-export const getAuthToken = (): string | null => localStorage.getItem(tokenKey) || null
+export const getAuthToken = () => localStorage.getItem(tokenKey) || null
 
 export function storeAuthToken(token: string): void {
   localStorage.setItem(tokenKey, token)
@@ -170,7 +170,7 @@ export function broadcastAuthChanged(reason?: string): void {
 export function installNoteTransferRefreshBridge(): void {
   const page = window as unknown as Record<string, unknown>
   if (page[transferBridgeFlag]) return
-  const refresh = () => {
+  function refresh(): void {
     const detail = { workspaceId: getCurrentWorkspace(), reason: 'note-transfer' }
     requestAnimationFrame(() => announce(workspaceChangedEvent, detail))
   }

@@ -51,7 +51,7 @@ export function createSupersedingSearch(plainSearch: (query: string) => Promise<
   /** Settles after the delay, or rejects as soon as a newer call or the caller's signal ends it. */
   function pause(delay: number, signal?: AbortSignal): Promise<void> {
     return new Promise((resolve, reject) => {
-      const end = (settle: () => void) => {
+      function end(settle: () => void): void {
         clearTimeout(timer)
         signal?.removeEventListener('abort', cancel)
         settle()

@@ -68,7 +68,7 @@ function followAccount(store: PreferencesStore): () => void {
   window.addEventListener('storage', (event) => store.adopt(event.key), { signal })
   for (const event of Object.keys(changedElsewhere) as (keyof typeof changedElsewhere)[]) {
     const key = changedElsewhere[event]
-    const take = (detail: unknown) => {
+    function take(detail: unknown): void {
       const value = sanitizePreferencePatch({ [key]: detail })[key]
       if (value === detail && value !== undefined) store.setPref(key, value)
     }

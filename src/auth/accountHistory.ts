@@ -29,7 +29,7 @@ type Failure = { ok: false; error?: string }
 const secureKey = 'sorna.accountHistory.secureRecords'
 const currentKey = 'sorna-account-history-current-id'
 
-export const isAccountHistoryAvailable = (): boolean => getDesktopAccountHistory() !== null || hasSecureStorage()
+export const isAccountHistoryAvailable = () => getDesktopAccountHistory() !== null || hasSecureStorage()
 
 export async function saveAccountHistoryRecord(account: AccountToSave): Promise<{ ok: true; id: string } | Failure> {
   const { token, user, lastUsedAt = Date.now() } = account
@@ -166,7 +166,7 @@ let lastChange: Promise<unknown> = Promise.resolve()
 function changeOnPhone(
   change: (accounts: AccountHistoryRecord[]) => AccountHistoryRecord[] | null,
 ): Promise<{ ok: true } | Failure> {
-  const run = async (): Promise<{ ok: true } | Failure> => {
+  async function run(): Promise<{ ok: true } | Failure> {
     const accounts = await readPhone().catch(() => null)
     if (!accounts) return { ok: false, error: 'STORAGE_ERROR' }
     const changed = change(accounts)

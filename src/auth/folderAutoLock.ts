@@ -42,13 +42,13 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
    */
   let isWatching = anyUnlocked()
 
-  function forgetTimers() {
+  function forgetTimers(): void {
     clearTimeout(idleTimer)
     clearTimeout(backgroundTimer)
     backgroundSince = null
   }
 
-  function lock(reason: FolderLockReason) {
+  function lock(reason: FolderLockReason): void {
     if (!isWatching) return
     forgetTimers()
     lastActivity = Date.now()
@@ -71,7 +71,7 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
     else idleTimer = setTimeout(() => lock(reason), wait)
   }
 
-  function scheduleBackgroundLock() {
+  function scheduleBackgroundLock(): void {
     clearTimeout(backgroundTimer)
     if (!lockOnBackground || backgroundSince === null || !anyUnlocked()) return
     const now = Date.now()
@@ -82,19 +82,19 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
     }
   }
 
-  function noteActivity() {
+  function noteActivity(): void {
     if (backgroundSince !== null) return
     lastActivity = Date.now()
     if (isWatching) scheduleIdleLock()
   }
 
-  function goToBackground() {
+  function goToBackground(): void {
     if (!lockOnBackground || !anyUnlocked()) return
     backgroundSince ??= Date.now()
     scheduleBackgroundLock()
   }
 
-  function comeBack() {
+  function comeBack(): void {
     const isDue = backgroundSince !== null && isBackgroundLockDue(backgroundSince, Date.now())
     clearTimeout(backgroundTimer)
     backgroundSince = null
@@ -102,7 +102,7 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
     else noteActivity()
   }
 
-  function followUnlocks() {
+  function followUnlocks(): void {
     isWatching = anyUnlocked()
     if (!isWatching) {
       forgetTimers()
@@ -126,7 +126,7 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
     },
     { signal },
   )
-  const changeAccount = () => {
+  function changeAccount(): void {
     forgetTimers()
     lockAllFolders({ reason: 'account-changed', broadcast: false })
   }

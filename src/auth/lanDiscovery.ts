@@ -180,7 +180,7 @@ function orderLanAddresses(addresses: readonly string[] = []): string[] {
   return [...addresses].sort((one, other) => rank(one) - rank(other))
 }
 
-const firstIpv4Address = (addresses: readonly string[]): string => addresses.find(isIpv4) ?? ''
+const firstIpv4Address = (addresses: readonly string[]) => addresses.find(isIpv4) ?? ''
 
 export function lanServerHost({ ipv4, host, addresses }: LanServerRecord): string {
   return ipv4 || host.replace(/\.local\.?$/i, '') || addresses[0] || ''

@@ -96,7 +96,7 @@ export interface UserPreferencesRecord {
 
 type Stored = Pick<Storage, 'getItem' | 'setItem'>
 
-export const userPreferencesKey = (userId: string): string => `sorna.user-prefs.v2:${encodeURIComponent(userId)}`
+export const userPreferencesKey = (userId: string) => `sorna.user-prefs.v2:${encodeURIComponent(userId)}`
 
 export function loadUserPreferencesRecord(storage: Stored, userId: string): UserPreferencesRecord | null {
   try {

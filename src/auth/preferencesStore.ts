@@ -28,13 +28,13 @@ export function createPreferencesStore() {
   /** Counts acknowledged edits: an answer that was asked for before one of them is too old to tell anything. */
   let acknowledged = 0
 
-  function publish(next: typeof record) {
+  function publish(next: typeof record): void {
     const isSame = USER_PREFERENCE_KEYS.every((key) => next.prefs[key] === record.prefs[key])
     record = isSame ? { ...next, prefs: record.prefs } : next
     if (!isSame) for (const listener of listeners) listener()
   }
 
-  function apply(next: UserPreferencesRecord) {
+  function apply(next: UserPreferencesRecord): void {
     publish(next)
     saveUserPreferencesRecord(localStorage, next)
   }
@@ -51,7 +51,7 @@ export function createPreferencesStore() {
     return stored
   }
 
-  async function refresh() {
+  async function refresh(): Promise<void> {
     refreshes += 1
     const [refreshed, known] = [refreshes, acknowledged]
     const userId = getTokenUserId()
@@ -77,7 +77,7 @@ export function createPreferencesStore() {
   }
 
   /** What fails stays pending and goes with the next refresh. */
-  async function push(userId: string, changes: Partial<UserPreferences>, isMigration: boolean) {
+  async function push(userId: string, changes: Partial<UserPreferences>, isMigration: boolean): Promise<void> {
     const sent = sanitizePreferencePatch(changes)
     const keys = Object.keys(sent) as (keyof UserPreferences)[]
     if (keys.length === 0) return
@@ -96,7 +96,7 @@ export function createPreferencesStore() {
     apply({ version: 2, userId, prefs, revision: Math.max(stored.revision, revision), pending })
   }
 
-  function setPref<K extends keyof UserPreferences>(key: K, value: UserPreferences[K]) {
+  function setPref<K extends keyof UserPreferences>(key: K, value: UserPreferences[K]): void {
     if (record.prefs[key] === value) return
     const prefs = { ...record.prefs, [key]: value }
     const userId = getTokenUserId()
@@ -111,7 +111,7 @@ export function createPreferencesStore() {
   }
 
   /** Another tab has written this user's copy. */
-  function adopt(storageKey: string | null) {
+  function adopt(storageKey: string | null): void {
     const userId = getTokenUserId()
     if (userId === null || storageKey !== userPreferencesKey(userId)) return
     const stored = loadUserPreferencesRecord(localStorage, userId)

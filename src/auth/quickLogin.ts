@@ -1,9 +1,9 @@
 import './texts'
 import { type TextIn, t } from '@/i18n'
 import { readChoice, writeChoice } from '@/lib/choices'
-import { type Biometry, type BiometryPrompt, type BiometryStatus, openBiometry } from '@/platform/biometry'
+import { type BiometryPrompt, type BiometryStatus, openBiometry } from '@/platform/biometry'
 import { isAndroidApp } from '@/platform/nativeApp'
-import { openSecureStorage, type SecureStorage } from '@/platform/secureStorage'
+import { openSecureStorage } from '@/platform/secureStorage'
 
 /*
  * The phone keeps the session of whoever signed in, and gives it back for a fingerprint, a face or the screen's lock.
@@ -46,8 +46,8 @@ async function lent<Service>(name: string, open: () => Promise<Service>): Promis
   }
 }
 
-const lentStorage = (): Promise<SecureStorage | null> => lent('secure-storage', openSecureStorage)
-const lentBiometry = (): Promise<Biometry | null> => lent('biometric-auth', openBiometry)
+const lentStorage = () => lent('secure-storage', openSecureStorage)
+const lentBiometry = () => lent('biometric-auth', openBiometry)
 
 export async function checkBiometry(): Promise<BiometryStatus> {
   try {
@@ -169,5 +169,5 @@ function promptOf(
 
 // ---- the offer, made once on each device ----
 
-export const hasAskedEnroll = (): boolean => Boolean(readChoice(askedKey))
+export const hasAskedEnroll = () => Boolean(readChoice(askedKey))
 export const markEnrollAsked = () => writeChoice(askedKey, String(Date.now()))

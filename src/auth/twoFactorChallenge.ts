@@ -69,7 +69,7 @@ export function clearTwoFactorChallenge(): void {
   announce('sorna:two-factor-login-challenge')
 }
 
-export const hasPendingTwoFactorChallenge = (now = Date.now()): boolean => loadTwoFactorChallenge(now) !== null
+export const hasPendingTwoFactorChallenge = (now = Date.now()) => loadTwoFactorChallenge(now) !== null
 
 function readStored(): string | null {
   try {

@@ -18,7 +18,7 @@ function toUgreenAccessUrl(url: string): string {
   return (domain && host === domain) || isBelow(domain) || isBelow(containerDomain) ? address : ''
 }
 
-export const isUgreenAccessUrl = (url: string): boolean => toUgreenAccessUrl(url) !== ''
+export const isUgreenAccessUrl = (url: string) => toUgreenAccessUrl(url) !== ''
 
 /** In the desktop shell, requests to the remote access carry its cookies. */
 export function installUgreenCredentialedFetch(): void {

@@ -64,7 +64,7 @@ const fallbackCodes = new Set([
   'UNSAFE_MARKDOWN_BOUNDARY',
 ])
 
-export const createBlockPatchOperationId = (): string => `block-patch-${randomUuid()}`
+export const createBlockPatchOperationId = () => `block-patch-${randomUuid()}`
 
 /** No answer came, or too late: the same request may be sent once more. */
 export function isRetryableBlockPatchError(error: unknown): boolean {

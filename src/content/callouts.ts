@@ -21,7 +21,7 @@ export function calloutKindOf(word: string): CalloutKind | undefined {
   return kinds.find((kind) => callouts[kind].words.split(' ').includes(word.toLowerCase()))
 }
 
-export const calloutTitle = (kind: CalloutKind): string => callouts[kind].title
+export const calloutTitle = (kind: CalloutKind) => callouts[kind].title
 
 interface CalloutHeader {
   type: CalloutKind

@@ -30,7 +30,7 @@ interface AnyBlock {
 export function deriveMissingIds(noteId: string, document: AnyBlock): string[] {
   const taken = new Set<unknown>()
   const nameless: AnyBlock[] = []
-  const visit = (block: AnyBlock) => {
+  function visit(block: AnyBlock): void {
     if (carriesId.has(typeOf(block))) {
       if (block.attrs?.blockId) taken.add(block.attrs.blockId)
       else nameless.push(block)
@@ -66,7 +66,7 @@ export function withDerivedIds(noteId: string, document: RichTextDocument): Rich
   const ids = deriveMissingIds(noteId, document)
   if (ids.length === 0) return document
   let next = 0
-  const give = <Written extends RichTextNode>(node: Written): Written => {
+  function give<Written extends RichTextNode>(node: Written): Written {
     const isNameless = carriesId.has(node.type) && !node.attrs?.blockId
     const attrs = isNameless ? { ...node.attrs, blockId: ids[next++] } : node.attrs
     const content = textBlocks.has(node.type) ? node.content : node.content?.map(give)

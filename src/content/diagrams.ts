@@ -17,7 +17,7 @@ let loading: Promise<Renderer> | undefined
 let isInitialised = false
 let rendered = 0
 
-const isDarkMode = (): boolean => typeof document !== 'undefined' && document.documentElement.classList.contains('dark')
+const isDarkMode = () => typeof document !== 'undefined' && document.documentElement.classList.contains('dark')
 
 /** The next diagram is drawn in the page's theme of that moment. */
 export function resetMermaidInit(): void {

@@ -10,7 +10,7 @@ export function identifierOf({ attrs }: RichTextNode): string {
 /** References in the order of their first use, then definitions that nothing refers to. */
 export function computeFootnoteOrder(document: RichTextNode): FootnoteOrder {
   const identifiers = new Set<string>()
-  const collect = (node: RichTextNode, type: string) => {
+  function collect(node: RichTextNode, type: string): void {
     if (node.type === type && identifierOf(node)) identifiers.add(identifierOf(node))
     for (const child of node.content ?? []) collect(child, type)
   }

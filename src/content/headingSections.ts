@@ -128,7 +128,7 @@ export function listHeadings(content: string, format: ContentFormat | undefined)
     })
   }
   const headings: NoteHeading[] = []
-  const walk = (node: RichTextNode) => {
+  function walk(node: RichTextNode): void {
     if (node?.type === 'heading') {
       const { blockId, level } = node.attrs ?? {}
       const id = typeof blockId === 'string' && blockId ? blockId : String(headings.length)
@@ -168,7 +168,7 @@ function richTextSectionTitle(heading: RichTextNode | undefined): string {
   return onOneLine((heading ? collectRichTextText(heading) : '').replace(blockMarker, ''))
 }
 
-const onOneLine = (words: string): string => sliceText(words.replace(/\s+/g, ' ').trim(), 0, maxTitleLength)
+const onOneLine = (words: string) => sliceText(words.replace(/\s+/g, ' ').trim(), 0, maxTitleLength)
 
 function collectRichTextText({ type, text, content }: RichTextNode): string {
   if (type === 'hardBreak') return '\n'
@@ -190,4 +190,4 @@ function isHeadingOfLevel(node: RichTextNode, level: SectionLevel): boolean {
   return node?.type === 'heading' && Number(node.attrs?.level) === level
 }
 
-const documentText = (content: readonly RichTextNode[]): string => JSON.stringify({ type: 'doc', content })
+const documentText = (content: readonly RichTextNode[]) => JSON.stringify({ type: 'doc', content })

@@ -56,7 +56,7 @@ function mayFollowDirectly(paragraph: Block, list: Block): boolean {
 function writeBlocks(parent: Node, inItem = false): Block[] {
   const blocks: Block[] = []
   let run: Node[] = []
-  const endRun = () => {
+  function endRun(): void {
     const hasPictures = run.every((node) => node.nodeName === 'IMG' || !(isElement(node) || node.textContent?.trim()))
     for (const nodes of hasPictures ? run.map((node) => [node]) : [run]) {
       const text = writeInline(nodes)
@@ -178,7 +178,7 @@ function rawHtml(element: HTMLElement, inner = false): string {
 }
 
 /** The line break that ends code shows nothing. */
-const withoutLastBreak = ({ textContent }: Node): string => (textContent ?? '').replace(/\n$/, '')
+const withoutLastBreak = ({ textContent }: Node) => (textContent ?? '').replace(/\n$/, '')
 
 function writeCode(element: HTMLElement): string {
   const code = element.querySelector('code') ?? element

@@ -295,7 +295,7 @@ class Join {
     const known = this.gained.get(writer)
     if (known) return known
     const gained = new Map<string, number>()
-    const count = (node: RichTextNode | undefined, by: 1 | -1) => {
+    function count(node: RichTextNode | undefined, by: 1 | -1): void {
       for (const word of node ? wordsOf(node) : []) gained.set(word, (gained.get(word) ?? 0) + by)
     }
     const opposite = writer === this.own ? this.other : this.own
@@ -324,7 +324,7 @@ function asItem(item: RichTextNode, type: string): RichTextNode {
 
 function collectBlocks(documents: readonly RichTextNode[]): Map<string, RichTextNode[]> {
   const found = new Map<string, RichTextNode[]>()
-  const walk = (node: RichTextNode) => {
+  function walk(node: RichTextNode): void {
     const id = idOf(node)
     if (id) found.set(id, [...(found.get(id) ?? []), node])
     if (kindOf(node) !== 'leaf' || node.type === 'tableRow') node.content?.forEach(walk)

@@ -87,7 +87,7 @@ function arrange(
   const isPlacedBy = (writer: Writer, name: string) =>
     writer.at.has(name) && (places.has(name) ? writer.moved.has(name) && !pinned.has(name) : true)
   const behind = ({ names, at }: Writer, name: string) => names[(at.get(name) as number) - 1] ?? start
-  const placerOf = (name: string): Writer | null => {
+  function placerOf(name: string): Writer | null {
     const [byOwn, byOther] = [isPlacedBy(own, name), isPlacedBy(other, name)]
     if (byOwn && byOther) return behind(own, name) <= behind(other, name) ? own : other
     return byOwn ? own : byOther ? other : null
@@ -116,7 +116,7 @@ function arrange(
   }
 
   const order: string[] = []
-  const place = (first: string) => {
+  function place(first: string): void {
     const waiting = [first]
     for (let name = waiting.pop(); name !== undefined; name = waiting.pop()) {
       if (name !== start && belongs(name)) order.push(name)

@@ -60,14 +60,14 @@ export function readBlocks(document: RichTextDocument, base?: Reading): Reading 
   const nameless: Reading['nameless'] = new Map()
   const claimed = new Set<string>()
 
-  const claim = (name: string) => {
+  function claim(name: string): string {
     let free = name
     for (let count = 2; claimed.has(free); count += 1) free = `${name} ${count}`
     claimed.add(free)
     return free
   }
 
-  const readChildren = (parent: string, nodes: readonly RichTextNode[]): string[] => {
+  function readChildren(parent: string, nodes: readonly RichTextNode[]): string[] {
     const ids = nodes.map((node) => {
       const id = idOf(node)
       return id === undefined || claimed.has(id) ? undefined : claim(id)
@@ -77,7 +77,7 @@ export function readBlocks(document: RichTextDocument, base?: Reading): Reading 
     return names
   }
 
-  const nameOthers = (parent: string, nodes: readonly RichTextNode[], ids: readonly (string | undefined)[]) => {
+  function nameOthers(parent: string, nodes: readonly RichTextNode[], ids: readonly (string | undefined)[]): string[] {
     const behind: string[] = []
     for (let at = nodes.length - 1, next = `<${parent}`; at >= 0; at -= 1) {
       behind[at] = next
@@ -100,7 +100,7 @@ export function readBlocks(document: RichTextDocument, base?: Reading): Reading 
   const firstItem = (node: RichTextNode) => (isList(node) && node.content?.[0] && idOf(node.content[0])) || undefined
 
   /** Its name in the base: a list is known by its items, all else by its neighbours. */
-  const known = (node: RichTextNode, neighbours: readonly string[]): string | undefined => {
+  function known(node: RichTextNode, neighbours: readonly string[]): string | undefined {
     if (!base) return undefined
     const isFree = (name: string | undefined): name is string => name !== undefined && !claimed.has(name)
     if (isList(node)) {
@@ -117,21 +117,25 @@ export function readBlocks(document: RichTextDocument, base?: Reading): Reading 
     )
   }
 
-  const readBlock = (name: string, node: RichTextNode, parent: string) => {
+  function readBlock(name: string, node: RichTextNode, parent: string): void {
     const block: Block = { node, parent }
     blocks.set(name, block)
     if (node.type === 'table') block.grid = readTable(name, node)
     else if (holdsBlocks(node)) block.children = readChildren(name, node.content ?? [])
   }
 
-  const readTable = (table: string, { content: rows = [] }: RichTextNode): Grid => {
+  function readTable(table: string, { content: rows = [] }: RichTextNode): Grid {
     const cells = rows.map(({ content = [] }) => content)
     const width = Math.max(0, ...cells.map((row) => row.length))
     const old = base?.blocks.get(table)?.grid
     const shape = shapeOf(cells, width)
     const isKnown = old !== undefined && old.shape === shape
     const isCounted = isKnown && shape !== evenTable
-    const nameLines = (lines: readonly (RichTextNode | undefined)[][], kind: 'row' | 'column', before: string[]) => {
+    function nameLines(
+      lines: readonly (RichTextNode | undefined)[][],
+      kind: 'row' | 'column',
+      before: string[],
+    ): string[] {
       if (isCounted) return before
       const names = isKnown ? findLines(lines, kind, before) : []
       return lines.map((line, at) => {
@@ -140,7 +144,11 @@ export function readBlocks(document: RichTextDocument, base?: Reading): Reading 
       })
     }
     /** By the blocks in its cells, or else by the lines beside it. */
-    const findLines = (lines: readonly (RichTextNode | undefined)[][], kind: 'row' | 'column', before: string[]) => {
+    function findLines(
+      lines: readonly (RichTextNode | undefined)[][],
+      kind: 'row' | 'column',
+      before: string[],
+    ): (string | undefined)[] {
       const free = new Set(before)
       const names = lines.map((line) => {
         const ids = line.flatMap((cell) => cell?.content?.map(idOf) ?? [])

@@ -56,7 +56,7 @@ function findNext(blocks: Versions<RichTextNode[]>, at: Versions<number>): Versi
   return null
 }
 
-const nameOf = ({ attrs, content }: RichTextNode): unknown => attrs?.blockId ?? content?.[0]?.attrs?.blockId
+const nameOf = ({ attrs, content }: RichTextNode) => attrs?.blockId ?? content?.[0]?.attrs?.blockId
 
 function areSame(base: RichTextNode | undefined, ...others: (RichTextNode | undefined)[]): boolean {
   return (

@@ -81,7 +81,7 @@ function escapeLineStart(line: string): string {
 /** Blanks as the page shows them: one in place of many, none at the start or behind a break. */
 function collapseBlanks(nodes: readonly Node[]): void {
   let isAfterBlank = true
-  const walk = (node: Node) => {
+  function walk(node: Node): void {
     if (node.nodeType === 3) {
       const text = (node.nodeValue ?? '').replace(/[ \t\r\n\f]+/g, ' ')
       node.nodeValue = isAfterBlank ? text.replace(/^ /, '') : text
@@ -204,7 +204,7 @@ function isOwnAddress(link: Element): boolean {
   return href === text || href === `mailto:${text}` || (href === `https://${text}` && endsAddress('', link))
 }
 
-const escapeFew = (text: string): string => text.replace(/`|<(?=[a-z/!?])/gi, '\\$&')
+const escapeFew = (text: string) => text.replace(/`|<(?=[a-z/!?])/gi, '\\$&')
 
 function escapeProse(text: string, { dollars }: Surroundings): string {
   // Here it is the label of a link or picture, which a bracket could end.
@@ -281,7 +281,7 @@ function tagged(tag: string, attributes: string, content: string): string {
   return content && (attributes || tag !== 'span') ? `<${tag}${attributes}>${content}</${tag}>` : content
 }
 
-const quoted = (value: string): string => value.replaceAll('"', '&quot;').replace(/\s*\n\s*/g, ' ')
+const quoted = (value: string) => value.replaceAll('"', '&quot;').replace(/\s*\n\s*/g, ' ')
 
 function styleValue(element: HTMLElement, property: string): string {
   const style = element.getAttribute('style') ?? ''
@@ -335,7 +335,7 @@ function link(element: HTMLElement, content: string): string {
   return `${before}[${label}](${destination(href)}${title ? ` "${linkTitle(title)}"` : ''})${after}`
 }
 
-const linkTitle = (title: string): string => title.replace(/["\\]/g, '\\$&').replace(/\s*\n\s*/g, ' ')
+const linkTitle = (title: string) => title.replace(/["\\]/g, '\\$&').replace(/\s*\n\s*/g, ' ')
 
 function picture(element: HTMLElement, around: Surroundings): string {
   const attribute = (name: string) => element.getAttribute(name) ?? ''

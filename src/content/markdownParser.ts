@@ -24,10 +24,10 @@ const equals = 61
 
 const punctuation = /[\p{P}\p{S}]/u
 
-const textAt = (cx: InlineContext, position: number): string => cx.text.slice(position - cx.offset)
+const textAt = (cx: InlineContext, position: number) => cx.text.slice(position - cx.offset)
 
 /** A formula that starts inside a code span's backticks, or ends there, is none. */
-const splitsCode = (source: string): boolean => (source.match(/`/g)?.length ?? 0) % 2 === 1
+const splitsCode = (source: string) => (source.match(/`/g)?.length ?? 0) % 2 === 1
 
 function parseInlineMath(cx: InlineContext, next: number, position: number): number {
   if (next !== dollar) return -1
@@ -298,7 +298,7 @@ function hasTarget(text: string): boolean {
   return false
 }
 
-const partsOf = (cx: InlineContext): unknown[] => (cx as unknown as { parts: unknown[] }).parts
+const partsOf = (cx: InlineContext) => (cx as unknown as { parts: unknown[] }).parts
 
 /** Brackets without an address are text, unless a definition gives them one. So are footnotes that nobody wrote. */
 function parserWith(isDefined: (label: string) => boolean, footnotes: ReadonlySet<string>): MarkdownParser {
@@ -407,7 +407,7 @@ export function parseNoteMarkdown(text: string): ParsedMarkdown {
     definitions.set(referenceLabel(textOf(label)), { node, address: addressOf(textOf(address)) })
   }
   const usedDefinitions = new Set<number>()
-  const definitionOf = (link: SyntaxNode) => {
+  function definitionOf(link: SyntaxNode): Definition | undefined {
     const label = link.getChild('LinkLabel')
     const [open, close] = link.getChildren('LinkMark')
     const hasAddress = link.getChildren('URL').some((url) => close && url.from >= close.to)
@@ -435,7 +435,7 @@ function findNodes(tree: Tree, name: string): SyntaxNode[] {
   return found
 }
 
-export const unescapeMarkdown = (text: string): string => text.replace(/\\([!-/:-@[-`{-~])/g, '$1')
+export const unescapeMarkdown = (text: string) => text.replace(/\\([!-/:-@[-`{-~])/g, '$1')
 
 /** An address as it is written, with or without angle brackets. */
-export const addressOf = (written: string): string => unescapeMarkdown(written.trim().replace(/^<([\s\S]*)>$/, '$1'))
+export const addressOf = (written: string) => unescapeMarkdown(written.trim().replace(/^<([\s\S]*)>$/, '$1'))

@@ -133,7 +133,7 @@ class MarkdownRenderer {
     const blocks = nodes.filter((node) => !markupTokens.has(node.name))
     const pieces: string[] = []
     let rest: string | null = null
-    const giveLast = (blockId: string) => {
+    function giveLast(blockId: string): void {
       const marked = withBlockId(pieces.at(-1), blockId)
       if (marked === null) rest ??= blockId
       else pieces[pieces.length - 1] = marked
@@ -573,9 +573,9 @@ function isInside(node: SyntaxNode, name: string): boolean {
   return false
 }
 
-const isTextBlock = (node: SyntaxNode): boolean => node.name === 'Paragraph' || node.name === 'Task'
+const isTextBlock = (node: SyntaxNode) => node.name === 'Paragraph' || node.name === 'Task'
 
-const escapeAttribute = (value: string): string => value.replaceAll('"', '&quot;').replaceAll('\n', '&#10;')
+const escapeAttribute = (value: string) => value.replaceAll('"', '&quot;').replaceAll('\n', '&#10;')
 
 /** Without one, a page takes an address for a place of its own site. */
 function withScheme(address: string): string {

@@ -8,7 +8,7 @@ import { nodeKindOf, ownWords } from './nodeKinds'
 /** The text of a rich-text document or of one of its nodes: one line for each text block. */
 export function richTextToPlainText(node: RichTextDocument | RichTextNode): string {
   const lines: string[] = []
-  const walk = ({ type, attrs, text, content }: RichTextNode) => {
+  function walk({ type, attrs, text, content }: RichTextNode): void {
     const kind = nodeKindOf(type)
     if (text !== undefined) add(text)
     else if (kind?.isInline) {
@@ -18,7 +18,7 @@ export function richTextToPlainText(node: RichTextDocument | RichTextNode): stri
     else if (kind?.holds === 'text') lines.push('')
     content?.forEach(walk)
   }
-  const add = (text: string) => {
+  function add(text: string): void {
     if (lines.length === 0) lines.push('')
     lines[lines.length - 1] += text
   }
@@ -29,7 +29,7 @@ export function richTextToPlainText(node: RichTextDocument | RichTextNode): stri
 /** Every block of a rich-text document that a link can point to. */
 export function listRichTextBlocks(document: RichTextDocument): NoteBlock[] {
   const blocks: NoteBlock[] = []
-  const walk = (node: RichTextNode) => {
+  function walk(node: RichTextNode): void {
     const blockId = node.attrs?.blockId
     if (typeof blockId === 'string' && blockId) {
       blocks.push({ blockId, blockType: node.type, plainText: richTextToPlainText(node) })
@@ -111,7 +111,7 @@ function readPieces(markdown: string): Piece[] {
   const pieces: Piece[] = []
   let fence: Fence | null = null
   let piece: (Piece & { isWhole: boolean }) | null = null
-  const close = () => {
+  function close(): void {
     if (piece) pieces.push(piece)
     piece = null
   }

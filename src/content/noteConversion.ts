@@ -29,7 +29,7 @@ export async function convertStoredNote(
 async function withLinkTitles(document: RichTextDocument): Promise<RichTextDocument> {
   const titles = new Map<string, string>()
   const links: { node: RichTextNode; href: string }[] = []
-  const collect = (node: RichTextNode) => {
+  function collect(node: RichTextNode): void {
     for (const { type, attrs } of node.marks ?? []) {
       const isAuto = type === 'link' && String(attrs?.rel).includes(noteLinkRel('auto'))
       if (isAuto && node.text === noteLinkLabel) links.push({ node, href: String(attrs?.href) })

@@ -65,7 +65,7 @@ export function noteLinkTitle(
 }
 
 /** The `rel` of a note link: the only place where rich text keeps the title mode. */
-export const noteLinkRel = (mode: NoteLinkTitleMode): string => `noopener noreferrer nofollow sorna-title-${mode}`
+export const noteLinkRel = (mode: NoteLinkTitleMode) => `noopener noreferrer nofollow sorna-title-${mode}`
 
 /** What is typed into the picker: `title` or `title|alias`. */
 export function splitNoteLinkQuery(query: string): { searchText: string; alias: string } {

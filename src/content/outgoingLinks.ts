@@ -109,17 +109,17 @@ function endOfLine(text: string, from: number): number {
 
 function richTextLinks(document: RichTextNode): OutgoingLink[] {
   const links: OutgoingLink[] = []
-  const walk = (node: RichTextNode, blockId: string | undefined) => {
+  function walk(node: RichTextNode, blockId: string | undefined): void {
     const ownId = node.attrs?.blockId
     const sourceBlockId = typeof ownId === 'string' && ownId ? ownId : blockId
-    const add = (href: unknown, linkText: string, context: string) => {
+    function add(href: unknown, linkText: string, context: string): void {
       const target = typeof href === 'string' ? parseNoteLink(href) : null
       if (target) links.push({ ...target, ...(sourceBlockId && { sourceBlockId }), linkText, context })
     }
     if (node.type === 'blockEmbed') add(node.attrs?.href, '', '')
     let context: string | undefined
     let open: { href: unknown; text: string } | undefined
-    const close = () => {
+    function close(): void {
       if (!open) return
       context ??= richTextToPlainText(node)
       add(open.href, open.text, context)

@@ -145,4 +145,4 @@ export function sanitizeFormulaHtml(html: string): string {
   })
 }
 
-export const sanitizeSvg = (svg: string): string => sanitize(svg, { USE_PROFILES: { svg: true, svgFilters: true } })
+export const sanitizeSvg = (svg: string) => sanitize(svg, { USE_PROFILES: { svg: true, svgFilters: true } })

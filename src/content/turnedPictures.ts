@@ -66,7 +66,7 @@ export function frameSidewaysPicture(picture: HTMLImageElement, size: { width: n
 /** The same on a page that is shown, as soon as each picture is there. */
 export function frameSidewaysPictures(text: ParentNode): void {
   for (const picture of findSidewaysPictures(text)) {
-    const frame = () => {
+    function frame(): void {
       const { naturalWidth: width, naturalHeight: height } = picture
       if (width && height && picture.isConnected) frameSidewaysPicture(picture, { width, height })
     }

@@ -1,3 +1,3 @@
 import { formatBytes } from '@/lib/formatBytes'
 
-export const formatDataSize = (bytes: number | null | undefined): string => formatBytes(bytes, { wholeFrom: 10 })
+export const formatDataSize = (bytes: number | null | undefined) => formatBytes(bytes, { wholeFrom: 10 })

@@ -18,7 +18,7 @@ function stateOf(editor: Editor): EditableState {
   return state
 }
 
-export const getEditableState = (editor: Editor): boolean => stateOf(editor).value
+export const getEditableState = (editor: Editor) => stateOf(editor).value
 
 export function subscribeEditableState(editor: Editor, listener: () => void): () => void {
   const { listeners } = stateOf(editor)

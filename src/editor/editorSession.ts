@@ -96,7 +96,7 @@ interface EditorSessionHost {
 }
 
 export function createEditorSession(host: EditorSessionHost): EditorSession {
-  const liveEditor = () => {
+  function liveEditor(): Editor | null {
     const editor = host.getEditor()
     return editor && !editor.isDestroyed ? editor : null
   }

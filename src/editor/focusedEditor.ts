@@ -41,11 +41,11 @@ export function isEditorAddressed(editor: object): boolean {
 }
 
 /** For what changes no text: before anybody has focused one, the first editor answers. */
-export const isEditorAsked = (editor: object): boolean => (last ?? mounted.keys().next().value) === editor
+export const isEditorAsked = (editor: object) => (last ?? mounted.keys().next().value) === editor
 
-export const findMountedEditor = (editor: object): MountedEditor | undefined => mounted.get(editor)
+export const findMountedEditor = (editor: object) => mounted.get(editor)
 
-export const mountedEditors = (): MountedEditor[] => [...mounted.values()]
+export const mountedEditors = () => [...mounted.values()]
 
 /** Hears of editors that come and go, and of each change of a text: at every key, so it must be quick. */
 export function followEditors(listener: () => void): () => void {

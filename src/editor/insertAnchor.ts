@@ -41,7 +41,7 @@ export function createInsertAnchors(getView: () => EditorView | null, getNoteId:
   const anchors = new Set<InsertAnchor>()
   let placing: { anchor: InsertAnchor; transaction: Transaction; end: number } | null = null
 
-  const release = (anchor: InsertAnchor | null) => {
+  function release(anchor: InsertAnchor | null): void {
     if (!anchor) return
     anchor.active = false
     anchors.delete(anchor)

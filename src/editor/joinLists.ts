@@ -5,7 +5,7 @@ import { canJoin } from '@tiptap/pm/transform'
 /** Where two lists of the same kind and look follow each other, at any depth, in document order. */
 function findJoinableListBoundaries(document: Node): number[] {
   const boundaries: number[] = []
-  const visit = (parent: Node, start: number) => {
+  function visit(parent: Node, start: number): void {
     let previous: Node | null = null
     parent.forEach((child, offset) => {
       const position = start + offset

@@ -44,7 +44,7 @@ export function handleLinkClick(session: EditorSession, event: MouseEvent): bool
 /** Looks into a file, where that is possible, or opens it in a window of its own. */
 export function openAttachmentLink(session: EditorSession, href: string): void {
   const [, id] = attachment.exec(href) ?? []
-  const replaceWordFile = async (file: File) => {
+  async function replaceWordFile(file: File): Promise<void> {
     const command = await loadCode(() => import('./commands/replaceWordFile'))
     // The file stays on screen, for another try.
     if (!command) throw new Error('replaceWordFile not loaded')

@@ -14,4 +14,4 @@ export interface TextOnItsWay {
 }
 
 /** For a note that is opened again. Whoever takes the words shows them, and sends them from now on. */
-export const takeTextOnItsWay = (noteId: string): TextOnItsWay | null => savers.get(noteId)?.takeText() ?? null
+export const takeTextOnItsWay = (noteId: string) => savers.get(noteId)?.takeText() ?? null

@@ -46,7 +46,7 @@ function readers(text: string, format: 'tiptap-json' | 'html' | 'md'): (() => Ri
   return [stored, () => tidy(stored()), () => repaired(stored())]
 }
 
-const asDocument = (node: RichTextNode): RichTextNode => (node.type === 'doc' ? node : { type: 'doc', content: [node] })
+const asDocument = (node: RichTextNode) => (node.type === 'doc' ? node : { type: 'doc', content: [node] })
 
 /** Other programs write text without letters, and have pictures as blocks; here those stand in paragraphs. */
 function tidy(node: RichTextNode): RichTextNode {
@@ -74,4 +74,4 @@ function isBlank(node: RichTextNode): boolean {
 
 const holdsSomething = (document: Node) => !isBlank(document.toJSON() as RichTextNode)
 
-const emptyDocument = (schema: Schema): Node => schema.topNodeType.createAndFill() as Node
+const emptyDocument = (schema: Schema) => schema.topNodeType.createAndFill() as Node

@@ -86,7 +86,7 @@ const indented = (record: object) => JSON.stringify(record, null, 2)
 
 export function formatCounter() {
   const stats = { markdown: 0, richText: 0, html: 0 }
-  const count = (format: ContentFormat | undefined) => {
+  function count(format: ContentFormat | undefined): void {
     stats[format === 'markdown' || format === 'html' ? format : 'richText'] += 1
   }
   return { stats, count }

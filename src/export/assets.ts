@@ -30,7 +30,7 @@ function nameOfData(text: string): string {
 }
 
 /** Works without https, too, where browsers offer no digest. */
-const sha1Hex = (text: string): string => bytesToHex(sha1(utf8ToBytes(text)))
+const sha1Hex = (text: string) => bytesToHex(sha1(utf8ToBytes(text)))
 
 const dataPicture = /(<img\b[^>]*?\bsrc\s*=\s*)(["'])data:image\/([\w.+-]+);base64,([^"']*)\2/gi
 

@@ -30,7 +30,7 @@ export function rewriteAttachments(markdown: string, replace: (mention: Attachme
 }
 
 /** Without the name of a server: on whichever one the text is, the file is, too. */
-export const isBareAddress = ({ address }: AttachmentMention): boolean => !/^https?:/i.test(address)
+export const isBareAddress = ({ address }: AttachmentMention) => !/^https?:/i.test(address)
 
 /** Each file once, by its first address. */
 export function findAttachments(markdown: string): AttachmentMention[] {

@@ -36,7 +36,7 @@ export function indexColours(pixels: Uint32Array): { numbers: Uint8Array; palett
   const known = new Map(colours.map((colour, index) => [colour, index]))
   const shades = new Map<number, number>()
 
-  const numberOf = (colour: number): number => {
+  function numberOf(colour: number): number {
     const shade = roundedShade(colour)
     const number = shades.get(shade) ?? colours.length
     if (number === colours.length) {

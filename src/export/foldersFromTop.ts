@@ -7,7 +7,7 @@ export function foldersFromTop(
   path: readonly string[],
 ): Map<string, string[]> {
   const paths = new Map([[top, [...path]]])
-  const open = (id: string, above: readonly string[]) => {
+  function open(id: string, above: readonly string[]): void {
     const inside = notebooks.filter(({ parentId }) => parentId === id)
     for (const folder of inside.toSorted((one, other) => one.sortOrder - other.sortOrder)) {
       if (paths.has(folder.id)) continue

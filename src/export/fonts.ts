@@ -19,7 +19,7 @@ function pageRules(): CSSRule[] {
   })
 }
 
-const styleRules = (): CSSStyleRule[] => pageRules().filter((rule) => rule instanceof CSSStyleRule)
+const styleRules = () => pageRules().filter((rule) => rule instanceof CSSStyleRule)
 
 const isUsedBy =
   (body: HTMLElement) =>

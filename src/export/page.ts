@@ -128,4 +128,4 @@ export async function buildExportHtmlDocument(note: ReadingNote): Promise<string
 </html>`
 }
 
-const timeOf = (time: string | undefined): string => formatDayAndTime(time) || (time ?? '')
+const timeOf = (time: string | undefined) => formatDayAndTime(time) || (time ?? '')

@@ -64,7 +64,7 @@ export function wrapInSvg(article: Element, look: SvgLook): string {
 
 async function loadPicture(svg: string, hasPictures: boolean): Promise<HTMLImageElement> {
   const address = `data:image/svg+xml;charset=utf-8,${svg.replace(/[%#]/g, encodeURIComponent)}`
-  const load = async () => {
+  async function load(): Promise<HTMLImageElement> {
     const picture = new Image()
     picture.src = address
     await picture.decode()
@@ -88,7 +88,7 @@ function copyForSlice(article: HTMLElement, { offset, height }: PageSlice): HTML
   const start = article.getBoundingClientRect().top
   const from = start + offset - margin
   const to = start + offset + height + margin
-  const copy = (element: Element): Node => {
+  function copy(element: Element): Node {
     if (element.tagName === 'IMG') return copyPicture(element as HTMLImageElement, from, to)
     if (!mayBeShortened.test(element.tagName) || !isStackOfBlocks(element)) return copyWhole(element)
     const children = [...element.children]
@@ -115,7 +115,7 @@ function copyForSlice(article: HTMLElement, { offset, height }: PageSlice): HTML
     }
     return shell
   }
-  const copyWhole = (element: Element): Node => {
+  function copyWhole(element: Element): Node {
     const whole = element.cloneNode(true) as Element
     const shown = whole.querySelectorAll('img')
     for (const [at, picture] of element.querySelectorAll('img').entries()) {

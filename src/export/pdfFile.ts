@@ -29,17 +29,17 @@ export function buildPdf(pictures: readonly PdfPicture[], title: string): Blob {
   const parts: (string | Blob)[] = ['%PDF-1.4\n']
   const offsets: number[] = []
   let length = 9
-  const write = (part: string | Blob) => {
+  function write(part: string | Blob): void {
     parts.push(part)
     length += typeof part === 'string' ? part.length : part.size
   }
-  const object = (body: () => void) => {
+  function object(body: () => void): void {
     offsets.push(length)
     write(`${offsets.length} 0 obj\n`)
     body()
     write('\nendobj\n')
   }
-  const stream = (entries: string, content: string | Blob) => {
+  function stream(entries: string, content: string | Blob): void {
     const size = typeof content === 'string' ? content.length : content.size
     write(`<< ${entries} /Length ${size} >>\nstream\n`)
     write(content)

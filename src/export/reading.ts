@@ -99,7 +99,7 @@ function showTasks(body: HTMLElement): void {
 /** References and definitions as readers see them, without their markup. */
 function numberFootnotes(body: HTMLElement): void {
   const numbers = new Map<string, number>()
-  const numberOf = ({ dataset }: HTMLElement) => {
+  function numberOf({ dataset }: HTMLElement): number | undefined {
     const identifier = dataset.footnoteIdentifier || dataset.footnoteRef || dataset.footnoteDef || ''
     if (!numbers.has(identifier)) numbers.set(identifier, numbers.size + 1)
     return numbers.get(identifier)

@@ -35,7 +35,7 @@ function countTableColumns(table: HTMLTableElement): number {
 
 export function estimateColumnWidths(table: HTMLTableElement): number[] {
   const samples = Array.from({ length: countTableColumns(table) }, (): number[] => [])
-  const add = (column: number, width: number | undefined) => {
+  function add(column: number, width: number | undefined): void {
     if (width && Number.isFinite(width) && width > 0) samples[column]?.push(width)
   }
   let at = 0

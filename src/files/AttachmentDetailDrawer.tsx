@@ -68,14 +68,14 @@ export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
     return () => void ask()
   }, [attachmentId, ask])
 
-  async function download() {
+  const download = async () => {
     if (!file) return
     setSaving(true)
     await saveFile(file)
     setTimeout(() => setSaving(false), 200)
   }
 
-  async function remove() {
+  const remove = async () => {
     if (!file) return
     const isSure = await showConfirmDialog({
       title: t('files.deleteTitle'),
@@ -152,7 +152,7 @@ function Details({ file, isExpanded, onChange, ...props }: DetailsProps) {
   const link = directLinkOf(file)
   const address = resolveAttachmentUrl(url)
 
-  async function copyHash() {
+  const copyHash = async () => {
     if (await copyTextToClipboard(hash)) toast.success(t('files.hashCopied'))
   }
 
@@ -278,7 +278,7 @@ function Rename({ file, onCancel, onRenamed }: RenameProps) {
   const [isSaving, setSaving] = useState(false)
   const layer = useFieldLayer(true, onCancel)
 
-  async function save() {
+  const save = async () => {
     const next = name.trim()
     if (!next) return void toast.error(t('files.nameMissing'))
     if (next === file.filename) return onCancel()

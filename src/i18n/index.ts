@@ -42,7 +42,7 @@ export function t(key: TextKey, options?: TOptions | string): string {
 export const hasText = (key: string): key is TextKey => instance().exists(key)
 
 /** The code in force, as stored or as the browser reported it: "en-US" and "fr" are possible. */
-export const currentLanguage = (): string => instance().language
+export const currentLanguage = () => instance().language
 
 /** The language whose texts are shown. */
 export const resolvedLanguage = (): Language => (instance().resolvedLanguage === 'en' ? 'en' : 'zh-CN')
@@ -53,7 +53,7 @@ export async function changeLanguage(code: Language): Promise<void> {
   await instance().changeLanguage(code)
 }
 
-const instance = (): i18n => current ?? start()
+const instance = () => current ?? start()
 
 function start(): i18n {
   const next = createInstance()

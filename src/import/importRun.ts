@@ -79,11 +79,11 @@ export function createNoteStore(total: number, { notebookId, workspaceId = getCu
     JSON.stringify([workspaceId, notebookId, notebookPath, title, contentText])
 
   /** Several notes may read the same. */
-  const keepId = (note: ImportNote, id: string) => {
+  function keepId(note: ImportNote, id: string): void {
     const name = nameOf(note)
     unanswered.set(name, [...(unanswered.get(name) ?? []), id])
   }
-  const takeId = (note: ImportNote): string => {
+  function takeId(note: ImportNote): string {
     const name = nameOf(note)
     const [id = randomUuid(), ...others] = unanswered.get(name) ?? []
     if (others.length > 0) unanswered.set(name, others)
@@ -161,13 +161,13 @@ export function createNoteSender<T extends PlacedNote>(
   }
 
   /** Goes on as soon as there is room for more. `work` tells its own failures. */
-  async function begin(work: () => Promise<void>) {
+  async function begin(work: () => Promise<void>): Promise<void> {
     const run: Promise<void> = work().finally(() => running.delete(run))
     running.add(run)
     if (running.size >= atOnce) await Promise.race(running)
   }
 
-  async function sendWaiting() {
+  async function sendWaiting(): Promise<void> {
     const notes = waiting
     waiting = []
     if (notes.length > 0) await begin(() => deliver(notes))

@@ -60,7 +60,7 @@ export function importNotes(
 ): Promise<ImportRunResult> {
   const selected = records.filter((record) => record.selected)
   const total = selected.length
-  const refuse = (message: string) => {
+  function refuse(message: string): Promise<ImportRunResult> {
     onProgress({ phase: 'error', current: 0, total, message })
     return Promise.resolve(nothing)
   }
@@ -97,7 +97,7 @@ async function importFileRecords(
   const links = archivedLinks()
 
   let failure: unknown
-  const finish = ({ record }: Sent, created: CreatedNote) => {
+  function finish({ record }: Sent, created: CreatedNote): void {
     stored.push(record)
     links.add(record, created)
   }
@@ -109,7 +109,7 @@ async function importFileRecords(
     },
   })
 
-  async function read(record: ImportFileRecord, place: number) {
+  async function read(record: ImportFileRecord, place: number): Promise<void> {
     const text = await record.read()
     const format = formatOf(record, options.targetContentFormat)
     const head = record.source === 'md' ? readFrontMatter(text) : undefined

@@ -18,7 +18,7 @@ export function parseLocalDateKey(key: string): Date {
 }
 
 /** Lists ask it of every time they show, so nothing is thrown. */
-export const isDateKey = (text: string): boolean => findDay(text) !== undefined
+export const isDateKey = (text: string) => findDay(text) !== undefined
 
 function findDay(key: string): Date | undefined {
   const match = dateKey.exec(key)

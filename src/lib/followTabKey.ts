@@ -13,22 +13,22 @@ export function followTabKey(text: HTMLElement, tell: (indents: boolean) => void
   /** The last thing that happened on the page was this key. */
   let isWalking = false
   let hasEscaped = false
-  const set = (next: boolean) => {
+  function set(next: boolean): void {
     if (next !== indents) tell(next)
     indents = next
   }
   const work = () => set(true)
-  const watch = (event: Event) => {
+  function watch(event: Event): void {
     isWalking = event instanceof KeyboardEvent && event.key === 'Tab'
   }
-  const press = (event: KeyboardEvent) => {
+  function press(event: KeyboardEvent): void {
     const isWriting = writingKeys.has(event.key) || (event.key.length === 1 && !event.ctrlKey && !event.metaKey)
     if (isComposing(event) || isWriting) work()
     else if (event.key === 'Escape') set(false)
     if (hasEscaped && event.key === 'Tab' && !event.shiftKey) standBehind(text)
     hasEscaped = event.key === 'Escape'
   }
-  const enter = ({ relatedTarget }: FocusEvent) => {
+  function enter({ relatedTarget }: FocusEvent): void {
     if (isWalking && !(relatedTarget instanceof Node && text.contains(relatedTarget))) set(false)
   }
   // The text may keep its events from everybody who comes later.

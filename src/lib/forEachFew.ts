@@ -5,7 +5,7 @@ export async function forEachFew<T>(
   atOnce = 4,
 ): Promise<void> {
   const rest = items.values()
-  const worker = async () => {
+  async function worker(): Promise<void> {
     for (const item of rest) await work(item)
   }
   await Promise.all(Array.from({ length: Math.min(atOnce, items.length) }, worker))

@@ -99,7 +99,7 @@ export function formatRelativeHours(moment: Moment, now = Date.now()): string {
 const numbers = new Intl.NumberFormat('en')
 
 /** 12,345 */
-export const formatNumber = (value: number): string => numbers.format(value)
+export const formatNumber = (value: number) => numbers.format(value)
 
 let language: string | undefined
 

@@ -20,7 +20,7 @@ export function joinTexts(base: string, own: string, other: string): string {
     const first = [mine[0], theirs[0]].reduce((a, b) => (!b || (a && isBefore(a, b)) ? a : b)) as TextChange
     const stretch = { from: first.from, to: first.to }
     const taken = { mine: [] as TextChange[], theirs: [] as TextChange[] }
-    const take = (changes: TextChange[], into: TextChange[]) => {
+    function take(changes: TextChange[], into: TextChange[]): boolean {
       const next = changes[0]
       if (!next || !meets(next, stretch)) return false
       stretch.to = Math.max(stretch.to, next.to)

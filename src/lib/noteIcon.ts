@@ -6,7 +6,7 @@ const wholePicture = new RegExp(`^${picture.source}$`, 'i')
 
 export const maxIconLength = 32
 
-export const isDataImageIcon = (icon: string): boolean => wholePicture.test(icon)
+export const isDataImageIcon = (icon: string) => wholePicture.test(icon)
 
 export function isShortIcon(icon: string): boolean {
   return icon.length <= 2 * maxIconLength && [...icon].length <= maxIconLength && !/[\r\n\t]/.test(icon)

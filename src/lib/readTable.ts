@@ -4,11 +4,11 @@ export function readTable(text: string, separator = ','): string[][] | undefined
   let record: string[] = []
   let field = ''
   let isQuoted = false
-  const endField = () => {
+  function endField(): void {
     record.push(field)
     field = ''
   }
-  const endRecord = () => {
+  function endRecord(): void {
     field = field.replace(/\r$/, '')
     endField()
     if (record.some((one) => one !== '')) records.push(record)

@@ -14,7 +14,7 @@ export function createRequestQueue<Question, Answer>() {
   let open: readonly QueuedRequest<Question, Answer>[] = []
   const listeners = new Set<() => void>()
 
-  function change(next: typeof open) {
+  function change(next: typeof open): void {
     open = next
     for (const listener of listeners) listener()
   }
@@ -24,7 +24,7 @@ export function createRequestQueue<Question, Answer>() {
       return new Promise((resolve) => {
         count += 1
         const id = count
-        const answer = (given: Answer) => {
+        function answer(given: Answer): void {
           change(open.filter((request) => request.id !== id))
           resolve(given)
         }

@@ -7,7 +7,7 @@ export function parseServerDate(value: unknown): Date | null {
 }
 
 /** Milliseconds since the epoch; 0 for what is no time. */
-export const parseServerTimestamp = (value: unknown): number => parseServerDate(value)?.getTime() ?? 0
+export const parseServerTimestamp = (value: unknown) => parseServerDate(value)?.getTime() ?? 0
 
 /** The same time as other programs read it. */
-export const isoServerTime = (time: string): string => `${time.replace(' ', 'T')}Z`
+export const isoServerTime = (time: string) => `${time.replace(' ', 'T')}Z`

@@ -41,7 +41,7 @@ export function joinMindMaps(
     if (parent !== null) children.set(parent, (children.get(parent) ?? new Set()).add(id))
   }
   let built = 0
-  const build = (id: string): MindMapNode => {
+  function build(id: string): MindMapNode {
     built += 1
     const [old, own, other] = [before, here, there].map((places) => places.get(id)?.node.children.map((one) => one.id))
     const order = joinOrder(children.get(id) ?? new Set(), old ?? [], own ?? [], other ?? [])
@@ -66,7 +66,7 @@ export function joinMindMaps(
 
 function placesOf(root: MindMapNode): Map<string, Place> {
   const places = new Map<string, Place>()
-  const add = (node: MindMapNode, parent: string | null) => {
+  function add(node: MindMapNode, parent: string | null): void {
     places.set(node.id, { node, parent })
     for (const child of node.children) add(child, node.id)
   }

@@ -13,4 +13,4 @@ export function completeLink(link: string): string {
 }
 
 /** The question begins with "https://": nothing more was typed. */
-export const isLinkTyped = (link: string): boolean => !/^\s*(https?:\/\/)?\s*$/i.test(link)
+export const isLinkTyped = (link: string) => !/^\s*(https?:\/\/)?\s*$/i.test(link)

@@ -66,7 +66,7 @@ function createMindMapSaving() {
     return { sent: [], ...waits, scope: getOfflineScope(), ...fields }
   }
 
-  function schedule(map: Entry['map'], document: MindMapDocument, title?: string) {
+  function schedule(map: Entry['map'], document: MindMapDocument, title?: string): void {
     const known = entries.get(map.id)
     const entry = known ?? entryOf({ map, document, ...(confirmed.get(map.id) ?? { version: 0, base: '' }) })
     Object.assign(entry, { map, document, title: title ?? entry.title })
@@ -76,7 +76,7 @@ function createMindMapSaving() {
     if (!known) listener.onState?.()
   }
 
-  function start(entry: Entry, delay: number) {
+  function start(entry: Entry, delay: number): void {
     clearTimeout(entry.timer)
     entry.timer = setTimeout(() => void send(entry), delay)
   }
@@ -118,19 +118,19 @@ function createMindMapSaving() {
     listener.onState?.()
   }
 
-  function take(entry: Entry, answer: MindMap, document: MindMapDocument) {
+  function take(entry: Entry, answer: MindMap, document: MindMapDocument): void {
     growFrom(entry, answer)
     if (entry.document === document) end(entry)
     else start(entry, 0)
     listener.onSaved?.(answer)
   }
 
-  function growFrom(entry: Entry, map: MindMap) {
+  function growFrom(entry: Entry, map: MindMap): void {
     confirm(map)
     Object.assign(entry, { version: map.version, base: map.data, sent: [] })
   }
 
-  function end(entry: Entry) {
+  function end(entry: Entry): void {
     clearTimeout(entry.timer)
     clearTimeout(entry.keepTimer)
     entries.delete(entry.map.id)
@@ -139,7 +139,7 @@ function createMindMapSaving() {
     if (waitingMaps.listLeft(entry.map.id).length > 0) resume()
   }
 
-  async function fail(entry: Entry, error: unknown) {
+  async function fail(entry: Entry, error: unknown): Promise<void> {
     const { status = 0, code } = (error ?? {}) as { status?: number; code?: string }
     try {
       if (status === 409) return await meet(entry)
@@ -154,7 +154,7 @@ function createMindMapSaving() {
   }
 
   /** Somebody else has saved since, or an answer was lost. */
-  async function meet(entry: Entry) {
+  async function meet(entry: Entry): Promise<void> {
     const server = await api.getMindMap(entry.map.id)
     if (!isCurrent(entry)) return
     const theirs = parseMindMapData(server.data)
@@ -173,7 +173,7 @@ function createMindMapSaving() {
   }
 
   /** Beside the old one, or in the writer's own space where they may write no more. */
-  async function moveOut(entry: Entry, isGone: boolean, isForbidden: boolean) {
+  async function moveOut(entry: Entry, isGone: boolean, isForbidden: boolean): Promise<void> {
     const { map, document, title } = entry
     const body = { title: conflictCopyTitle(title ?? map.title, new Date()), data: JSON.stringify(document) }
     const personal = { ...body, workspaceId: personalWorkspace }
@@ -194,7 +194,7 @@ function createMindMapSaving() {
   }
 
   /** What closed windows have left, one after the other. */
-  function resume() {
+  function resume(): void {
     for (const left of listUnattended()) {
       const { title, workspaceId, data, version, base, sent = [] } = left.words
       const document = parseMindMapData(data)

@@ -75,4 +75,4 @@ export function documentOf({ root }: MindMapTemplate, isChinese: boolean): MindM
   return { root: nodeOf(root, 'root', 0) }
 }
 
-export const titleOf = ({ nameKey, root }: MindMapTemplate): string => t(root ? nameKey : 'mindMap.untitled')
+export const titleOf = ({ nameKey, root }: MindMapTemplate) => t(root ? nameKey : 'mindMap.untitled')

@@ -15,7 +15,7 @@ interface PullToRefreshProps {
   children: ReactNode
 }
 
-const pullOf = (distance: number): number => (distance > 0 ? Math.min(maxPull, distance * factor) : 0)
+const pullOf = (distance: number) => (distance > 0 ? Math.min(maxPull, distance * factor) : 0)
 
 /** On touch screens, a list pulled down loads again. */
 export function PullToRefresh({ scroller, onRefresh, children }: PullToRefreshProps) {

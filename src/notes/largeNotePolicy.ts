@@ -24,7 +24,7 @@ export function isLargeRichTextSafeMode(note: MaybeNote): boolean {
 }
 
 /** The stored format, also in safe mode. */
-export const getOriginalContentFormat = (note: MaybeNote): ContentFormat | undefined => note?.contentFormat
+export const getOriginalContentFormat = (note: MaybeNote) => note?.contentFormat
 
 export function getNoteRuntimeDecision(note: MaybeNote): EditorRuntimeDecision | null {
   if (!note) return null

@@ -11,7 +11,7 @@ interface CachedFirstOptions {
 }
 
 /** Keeps a complete note on this device, unless a newer one has landed here meanwhile. */
-const cacheNoteDetail = (note: Note): Promise<void> => cacheNoteContent(note)
+const cacheNoteDetail = (note: Note) => cacheNoteContent(note)
 
 /** The copy on this device when it is complete, so that opening needs no network; the server's follows behind it. */
 export async function loadNoteCachedFirst({ noteId, fetchRemote, onRevalidated }: CachedFirstOptions): Promise<Note> {
@@ -54,7 +54,7 @@ async function revalidate(
   }
 }
 
-const withoutMark = ({ __detailCached, ...note }: LocalNote): Note => note as Note
+const withoutMark = ({ __detailCached, ...note }: LocalNote) => note as Note
 
 interface RevalidatedNote {
   /** The open note. */

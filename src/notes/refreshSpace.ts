@@ -94,17 +94,17 @@ export function followReturns(): () => void {
   const { signal } = listening
   let leftAt = 0
   let timer: ReturnType<typeof setTimeout> | undefined
-  const schedule = (reason: RefreshReason, delay = pause) => {
+  function schedule(reason: RefreshReason, delay = pause): void {
     if (document.visibilityState === 'hidden') return
     clearTimeout(timer)
     timer = setTimeout(() => {
       refreshCurrentSpace(reason).catch((error) => console.error(`[refreshSpace] ${reason} refresh failed:`, error))
     }, delay)
   }
-  const leave = () => {
+  function leave(): void {
     leftAt = Date.now()
   }
-  const comeBack = (reason: RefreshReason) => {
+  function comeBack(reason: RefreshReason): void {
     if (leftAt > 0 && Date.now() - leftAt >= shortestAbsence) schedule(reason)
   }
 
@@ -117,7 +117,7 @@ export function followReturns(): () => void {
   )
   window.addEventListener('online', () => schedule('online', shortPause), { signal })
   window.addEventListener('pageshow', ({ persisted }) => persisted && schedule('pageshow', shortPause), { signal })
-  const heard = () => {
+  function heard(): void {
     lastSnapshotAt = Date.now()
     announceRefresh(underWay?.reason ?? 'sync-snapshot')
   }

@@ -16,7 +16,7 @@ export function searchNotes(query: string): Promise<SearchHit[]> {
   if (pending?.key === key) return pending.hits
   const search = { key, hits: run() }
   pending = search
-  const forget = () => {
+  function forget(): void {
     if (pending === search) pending = null
   }
   search.hits.then(forget, forget)

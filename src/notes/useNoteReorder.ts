@@ -17,7 +17,7 @@ interface NoteReorderOptions {
   reload(): Promise<void>
 }
 
-export const isCoarsePointer = (): boolean => window.matchMedia?.('(pointer: coarse)').matches ?? false
+export const isCoarsePointer = () => window.matchMedia?.('(pointer: coarse)').matches ?? false
 
 export function noteIdOf(target: EventTarget | null): string | null {
   return (target instanceof Element && target.closest<HTMLElement>('[data-note-id]')?.dataset.noteId) || null
@@ -40,7 +40,7 @@ export function useNoteReorder(options: NoteReorderOptions) {
       return canReorder ? planManualReorder(rows, dragged.id, targetId, isPartial) : null
     }
 
-    async function save({ notes, items }: ManualReorderPlan): Promise<void> {
+    const save = async ({ notes, items }: ManualReorderPlan) => {
       // Notes of locked folders are in the store too, only not in the rows.
       const shown = new Set(notes.map((note) => note.id))
       setNotes([...notes, ...getState().notes.filter((note) => !shown.has(note.id))])

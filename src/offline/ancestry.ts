@@ -14,7 +14,7 @@ export function hasContentFields(payload: object | null | undefined): boolean {
   return textFields.some((field) => (payload as NotePayload | null | undefined)?.[field] != null)
 }
 
-export const isTextField = (name: string): boolean => (textFields as readonly string[]).includes(name)
+export const isTextField = (name: string) => (textFields as readonly string[]).includes(name)
 
 export function markOf(text: { title?: unknown; content?: unknown }): TextMark {
   const title = contentFingerprint(text.title)

@@ -18,7 +18,7 @@ const orphanMs = 24 * 60 * 60 * 1000
 let opening: Promise<IDBPDatabase<FilesSchema>> | null = null
 
 function openFiles(): Promise<IDBPDatabase<FilesSchema>> {
-  const forget = () => {
+  function forget(): void {
     opening = null
   }
   opening ??= openDB<FilesSchema>('sorna-kept-files', 1, {

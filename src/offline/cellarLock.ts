@@ -16,12 +16,12 @@ export function inOneWindow<T>(name: string, work: () => Promise<T>): Promise<T>
 /** For pages on plain http, to which browsers lend no locks. */
 async function withLease<T>(key: string, work: () => Promise<T>): Promise<T> {
   const claim = createClientUuid()
-  const holder = () => {
+  function holder(): string | undefined {
     const [held, page, until] = (localStorage.getItem(key) ?? '').split(' ')
     const isAlive = Number(until) > Date.now() && (page === pageId || isOtherPageOpen(page))
     return isAlive ? held : undefined
   }
-  const renew = () => {
+  function renew(): boolean {
     try {
       localStorage.setItem(key, `${claim} ${pageId} ${Date.now() + leaseMs}`)
       return true

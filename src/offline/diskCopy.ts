@@ -25,7 +25,7 @@ let opening: Promise<IDBPDatabase<DiskSchema>> | null = null
 let isWriting = false
 
 function openDisk(): Promise<IDBPDatabase<DiskSchema>> {
-  const forget = () => {
+  function forget(): void {
     opening = null
   }
   opening ??= openDB<DiskSchema>('sorna-disk-copy', 1, {

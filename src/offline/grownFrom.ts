@@ -51,7 +51,7 @@ const keptMs = 24 * 60 * 60 * 1000
 let opening: Promise<IDBPDatabase<TextsSchema>> | null = null
 
 function openTexts(): Promise<IDBPDatabase<TextsSchema>> {
-  const forget = () => {
+  function forget(): void {
     opening = null
   }
   opening ??= openDB<TextsSchema>('sorna-grown-from', 1, {
@@ -139,7 +139,7 @@ function keepText(kind: 'base' | 'sent', noteId: string, content: string): void 
   kept.set(place, [...known, fingerprint])
   const text: Kept = { noteId, fingerprint, content, keptAt: Date.now() }
   const key = `${place}:${known.length % textsKept}`
-  const write = async () => {
+  async function write(): Promise<void> {
     const transaction = (await openTexts()).transaction('texts', 'readwrite', { durability: 'strict' })
     await Promise.all([transaction.store.put(text, key), transaction.done])
   }

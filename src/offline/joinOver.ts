@@ -94,7 +94,7 @@ const isLine = ({ content }: RichTextNode) => content?.some(({ type }) => type =
 
 function readLines(document: RichTextDocument): Lines {
   const lines = new Map<string, RichTextNode>()
-  const visit = (node: RichTextNode) => {
+  function visit(node: RichTextNode): void {
     if (isLine(node)) lines.set(String(node.attrs?.blockId), node)
     else node.content?.forEach(visit)
   }

@@ -96,7 +96,7 @@ export function storeText(
   alsoHolds: { noteId: string; body: NotePayload | null }[] = [],
 ): void {
   let refusal: unknown
-  const attempt = () => {
+  function attempt(): boolean {
     try {
       writeKey(key, text)
       return true

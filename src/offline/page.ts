@@ -33,7 +33,7 @@ type PageMessage =
 const others = new Set<string>()
 let channel: BroadcastChannel | null = null
 
-export const isOtherPageOpen = (page: string | undefined): boolean => page !== undefined && others.has(page)
+export const isOtherPageOpen = (page: string | undefined) => page !== undefined && others.has(page)
 
 export const areOthersOpen = () => others.size > 0
 
@@ -71,7 +71,7 @@ async function join(): Promise<void> {
     if (data.kind === 'opened') say('present')
     if (data.kind === 'event' && data.to === pageId) dispatchToPage(pageId, data.name, data.detail)
   }
-  const open = async () => {
+  async function open(): Promise<void> {
     await holdOwnLock()
     say('opened')
   }

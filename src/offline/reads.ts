@@ -21,7 +21,7 @@ export function setOfflineDataMode(on: boolean): void {
 }
 
 /** Does the page show data that came from this device? */
-export const isOfflineDataMode = (): boolean => showsOfflineData || navigator.onLine === false
+export const isOfflineDataMode = () => showsOfflineData || navigator.onLine === false
 
 /** The server answered, and the answer stands: a deleted or forbidden note is not to be shown from a copy. */
 function isVerdict(error: unknown): boolean {

@@ -73,7 +73,7 @@ export const isAnonymousScope = (scope: string) => scope.endsWith(':anonymous')
 const writers = new Map<string, string>()
 
 /** Under whose name a write of this note is queued: a save that fails late may outlive its session. */
-export const getWriterScope = (noteId: string): string => writers.get(noteId) ?? getOfflineScope()
+export const getWriterScope = (noteId: string) => writers.get(noteId) ?? getOfflineScope()
 
 export async function asCurrentWriter<T>(noteId: string, save: () => Promise<T>): Promise<T> {
   const scope = getOfflineScope()

@@ -40,7 +40,7 @@ export function readSpaceListing(workspaceId: string): Promise<SpaceListing | nu
   const last = loads.get(space)
   if (last && !last.hasAsked) return last.result
   const load: Load = { hasAsked: false, result: Promise.resolve(null) }
-  const forget = () => {
+  function forget(): void {
     if (loads.get(space) === load) loads.delete(space)
   }
   load.result = bring(load, workspaceId, last?.result)

@@ -84,7 +84,7 @@ function setSyncState(next: SyncEngineState, error: string | null = null): void 
 
 const notifySummary = () => callAll(summaryListeners, getSyncSummary())
 
-const countVersionConflicts = (items: QueueFailure[]): number => items.filter(isVersionConflictItem).length
+const countVersionConflicts = (items: QueueFailure[]) => items.filter(isVersionConflictItem).length
 
 function countWork() {
   return {
@@ -253,7 +253,7 @@ let nextPull: Promise<void> | null = null
  * has been asked shares the run.
  */
 function pullInTurn(): Promise<void> {
-  const take = async () => {
+  async function take(): Promise<void> {
     await Promise.allSettled([pulling])
     nextPull = null
     pulling = pullServerLists()

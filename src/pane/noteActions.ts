@@ -36,12 +36,12 @@ export function useNoteActions(currentController: NoteController): NoteActions {
   })
 
   return useMemo(() => {
-    async function toggle(flag: NoteCommand): Promise<void> {
+    const toggle = async (flag: NoteCommand) => {
       const { note } = latest.current.controller
       if (note && flag.isOffered([note]) === true) await flag.run(context, [note])
     }
 
-    async function moveToTrash(): Promise<void> {
+    const moveToTrash = async () => {
       const { controller, prefs } = latest.current
       const { note, isOpenLocked } = controller
       if (!note || note.isLocked || note.isTrashed || isOpenLocked) return

@@ -2,7 +2,7 @@ import type { Notebook } from '@/api/records'
 import { buildNotebookTree, findNotebookPath, type NotebookNode } from '@/notes/notebookPaths'
 
 export function buildSortedNotebookTree(notebooks: readonly Notebook[]): NotebookNode[] {
-  const sort = (siblings: NotebookNode[]): NotebookNode[] => {
+  function sort(siblings: NotebookNode[]): NotebookNode[] {
     for (const { children } of siblings) sort(children)
     return siblings.sort((a, b) => (a.sortOrder ?? 0) - (b.sortOrder ?? 0))
   }

@@ -28,7 +28,7 @@ export interface Biometry {
 let opened: Promise<Biometry> | undefined
 
 /** Whether the phone app can ask for a fingerprint, whatever the phone knows of its owner. */
-export const hasBiometry = (): boolean => isNativeApp() && hasNativePlugin('BiometricAuthNative')
+export const hasBiometry = () => isNativeApp() && hasNativePlugin('BiometricAuthNative')
 
 /** Only inside a phone app that has it. Where it can't be opened, it stays closed for the life of the page. */
 export function openBiometry(): Promise<Biometry> {

@@ -309,7 +309,7 @@ export function getDesktopBridge(): DesktopBridge | null {
   return typeof window === 'undefined' ? null : (window.sornaDesktop ?? null)
 }
 
-export const isDesktopApp = (): boolean => getDesktopBridge() !== null
+export const isDesktopApp = () => getDesktopBridge() !== null
 
 type DesktopAbility = keyof DesktopBridge | `dataDir.${keyof NonNullable<DesktopBridge['dataDir']>}`
 
@@ -486,14 +486,14 @@ export function getDesktopReleaseChannel(): 'lite' | 'latest' | null {
 }
 
 /** A portable build is replaced by hand. */
-export const isDesktopPortable = (): boolean => getDesktopBridge()?.isPortable === true
+export const isDesktopPortable = () => getDesktopBridge()?.isPortable === true
 
 export function onDesktopUpdaterStatus(listener: (status: DesktopUpdateStatus) => void): () => void {
   return onDesktopEvent('updater:status', listener)
 }
 
 /** Older shells, and those of some stores, are updated from outside. */
-export const canCheckDesktopUpdates = (): boolean => getDesktopBridge()?.checkForUpdates !== undefined
+export const canCheckDesktopUpdates = () => getDesktopBridge()?.checkForUpdates !== undefined
 
 export async function checkDesktopUpdates(): Promise<DesktopUpdateAnswer> {
   const bridge = getDesktopBridge()

@@ -31,15 +31,15 @@ export function hasNativePlugin(name: string): boolean {
   return nativeLayer()?.PluginHeaders?.some((plugin) => plugin.name === name) === true
 }
 
-export const isAndroidApp = (): boolean => isNativeApp() && getNativePlatform() === 'android'
+export const isAndroidApp = () => isNativeApp() && getNativePlatform() === 'android'
 
 /** Files cross to the phone as text, which a long video would break. */
 export const maxPhoneFile = 50 * 2 ** 20
 
 /** It takes files of the page. False in an older app, which has to save as before. */
-export const hasMediaStore = (): boolean => isAndroidApp() && hasNativePlugin('MediaStoreSave')
+export const hasMediaStore = () => isAndroidApp() && hasNativePlugin('MediaStoreSave')
 
-export const isHarmonyOS = (): boolean => navigator.userAgent.includes('HarmonyOS') || '__HARMONY__' in window
+export const isHarmonyOS = () => navigator.userAgent.includes('HarmonyOS') || '__HARMONY__' in window
 
 /** The phone app covers the page with a picture of its own until the page has something to show. */
 export async function hideNativeSplashScreen(): Promise<void> {
@@ -70,8 +70,8 @@ interface TellingPlugin {
 export function onPluginEvent<Detail>(plugin: string, event: string, listener: (detail: Detail) => void): () => void {
   let hasStopped = false
   let remove = () => {}
-  const follow = async () => {
-    const tell = (detail: Detail) => {
+  async function follow(): Promise<void> {
+    function tell(detail: Detail): void {
       if (!hasStopped) listener(detail)
     }
     const handle = await withPlugin(plugin, (telling: TellingPlugin) => telling.addListener(event, tell))

@@ -4,7 +4,7 @@ export async function pickFile(accept = '', capture?: 'environment'): Promise<Fi
 }
 
 /** Several at once; none when it is closed without a choice. */
-export const pickFiles = (accept = ''): Promise<File[]> => choose(accept, true)
+export const pickFiles = (accept = '') => choose(accept, true)
 
 function choose(accept: string, multiple: boolean, capture?: 'environment'): Promise<File[]> {
   return new Promise((resolve) => {

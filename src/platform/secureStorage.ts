@@ -11,7 +11,7 @@ export interface SecureStorage {
 let opened: Promise<SecureStorage> | undefined
 
 /** False in browsers, and in older phone apps. */
-export const hasSecureStorage = (): boolean => isNativeApp() && hasNativePlugin('SecureStorage')
+export const hasSecureStorage = () => isNativeApp() && hasNativePlugin('SecureStorage')
 
 /** Only inside a phone app that has it. Where it can't be opened, it stays closed for the life of the page. */
 export function openSecureStorage(): Promise<SecureStorage> {

@@ -51,7 +51,7 @@ interface ShareImportPlugin {
 
 const ask = <Answer>(question: (plugin: ShareImportPlugin) => Promise<Answer>) => withPlugin('ShareImport', question)
 
-export const isShareImportAvailable = (): boolean => isAndroidApp() && hasNativePlugin('ShareImport')
+export const isShareImportAvailable = () => isAndroidApp() && hasNativePlugin('ShareImport')
 
 export async function getPendingShares(): Promise<ShareImportPayload[]> {
   if (!isShareImportAvailable()) return []

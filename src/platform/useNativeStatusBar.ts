@@ -33,7 +33,7 @@ function paintStatusBar(): void {
 }
 
 function followInsets(): () => void {
-  const write = () => {
+  function write(): void {
     const { style } = document.documentElement
     style.setProperty('--android-status-bar-height', `${measureTopInset() || usualHeight}px`)
     style.setProperty('--android-nav-bar-height', `${navigationBarHeight}px`)

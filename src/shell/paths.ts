@@ -43,7 +43,7 @@ export function hasStoredToken(): boolean {
 }
 
 /** Where the session keeps the access token of a public notebook. */
-export const publicNotebookAccessKey = (publicToken: string): string => `sorna-public-notebook:${publicToken}`
+export const publicNotebookAccessKey = (publicToken: string) => `sorna-public-notebook:${publicToken}`
 
 /** The public space: its index, or the notebook of a token. */
 export function matchPublicRoute(appPath: string): { matched: boolean; token?: string } {
@@ -66,4 +66,4 @@ function decodeSegment(segment: string): string {
   }
 }
 
-const withSlash = (path: string): string => (path.startsWith('/') ? path : `/${path}`)
+const withSlash = (path: string) => (path.startsWith('/') ? path : `/${path}`)

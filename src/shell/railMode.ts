@@ -17,7 +17,7 @@ function readRailMode(): RailMode {
   return cycle.find((mode) => mode === stored) ?? 'icon'
 }
 
-export const nextRailMode = (mode: RailMode): RailMode => cycle[(cycle.indexOf(mode) + 1) % cycle.length] ?? 'icon'
+export const nextRailMode = (mode: RailMode) => cycle[(cycle.indexOf(mode) + 1) % cycle.length] ?? 'icon'
 
 export function useRailMode(): [mode: RailMode, setMode: (mode: RailMode) => void] {
   const mode = useSyncExternalStore(subscribe, readRailMode)
@@ -29,7 +29,7 @@ export function useRailMode(): [mode: RailMode, setMode: (mode: RailMode) => voi
 }
 
 function subscribe(listener: () => void): () => void {
-  const follow = (event: StorageEvent) => {
+  function follow(event: StorageEvent): void {
     if (event.key === storageKey) listener()
   }
   const stop = on('sorna:rail-mode-changed', listener)

@@ -28,7 +28,7 @@ export function setWorkspaceLayout(mode: StoredWorkspaceLayout): void {
 }
 
 /** The phone app has columns of its own, also on a tablet, and nothing there folds them. */
-export const hasWorkspaceLayouts = (): boolean => detectPlatformSurface() !== 'native-mobile'
+export const hasWorkspaceLayouts = () => detectPlatformSurface() !== 'native-mobile'
 
 /** At every start the note list is folded, unless three columns were chosen. Before the store reads it. */
 export function startWorkspaceLayout(): void {

@@ -81,13 +81,13 @@ function Source({ transfer }: { transfer: NoteTransfer }) {
   const found = findNotes(notes ?? [], query)
   const mayChoose = (note: ListedNote) => !note.isWaiting && !(mode === 'move' && note.isLocked)
 
-  function toggle(id: string) {
+  const toggle = (id: string) => {
     const next = new Set(chosen)
     if (!next.delete(id)) next.add(id)
     setChosen(next)
   }
 
-  function toggleAll() {
+  const toggleAll = () => {
     const all = found.filter((note) => !note.isLocked && mayChoose(note)).map(({ id }) => id)
     const areChosen = all.length > 0 && all.every((id) => chosen.has(id))
     setChosen(new Set(areChosen ? [] : all))

@@ -43,7 +43,7 @@ export function useNoteTransfer() {
   const [askCheck] = useState(latest)
 
   /** What was checked, or done, is not what is chosen now. */
-  function changing<T>(set: (value: T) => void) {
+  const changing = <T>(set: (value: T) => void) => {
     return (value: T) => {
       set(value)
       askCheck()
@@ -53,7 +53,7 @@ export function useNoteTransfer() {
     }
   }
 
-  async function loadNotes(workspaceId: string) {
+  const loadNotes = async (workspaceId: string) => {
     const isLatest = askNotes()
     setNotes(null)
     setChosen(new Set())
@@ -67,7 +67,7 @@ export function useNoteTransfer() {
     }
   }
 
-  async function loadNotebooks(workspaceId: string) {
+  const loadNotebooks = async (workspaceId: string) => {
     const isLatest = askNotebooks()
     setNotebooks(null)
     try {
@@ -108,12 +108,12 @@ export function useNoteTransfer() {
   })
 
   /** What was typed last goes along. Words that can't reach the server now would be left behind. */
-  async function sendFirst() {
+  const sendFirst = async () => {
     const waiting = await sendWaitingNotes()
     if ([...chosen].some((id) => waiting.has(id))) throw new Error(say('stillWaiting'))
   }
 
-  async function check() {
+  const check = async () => {
     if (chosen.size === 0) return toast.warning(say('chooseNotes'))
     if (!notebookId) return toast.warning(say('chooseNotebook'))
     const isLatest = askCheck()
@@ -137,7 +137,7 @@ export function useNoteTransfer() {
     setWork(null)
   }
 
-  async function run() {
+  const run = async () => {
     if (!preview?.canExecute) return
     const count = chosen.size
     const isConfirmed =

@@ -5,7 +5,7 @@ import { isoServerTime } from '@/lib/serverTime'
 import type { KnowledgeTreeNode } from './model'
 
 /** The living nodes of the space. */
-export const ownNodes = ({ parts }: SpaceListing): KnowledgeTreeNode[] => parts.slice(0, 1).flatMap(nodesOf)
+export const ownNodes = ({ parts }: SpaceListing) => parts.slice(0, 1).flatMap(nodesOf)
 
 /** The branches that others have shared with its owner. */
 export function sharedNodes({ parts }: SpaceListing): KnowledgeTreeNode[] {
@@ -17,7 +17,7 @@ function nodesOf(part: ListedPart): KnowledgeTreeNode[] {
   for (const id of part.folders.keys()) children.set(`notebook:${id}`, 0)
   for (const note of part.notes.values()) if (!isTrashed(note)) children.set(`note:${note.id}`, 0)
   /** Below a node that the reader may not see, this one is a root. */
-  const place = (parent: NodeKey | null) => {
+  function place(parent: NodeKey | null): NodeKey | null {
     const count = parent === null ? undefined : children.get(parent)
     if (parent === null || count === undefined) return null
     children.set(parent, count + 1)
@@ -85,7 +85,7 @@ function nodesOf(part: ListedPart): KnowledgeTreeNode[] {
 /** Each node with the root that it reached the reader by. */
 function withSharedRoots(nodes: KnowledgeTreeNode[]): KnowledgeTreeNode[] {
   const parents = new Map(nodes.map(({ id, parentId }) => [id, parentId]))
-  const rootOf = (id: string): string => {
+  function rootOf(id: string): string {
     const parent = parents.get(id)
     return parent ? rootOf(parent) : id
   }

@@ -223,7 +223,7 @@ export function listTreeRows(
 ): TreeRowEntry[] {
   const rows: TreeRowEntry[] = []
   const seen = new Set<string>()
-  const add = (node: KnowledgeTreeNode, level: number) => {
+  function add(node: KnowledgeTreeNode, level: number): void {
     if (seen.has(node.id)) return
     seen.add(node.id)
     const below = children.get(node.id) ?? []

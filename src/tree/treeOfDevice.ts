@@ -29,7 +29,7 @@ export async function readTreeOfDevice(): Promise<KnowledgeTreeNode[]> {
   const notes = ((await getAllNotes?.()) ?? []).filter((note) => isHere(note) && !note.isTrashed)
   const known = new Set(folders.map(({ id }) => id))
   const children = new Map<string | null, number>()
-  const place = (folderId: string | null) => {
+  function place(folderId: string | null): string | null {
     const parentId = folderId && known.has(folderId) ? `notebook:${folderId}` : null
     children.set(parentId, (children.get(parentId) ?? 0) + 1)
     return parentId

@@ -53,13 +53,13 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
     setLoaded((loaded) => ({ ...loaded, members: change(loaded.members) }))
 
   /** False, and said, when nothing may be sent. */
-  function mayChange(userId: string): boolean {
+  const mayChange = (userId: string): boolean => {
     if (me && me.id !== userId) return true
     toast.warning(t(me ? 'nodeMembers.notOneself' : 'nodeMembers.accountUnknown'))
     return false
   }
 
-  async function run(who: string, work: () => Promise<unknown>, failure: 'updateFailed' | 'removeFailed') {
+  const run = async (who: string, work: () => Promise<unknown>, failure: 'updateFailed' | 'removeFailed') => {
     setBusy(who)
     try {
       await work()
@@ -72,7 +72,7 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
     }
   }
 
-  async function add(userId: string, role: NodeRole): Promise<boolean> {
+  const add = async (userId: string, role: NodeRole): Promise<boolean> => {
     if (busy || !mayChange(userId)) return false
     if (members.some((member) => member.userId === userId)) {
       toast.warning(t('nodeMembers.alreadyMember'))
@@ -85,7 +85,7 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
     return true
   }
 
-  async function changeRole({ userId, rolePreset }: NodeMember, role: NodeRole): Promise<void> {
+  const changeRole = async ({ userId, rolePreset }: NodeMember, role: NodeRole) => {
     if (role === rolePreset || busy || !mayChange(userId)) return
     if (!(await run(userId, () => knowledgeTreeApi.setPermission(nodeId, userId, role), 'updateFailed'))) return
     setMembers((known) => known.map((one) => (one.userId === userId ? { ...one, rolePreset: role } : one)))
@@ -93,7 +93,7 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
     toast.success(t('nodeMembers.roleChanged'))
   }
 
-  async function remove(member: NodeMember): Promise<void> {
+  const remove = async (member: NodeMember) => {
     const { userId } = member
     if (busy || !mayChange(userId)) return
     const isAgreed = await showConfirmDialog({

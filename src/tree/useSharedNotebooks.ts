@@ -18,7 +18,7 @@ export function useSharedNotebooks({ nodes, isKnown }: TreeState): void {
 function listSharedNotebooks(nodes: readonly KnowledgeTreeNode[]): SharedNotebook[] {
   const byId = new Map(nodes.map((node) => [node.id, node]))
   /** A folder may hang on a document. */
-  const folderAbove = ({ parentId }: KnowledgeTreeNode): string | null => {
+  function folderAbove({ parentId }: KnowledgeTreeNode): string | null {
     const above = parentId === null ? undefined : byId.get(parentId)
     return above ? (above.resourceType === 'notebook' ? above.resourceId : folderAbove(above)) : null
   }

@@ -32,7 +32,7 @@ interface PasswordRequest {
   afterwards?(): void
 }
 
-const defaultNodeTitle = (kind: NodeKind): string => t(`tree.untitled.${kind}`)
+const defaultNodeTitle = (kind: NodeKind) => t(`tree.untitled.${kind}`)
 
 export type TreeActions = ReturnType<typeof useTreeActions>['actions']
 
@@ -52,7 +52,7 @@ export function useTreeActions(variant: TreeVariant) {
     const isUnlocked = (node: KnowledgeTreeNode) => isNodeUnlocked(node, getUnlockedFolderIds())
 
     /** Other devices open the tree as it was left here. What is shared is open for each reader as they like. */
-    function storeExpansion(nodes: readonly KnowledgeTreeNode[]): void {
+    const storeExpansion = (nodes: readonly KnowledgeTreeNode[]) => {
       const own = nodes.filter((node) => !node.sharedRootId)
       void forEachFew(own, ({ id }) => {
         const isExpanded = treeStore.getState().expanded.has(id)
@@ -60,26 +60,26 @@ export function useTreeActions(variant: TreeVariant) {
       })
     }
 
-    function setOpen(nodes: readonly KnowledgeTreeNode[], open: boolean): void {
+    const setOpen = (nodes: readonly KnowledgeTreeNode[], open: boolean) => {
       const expanded = new Set(treeStore.getState().expanded)
       for (const { id } of nodes) open ? expanded.add(id) : expanded.delete(id)
       treeStore.setExpanded(expanded)
       storeExpansion(nodes)
     }
 
-    function toggle(node: KnowledgeTreeNode): void {
+    const toggle = (node: KnowledgeTreeNode) => {
       if (isUnlocked(node)) setOpen([node], !treeStore.getState().expanded.has(node.id))
       else setPassword({ node, mode: 'unlock', afterwards: () => setOpen([node], true) })
     }
 
     /** Sidebar and tree load again by themselves; the note list is asked to. */
-    async function finish(reason: string): Promise<void> {
+    const finish = async (reason: string) => {
       notifyKnowledgeTreeChanged(reason)
       await treeStore.settled()
       app.refreshNotes()
     }
 
-    async function attempt(work: () => Promise<void>, failureKey: TextKey): Promise<boolean> {
+    const attempt = async (work: () => Promise<void>, failureKey: TextKey): Promise<boolean> => {
       try {
         await work()
         return true

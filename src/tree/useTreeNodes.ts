@@ -39,21 +39,21 @@ const messageDelay = 300
 function followTree(): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   const reload = () => void treeStore.reload()
-  const reloadSoon = () => {
+  function reloadSoon(): void {
     const heardAt = Date.now()
     clearTimeout(timer)
     timer = setTimeout(() => {
       if (treeStore.lastLoadStartedAt() <= heardAt) reload()
     }, messageDelay)
   }
-  const followChange = (change?: SornaEvents[typeof treeChangedEvent]) => {
+  function followChange(change?: SornaEvents[typeof treeChangedEvent]): void {
     const node = change?.reason === 'note-title-updated' ? findNote(change.resourceId) : undefined
     if (node && typeof change?.title === 'string') treeStore.patchNode(node.id, { title: change.title })
     else reload()
   }
 
   /** What another place has changed shows here at once. */
-  const followNote = (change?: SornaEvents['sorna:note-changed']) => {
+  function followNote(change?: SornaEvents['sorna:note-changed']): void {
     const node = change && findNote(change.id)
     if (!node) return
     const { title = node.title, isPinned = node.isPinned, isFavorite = node.isFavorite } = change

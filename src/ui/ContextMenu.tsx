@@ -279,11 +279,11 @@ function byKeyboard(act: () => void) {
 
 /** A finger that opened the menu by resting on the page still has to be lifted; that must not choose an entry. */
 export function ignoreOpeningTouch() {
-  const forget = () => {
+  function forget(): void {
     window.removeEventListener('touchstart', forget, true)
     window.removeEventListener('touchend', swallow, true)
   }
-  const swallow = (event: TouchEvent) => {
+  function swallow(event: TouchEvent): void {
     if (event.cancelable) event.preventDefault()
     forget()
   }

@@ -74,4 +74,4 @@ export function Select<Value extends string>({
 }
 
 /** The primitive keeps the empty value for "nothing chosen", while our lists may well offer it. */
-const mark = (value: string): string => `=${value}`
+const mark = (value: string) => `=${value}`

@@ -19,9 +19,9 @@ let sharedValue = ''
 let isSharedPending = false
 
 /** The last search text that a field committed. */
-const getSidebarSearchValue = (): string => sharedValue
+const getSidebarSearchValue = () => sharedValue
 
-const isSidebarSearchPending = (): boolean => isSharedPending
+const isSidebarSearchPending = () => isSharedPending
 
 function publishSidebarSearch(value: string): void {
   sharedValue = value

@@ -255,7 +255,7 @@ export function searchEmojis(query: string): FoundEmoji[] {
   return found
 }
 
-const normalizeEmojiSearch = (text: string): string => text.trim().toLocaleLowerCase()
+const normalizeEmojiSearch = (text: string) => text.trim().toLocaleLowerCase()
 
 const recentKey = 'sorna.emojiPicker.recent'
 const maxRecent = 24

@@ -95,4 +95,4 @@ function endPage(event: KeyboardEvent): void {
 }
 
 /** While a word is being composed, the key belongs to the input method. */
-const isEscape = (event: KeyboardEvent): boolean => event.key === 'Escape' && !isComposing(event)
+const isEscape = (event: KeyboardEvent) => event.key === 'Escape' && !isComposing(event)

@@ -32,7 +32,7 @@ export function onFirstUse<Props extends object>(
   { Waiting = WaitingScreen, WayOut, isExtra, Failed }: StandIns<Props> = {},
 ): OnFirstUse<Props> {
   let Loaded: ComponentType<Props> | undefined
-  const load = async () => {
+  async function load(): Promise<void> {
     Loaded ??= await fetchCode()
   }
 

@@ -7,7 +7,7 @@ export function swallowTapOutside({ detail }: PressOutside): void {
   if (detail.originalEvent.pointerType !== 'touch') return
   const done = new AbortController()
   const { signal } = done
-  const end = (event: TouchEvent) => {
+  function end(event: TouchEvent): void {
     if (event.cancelable) event.preventDefault()
     done.abort()
   }

@@ -8,4 +8,4 @@ export function isGivenRole(role: unknown): role is (typeof givenRoles)[number] 
 }
 
 /** Members, invites and the workspace itself. */
-export const managesWorkspace = (role: WorkspaceRole): boolean => role === 'owner' || role === 'admin'
+export const managesWorkspace = (role: WorkspaceRole) => role === 'owner' || role === 'admin'

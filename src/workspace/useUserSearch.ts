@@ -48,7 +48,7 @@ export function useUserSearch(query: string, isOn: boolean, disabled: ReadonlyMa
   }, [sought, isOn, disabled])
 
   /** To the next person who can be picked, around both ends. */
-  function move(step: 1 | -1) {
+  const move = (step: 1 | -1) => {
     setSearch((current) => {
       const enabled = current.results.flatMap(({ id }, index) => (disabled.get(id) ? [] : index))
       if (enabled.length === 0) return current

@@ -16,14 +16,14 @@ export function useWorkspaceFeatures(): Partial<WorkspaceFeatures> | null {
 
 /** For as long as somebody is signed in. */
 export function followWorkspaceFeatures(): () => void {
-  const load = async () => {
+  async function load(): Promise<void> {
     const isLatest = ask()
     const workspace = getCurrentWorkspace()
     const isPersonal = workspace === personalWorkspace
     const answer = isPersonal ? null : await api.getWorkspaceFeatures(workspace).catch(features.get)
     if (isLatest()) features.set(answer)
   }
-  const startOver = () => {
+  function startOver(): void {
     features.set(null)
     void load()
   }

@@ -19,4 +19,4 @@ export function workspaceChange(workspace: Workspace, form: WorkspaceForm): Work
   }
 }
 
-export const ownerOf = ({ ownerName, ownerUsername }: Workspace): string => ownerName || ownerUsername || ''
+export const ownerOf = ({ ownerName, ownerUsername }: Workspace) => ownerName || ownerUsername || ''

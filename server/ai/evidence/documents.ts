@@ -35,7 +35,7 @@ export function createDocuments({ db, files, access, transaction }: Services) {
   let isClosed = false
 
   /** Files come without telling; what is missing is read when somebody looks. */
-  async function readMissing() {
+  async function readMissing(): Promise<void> {
     if (isReading) return
     isReading = true
     try {
@@ -70,7 +70,7 @@ export function createDocuments({ db, files, access, transaction }: Services) {
     }
   }
 
-  function keep({ id, filename }: Waiting, text: string) {
+  function keep({ id, filename }: Waiting, text: string): void {
     transaction(() => {
       if (!db.prepare('SELECT 1 FROM attachments WHERE id = ?').get(id)) return
       const { lastInsertRowid } = db
@@ -122,7 +122,7 @@ export function createDocuments({ db, files, access, transaction }: Services) {
       .get(...values) as { indexedAttachments: number; totalAttachments: number }
   }
 
-  function close() {
+  function close(): void {
     isClosed = true
   }
 

@@ -144,7 +144,7 @@ export function createEvidence(services: Services) {
     }
     const places = new Map(near.map(({ noteId, hashes }) => [noteId, hashes]))
     const isByWords = new Set(byWords)
-    const reason = (id: string) => {
+    function reason(id: string): string {
       if (isByWords.has(id)) return places.has(id) ? say('words and meaning', '关键词与语义') : say('words', '关键词')
       return say('meaning', '语义相近')
     }

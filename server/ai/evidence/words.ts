@@ -57,7 +57,7 @@ export function createWords(db: Database) {
 }
 
 /** "What is new?" asks for nothing that a note could say. */
-const hasSubject = (question: string): boolean => wordsOf(question).length > 0
+const hasSubject = (question: string) => wordsOf(question).length > 0
 
 /** "Summarise the key points" is about whatever there is. */
 function asksForAll(question: string): boolean {
@@ -99,4 +99,4 @@ const fillers = new Set(
   ),
 )
 
-const isFiller = (word: string): boolean => fillers.has(word)
+const isFiller = (word: string) => fillers.has(word)

@@ -22,7 +22,7 @@ export function unrelatedDistance(question: readonly number[], others: readonly 
 }
 
 /** `best`: the nearest of the notes. Nothing counts that lies much nearer to the strangers than to it. */
-export const nearEnough = (best: number, apart: number): number => Math.min(apart * 0.9, best + (apart - best) * 0.6)
+export const nearEnough = (best: number, apart: number) => Math.min(apart * 0.9, best + (apart - best) * 0.6)
 
 function cosineDistance(one: readonly number[], other: readonly number[]): number {
   const dot = one.reduce((sum, value, index) => sum + value * (other[index] ?? 0), 0)

@@ -20,7 +20,7 @@ export function piecesOf(title: string, text: string): Piece[] {
   const pieces: Piece[] = []
   let lines: string[] = []
   let size = 0
-  const close = () => {
+  function close(): void {
     const piece = lines.join('\n').trim()
     if (piece) pieces.push({ text: piece, hash: hashOf(title, piece) })
     lines = []

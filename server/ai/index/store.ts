@@ -137,18 +137,18 @@ export function openVectorStore(folder: string) {
     },
   )
 
-  function forgetNotes(noteIds: readonly string[]) {
+  function forgetNotes(noteIds: readonly string[]): void {
     for (const table of tablesOfNotes) {
       db.prepare(`DELETE FROM ${table} WHERE noteId IN (SELECT value FROM json_each(?))`).run(JSON.stringify(noteIds))
     }
   }
 
-  function clear(modelId: number) {
+  function clear(modelId: number): void {
     for (const table of tablesOfNotes) db.prepare(`DELETE FROM ${table} WHERE modelId = ?`).run(modelId)
   }
 
   /** A model that nobody follows any more. */
-  function forgetModel(modelId: number) {
+  function forgetModel(modelId: number): void {
     clear(modelId)
     db.prepare('DELETE FROM models WHERE id = ?').run(modelId)
   }
@@ -157,7 +157,11 @@ export function openVectorStore(folder: string) {
    * `notes` is a condition on the notes that count. Asking it for each note takes longer than comparing all of them, so
    * at first only the best are looked at.
    */
-  function nearest(model: Model, numbers: readonly number[], notes: { where: string; values: readonly string[] }) {
+  function nearest(
+    model: Model,
+    numbers: readonly number[],
+    notes: { where: string; values: readonly string[] },
+  ): FoundPiece[] {
     if (numbers.length !== model.dimension) return []
     const given = { modelId: model.id, vector: bytesOf(numbers) }
     const compare = (best: string) =>

@@ -56,7 +56,7 @@ export function createVectorIndex(services: { db: Database; access: Access; secr
     })
   }
 
-  async function rebuild({ id: userId }: { id: string }, { workspaceId }: Space) {
+  async function rebuild({ id: userId }: { id: string }, { workspaceId }: Space): Promise<void> {
     await ask('rebuild', { userId, workspaceId })
   }
 
@@ -133,11 +133,11 @@ export function createVectorIndex(services: { db: Database; access: Access; secr
     return configuration.embeddingEndpoint(userId) ? undefined : noAddress
   }
 
-  function wake() {
+  function wake(): void {
     if (isMade()) ask('wake', null).catch(() => {})
   }
 
-  async function close() {
+  async function close(): Promise<void> {
     const closing = thread
     if (!closing) return
     const ended = new Promise((resolve) => closing.once('exit', resolve))

@@ -261,12 +261,12 @@ async function renew(
 ): Promise<number> {
   const { services, library } = filing
   const { access, transaction, realtime } = services
-  const untouched = () => {
+  function untouched(): StoredNote | undefined {
     const note = library.find(known.noteId)
     const isFree = note && !note.isLocked && access.of('notes').may(user, 'write', note)
     return isFree && stateOfNote(note) === known.storedState ? note : undefined
   }
-  const keep = () => {
+  function keep(): number {
     const text = say({ en: 'The note was edited here and stays as it is.', zh: '笔记已在本地修改，保持不变' })
     item.status = 'skipped'
     item.warnings = [...(item.warnings ?? []), text]

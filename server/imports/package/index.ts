@@ -30,7 +30,7 @@ export function createPackageImports(services: Services, library: Library) {
   history.settleInterrupted()
   indexLater()
 
-  function indexLater() {
+  function indexLater(): void {
     indexRest(db).catch((error) => {
       if (db.open) console.error('Search does not know all notes yet:', error)
     })
@@ -64,7 +64,11 @@ export function createPackageImports(services: Services, library: Library) {
     }
   }
 
-  async function preview(opened: OpenedPackage, order: PackageOrder, onProgress: OnProgress) {
+  async function preview(
+    opened: OpenedPackage,
+    order: PackageOrder,
+    onProgress: OnProgress,
+  ): Promise<PackageImportPreview> {
     await checkFiles(opened, order.say, onProgress)
     const plan = planImport(library, opened, order)
     plan.warnings.push(...openedFolders(library, opened, plan.steps.values(), order))

@@ -83,7 +83,7 @@ export function openedFolders(
     if (action === 'create') made.push(node.record)
     else if (mode === 'merge' && action === 'keep' && !isClosedHere.get({ key })) merged.push(node.record)
   }
-  const warn = (type: string, folders: typeof made, en: string, zh: string): PackageWarning[] => {
+  function warn(type: string, folders: typeof made, en: string, zh: string): PackageWarning[] {
     const names = folders.map(({ name }) => name)
     if (names.length === 0) return []
     const message = say({ en: `${en} “${names.join('”, “')}”`, zh: `${zh}「${names.join('」「')}」` })
@@ -166,7 +166,7 @@ export function restoreMembers(
   const changes: MemberChange[] = []
   const now = serverTimestamp()
   const findUser = db.prepare('SELECT id FROM users WHERE id = ? AND isDisabled = 0').pluck()
-  const accountOf = (sourceUserId: string) => {
+  function accountOf(sourceUserId: string): string | undefined {
     const id = Object.hasOwn(mappings, sourceUserId) ? mappings[sourceUserId] : undefined
     return isUuid(id) ? (findUser.get(id) as string | undefined) : undefined
   }

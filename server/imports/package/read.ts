@@ -79,10 +79,10 @@ export async function openPackage(
   })
   const errors: string[] = []
   const warnings: PackageWarning[] = []
-  const complain = (en: string, zh: string) => {
+  function complain(en: string, zh: string): void {
     if (errors.length < maxErrors) errors.push(say({ en, zh }))
   }
-  const close = async () => {
+  async function close(): Promise<void> {
     archive.close()
     await rm(folder, { recursive: true, force: true })
   }

@@ -109,7 +109,12 @@ export function createHistory(services: Services, library: Library) {
     }))
   }
 
-  function findConflicts(user: Asker, batchId: string, changes: readonly StoredChange[], say: (said: Said) => string) {
+  function findConflicts(
+    user: Asker,
+    batchId: string,
+    changes: readonly StoredChange[],
+    say: (said: Said) => string,
+  ): string[] {
     const conflicts: string[] = []
     const object = (en: string, zh: string) => conflicts.push(say({ en, zh }))
     const own = new Set(changes.map(({ thing }) => thing))
@@ -215,7 +220,7 @@ export function createHistory(services: Services, library: Library) {
   }
 
   /** Once, when the server starts. */
-  function settleInterrupted() {
+  function settleInterrupted(): void {
     const result = { errors: [{ type: 'interrupted', message: 'The server was stopped during the import.' }] }
     db.prepare("UPDATE import_batches SET status = 'failed', result = ? WHERE status = 'running'").run(
       JSON.stringify(result),

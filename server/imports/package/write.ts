@@ -111,7 +111,7 @@ function store(
     `INSERT OR REPLACE INTO import_origins (node, sourceInstanceId, sourceId, sourceState, storedState, importedAt)
      VALUES (?, ?, ?, ?, ?, ?)`,
   )
-  const come = (node: string, sourceId: string, was: string, is: string) => {
+  function come(node: string, sourceId: string, was: string, is: string): void {
     if (sourceInstanceId) remember.run(node, sourceInstanceId, sourceId, was, is, now)
   }
 
@@ -140,7 +140,7 @@ function store(
   const stepsHere = new Map([...plan.steps.values()].map((step) => [step.key, step]))
   const isNew = (key: NodeKey | null) => key !== null && stepsHere.get(key)?.action === 'create'
   /** A page that something hangs on may not be there yet: the folder above it is. */
-  const folderAbove = (key: NodeKey | null): NodeKey | null => {
+  function folderAbove(key: NodeKey | null): NodeKey | null {
     let at = key
     while (at?.startsWith('note:') && isNew(at)) at = stepsHere.get(at)?.parent ?? null
     return at
@@ -211,7 +211,7 @@ function store(
 
   if (mappings && opened.permissions && space.workspaceId !== null) {
     library.access.require(user, 'manage', space)
-    const find = (sourceId: string) => {
+    function find(sourceId: string) {
       const id = ids.get(sourceId.toLowerCase()) ?? ''
       const thing = findNotebook(db, id) ?? library.find(id)
       return thing && { thing, isNew: isNew(thing.node) }

@@ -81,7 +81,7 @@ export async function readLayout(archive: Archive): Promise<SiyuanArchive> {
     return { id: idOf(path.slice(0, -3)), path, notebook, parent }
   })
 
-  const places = (path: string) => {
+  function places(path: string): string[] {
     const plain = path.replace(/^\//, '').replace(/[?#].*$/, '')
     return [...new Set([path.replace(/^\//, ''), plain, decoded(plain)])]
   }
@@ -153,7 +153,7 @@ export function inOrder<T extends Titled>(documents: readonly T[], notebooks: re
     else below.set(key, [document])
   }
   const ordered: T[] = []
-  const add = (key: string) => {
+  function add(key: string): void {
     const siblings = below.get(key) ?? []
     below.delete(key)
     for (const document of siblings.sort(compare)) {

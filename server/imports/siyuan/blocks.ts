@@ -19,7 +19,7 @@ const targets = new Set([
  */
 export function findBlocks(root: SiyuanNode, wanted: ReadonlySet<string>): Map<string, string> {
   const found = new Map<string, string>()
-  const look = (node: SiyuanNode, parent?: SiyuanNode) => {
+  function look(node: SiyuanNode, parent?: SiyuanNode): void {
     const id = textIn(node, 'ID')
     if (wanted.has(id)) found.set(id, node === root ? '' : targetOf(node, parent))
     for (const child of childrenOf(node)) look(child, node)

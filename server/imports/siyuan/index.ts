@@ -309,7 +309,7 @@ function createIcons(archive: Archive, layout: SiyuanArchive) {
 
 function createReport(say: (said: Said) => string) {
   const counts = new Map<string, number>()
-  const list = (names: ReadonlySet<string>) => {
+  function list(names: ReadonlySet<string>): string {
     const first = [...names].slice(0, maxNames).join(say({ en: ', ', zh: '、' }))
     return names.size > maxNames ? `${first} …` : first
   }

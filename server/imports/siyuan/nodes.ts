@@ -25,14 +25,14 @@ export function listIn(node: SiyuanNode | undefined, name: string): SiyuanNode[]
   return Array.isArray(value) ? value.filter(isRecord) : []
 }
 
-export const typeOf = (node: SiyuanNode): string => textIn(node, 'Type')
+export const typeOf = (node: SiyuanNode) => textIn(node, 'Type')
 export const childrenOf = (node: SiyuanNode): SiyuanNode[] => listIn(node, 'Children')
 export function childOf(node: SiyuanNode, type: string): SiyuanNode | undefined {
   return childrenOf(node).find((child) => typeOf(child) === type)
 }
 
 /** An attribute, as people wrote it. */
-export const propertyOf = (node: SiyuanNode, name: string): string => decode(textIn(recordIn(node, 'Properties'), name))
+export const propertyOf = (node: SiyuanNode, name: string) => decode(textIn(recordIn(node, 'Properties'), name))
 
 const entities: Record<string, string> = { lt: '<', gt: '>', amp: '&', quot: '"', apos: "'", nbsp: '\u00a0' }
 

@@ -104,13 +104,13 @@ export function createCloudJobs(filing: Filing) {
     return { job, isNew: true }
   }
 
-  function keep({ order, job: now }: Held, rest: readonly string[], job = now) {
+  function keep({ order, job: now }: Held, rest: readonly string[], job = now): void {
     const { user, space, notebookId } = order
     const target: CloudTarget = { workspaceId: space.workspaceId, notebookId }
     insertKept.run(user.id, JSON.stringify(job), JSON.stringify(rest), JSON.stringify(target))
   }
 
-  async function run(held: Held, cookie: string, ids: readonly string[]) {
+  async function run(held: Held, cookie: string, ids: readonly string[]): Promise<void> {
     const { job, order } = held
     job.status = 'running'
     const { folders, notes } = await listNotes(cookie)
@@ -209,7 +209,7 @@ export function createCloudJobs(filing: Filing) {
     }
   }
 
-  const active = (user: SignedInUser): MiCloudImportJob | undefined => {
+  function active(user: SignedInUser): MiCloudImportJob | undefined {
     const job = jobs.get(user.id)?.job
     return job && !isOver(job) ? job : undefined
   }

@@ -13,7 +13,7 @@ export function cloudTextToHtml(content: string, place: FilePlace, mindMap = '')
   let html = ''
   let items: ListItem[] = []
   let isQuoted = false
-  const endList = () => {
+  function endList(): void {
     html += nestedList(items)
     items = []
   }
@@ -150,7 +150,7 @@ function mindMapToHtml(text: string): string {
     const outer = JSON.parse(text.trimStart().slice(mindMark.length)) as { content?: unknown }
     const inner = typeof outer.content === 'string' ? JSON.parse(outer.content) : (outer.content ?? outer)
     const items: ListItem[] = []
-    const add = (node: MindNode, level: number) => {
+    function add(node: MindNode, level: number): void {
       items.push({ kind: 'bullet', level, html: escapeHtml(String(node.label ?? '')) })
       for (const child of Array.isArray(node.children) ? node.children : []) {
         if (child && level < 50) add(child as MindNode, level + 1)

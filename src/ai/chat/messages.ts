@@ -41,7 +41,7 @@ export function conversationTitleFromQuestion(question: string): string {
   return sliceText(question.trim().replace(/\s+/g, ' '), 0, 20)
 }
 
-export const formatChatMessageTime = (createdAt: string | undefined): string => formatNumericTime(createdAt)
+export const formatChatMessageTime = (createdAt: string | undefined) => formatNumericTime(createdAt)
 
 /** The answer's question: the nearest before it. */
 export function findQuestion(messages: readonly AiChatMessage[], answerId: string): number {

@@ -25,7 +25,7 @@ export async function receiveAnswer({ ask, question, before, answer, scope, sign
   let references: AiChatMessage['references']
   let frame = 0
   const received = () => ({ ...answer, content, ...(references && { references }) })
-  const draw = () => {
+  function draw(): void {
     frame ||= requestAnimationFrame(() => {
       frame = 0
       put(received())

@@ -95,4 +95,4 @@ function readJsonList(text: string): string[] | null {
 }
 
 /** Without its number in the list, "#" and quotation marks. "2.0" is no number in a list. */
-const cleanTag = (piece: string): string => piece.replace(/^(?:\s|#|["']|\d+[.、)](?!\d))+|["']?\s*$/g, '')
+const cleanTag = (piece: string) => piece.replace(/^(?:\s|#|["']|\d+[.、)](?!\d))+|["']?\s*$/g, '')

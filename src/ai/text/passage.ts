@@ -109,14 +109,14 @@ function markdownOf(document: RichTextDocument): string {
 function withMarks(document: RichTextDocument, words: string) {
   const kept: Map<string, RichTextNode> = new Map()
   let count = 0
-  const keep = (node: RichTextNode): RichTextNode => {
+  function keep(node: RichTextNode): RichTextNode {
     let mark: string
     do mark = `⟦${++count}⟧`
     while (words.includes(mark))
     kept.set(mark, node)
     return { type: 'text', text: mark }
   }
-  const walk = (node: RichTextNode): RichTextNode => {
+  function walk(node: RichTextNode): RichTextNode {
     const isLine = nodeKindOf(node.type)?.holds === 'text'
     const content = node.content?.map((child) => {
       if (isReadable(child)) return walk(child)
@@ -166,7 +166,7 @@ function readMarkdown(markdown: string, schema: Schema): RichTextDocument {
 /** Each kept thing in the place of its mark. What the model has left out stands at the end. */
 function putBack(blocks: readonly RichTextNode[], kept: Passage['kept'], withAll: boolean): RichTextNode[] {
   const waiting = new Map(kept)
-  const take = (mark: string) => {
+  function take(mark: string): RichTextNode | undefined {
     const node = waiting.get(mark)
     waiting.delete(mark)
     return node
@@ -174,7 +174,7 @@ function putBack(blocks: readonly RichTextNode[], kept: Passage['kept'], withAll
   const isInline = ({ type }: RichTextNode) =>
     type === 'text' || nodeKindOf(type)?.isInline === true || type === 'image'
 
-  const line = (node: RichTextNode): RichTextNode[] => {
+  function line(node: RichTextNode): RichTextNode[] {
     const behind: RichTextNode[] = []
     const content = (node.content ?? []).flatMap((child) => {
       const marks = child.text?.match(markPattern)
@@ -190,7 +190,7 @@ function putBack(blocks: readonly RichTextNode[], kept: Passage['kept'], withAll
     const isLeft = content.some(({ type, text }) => type !== 'text' || text?.trim())
     return isLeft || behind.length === 0 ? [{ ...node, content }, ...behind] : behind
   }
-  const walk = (node: RichTextNode): RichTextNode[] => {
+  function walk(node: RichTextNode): RichTextNode[] {
     if (node.type === 'codeBlock' || !node.content) return [node]
     return nodeKindOf(node.type)?.holds === 'text' ? line(node) : [{ ...node, content: node.content.flatMap(walk) }]
   }

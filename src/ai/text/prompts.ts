@@ -188,7 +188,7 @@ export function chunkText(
   const chunks: TextChunk[] = []
   let collected: string[] = []
   let sum = 0
-  const close = () => {
+  function close(): void {
     const joined = collected.join('\n\n').trim()
     if (joined) chunks.push({ index: chunks.length, text: joined, tokens: estimateTokens(joined) })
     collected = []

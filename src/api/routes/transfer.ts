@@ -205,7 +205,7 @@ function fetchPackage(path: string, name?: string): Promise<DownloadedPackage> {
 async function readRows(response: Response): Promise<ExportedNote[]> {
   const rows: ExportedNote[] = []
   let isWhole = false
-  const take = (line: string) => {
+  function take(line: string): void {
     const record = line.replace(/,\s*$/, '').trim()
     if (record) isWhole = record.endsWith(']')
     if (record.startsWith('{')) rows.push(JSON.parse(record))
@@ -358,9 +358,9 @@ export const transferRoutes = {
     const places = new Map(notes.map((note, index) => [note, index]))
     let first: number | undefined
     // Each batch would stand above the one before it.
-    const placed = (note: ImportNote): ImportNote =>
+    const placed = (note: ImportNote) =>
       first === undefined ? note : { sortOrder: first + (places.get(note) ?? 0), ...note }
-    const send = async (batch: ImportNote[]) => {
+    async function send(batch: ImportNote[]): Promise<Partial<ImportBatchResult>> {
       const body = { notes: batch.map(placed), notebookId, notebookName }
       const isPart = first === undefined && room > batch.length
       const answer = await sendJson<ImportBatchAnswer>('POST', path, { ...body, ...(isPart && { room }) })

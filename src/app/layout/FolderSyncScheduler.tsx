@@ -11,7 +11,7 @@ export function FolderSyncScheduler() {
     let stop: (() => void) | undefined
     let isHere = true
     let timer = setTimeout(load, firstLook)
-    async function load() {
+    async function load(): Promise<void> {
       try {
         const { startFolderSyncScheduler } = await import('@/settings/folderSync/scheduler')
         if (isHere) stop = startFolderSyncScheduler()

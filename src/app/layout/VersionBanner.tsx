@@ -149,7 +149,7 @@ function readPageVersion(): PageVersion {
 
 const dismissedKey = 'sorna-update-dismissed-version'
 
-const readDismissedUpdateVersion = (): string => readFrom(() => localStorage) || readFrom(() => sessionStorage)
+const readDismissedUpdateVersion = () => readFrom(() => localStorage) || readFrom(() => sessionStorage)
 
 function rememberDismissedUpdateVersion(key: string): void {
   for (const open of [() => sessionStorage, () => localStorage]) {

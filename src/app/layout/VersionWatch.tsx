@@ -8,7 +8,7 @@ export function VersionWatch() {
   const [Banner, setBanner] = useState<ComponentType | null>(null)
   useEffect(() => {
     let timer = setTimeout(load, firstLook)
-    async function load() {
+    async function load(): Promise<void> {
       try {
         const { VersionBanner } = await import('./VersionBanner')
         setBanner(() => VersionBanner)

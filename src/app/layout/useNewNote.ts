@@ -45,4 +45,4 @@ async function create(context: NoteContext, file?: OpenedFile): Promise<void> {
   if (await createNote(context, fields, options)) toast.success(t('noteList.openFileSuccess', { name }))
 }
 
-const titleOfFile = (name: string): string => name.replace(/\.(md|markdown|txt)$/i, '') || name
+const titleOfFile = (name: string) => name.replace(/\.(md|markdown|txt)$/i, '') || name

@@ -41,7 +41,7 @@ export function createEditorPerformanceCollector(
     sectionCount: Number.NaN,
     peakMountedSections: Number.NaN,
   }
-  const raise = (peak: 'peakDomNodes' | 'peakNodeViews' | 'peakMountedSections', value: number) => {
+  function raise(peak: 'peakDomNodes' | 'peakNodeViews' | 'peakMountedSections', value: number): void {
     if (isNonNegativeFinite(value)) run[peak] = Number.isNaN(run[peak]) ? value : Math.max(run[peak], value)
   }
   const timed = (durations: number[]) => () => {
@@ -86,7 +86,7 @@ export function createEditorPerformanceCollector(
 
 function observeLongTasks() {
   const durations: number[] = []
-  const add = (entries: readonly PerformanceEntry[]) => {
+  function add(entries: readonly PerformanceEntry[]): void {
     for (const { duration } of entries) durations.push(duration)
   }
   let observer: PerformanceObserver | undefined

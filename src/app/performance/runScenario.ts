@@ -23,19 +23,19 @@ export async function runEditorPerformanceScenario(
   const collector = createEditorPerformanceCollector(platform, scenario, clock)
   let isOpen = false
 
-  async function close() {
+  async function close(): Promise<void> {
     if (!isOpen) return
     isOpen = false
     await driver.closeScenario()
   }
 
-  async function sampleHeap(phase: HeapPhase) {
+  async function sampleHeap(phase: HeapPhase): Promise<void> {
     const { heapBytes } = (await memory.getMemoryMetrics()) ?? {}
     if (!isNonNegativeFinite(heapBytes)) throw new Error('heapBytes is missing or invalid')
     collector.recordHeap(phase, heapBytes)
   }
 
-  async function sampleEditor() {
+  async function sampleEditor(): Promise<void> {
     const [domNodes, nodeViews, editorWindow] = await Promise.all([
       driver.readDomNodeCount(),
       driver.readNodeViewCount(),

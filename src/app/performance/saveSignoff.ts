@@ -87,7 +87,7 @@ function createRecorder(): SaveSignoffRecorder {
       mediaResources.push(mediaSampleOf(entry as PerformanceResourceTiming, phase))
     }),
   ]
-  const stop = () => {
+  function stop(): void {
     for (const observer of observers) observer?.disconnect()
   }
   window.addEventListener('beforeunload', stop, { once: true })

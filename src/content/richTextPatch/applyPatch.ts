@@ -82,7 +82,7 @@ function collectIds(node: RichTextNode, ids: Set<unknown>): void {
 /** Links and later patches must find the block that came, not another of its name. */
 function holdsTwice(document: RichTextDocument, ids: ReadonlySet<unknown>): boolean {
   const seen = new Set<unknown>()
-  const isTwice = (node: RichTextNode): boolean => {
+  function isTwice(node: RichTextNode): boolean {
     const id = blockIdOf(node)
     if (ids.has(id)) {
       if (seen.has(id)) return true

@@ -175,7 +175,7 @@ function readTextBlocks<Value>(
 ): { skeleton: RichTextNode; blocks: Map<string, FoundBlock<Value>> } | null {
   const blocks = new Map<string, FoundBlock<Value>>()
   let isReadable = true
-  const walk = (node: RichTextNode, parentType: string): RichTextNode => {
+  function walk(node: RichTextNode, parentType: string): RichTextNode {
     if (node.type === 'table') isReadable = false
     if (!isReadable) return node
     if (!isTextBlock(node)) return { ...node, content: node.content?.map((child) => walk(child, node.type)) }

@@ -121,7 +121,7 @@ function withNeighbours({ before, after }: DocumentChange, { content = [] }: Ric
 
 function hasSoundIds(document: RichTextDocument): boolean {
   const seen = new Set<unknown>()
-  const isSound = (node: RichTextNode): boolean => {
+  function isSound(node: RichTextNode): boolean {
     const id = blockIdOf(node) ?? null
     if (id !== null && (!isBlockId(id) || seen.has(id))) return false
     seen.add(id)

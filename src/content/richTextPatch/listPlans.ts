@@ -42,7 +42,7 @@ interface ListModel {
 /** null when ids are missing or stand there twice, or a list holds something that is no item of its kind. */
 function readLists(document: RichTextDocument): ListModel | null {
   const model: ListModel = { ids: new Set(), items: new Map(), lists: [] }
-  const walk = (node: RichTextNode, depth: number, parent: string | null): boolean => {
+  function walk(node: RichTextNode, depth: number, parent: string | null): boolean {
     const id = blockIdOf(node) ?? null
     if (id !== null && (!isBlockId(id) || model.ids.has(id))) return false
     if (id !== null) model.ids.add(id)

@@ -147,7 +147,7 @@ function countHtml(text: string): Counts {
 
 function countMarkdown(text: string): Counts {
   const counts = emptyCounts()
-  const count = (pattern: RegExp) => {
+  function count(pattern: RegExp): number {
     let found = 0
     for (const _ of text.matchAll(pattern)) {
       if (++found < maxCount) continue

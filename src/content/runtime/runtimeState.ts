@@ -127,7 +127,7 @@ export function startEditorRuntime(): void {
         performance.now(),
       ),
     ).observe({ entryTypes: ['longtask'] })
-    const noteEdit = ({ target }: Event) => {
+    function noteEdit({ target }: Event): void {
       if ((target as Element | null)?.closest?.('.ProseMirror, .cm-content')) lastEdit = performance.now()
     }
     for (const event of ['keydown', 'beforeinput']) document.addEventListener(event, noteEdit, true)

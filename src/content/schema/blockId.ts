@@ -2,7 +2,7 @@ import { Extension } from '@tiptap/core'
 import { randomUuid } from '@/lib/randomUuid'
 import { blockIdTypes } from '../derivedIds'
 
-export const generateBlockId = (): string => `blk_${randomUuid()}`
+export const generateBlockId = () => `blk_${randomUuid()}`
 
 /** Declares the attribute only. The visible editor extends it with the plugin that gives out ids. */
 export const blockId = Extension.create({

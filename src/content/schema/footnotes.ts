@@ -44,7 +44,7 @@ export const footnoteReference = Node.create({
 })
 
 /** An empty definition shows its label, which is no content. */
-const writtenContent = ({ textContent }: Element): string => (textContent ?? '').replace(/^\s*\[\^[^\]]*\]:/, '').trim()
+const writtenContent = ({ textContent }: Element) => (textContent ?? '').replace(/^\s*\[\^[^\]]*\]:/, '').trim()
 
 export const footnoteDefinition = Node.create({
   name: 'footnoteDefinition',

@@ -84,7 +84,7 @@ export function DailyJournalView(props: DailyJournalViewProps) {
     openNote(opened.id, { note: opened, showsFolder: true })
   }
 
-  async function openJournal() {
+  const openJournal = async () => {
     setOpening(true)
     try {
       const entry = await getOrCreateJournal(selectedDate, scope)
@@ -99,7 +99,7 @@ export function DailyJournalView(props: DailyJournalViewProps) {
     setOpening(false)
   }
 
-  async function createChild() {
+  const createChild = async () => {
     if (!canWrite) return toast.info(t('dailyRecords.childRefused'))
     if (!node) return toast.info(t('dailyRecords.journalFirst'))
     setCreatingChild(true)
@@ -119,7 +119,7 @@ export function DailyJournalView(props: DailyJournalViewProps) {
     setCreatingChild(false)
   }
 
-  async function openLinkedNote(noteId: string) {
+  const openLinkedNote = async (noteId: string) => {
     try {
       openJournalNote(await api.getNote(noteId))
     } catch (error) {

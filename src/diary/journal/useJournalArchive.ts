@@ -36,7 +36,7 @@ export function useJournalArchive(onChange: () => void) {
     onChange()
   }
 
-  async function organize() {
+  const organize = async () => {
     setBusy('organize')
     try {
       const answer = await api.journals.organizeArchive()
@@ -54,7 +54,7 @@ export function useJournalArchive(onChange: () => void) {
     setBusy(null)
   }
 
-  async function clean() {
+  const clean = async () => {
     setBusy('clean')
     try {
       const {
@@ -95,7 +95,7 @@ export function useJournalArchive(onChange: () => void) {
     setBusy(null)
   }
 
-  async function undo() {
+  const undo = async () => {
     if (!cleanupId) return
     setBusy('undo')
     try {

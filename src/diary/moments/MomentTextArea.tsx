@@ -71,7 +71,7 @@ export function MomentTextArea(props: MomentTextAreaProps) {
     }
   }, [field, takesReports])
 
-  function format(name: DiaryFormat) {
+  const format = (name: DiaryFormat) => {
     const area = field.current
     if (!area) return
     const sample = { inline: t('diary.markdownSampleText'), block: t('diary.markdownSampleBlock') }
@@ -80,7 +80,7 @@ export function MomentTextArea(props: MomentTextAreaProps) {
     area.setSelectionRange(next.selectionStart, next.selectionEnd)
   }
 
-  function answerKey(event: KeyboardEvent) {
+  const answerKey = (event: KeyboardEvent) => {
     if (isComposing(event.nativeEvent)) return
     if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) {
       event.preventDefault()

@@ -38,12 +38,12 @@ export function createAnalysisClient<Source, Result>(
   let newest: { requestId: number; source?: Source } = { requestId: 0 }
   let fallback: ReturnType<typeof setTimeout> | undefined
 
-  const dropWorker = () => {
+  function dropWorker(): void {
     worker?.terminate()
     worker = null
   }
 
-  const analyzeHere = () => {
+  function analyzeHere(): void {
     clearTimeout(fallback)
     const { requestId, source } = newest
     if (source === undefined) return

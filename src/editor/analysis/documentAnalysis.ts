@@ -28,7 +28,7 @@ export function analyzeTiptapDoc(document: RichTextNode): DocumentAnalysis {
   const blocks: string[] = []
   const headings: DocumentHeading[] = []
 
-  const visit = (node: RichTextNode, position: number): { size: number; text: string } => {
+  function visit(node: RichTextNode, position: number): { size: number; text: string } {
     if (node.type === 'text') return { size: node.text?.length ?? 0, text: node.text ?? '' }
     const kind = nodeKindOf(node.type)
     if (kind?.holds === 'nothing') {

@@ -16,7 +16,7 @@ function createWorker() {
 /** The worker keeps the document: copying all of a long one at every pause in typing would be felt. */
 export function createTiptapAnalysisClient(options: AnalysisClientOptions<DocumentAnalysis>) {
   let sent: readonly RichTextNode[] = []
-  const request = (requestId: number, { content = [] }: RichTextDocument): TiptapAnalysisRequest => {
+  function request(requestId: number, { content = [] }: RichTextDocument): TiptapAnalysisRequest {
     const change = changeOfBlocks(sent, content)
     sent = content
     return { requestId, ...change }

@@ -55,7 +55,7 @@ export function insertAiResult(
 }
 
 /** Models put code between fences, also when it stands in a block of code already. */
-const withoutFence = (text: string): string => /^\s*```[^\n]*\n([\s\S]*?)\n?```\s*$/.exec(text)?.[1] ?? text
+const withoutFence = (text: string) => /^\s*```[^\n]*\n([\s\S]*?)\n?```\s*$/.exec(text)?.[1] ?? text
 
 function plainSlice(schema: Schema, text: string): Slice {
   // An empty line separates paragraphs, and is none itself.

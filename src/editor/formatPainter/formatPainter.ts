@@ -21,14 +21,14 @@ export function createFormatPainter(getEditor: () => Editor | null): FormatPaint
   let taken: { format: CapturedTextFormat; from: number; to: number } | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
 
-  const cancel = (notice?: 'silent') => {
+  function cancel(notice?: 'silent'): void {
     clearTimeout(timer)
     taken = null
     isArmed.set(false)
     if (!notice) toast.info(t('tiptap.formatPainterCancelled'))
   }
 
-  const start = () => {
+  function start(): void {
     const editor = getEditor()
     const result = editor && captureTextFormat(editor)
     if (!result?.ok) {
@@ -41,7 +41,7 @@ export function createFormatPainter(getEditor: () => Editor | null): FormatPaint
     toast.info(t('tiptap.formatPainterChooseTarget'))
   }
 
-  const paint = (editor: Editor) => {
+  function paint(editor: Editor): void {
     if (!taken || editor.isDestroyed) return
     const { from, to, empty } = editor.state.selection
     if (empty || (from === taken.from && to === taken.to)) return
@@ -60,27 +60,27 @@ export function createFormatPainter(getEditor: () => Editor | null): FormatPaint
     follow(editor) {
       const surface = editor.view.dom
       let isPressed = false
-      const paintSoon = (pause: number) => {
+      function paintSoon(pause: number): void {
         clearTimeout(timer)
         timer = setTimeout(() => paint(editor), pause)
       }
-      const selected = () => {
+      function selected(): void {
         if (!isPressed) paintSoon(selectionPause)
       }
-      const changed = ({ transaction }: EditorEvents['transaction']) => {
+      function changed({ transaction }: EditorEvents['transaction']): void {
         if (transaction.docChanged && !transaction.getMeta('formatPainter')) cancel('silent')
       }
-      const blurred = () => {
+      function blurred(): void {
         setTimeout(() => {
           if (isArmed.get() && !editor.isDestroyed && !editor.view.hasFocus()) cancel('silent')
         })
       }
       // A selection that is still being drawn isn't the one meant.
-      const pressed = () => {
+      function pressed(): void {
         isPressed = true
         clearTimeout(timer)
       }
-      const released = () => {
+      function released(): void {
         if (!isPressed) return
         isPressed = false
         paintSoon(0)

@@ -120,7 +120,7 @@ function blockFormat({ type, attrs }: Node): BlockFormat {
 
 function paintText(tr: Transaction, { from, to, node, block }: TextPiece, marks: CapturedTextFormat['marks']): void {
   const { schema } = block.type
-  const replace = (name: string, attributes: Attrs | null) => {
+  function replace(name: string, attributes: Attrs | null): void {
     const type = schema.marks[name]
     if (!type) return
     tr.removeMark(from, to, type)

@@ -65,7 +65,7 @@ export async function insertFiles(
   let skipped: File[] = []
   const isHere = (anchor: InsertAnchor | null) =>
     anchor?.active === true && anchor.noteId === noteId && session.getNote().id === noteId
-  const keepGap = (place: number) => {
+  function keepGap(place: number): void {
     const gap = gaps && skipped.length > 0 && isHere(end) ? anchors.take(place) : null
     if (gap) for (const file of skipped) gaps?.set(file, gap)
     skipped = []
@@ -129,7 +129,7 @@ export function handleDrop(session: EditorSession, view: EditorView, event: Drag
   return true
 }
 
-export const insertVideoFromFile = (session: EditorSession): Promise<void> => insertChosenFile(session, 'video')
+export const insertVideoFromFile = (session: EditorSession) => insertChosenFile(session, 'video')
 
 /** A link to a file that is in the library already. */
 export function insertLibraryFile(session: EditorSession): Promise<void> {
@@ -141,7 +141,7 @@ export function insertLibraryFile(session: EditorSession): Promise<void> {
   })
 }
 
-export const insertFileAttachment = (session: EditorSession): Promise<void> => insertChosenFile(session, 'attachment')
+export const insertFileAttachment = (session: EditorSession) => insertChosenFile(session, 'attachment')
 
 function insertChosenFile(session: EditorSession, kind: 'video' | 'attachment'): Promise<void> {
   return atThisPlace(session, async (anchor) => {

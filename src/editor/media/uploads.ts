@@ -98,7 +98,7 @@ export function uploadFailureText(error: unknown, otherwise: TextIn<'tiptap'> = 
 }
 
 /** What the server, or the line, said; for places that show each file by itself. */
-export const uploadFailureReason = (error: unknown): string => messageOf(error, t('tiptap.attachmentUploadFailed'))
+export const uploadFailureReason = (error: unknown) => messageOf(error, t('tiptap.attachmentUploadFailed'))
 
 export function isVideoFile({ type, name }: Pick<File, 'type' | 'name'>): boolean {
   return type.toLowerCase().startsWith('video/') || /\.(?:mp4|webm|og[gv]|m4v|mov)$/i.test(name)

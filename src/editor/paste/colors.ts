@@ -73,7 +73,7 @@ function parseColorCall(isHsl: boolean, content: string): CssColor | null {
   const alpha = alphaText === undefined ? 1 : Number.parseFloat(alphaText) / (alphaText.endsWith('%') ? 100 : 1)
   if (!Number.isFinite(alpha)) return null
   if (isHsl && !parts.slice(1).every((part) => part.endsWith('%'))) return null
-  const channel = (index: number) => {
+  function channel(index: number): number {
     const isShare = parts[index]?.endsWith('%')
     return clamp(Math.round((numbers[index] ?? 0) * (isShare ? 2.55 : 1)), 255)
   }
@@ -84,7 +84,7 @@ function parseColorCall(isHsl: boolean, content: string): CssColor | null {
 function hslToRgb(hue: number, saturationShare: number, lightnessShare: number): [number, number, number] {
   const saturation = clamp(saturationShare / 100, 1)
   const lightness = clamp(lightnessShare / 100, 1)
-  const channel = (offset: number) => {
+  function channel(offset: number): number {
     const step = (offset + (((hue % 360) + 360) % 360) / 30) % 12
     const distance = saturation * Math.min(lightness, 1 - lightness)
     return Math.round(255 * (lightness - distance * Math.max(-1, Math.min(step - 3, 9 - step, 1))))

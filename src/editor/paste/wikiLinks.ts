@@ -9,10 +9,10 @@ export function wikiLinksToAnchors(text: string, untitledLabel: string): HTMLEle
   const page = container.ownerDocument
   const hasLines = /[\r\n]/.test(text.trim())
   let line: HTMLElement = container
-  const startLine = () => {
+  function startLine(): void {
     if (hasLines) line = container.appendChild(page.createElement('p'))
   }
-  const write = (part: string) => {
+  function write(part: string): void {
     for (const [index, piece] of part.split(/\r\n?|\n/).entries()) {
       if (index > 0) startLine()
       if (piece) line.append(piece)

@@ -238,7 +238,7 @@ export interface Composition {
 export function createComposition(image: HTMLCanvasElement): Composition {
   let canvas: HTMLCanvasElement | null = null
   let drawn: readonly EditOperation[] = []
-  const release = () => {
+  function release(): void {
     releaseCanvas(canvas)
     canvas = null
   }

@@ -44,7 +44,7 @@ async function isJpeg(blob: Blob): Promise<boolean> {
 async function fetchPicture(src: string): Promise<Blob> {
   if (src.startsWith('data:')) return dataUrlToBlob(src)
   const address = resolveAttachmentUrl(src)
-  const read = (response: Response) => {
+  function read(response: Response): Promise<Blob> {
     if (!response.ok) throw new Error(`fetch failed: ${response.status}`)
     return response.blob()
   }

@@ -23,7 +23,7 @@ export function linesAsShown(field: HTMLTextAreaElement): string[] {
   copy.textContent = field.value
   document.body.append(copy)
   const range = document.createRange()
-  const topOf = (node: Node, at: number) => {
+  function topOf(node: Node, at: number): number {
     range.setStart(node, at)
     range.setEnd(node, at + 1)
     return range.getBoundingClientRect().top

@@ -37,13 +37,13 @@ const settlingTime = 4000
 
 /** Pictures above push the place away as they arrive: it is brought back until they are there, or the reader moves on. */
 function keepMatchInView({ view }: Editor): () => void {
-  const show = () => {
+  function show(): void {
     const match = !view.isDestroyed && readSearch(view.state).matches[0]
     if (match) scrollMatchIntoView(view, match)
   }
   const sizes = new ResizeObserver(show)
   sizes.observe(view.dom)
-  const letGo = () => {
+  function letGo(): void {
     clearTimeout(timer)
     sizes.disconnect()
     for (const event of signs) window.removeEventListener(event, letGo, true)

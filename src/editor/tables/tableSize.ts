@@ -51,12 +51,12 @@ export function resizeTable(state: EditorState, { rows, cols }: TableSize): Tran
   const { tableStart, top, bottom, left, right, map } = selectedRect(state)
   const { tr } = state
 
-  const current = () => {
+  function current() {
     const table = tr.doc.nodeAt(tableStart - 1)
     if (!table) throw new RangeError('The table is gone')
     return { table, map: TableMap.get(table), tableStart, top, bottom, left, right }
   }
-  const change = (times: number, edit: (part: Transaction, table: TableRect) => void) => {
+  function change(times: number, edit: (part: Transaction, table: TableRect) => void): void {
     for (let time = 0; time < times; time += 1) {
       const part = new Transform(tr.doc)
       edit(part as Transaction, current())

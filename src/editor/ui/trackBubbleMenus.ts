@@ -82,7 +82,7 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
   let isPressed = false
   let frame = 0
 
-  const update = () => {
+  function update(): void {
     if (editor.isDestroyed || isPressed) return
     if (!editor.view.hasFocus() && !isFocusInPanel()) {
       menus.selection.set(null)
@@ -94,15 +94,15 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
     if (link) menus.holdLink()
     if (link || menus.link.get()?.source === 'caret') menus.link.set(link)
   }
-  const updateSoon = () => {
+  function updateSoon(): void {
     cancelAnimationFrame(frame)
     frame = requestAnimationFrame(update)
   }
   /** A picture that was resized or turned takes its menu along. */
-  const changed = () => {
+  function changed(): void {
     if (menus.selection.get()?.kind === 'image') updateSoon()
   }
-  const blurred = () => {
+  function blurred(): void {
     if (editor.isDestroyed || editor.view.hasFocus()) return
     cancelAnimationFrame(frame)
     frame = requestAnimationFrame(() => {
@@ -113,31 +113,31 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
     })
   }
   // A menu that follows a selection while it is being drawn would get in the pointer's way.
-  const pressed = ({ button }: PointerEvent) => {
+  function pressed({ button }: PointerEvent): void {
     if (button !== 0) return
     isPressed = true
     if (menus.selection.get()?.kind === 'text') menus.selection.set(null)
   }
-  const released = () => {
+  function released(): void {
     if (!isPressed) return
     isPressed = false
     updateSoon()
   }
-  const moved = ({ target }: Event) => {
+  function moved({ target }: Event): void {
     if (target instanceof Node && !target.contains(surface)) return
     if (menus.link.get()?.source === 'hover') menus.link.set(null)
     if (menus.selection.get() || menus.link.get()) updateSoon()
   }
   const linkUnder = ({ target }: MouseEvent) =>
     target instanceof Element ? target.closest<HTMLAnchorElement>('.note-text a[href]') : null
-  const entered = (event: MouseEvent) => {
+  function entered(event: MouseEvent): void {
     const link = linkUnder(event)
     const href = link?.getAttribute('href')
     if (!link || !href || event.buttons) return
     menus.holdLink()
     menus.link.set({ ...hoveredLinkRange(editor, link, href), ...describeLink(link, href), source: 'hover' })
   }
-  const left = (event: MouseEvent) => {
+  function left(event: MouseEvent): void {
     const link = linkUnder(event)
     if (!link || (event.relatedTarget instanceof Node && link.contains(event.relatedTarget))) return
     menus.releaseLink()

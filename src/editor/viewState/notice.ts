@@ -16,7 +16,7 @@ export interface EditorNotices {
 export function createEditorNotices(): EditorNotices {
   const current = createValue<EditorNotice | null>(null)
   let timer: ReturnType<typeof setTimeout> | undefined
-  const put = (notice: EditorNotice | null, duration = 0) => {
+  function put(notice: EditorNotice | null, duration = 0): void {
     clearTimeout(timer)
     current.set(notice)
     if (duration > 0) timer = setTimeout(() => current.set(null), duration)

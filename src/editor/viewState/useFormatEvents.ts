@@ -64,7 +64,7 @@ function reportFormats(editor: Editor): () => void {
   if (!isDesktopApp()) return () => {}
   let timer: ReturnType<typeof setTimeout> | undefined
   let lastSent = ''
-  const report = () => {
+  function report(): void {
     timer = undefined
     if (editor.isDestroyed) return
     const formats = activeFormats(editor)
@@ -73,10 +73,10 @@ function reportFormats(editor: Editor): () => void {
     lastSent = signature
     sendDesktopFormatState(formats)
   }
-  const schedule = () => {
+  function schedule(): void {
     timer ??= setTimeout(report, reportDelay)
   }
-  const forget = () => {
+  function forget(): void {
     clearTimeout(timer)
     timer = undefined
     lastSent = ''

@@ -1,6 +1,6 @@
 import type { Note } from '@/api/records'
 import { withDerivedIds } from '@/content/derivedIds'
-import type { RichTextDocument, RichTextNode } from '@/content/formats'
+import type { RichTextDocument } from '@/content/formats'
 import { assembleWindowedDocument, buildSubdocumentSections } from '@/content/sections'
 import { analyzeTiptapDoc, type TextStats } from '../analysis/documentAnalysis'
 import type { DocumentHeading, EditorHandle, EditorSnapshot, EditorUpdate, NoteEditorInputs } from '../saveContract'
@@ -62,7 +62,7 @@ function readDocument(noteId: string, content: string): RichTextDocument | null 
   }
 }
 
-const blocksOf = ({ content }: Section): RichTextNode[] => (JSON.parse(content) as RichTextDocument).content ?? []
+const blocksOf = ({ content }: Section) => (JSON.parse(content) as RichTextDocument).content ?? []
 
 /**
  * One long note in sections, each with an editor of its own, from its opening until it is left, or until it has to be

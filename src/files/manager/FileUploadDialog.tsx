@@ -50,12 +50,12 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
     )
   }, [open, defaultFolderId])
 
-  async function chooseFiles() {
+  const chooseFiles = async () => {
     const files = await pickFiles()
     setPending((before) => [...before, ...files.map((file) => ({ id: ++lastId, file }))])
   }
 
-  async function createFolder(name: string) {
+  const createFolder = async (name: string) => {
     try {
       const folder = await api.attachmentFolders.create(name)
       setFolders((before) => [...before, { ...folder, parentId: null }])
@@ -67,7 +67,7 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
     setNaming(false)
   }
 
-  async function upload() {
+  const upload = async () => {
     setUploading(true)
     const workspaceId = getCurrentWorkspace()
     const failed: PendingUpload[] = []

@@ -14,7 +14,7 @@ const pages = new Map<string, CachedPage & { storedAt: number }>()
 let generation = 0
 let isWatching = false
 
-export const fileListCacheKey = (...parts: unknown[]): string => JSON.stringify([...parts, getCurrentWorkspace()])
+export const fileListCacheKey = (...parts: unknown[]) => JSON.stringify([...parts, getCurrentWorkspace()])
 
 export function readFileListCache(key: string): CachedPage | undefined {
   const page = pages.get(key)

@@ -195,12 +195,12 @@ export function useFileManager() {
   }, [search])
 
   /** Any other choice leads back to the first page, and the selection goes with what was on screen. */
-  function choose(change: Partial<Query>) {
+  function choose(change: Partial<Query>): void {
     setSelectedIds(new Set())
     setQuery((before) => ({ ...before, page: 1, ...change }))
   }
 
-  function removeShown(gone: readonly string[]) {
+  const removeShown = (gone: readonly string[]) => {
     clearFileListCache()
     const { shown: before, query: asked, openId: open } = now.current
     const items = before.items.filter(({ id }) => !gone.includes(id))
@@ -210,7 +210,7 @@ export function useFileManager() {
     if (items.length === 0 && asked.page > 1) setQuery((query) => ({ ...query, page: query.page - 1 }))
   }
 
-  async function uploadFiles(files: readonly File[]) {
+  const uploadFiles = async (files: readonly File[]) => {
     if (files.length === 0) return
     const workspaceId = getCurrentWorkspace()
     const chosen = files.map((file) => ({ file, workspaceId }))
@@ -237,7 +237,7 @@ export function useFileManager() {
     choose({ page: 1 })
   }
 
-  async function deleteSelected() {
+  const deleteSelected = async () => {
     const ids = [...now.current.selectedIds]
     if (ids.length === 0 || now.current.busy) return
     const n = ids.length
@@ -267,7 +267,7 @@ export function useFileManager() {
     setBusy(null)
   }
 
-  async function cleanUp() {
+  const cleanUp = async () => {
     if (now.current.busy) return
     setBusy('cleaning')
     try {

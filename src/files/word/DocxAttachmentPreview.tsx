@@ -150,7 +150,7 @@ function DocumentView({ document }: { document: WordIr }) {
 function ReplaceButton({ onReplace }: { onReplace(file: File): Promise<void> }) {
   const { t } = useTranslation()
   const [isUploading, setUploading] = useState(false)
-  async function replace() {
+  const replace = async () => {
     const file = await pickFile(docxAccept)
     if (!file) return
     setUploading(true)

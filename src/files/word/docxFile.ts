@@ -8,4 +8,4 @@ export const withDocxEnding = (name: string) => (isDocxName(name) ? name : `${na
 export const withoutDocxEnding = (name: string) => name.replace(/\.docx$/i, '')
 
 /** null when the chooser is closed without a choice. */
-export const pickDocxFile = (): Promise<File | null> => pickFile(docxAccept)
+export const pickDocxFile = () => pickFile(docxAccept)

@@ -150,7 +150,7 @@ export interface ListInstance {
 }
 
 export function numberingPart(numbered: readonly ListInstance[]): string {
-  const definition = (id: number, format: string, textOf: (level: number) => string, more = '') => {
+  function definition(id: number, format: string, textOf: (level: number) => string, more = ''): string {
     const entries = levels.map(
       (level) =>
         `<w:lvl w:ilvl="${level}"><w:start w:val="1"/><w:numFmt w:val="${format}"/>${more}<w:lvlText w:val="${textOf(level)}"/>` +
@@ -158,7 +158,7 @@ export function numberingPart(numbered: readonly ListInstance[]): string {
     )
     return `<w:abstractNum w:abstractNumId="${id}"><w:multiLevelType w:val="hybridMultilevel"/>${entries.join('')}</w:abstractNum>`
   }
-  const instance = (numId: number, definitionId: number, starts: number[] | null = null) => {
+  function instance(numId: number, definitionId: number, starts: number[] | null = null): string {
     const overrides = (starts ?? []).map(
       (start, level) => `<w:lvlOverride w:ilvl="${level}"><w:startOverride w:val="${start}"/></w:lvlOverride>`,
     )

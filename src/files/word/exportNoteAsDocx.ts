@@ -31,4 +31,4 @@ export function documentOf(content: string, contentFormat?: ContentFormat): Rich
   return htmlToRichText(isMarkdown ? markdownToHtml(content, 'document') : content, getInlineImageSchema())
 }
 
-export const downloadDocxBlob = (blob: Blob, name: string): Promise<boolean> => saveBlob(blob, withDocxEnding(name))
+export const downloadDocxBlob = (blob: Blob, name: string) => saveBlob(blob, withDocxEnding(name))

@@ -3,7 +3,7 @@ import { t } from '@/i18n'
 import { ZipError } from '@/lib/unzipWithin'
 import { type BrokenLimit, UnsafeDocxError } from './docxArchive'
 
-export const describeLimit = ({ code, value, limit }: BrokenLimit): string => t(`word.limits.${code}`, { value, limit })
+export const describeLimit = ({ code, value, limit }: BrokenLimit) => t(`word.limits.${code}`, { value, limit })
 
 /** Why a Word document can't be opened, as people read it. */
 export function failureOfDocx(error: unknown): string {

@@ -206,7 +206,7 @@ function readSpacing(element: Element | undefined): WordSpacing | undefined {
 function readRun(context: DocxReadContext, element: Element): (WordRun | WordImage)[] {
   const props = readRunProps(childOf(element, 'rPr'))
   const run = (text: string): WordRun[] => (text ? [{ type: 'run', text, ...(props && { props }) }] : [])
-  const readContent = (child: Element): (WordRun | WordImage)[] => {
+  function readContent(child: Element): (WordRun | WordImage)[] {
     switch (child.localName) {
       case 't':
         return run(child.textContent ?? '')
@@ -256,7 +256,7 @@ function closest(from: Element | null, name: string, end: Element): Element | nu
 
 function readRunProps(element: Element | undefined): WordRunProps | undefined {
   if (!element) return undefined
-  const isOn = (name: string) => {
+  function isOn(name: string): boolean | undefined {
     const child = childOf(element, name)
     return child && !['false', '0', 'off'].includes(attributeOf(child, 'val') ?? '')
   }
@@ -318,7 +318,7 @@ function readOldPictures(context: DocxReadContext, pict: Element): WordImage[] {
     const relation = context.rels.get(relationOf(data, 'id') ?? '')
     const src = relation && !relation.external && addressOf(context, targetPath('word', relation.target))
     if (!src || closest(data, 'txbxContent', pict)) return []
-    const side = (name: string) => {
+    function side(name: string): number | undefined {
       const style = data.parentElement?.getAttribute('style') ?? ''
       const [, size, unit] = new RegExp(`(?:^|;)\\s*${name}:([\\d.]+)(pt|in)`).exec(style) ?? []
       return size ? Number(size) * (unit === 'in' ? 72 : 1) : undefined
@@ -338,7 +338,7 @@ function readPicture(
   const src = addressOf(context, targetPath('word', relation.target))
   if (!src) return undefined
   const description = childOf(frame, 'docPr')
-  const side = (name: string) => {
+  function side(name: string): number | undefined {
     const emu = integerFrom(attributeOf(extent, name)) ?? 0
     return emu > 0 ? emu / emuPerPoint : undefined
   }

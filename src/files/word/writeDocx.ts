@@ -318,7 +318,7 @@ function writeTable(state: DocxPackageWriterState, { rows, colWidths = [] }: Wor
   const written = rows.map(({ cells, isHead }) => {
     const parts: string[] = []
     let column = 0
-    const skipCovered = () => {
+    function skipCovered(): void {
       for (let above = covered.get(column); above; above = covered.get(column)) {
         const span = above.span > 1 ? element('gridSpan', { val: above.span }) : ''
         parts.push(`<w:tc><w:tcPr>${span}<w:vMerge/></w:tcPr>${emptyParagraph}</w:tc>`)

@@ -19,7 +19,7 @@ const emuPerPixel = 9525
 const pixels: Record<string, number> = { pt: 4 / 3, in: 96, cm: 96 / 2.54, mm: 96 / 25.4, px: 1 }
 
 function markSizes(document: string): string {
-  const describe = (tag: string, names: readonly string[], width: number, height: number) => {
+  function describe(tag: string, names: readonly string[], width: number, height: number): string {
     if (!(width >= 1 && height >= 1)) return tag
     const mark = `[[sorna-size:${Math.round(width)}x${Math.round(height)}]]`
     const name = names.find((known) => attribute(tag, known)?.trim()) ?? names[0]
@@ -37,7 +37,7 @@ function markSizes(document: string): string {
       },
     )
     .replace(/(<v:shape\b([^>]*)>\s*)(<v:imagedata\b[^>]*>)/g, (_, before: string, shape: string, tag: string) => {
-      const side = (name: string) => {
+      function side(name: string): number {
         const [, size, unit = ''] =
           new RegExp(`(?:^|;)\\s*${name}:([\\d.]+)(\\w+)`).exec(attribute(shape, 'style') ?? '') ?? []
         return Number(size) * (pixels[unit] ?? Number.NaN)

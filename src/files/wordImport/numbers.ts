@@ -17,7 +17,7 @@ export function markNumbers(document: string, numberingXml: string, stylesXml: s
       { ...itemIn(content), basedOn: valIn(content, 'basedOn') },
     ]),
   )
-  const ofStyle = (styleId: string | undefined): Item => {
+  function ofStyle(styleId: string | undefined): Item {
     const ilvl = levelOfStyle.get(styleId ?? '')
     for (let id = styleId, depth = 0; id && depth < 8; id = styles.get(id)?.basedOn, depth += 1) {
       const style = styles.get(id)

@@ -49,7 +49,7 @@ export async function runDocxImport(options: DocxImportOptions): Promise<WordImp
   if (refusal) throw refusal
 
   const metrics: WordImportMetrics = { originalBytes: file.size }
-  const report = (stage: WordImportStage, percent: number, message = t(`wordImport.says.${stage}`)) => {
+  function report(stage: WordImportStage, percent: number, message = t(`wordImport.says.${stage}`)): void {
     onProgress({ stage, percent, message, metrics })
     if (signal.aborted && stage !== 'complete') throw importError('IMPORT_CANCELLED', 'cancelled')
   }
@@ -195,7 +195,7 @@ async function uploadDocxImages(
   const count = images.length
   let next = 0
   let failure: unknown
-  const lane = async () => {
+  async function lane(): Promise<void> {
     while (next < count && !failure) {
       const at = next
       next += 1
@@ -236,7 +236,7 @@ export async function rollbackDocxImport({
   attachmentIds,
 }: ImportRemains): Promise<ImportRemains | null> {
   const request = { timeout: 30 * seconds }
-  const isDone = async (work: Promise<unknown>) => {
+  async function isDone(work: Promise<unknown>): Promise<boolean> {
     try {
       await work
       return true

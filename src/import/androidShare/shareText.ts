@@ -13,7 +13,7 @@ type SharedFile = Pick<Attachment, 'url' | 'filename' | 'category'>
 
 const maxTitle = 120
 
-export const cleanShareText = (value: string | undefined): string => (value ?? '').replaceAll('\0', '').trim()
+export const cleanShareText = (value: string | undefined) => (value ?? '').replaceAll('\0', '').trim()
 
 /** Subject, text and address, each once. */
 function shareTextParts({ subject, text, url }: SharedWords): string[] {

@@ -106,7 +106,7 @@ async function run(
   const total = notes.length
   const report = (phase: string, current: number, message: string) => onProgress?.({ phase, current, total, message })
 
-  const finish = ({ vaultPath }: VaultEntry) => {
+  function finish({ vaultPath }: VaultEntry): void {
     result.noteCount += 1
     result.stored.push(vaultPath)
   }
@@ -115,11 +115,11 @@ async function run(
     failed: ({ entry }, error) => errors.push(`${entry.vaultPath}: ${messageOf(error)}`),
   })
 
-  async function bring(entry: VaultEntry, place: number) {
+  async function bring(entry: VaultEntry, place: number): Promise<void> {
     const { vaultPath } = entry
     const text = await textOf(place)
     const notebookPath = [root, ...entry.notebookPath.map(sanitizeVaultFolderName)]
-    const convert = (addresses: ReadonlyMap<string, string>, written = text) => {
+    function convert(addresses: ReadonlyMap<string, string>, written = text) {
       const rewritten = rewriteVaultReferences(written, vaultPath, index, addresses, {
         asLinks: contentFormat !== 'markdown',
       })
@@ -164,7 +164,7 @@ async function run(
       }
     })
 
-    async function complete(created: CreatedNote) {
+    async function complete(created: CreatedNote): Promise<void> {
       const urls = await upload(created, entry, [...shown.values()], (message) => report('uploading', place, message))
       if (urls.size === 0) return
       const final = convert(new Map([...noteAddresses, ...urls]), await withStoredPictures(text, created))
@@ -221,7 +221,7 @@ async function run(
   result.missingReferences.push(...missing)
   result.ambiguousReferences.push(...ambiguous)
   const unused = [...index.byPath.keys()].filter((path) => !referenced.has(path))
-  const warn = (count: number, what: 'unusedFiles' | 'missingFiles' | 'ambiguousFiles') => {
+  function warn(count: number, what: 'unusedFiles' | 'missingFiles' | 'ambiguousFiles'): void {
     if (count > 0) result.warnings.push(t(`vaultImport.${what}`, { count }))
   }
   warn(unused.length, 'unusedFiles')

@@ -40,7 +40,7 @@ export interface VaultScan {
   stats: Record<'notes' | 'attachments' | 'images' | 'videos' | 'pdfs' | 'folders' | 'totalBytes', number>
 }
 
-export const scanVaultFolder = (files: readonly VaultFile[]): VaultScan => scanVaultFiles(files, defaultVaultName)
+export const scanVaultFolder = (files: readonly VaultFile[]) => scanVaultFiles(files, defaultVaultName)
 
 /** Sorts files by their names alone. */
 export function scanVaultFiles(files: readonly VaultFile[], fallbackRoot: string): VaultScan {

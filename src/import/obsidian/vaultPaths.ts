@@ -33,7 +33,7 @@ const ignoredFiles = new Set(['.ds_store', 'thumbs.db', 'desktop.ini'])
 const allowedHiddenName = '.attachments'
 
 /** A target as it is written in a note, or a path as a file picker tells it. */
-export const normalizeVaultPath = (path: string | null | undefined): string => walk([], pathIn(path))
+export const normalizeVaultPath = (path: string | null | undefined) => walk([], pathIn(path))
 
 /** A target as seen from a folder. Those that begin with a slash begin at the vault's root. */
 export function resolveRelativeVaultPath(folder: string, target: string): string {
@@ -75,9 +75,9 @@ export function vaultBaseName(path: string): string {
   return normal.slice(normal.lastIndexOf('/') + 1)
 }
 
-export const vaultExtension = (name: string): string => getFileExtension(name.split(/[\\/]/).at(-1) ?? '')
+export const vaultExtension = (name: string) => getFileExtension(name.split(/[\\/]/).at(-1) ?? '')
 
-export const sanitizeVaultFolderName = (name: string): string => cleanFolderName(name) || defaultVaultName
+export const sanitizeVaultFolderName = (name: string) => cleanFolderName(name) || defaultVaultName
 
 /** Empty when nothing is left of it. */
 export function cleanFolderName(name: string): string {
@@ -98,7 +98,7 @@ export function vaultKindOf(name: string): Exclude<VaultEntryKind, 'skipped'> {
   return (family as 'image' | 'video' | 'audio' | undefined) ?? 'attachment'
 }
 
-export const vaultMimeType = (name: string): string => types[vaultExtension(name)] ?? 'application/octet-stream'
+export const vaultMimeType = (name: string) => types[vaultExtension(name)] ?? 'application/octet-stream'
 
 /** What belongs to programs, not to people. */
 export function isSkippedVaultPath(path: string): boolean {

@@ -114,7 +114,7 @@ export function PackageReviewDialog({ request }: { request: QueuedRequest<Packag
   const errors = [...(plan.errors ?? []), ...(loadError ? [loadError] : [])]
   const WayIcon = way.icon
 
-  async function choose(next: PackageImportStrategy) {
+  const choose = async (next: PackageImportStrategy) => {
     if (next === strategy || isLoading) return
     setStrategy(next)
     setLoadError('')

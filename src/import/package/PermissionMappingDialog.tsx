@@ -47,7 +47,7 @@ export function PermissionMappingDialog({ request }: PermissionMappingDialogProp
       permissionMappings: Object.fromEntries(Object.entries(mappings).map(([source, { id }]) => [source, id])),
     })
 
-  function choose(source: string, person: Person | null) {
+  const choose = (source: string, person: Person | null) => {
     const { [source]: _, ...others } = mappings
     setMappings(person ? { ...others, [source]: person } : others)
   }

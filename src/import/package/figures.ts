@@ -6,4 +6,4 @@ export function countOrZero(value: unknown): number {
   return Number.isFinite(number) && number > 0 ? number : 0
 }
 
-export const formatImportTime = (value: string | null | undefined): string => formatDayAndTime(value) || value || '—'
+export const formatImportTime = (value: string | null | undefined) => formatDayAndTime(value) || value || '—'

@@ -23,7 +23,7 @@ export function useImportHistory(isOpen: boolean, initialBatchId: string) {
   const [askDetails] = useState(latest)
 
   /** Answers the batch to show. */
-  async function loadList(preferredId: string): Promise<string> {
+  const loadList = async (preferredId: string): Promise<string> => {
     const isLatest = askList()
     setListLoading(true)
     setError('')
@@ -43,7 +43,7 @@ export function useImportHistory(isOpen: boolean, initialBatchId: string) {
     return chosen
   }
 
-  async function loadDetails(id: string) {
+  const loadDetails = async (id: string) => {
     const isLatest = askDetails()
     if (!id) {
       setDetails(null)
@@ -64,17 +64,17 @@ export function useImportHistory(isOpen: boolean, initialBatchId: string) {
     setDetailLoading(false)
   }
 
-  async function refresh(preferredId = '') {
+  const refresh = async (preferredId = '') => {
     const id = await loadList(preferredId)
     if (id) await loadDetails(id)
   }
 
-  function select(id: string) {
+  const select = (id: string) => {
     setSelectedId(id)
     void loadDetails(id)
   }
 
-  async function undo() {
+  const undo = async () => {
     if (!details?.undo?.available || isUndoing || isDetailLoading) return
     const isConfirmed = await showConfirmDialog({
       title: t('importHistory.undoTitle'),

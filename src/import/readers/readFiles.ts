@@ -110,7 +110,7 @@ async function archivedRecord(entry: VaultEntry): Promise<ImportFileRecord> {
   const { vaultPath: name, fileName, size } = entry
   const address = `/${name.split('/').map(encodeURIComponent).join('/')}`
   const link = `<p><a href="${escapeHtmlAttribute(address)}">${escapeHtmlText(fileName)}</a></p>`
-  const read = async () => {
+  async function read(): Promise<string> {
     const text = await readPdfText(await openVaultFile(entry), fileName).catch((error: unknown) => {
       if (error instanceof PdfImportError) return ''
       throw error

@@ -2,7 +2,7 @@ import type { ImageLocalizationJob, ImageLocalizationScope } from '@/api/imageLo
 import type { Note, NoteListItem } from '@/api/records'
 import { formatBytes } from '@/lib/formatBytes'
 
-export const isImageJobFinished = (status: string): boolean => status !== 'queued' && status !== 'running'
+export const isImageJobFinished = (status: string) => status !== 'queued' && status !== 'running'
 
 export function isImageJobActive(job: ImageLocalizationJob | null): boolean {
   return job !== null && !isImageJobFinished(job.status)
@@ -16,7 +16,7 @@ export function imageJobPercent({ summary: { totalNotes, processedNotes } }: Ima
   return totalNotes > 0 ? Math.min(100, Math.round((processedNotes / totalNotes) * 100)) : 0
 }
 
-export const formatImageJobBytes = (bytes: number): string => formatBytes(bytes, { largestUnit: 'MB' })
+export const formatImageJobBytes = (bytes: number) => formatBytes(bytes, { largestUnit: 'MB' })
 
 export type ScopeKind = 'current' | 'selected' | 'notebook'
 

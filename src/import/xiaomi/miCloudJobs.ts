@@ -52,7 +52,7 @@ export async function followMiCloudImportJob(
   signal: AbortSignal,
 ): Promise<MiCloudImportJob> {
   let job = first
-  const take = (next: MiCloudImportJob) => {
+  function take(next: MiCloudImportJob): void {
     job = next
     if (!signal.aborted) onJob(next)
   }

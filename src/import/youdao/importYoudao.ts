@@ -107,7 +107,7 @@ async function run(
   }
 
   /** A note that holds one file. Without the file, there is no note either. */
-  async function bringFile(entry: YoudaoScanEntry, place: number) {
+  async function bringFile(entry: YoudaoScanEntry, place: number): Promise<void> {
     const { fileName, file } = entry
     const name = `<strong>${escapeHtmlText(fileName)}</strong>`
     const title = stripFileExtension(fileName) || fileName

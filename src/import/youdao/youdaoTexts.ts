@@ -37,7 +37,7 @@ export function bookmarksToMarkdown(html: string): string {
   const list = parseInertHtml(html).querySelector('dl')
   const lines: string[] = []
   const childOf = (element: Element, name: string) => [...element.children].find((child) => child.nodeName === name)
-  const walk = (parent: Element, depth: number) => {
+  function walk(parent: Element, depth: number): void {
     for (const item of parent.children) {
       // Some writers wrap the entries once more.
       if (item.nodeName === 'P') walk(item, depth)
@@ -97,7 +97,7 @@ export function textToParagraphHtml(text: string): string {
 /** What can be read and searched of a stored text. */
 export function documentPlainText(content: string): string {
   const words: string[] = []
-  const collect = (node: unknown) => {
+  function collect(node: unknown): void {
     if (typeof node !== 'object' || node === null) return
     const { text, content: inner } = node as { text?: unknown; content?: unknown }
     if (typeof text === 'string') words.push(text)

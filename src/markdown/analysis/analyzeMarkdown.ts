@@ -23,7 +23,7 @@ export function analyzeMarkdown(
 ): MarkdownAnalysis {
   const headings: DocumentHeading[] = []
   const lines: string[] = []
-  const add = (level: number, heading: string, pos: number) => {
+  function add(level: number, heading: string, pos: number): void {
     if (heading) headings.push({ id: `large-md-h-${pos}`, level, text: heading, pos })
   }
   let fence: Fence | null = null

@@ -19,7 +19,7 @@ export function focusLater(view: EditorView): void {
 function toggleWrap(before: string, after = before): MarkdownCommand {
   return (view) => {
     const { state } = view
-    const unwrap = (range: SelectionRange, outer: { from: number; to: number }) => {
+    function unwrap(range: SelectionRange, outer: { from: number; to: number }) {
       const from = outer.from
       const to = outer.to - before.length - after.length
       return {

@@ -31,7 +31,7 @@ export function buildMarkdownJournalSlashItems(places: InsertPlaces): MarkdownSl
 
 async function runItem(view: EditorView, places: InsertPlaces, item: JournalSlashItem): Promise<void> {
   const place = places.take(view.state.selection.main)
-  const insert = (text: string) => {
+  function insert(text: string): boolean {
     if (places.insert(view, place, () => text)) return true
     toast.error(t('tiptap.attachmentInsertPositionLost'))
     return false

@@ -28,7 +28,7 @@ export function collectMarkdownOutline({ state }: Pick<EditorView, 'state'>): Do
 /** The editor's headings, with the deeper levels and whatever it has not read yet. Markers are no part of a heading. */
 export function mergeMarkdownHeadings(editorHeadings: readonly DocumentHeading[], text: string): DocumentHeading[] {
   const headings = new Map<string, DocumentHeading>()
-  const add = (heading: DocumentHeading) => {
+  function add(heading: DocumentHeading): void {
     const key = `${heading.pos}:${heading.level}`
     if (heading.text && !headings.has(key)) headings.set(key, heading)
   }

@@ -30,7 +30,7 @@ export function openBackgroundReader(
         console.warn('[LargeMarkdownSafeEditor] background analysis failed; fallback scheduled', error),
     })
   let client: ReturnType<typeof openClient> | undefined
-  const readAfter = (delay: number) => {
+  function readAfter(delay: number): void {
     clearTimeout(timer)
     onReading(true)
     timer = setTimeout(() => {

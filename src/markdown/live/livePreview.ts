@@ -35,7 +35,7 @@ export function livePreview(places: BlockPlaces): Extension {
   const mark = ({ from, to, markdown }: LiveBlock) =>
     Decoration.replace({ widget: new BlockWidget(markdown, places), block: true }).range(from, to)
 
-  const create = (state: EditorState): LiveState => {
+  function create(state: EditorState): LiveState {
     if (state.doc.length > maxDocument) return nothing
     const blocks = RangeSet.of(Array.from(liveBlocksFrom(state, 0), mark))
     return { blocks, drawn: withoutSelected(blocks, state), parsedTo: syntaxTree(state).length }

@@ -20,7 +20,7 @@ export function useLivePreviewChoice(): [isOn: boolean, choose: (isOn: boolean) 
 }
 
 function subscribe(listener: () => void): () => void {
-  const follow = ({ key }: StorageEvent) => {
+  function follow({ key }: StorageEvent): void {
     if (key === storageKey || key === null) listener()
   }
   const stop = on('sorna:live-preview-changed', listener)

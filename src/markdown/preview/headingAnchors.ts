@@ -27,7 +27,7 @@ export function collectHeadingAnchors(text: string): HeadingAnchor[] {
   const anchors: HeadingAnchor[] = []
   const counts = new Map<string, number>()
   const taken = new Set<string>()
-  const add = (level: number, title: string, pos: number) => {
+  function add(level: number, title: string, pos: number): void {
     const slug = headingSlug(title)
     let number = counts.get(slug) ?? 0
     counts.set(slug, number + 1)

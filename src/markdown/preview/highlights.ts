@@ -60,7 +60,7 @@ function drawMarked(children: readonly PhrasingContent[], pairs: readonly [Mark,
   const drawn: PhrasingContent[] = []
   let [child, at] = [0, 0]
   /** What stands between the last place and this one. */
-  const takeUntil = (end: { child: number; at: number }): PhrasingContent[] => {
+  function takeUntil(end: { child: number; at: number }): PhrasingContent[] {
     const taken: PhrasingContent[] = []
     for (; child <= end.child; child++, at = 0) {
       const node = children[child]

@@ -86,7 +86,7 @@ export function prepareMarkdown(written: string): PreparedMarkdown {
 function findMarkup(source: string): Found[] {
   const found: Found[] = []
   const taken = findCodeRanges(source).map(({ from, to }) => ({ from, to }))
-  const add = (from: number, to: number, markup: Markup | null) => {
+  function add(from: number, to: number, markup: Markup | null): void {
     if (to - from < 3) return
     const index = lowerBound(taken, from)
     const [before, after] = [taken[index - 1], taken[index]]

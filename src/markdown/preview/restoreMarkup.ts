@@ -19,7 +19,7 @@ export function rehypeRestoreMarkup(prepared: PreparedMarkdown) {
   const asWritten = (text: string) =>
     text.replace(standIn, (_, digits: string) => markupOf(prepared, digits)?.source ?? '').replace(fillers, '')
 
-  const restoreText = (text: Text, isCell: boolean): ElementContent[] => {
+  function restoreText(text: Text, isCell: boolean): ElementContent[] {
     const nodes: ElementContent[] = []
     let position = 0
     for (const match of text.value.matchAll(standIn)) {
@@ -32,7 +32,7 @@ export function rehypeRestoreMarkup(prepared: PreparedMarkdown) {
     return nodes.filter((node) => node.type !== 'text' || node.value)
   }
 
-  const restore = (parent: Parent, isCode: boolean, isCell: boolean): void => {
+  function restore(parent: Parent, isCode: boolean, isCell: boolean): void {
     const children: RootContent[] = []
     for (const child of parent.children) {
       if (child.type === 'text') {
@@ -96,7 +96,7 @@ function splitAtBlocks(paragraph: Element): ElementContent[] {
   if (!paragraph.children.some(isBlock)) return [paragraph]
   const parts: ElementContent[] = []
   let rest: ElementContent[] = []
-  const close = () => {
+  function close(): void {
     const hasContent = rest.some((node) => node.type !== 'text' || node.value.trim())
     if (hasContent) parts.push({ ...paragraph, children: rest })
     rest = []

@@ -32,7 +32,7 @@ export function scrollPreviewToPosition(container: HTMLElement, position: number
     stop()
     heading.scrollIntoView({ block: 'start' })
   })
-  const stop = () => {
+  function stop(): void {
     observer.disconnect()
     clearTimeout(timer)
     pending.delete(container)

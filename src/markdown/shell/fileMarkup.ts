@@ -4,7 +4,7 @@ import type { InsertPlace } from './insertPlaces'
 
 /** The Markdown that stands for an uploaded file. */
 
-export const nameWithoutExtension = (name: string): string => name.replace(/(?<=.)\.[^.]*$/, '')
+export const nameWithoutExtension = (name: string) => name.replace(/(?<=.)\.[^.]*$/, '')
 
 const encodeAddress = (url: string) => url.replace(/\s/g, '%20').replaceAll(')', '%29')
 

@@ -19,14 +19,14 @@ export function startSplitScrollSync(view: EditorView, source: HTMLElement, prev
   let frame = 0
   /** Read once for each layout of the preview. */
   let anchors: readonly Anchor[] | null = null
-  const forget = () => {
+  function forget(): void {
     anchors = null
   }
   const sizes = new ResizeObserver(forget)
   const changes = new MutationObserver(forget)
   changes.observe(preview, { childList: true, subtree: true, attributeFilter: ['data-md-pos'] })
 
-  const readAnchors = () => {
+  function readAnchors(): readonly Anchor[] {
     if (anchors) return anchors
     sizes.disconnect()
     for (const element of [preview, ...preview.children]) sizes.observe(element)
@@ -47,11 +47,11 @@ export function startSplitScrollSync(view: EditorView, source: HTMLElement, prev
       frame = requestAnimationFrame(move)
     })
   }
-  const moveSource = () => {
+  function moveSource(): void {
     const position = interpolate(readAnchors(), 'top', 'pos', preview.scrollTop)
     source.scrollTop += heightAt(view, position) - topOf(view, source)
   }
-  const movePreview = () => {
+  function movePreview(): void {
     preview.scrollTop = interpolate(readAnchors(), 'pos', 'top', positionAt(view, topOf(view, source)))
   }
   const sourceScrolled = follow(source, movePreview)
@@ -87,7 +87,7 @@ function heightAt(view: EditorView, position: number): number {
 function collectScrollAnchors(preview: HTMLElement, length: number): Anchor[] {
   const origin = preview.getBoundingClientRect().top - preview.scrollTop
   const tops = new Map<number, number>()
-  const add = (pos: number, top: number) => {
+  function add(pos: number, top: number): void {
     if (Number.isFinite(pos)) tops.set(pos, Math.min(top, tops.get(pos) ?? top))
   }
   add(0, 0)

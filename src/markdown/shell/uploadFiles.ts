@@ -126,7 +126,7 @@ export async function insertLibraryFile(view: EditorView, places: InsertPlaces):
 
 async function uploadAsMarkup(noteId: string, given: File, source: UploadSource): Promise<Markup> {
   const file = withPictureType(given)
-  const picture = (url: string): Markup => {
+  function picture(url: string): Markup {
     return (view, place) => imageLine(view, place, url, nameWithoutExtension(file.name))
   }
   if (isVideoFile(file)) {

@@ -45,7 +45,7 @@ function hasMarkers(doc: Text): boolean {
 function readMarkers(doc: Text): Markers {
   const found = hasMarkers(doc) ? findBlockMarkers(doc.toString()) : []
   if (found.length === 0) return none
-  const tailOf = ({ from, kind, to }: BlockMarker) => {
+  function tailOf({ from, kind, to }: BlockMarker) {
     if (kind === 'inline') return hiddenText.range(from, to)
     return hiddenText.range(Math.max(0, from - 1), doc.lineAt(from).to)
   }
@@ -112,7 +112,7 @@ export function isShown(state: EditorState, from: number, to: number): boolean {
 function keepSelectionVisible(transaction: Transaction): TransactionSpec | null {
   const { startState, newSelection } = transaction
   const previous = startState.selection.main.head
-  const clip = (position: number) => {
+  function clip(position: number): number {
     const tail = tailAt(startState, position)
     if (!tail || position === tail.from) return position
     const isOwnLine = startState.doc.lineAt(tail.to).from > tail.from

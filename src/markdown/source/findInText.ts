@@ -57,7 +57,7 @@ function createPanel(view: EditorView): Panel {
   })
 
   const replacement = input(t('searchReplace.replacePlaceholder'))
-  const replaceBy = (command: Command) => {
+  function replaceBy(command: Command): boolean {
     const query = queryFor(find.value, replacement.value)
     view.dispatch({ effects: setSearchQuery.of(query) })
     return query.valid && command(view)

@@ -28,7 +28,7 @@ const fromNote = Annotation.define<boolean>()
 
 const withLineFeeds = (text: string | undefined) => (text ?? '').replace(/\r\n?/g, '\n')
 
-export const noteText = (note: Note): string => withLineFeeds(note.content)
+export const noteText = (note: Note) => withLineFeeds(note.content)
 
 /** What the component lends to the session: always its latest inputs. */
 export interface SourceSessionHost {

@@ -296,13 +296,13 @@ function startResize(editor: MindMapEditor, view: CanvasView, id: string, width:
   const { zoom } = view.get()
   const before = editor.getState().document
   let last = clampMindMapNodeWidth(width)
-  const move = (now: globalThis.PointerEvent) => {
+  function move(now: globalThis.PointerEvent): void {
     if (now.pointerId !== pointerId) return
     const next = clampMindMapNodeWidth(width + (now.clientX - startX) / zoom)
     if (next !== last) editor.run(act.resizeNode(id, next))
     last = next
   }
-  const end = (now: globalThis.PointerEvent) => {
+  function end(now: globalThis.PointerEvent): void {
     if (now.pointerId !== pointerId) return
     for (const [name, listener] of listeners) window.removeEventListener(name, listener)
     if (last !== clampMindMapNodeWidth(width)) editor.record(before)

@@ -11,18 +11,18 @@ export function createCanvasView(onUserMove: (view: MindMapViewport) => void) {
   let view: MindMapViewport = { x: 0, y: 0, zoom: 1, userSet: false }
   let size: Size = { width: 0, height: 0 }
   const listeners = new Set<() => void>()
-  const tell = () => {
+  function tell(): void {
     for (const listener of listeners) listener()
   }
 
-  function set(next: MindMapViewport, { persist = false } = {}) {
+  function set(next: MindMapViewport, { persist = false } = {}): void {
     view = next
     tell()
     if (persist) onUserMove({ ...view, width: size.width })
   }
 
   /** The point under the pointer stays there. */
-  function zoomTo(zoom: number, at = { x: size.width / 2, y: size.height / 2 }, { persist = true } = {}) {
+  function zoomTo(zoom: number, at = { x: size.width / 2, y: size.height / 2 }, { persist = true } = {}): void {
     const next = Math.min(largestZoom, Math.max(smallestZoom, zoom))
     const ratio = next / view.zoom
     const [x, y] = [at.x - (at.x - view.x) * ratio, at.y - (at.y - view.y) * ratio]

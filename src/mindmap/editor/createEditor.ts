@@ -22,7 +22,7 @@ export function createMindMapEditor(map: MindMap, save: Save) {
   const listeners = new Set<() => void>()
   const canWrite = map.permission === undefined || !['read', 'comment'].includes(map.permission)
 
-  function set(next: EditorState) {
+  function set(next: EditorState): void {
     if (next === state) return
     state = next
     for (const listener of listeners) listener()
@@ -47,7 +47,7 @@ export function createMindMapEditor(map: MindMap, save: Save) {
     if (isContent) saveAfter(before)
   }
 
-  async function askToReplace(change: Change) {
+  async function askToReplace(change: Change): Promise<void> {
     const question = { title: t('mindMap.unreadable'), confirmText: t('mindMap.replace'), danger: true }
     if (!(await showConfirmDialog(question))) return
     isUnreadable = false
@@ -55,12 +55,12 @@ export function createMindMapEditor(map: MindMap, save: Save) {
   }
 
   /** The map is named as its root. */
-  function saveAfter(before: MindMapDocument) {
+  function saveAfter(before: MindMapDocument): void {
     const { root } = state.document
     save(state.document, root.text === before.root.text ? undefined : root.text)
   }
 
-  function travel(way: 'past' | 'future') {
+  function travel(way: 'past' | 'future'): void {
     commit()
     if (!canWrite || state[way].length === 0) return
     const before = state.document
@@ -69,7 +69,7 @@ export function createMindMapEditor(map: MindMap, save: Save) {
   }
 
   /** The node being written keeps its text, whatever comes next. */
-  function commit() {
+  function commit(): void {
     if (!typed) return
     const { id, text, isSaved } = typed
     typed = null
@@ -119,7 +119,7 @@ export function createMindMapEditor(map: MindMap, save: Save) {
     /** Others have written, too. What can be undone leaves their work alone. */
     join(document: MindMapDocument) {
       const now = state.document
-      const carry = (steps: readonly MindMapDocument[]) => {
+      function carry(steps: readonly MindMapDocument[]): MindMapDocument[] {
         const carried: MindMapDocument[] = []
         for (const step of steps.toReversed()) {
           const over = joinMindMaps(now, step, document)

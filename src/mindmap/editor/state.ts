@@ -117,7 +117,7 @@ function neighbourOf(root: MindMapNode, id: string, drawn: ReadonlySet<string>):
 
 function drawnIds(start: MindMapNode): ReadonlySet<string> {
   const ids = new Set<string>()
-  const add = (node: MindMapNode) => {
+  function add(node: MindMapNode): void {
     ids.add(node.id)
     if (!node.collapsed) node.children.forEach(add)
   }
@@ -133,7 +133,7 @@ export function searchResults(
   const sought = query.trim().toLowerCase()
   if (!sought) return { results: [], at: -1 }
   const results: string[] = []
-  const look = (node: MindMapNode) => {
+  function look(node: MindMapNode): void {
     const texts = [node.text, node.note, node.link]
     if (texts.some((text) => text?.toLowerCase().includes(sought))) results.push(node.id)
     node.children.forEach(look)

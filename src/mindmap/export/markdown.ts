@@ -5,7 +5,7 @@ const maxHeading = 5
 /** The whole tree: headings first, list items where headings end. */
 export function mindMapToMarkdown({ root }: MindMapDocument): string {
   const lines: string[] = []
-  const write = (node: MindMapNode, depth: number) => {
+  function write(node: MindMapNode, depth: number): void {
     const isHeading = depth <= maxHeading
     const start = isHeading ? '#'.repeat(depth + 1) : `${'  '.repeat(depth - maxHeading - 1)}-`
     lines.push(`${start} ${node.text.replace(/\s*\n\s*/g, ' ')}`)

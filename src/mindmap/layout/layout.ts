@@ -34,7 +34,7 @@ const siblingGap = 12
 /** The toolbar stands below the node that it belongs to. */
 const toolbarRoom = 36
 
-export const clampMindMapNodeWidth = (width: number): number => Math.min(widest, Math.max(narrowest, Math.round(width)))
+export const clampMindMapNodeWidth = (width: number) => Math.min(widest, Math.max(narrowest, Math.round(width)))
 
 function mindMapNodeSize({ text, width }: Pick<MindMapNode, 'text' | 'width'>): Size {
   if (typeof width === 'number' && Number.isFinite(width)) {
@@ -69,7 +69,7 @@ function buildMindMapLayoutNode(
   return node
 }
 
-const measureSubtreeHeight = (node: MindMapLayoutNode): number => node.subtreeHeight
+const measureSubtreeHeight = (node: MindMapLayoutNode) => node.subtreeHeight
 
 function stackHeight(nodes: readonly MindMapLayoutNode[]): number {
   return nodes.reduce((sum, node) => sum + measureSubtreeHeight(node) + siblingGap, -siblingGap)
@@ -103,7 +103,7 @@ function stack(
 
 function flattenLayoutTree(node: MindMapLayoutNode): MindMapLayoutNode[] {
   const nodes: MindMapLayoutNode[] = []
-  const add = (one: MindMapLayoutNode) => {
+  function add(one: MindMapLayoutNode): void {
     nodes.push(one)
     one.children.forEach(add)
   }

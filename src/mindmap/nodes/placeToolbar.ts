@@ -38,7 +38,7 @@ export function placeToolbar(
   if (nearest) return nearest
 
   let best = { ...wanted, distance: Number.POSITIVE_INFINITY }
-  const tryRow = (y: number) => {
+  function tryRow(y: number): void {
     const away = 1.5 * Math.abs(y - wanted.y)
     if (away >= best.distance || y < edge || y + bar.height > canvas.height - edge) return
     const taken = visible

@@ -31,7 +31,7 @@ interface OpenNoteOptions {
 export function openNote(context: NoteContext, noteId: string, options: OpenNoteOptions = {}): void {
   const { app, getState, loader, hasTabs } = context
   const { summary, note, showsFolder = false, hasLeft = false, onError } = options
-  const show = (opened: Note) => {
+  function show(opened: Note): void {
     if (showsFolder) {
       app.clearSelectedTags()
       showFolderOf(app, opened)

@@ -27,6 +27,6 @@ export async function writeNotes(noteIds: readonly string[], change: NoteChange)
 }
 
 /** The change is safe on this device and reaches the server later: nothing has failed. */
-export const isQueuedWrite = (error: unknown): boolean => codeOf(error) === 'OFFLINE_WRITE_QUEUED'
+export const isQueuedWrite = (error: unknown) => codeOf(error) === 'OFFLINE_WRITE_QUEUED'
 
-export const codeOf = (error: unknown): string | undefined => (error as { code?: string } | undefined)?.code
+export const codeOf = (error: unknown) => (error as { code?: string } | undefined)?.code

@@ -28,7 +28,7 @@ let isLoading = false
 let failures = 0
 let account: string | undefined
 
-export const getCachedNoteIcon = (noteId: string): string | null => icons.get(noteId) ?? null
+export const getCachedNoteIcon = (noteId: string) => icons.get(noteId) ?? null
 
 /** The icon of a note on the screen; null while it is unknown, and when there is none. */
 export function useNoteIcon(noteId: string): string | null {

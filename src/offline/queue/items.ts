@@ -47,7 +47,7 @@ export const maxRetry = 10
 
 export const queueKey = (scope = getOfflineScope()) => `${queueStorageKey}:v2:${scope}`
 
-export const newQueueItemId = (): string => `oq_${Date.now()}_${Math.random().toString(36).slice(2, 10)}`
+export const newQueueItemId = () => `oq_${Date.now()}_${Math.random().toString(36).slice(2, 10)}`
 
 /** Text never expires: its version protects newer words. Of anything else, a week later nobody knows if it still fits. */
 export function isExpired(item: OfflineQueueItem): boolean {
@@ -135,7 +135,7 @@ export function persistQueue(items: OfflineQueueItem[], scope = getOfflineScope(
 }
 
 /** Notes written together have no writes in the queue: each whose words wait in its own copy counts as one. */
-export const countQueuedWrites = (): number => loadOfflineQueue().length + countWaitingSharedNotes()
+export const countQueuedWrites = () => loadOfflineQueue().length + countWaitingSharedNotes()
 
 export function listFailedQueueItems(): OfflineQueueItem[] {
   return loadOfflineQueue().filter(

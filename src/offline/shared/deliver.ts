@@ -21,7 +21,7 @@ const answerTimeout = 15_000
 function waitForLine(): Promise<boolean> {
   if (realtimeClient.isOpen()) return Promise.resolve(true)
   return new Promise((resolve) => {
-    const end = (isOpen: boolean) => {
+    function end(isOpen: boolean): void {
       clearTimeout(timer)
       stop()
       resolve(isOpen)

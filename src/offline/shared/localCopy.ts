@@ -100,7 +100,7 @@ export class LocalCopy {
     if (!this.db) return null
     const updates = await this.db.getAll('updates')
     let isNew = false
-    const notice = () => {
+    function notice(): void {
       isNew = true
     }
     this.doc.on('update', notice)

@@ -27,7 +27,7 @@ export async function takeUnreadOfOpenNotes(): Promise<void> {
 }
 
 /** More than one have asked for it. */
-export const isWrittenInBeside = ({ noteId }: YjsNoteProvider): boolean => (open.get(noteId)?.users ?? 0) > 1
+export const isWrittenInBeside = ({ noteId }: YjsNoteProvider) => (open.get(noteId)?.users ?? 0) > 1
 
 /** null: nobody is signed in. Each call ends with one of `closeSharedNote`. */
 export function openSharedNote(noteId: string): YjsNoteProvider | null {

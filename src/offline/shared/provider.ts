@@ -163,7 +163,7 @@ export class YjsNoteProvider {
   whenStored(patience: number): Promise<boolean> {
     return new Promise((resolve) => {
       const isStored = () => this.status === 'synced' && !this.getDurabilityState().dirty
-      const end = (stored: boolean) => {
+      function end(stored: boolean): void {
         clearTimeout(timer)
         for (const stop of stops) stop()
         resolve(stored)

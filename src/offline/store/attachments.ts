@@ -49,7 +49,7 @@ export async function markOfflineAttachmentsAccessed(ids: string[]): Promise<voi
   if (ids.length === 0) return
   await softly('markOfflineAttachmentsAccessed', undefined, async (db) => {
     const { store, done } = db.transaction('offlineAttachments', 'readwrite')
-    const mark = async (id: string) => {
+    async function mark(id: string): Promise<void> {
       const attachment = await store.get(id)
       if (attachment && attachment.cachedAt < Date.now() - day) await store.put({ ...attachment, cachedAt: Date.now() })
     }
@@ -78,7 +78,7 @@ export async function listFilesOfNote(stores: FileStores, noteId: string, files:
   const key = listKey(noteId)
   if (files.length === 0) return meta.delete(key)
   await meta.put({ key, value: files.map(({ id }) => id), updatedAt: Date.now() })
-  const wish = async (file: WantedFile) => {
+  async function wish(file: WantedFile): Promise<void> {
     if (isSameFile(await stores.objectStore('offlineAttachments').get(file.id), file)) return jobs.delete(file.id)
     const known = await jobs.get(file.id)
     await jobs.put({ queuedAt: Date.now(), retryCount: 0, ...known, ...file })

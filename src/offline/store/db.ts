@@ -78,7 +78,7 @@ export async function getLocalDb(): Promise<LocalDb | null> {
 }
 
 export function openLocalDb(name: string): Promise<LocalDb> {
-  const forget = () => {
+  function forget(): void {
     if (opening === opened) opening = null
   }
   const opened: Promise<LocalDb> = openDB<LocalSchema>(name, version, {

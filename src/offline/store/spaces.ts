@@ -39,7 +39,7 @@ export async function putDownloadedNotes(
 ): Promise<void> {
   const stores = openFileStores(db)
   const kept = keeps()
-  const put = async ({ note, files }: DownloadedNote) => {
+  async function put({ note, files }: DownloadedNote): Promise<void> {
     if (kept.has(note.id)) return
     const notes = stores.objectStore('notes')
     const stored = await notes.get(note.id)
@@ -63,7 +63,7 @@ export async function putListsOfSpace(
   tags: Tag[],
 ): Promise<void> {
   const stores = db.transaction(['notebooks', 'tags'], 'readwrite')
-  const replace = async (name: 'notebooks' | 'tags', records: (Notebook | Tag)[]) => {
+  async function replace(name: 'notebooks' | 'tags', records: (Notebook | Tag)[]): Promise<void> {
     const store = stores.objectStore(name)
     const listed = new Set(records.map(({ id }) => id))
     const gone = ((await store.getAll()) as Placed[]).filter((one) => liesIn(one, space) && !listed.has(one.id))
@@ -85,7 +85,7 @@ export async function dropNotesOfSpace(
   if (noteIds.length === 0) return
   const { store, done } = db.transaction('notes', 'readwrite')
   const kept = keeps()
-  const drop = async (id: string) => {
+  async function drop(id: string): Promise<void> {
     const note = kept.has(id) ? undefined : await store.get(id)
     if (note && liesIn(note, space)) await store.delete(id)
   }
@@ -101,7 +101,7 @@ export async function pruneSpace(
   range: { after?: string; upTo?: string } = {},
 ): Promise<void> {
   const gone: string[] = []
-  const check = (note: Placed) => {
+  function check(note: Placed): void {
     if (liesIn(note, space) && !listed.has(note.id)) gone.push(note.id)
   }
   await forEachRecord(db, 'notes', check, range)

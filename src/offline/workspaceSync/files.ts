@@ -63,7 +63,7 @@ async function downloadWaiting(db: LocalDb, signal: AbortSignal): Promise<string
   let obstacle: 'isFull' | 'waitsForRetry' | undefined
   let lostInRow = 0
 
-  const bring = async (job: OfflineAttachmentJob) => {
+  async function bring(job: OfflineAttachmentJob): Promise<void> {
     signal.throwIfAborted()
     if (obstacle || mustWait()) return
     try {

@@ -52,7 +52,7 @@ function isOnByDefault(): boolean {
 export function normalizeOfflineWorkspaceSettings(given?: object | null): OfflineWorkspaceSettings {
   const value = (given ?? {}) as Record<keyof OfflineWorkspaceSettings, unknown>
   const isOn = isOnByDefault()
-  const flag = (name: 'enabled' | 'wifiOnly' | 'paused', fallback: boolean) => {
+  function flag(name: 'enabled' | 'wifiOnly' | 'paused', fallback: boolean): boolean {
     const chosen = value[name]
     return typeof chosen === 'boolean' ? chosen : fallback
   }

@@ -42,7 +42,7 @@ export function carryCaret(noteId: string): void {
   }
   const end = followEditors(arrive)
   const timer = setTimeout(() => stop(), patience)
-  const stop = () => {
+  function stop(): void {
     clearTimeout(timer)
     end()
   }
@@ -51,7 +51,7 @@ export function carryCaret(noteId: string): void {
 function read(editor: MountedEditor): Reading {
   const places: number[] = []
   let letters = ''
-  const add = (text: string, start: number) => {
+  function add(text: string, start: number): void {
     for (const { 0: letter, index } of text.matchAll(/[\p{L}\p{N}]/gu)) {
       letters += letter
       for (let unit = 0; unit < letter.length; unit += 1) places.push(start + index + letter.length)

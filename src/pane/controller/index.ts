@@ -256,7 +256,7 @@ const sentencePause = 1000
 
 /** What happens on the server, and to the line between it and this page. */
 function followServer(store: StoreAccess, session: NoteSession | null): () => void {
-  const meetServer = (reason: string) => {
+  function meetServer(reason: string): void {
     for (const waiting of allSessions()) void saveAgain(waiting)
     if (session) void checkVersion(session, reason)
   }

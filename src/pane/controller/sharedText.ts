@@ -59,7 +59,7 @@ export function shareText(session: NoteSession): () => void {
   let current: Participation | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
   let pause = beginAnewMs
-  const begin = () => {
+  function begin(): void {
     const provider = openSharedNote(session.noteId)
     if (!provider) return
     current = new Participation(session, provider, () => {

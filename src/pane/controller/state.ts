@@ -215,9 +215,9 @@ export function openSession(note: Note, store: StoreAccess): NoteSession {
 }
 
 /** Late words of an editor that is gone belong to the session that its note has by now. */
-export const currentSession = (session: NoteSession): NoteSession => sessions.get(session.noteId) ?? session
+export const currentSession = (session: NoteSession) => sessions.get(session.noteId) ?? session
 
-export const allSessions = (): NoteSession[] => [...sessions.values()]
+export const allSessions = () => [...sessions.values()]
 
 /** The status belongs to the page: while anything is on its way, or waits in the other pane, it says so. */
 export function endStatus(session: NoteSession, status: SyncStatus): void {

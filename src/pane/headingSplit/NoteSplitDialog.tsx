@@ -55,17 +55,17 @@ export function NoteSplitDialog({ session, onClose }: NoteSplitDialogProps) {
     setBlockLinks(0)
   }, [sections])
 
-  function choose(next: ReadonlySet<number>) {
+  const choose = (next: ReadonlySet<number>) => {
     setSelected(next)
     setBlockLinks(0)
   }
 
-  function show(source: Note) {
+  const show = (source: Note) => {
     takeRewritten(session, source, 'note-split')
     void app.refreshNotebooks()
   }
 
-  async function apply() {
+  const apply = async () => {
     if (!note) return
     setBusy('split')
     setError('')
@@ -93,7 +93,7 @@ export function NoteSplitDialog({ session, onClose }: NoteSplitDialogProps) {
     setBusy(null)
   }
 
-  async function undo() {
+  const undo = async () => {
     if (!result) return
     setBusy('undo')
     setError('')

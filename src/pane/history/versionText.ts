@@ -6,7 +6,7 @@ import { type Age, formatRecentTime, formatRelative } from '@/lib/formatDate'
 const formatNames: Record<string, string> = { markdown: 'Markdown', 'tiptap-json': 'Rich Text', html: 'HTML' }
 
 /** The same words in every language. */
-export const getContentFormatLabel = (format: string | undefined): string => formatNames[format ?? ''] ?? 'Unknown'
+export const getContentFormatLabel = (format: string | undefined) => formatNames[format ?? ''] ?? 'Unknown'
 
 /** A version of any format as Markdown, or whatever can still be read of it. */
 export function getVersionPreviewText(version: Pick<NoteVersion, 'content' | 'contentText' | 'contentFormat'>): string {

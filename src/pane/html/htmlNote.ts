@@ -48,7 +48,7 @@ const fragmentProfile = {
   FORCE_BODY: true,
 }
 
-export const sanitizeHtmlNoteFragment = (html: string): string => sanitize(html, fragmentProfile)
+export const sanitizeHtmlNoteFragment = (html: string) => sanitize(html, fragmentProfile)
 
 const addresses = words('href xlink:href src action formaction data poster background ping')
 /** What a browser skips inside an address. */

@@ -6,7 +6,7 @@ const widest = 480
 
 export const defaultOutlineWidth = 224
 
-const clampOutlineWidth = (width: number): number => Math.min(Math.max(width, narrowest), widest)
+const clampOutlineWidth = (width: number) => Math.min(Math.max(width, narrowest), widest)
 
 /** The stored width; one that can't have come from here counts as none. */
 export function readOutlineWidth(): number {

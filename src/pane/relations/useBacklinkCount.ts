@@ -21,4 +21,4 @@ export function useBacklinkCount(noteId: string): number | null {
   return count
 }
 
-export const backlinkBadge = (count: number | null): string => (!count ? '' : count > 99 ? '99+' : String(count))
+export const backlinkBadge = (count: number | null) => (!count ? '' : count > 99 ? '99+' : String(count))

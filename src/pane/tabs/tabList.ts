@@ -31,7 +31,7 @@ export function moveTab(tabs: readonly NoteTab[], id: string, mark: DropMark): N
 }
 
 /** Text that reads the same inside the brackets of a Markdown link. */
-const escapeMarkdownLinkText = (text: string): string => text.replace(/\r\n|\n/g, ' ').replaceAll(']', '\\]')
+const escapeMarkdownLinkText = (text: string) => text.replace(/\r\n|\n/g, ' ').replaceAll(']', '\\]')
 
 function buildNoteWikiLink(note: { id: string; title: string }, untitled: string): string {
   return `[[note:${note.id}|${escapeMarkdownLinkText(note.title || untitled).replaceAll('|', '｜')}]]`

@@ -25,18 +25,18 @@ export function useNoteTabs() {
     const tabs = () => getState().openNoteTabs
     const activeId = () => getState().activeNote?.id
 
-    function leaveForNothing(): void {
+    const leaveForNothing = () => {
       if (getState().noteLoadingState.pendingNoteId) cancelNoteLoad()
       closeNote(context)
     }
 
     /** Of several tabs some stay; one of them takes the place of an open note that goes. */
-    function keepOnly(kept: NoteTab[], heir: NoteTab): void {
+    const keepOnly = (kept: NoteTab[], heir: NoteTab) => {
       app.setNoteTabs(kept)
       if (!kept.some((tab) => tab.id === activeId())) openTab(heir)
     }
 
-    async function create(contentFormat: ContentFormat, notebookId: string): Promise<void> {
+    const create = async (contentFormat: ContentFormat, notebookId: string) => {
       setCreating(true)
       const isMarkdown = contentFormat === 'markdown'
       const fields = { notebookId, title: t('common.untitledNote'), contentFormat }

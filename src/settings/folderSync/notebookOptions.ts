@@ -12,7 +12,7 @@ export interface NotebookOption {
 /** Everywhere that notes can go: the personal space first. What can't be read is left out. */
 export async function loadNotebookOptions(): Promise<NotebookOption[]> {
   const options = new Map<string, NotebookOption>()
-  const add = (notebooks: readonly Notebook[], scope: string) => {
+  function add(notebooks: readonly Notebook[], scope: string): void {
     for (const { id, name } of notebooks) {
       if (id && !options.has(id)) options.set(id, { id, label: `${scope} / ${name}` })
     }

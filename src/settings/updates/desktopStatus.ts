@@ -61,7 +61,7 @@ export function clampPercent(value: unknown): number {
   return Number.isFinite(percent) ? Math.min(100, Math.max(0, percent)) : 0
 }
 
-export const formatLastUpdateCheck = (time: string): string => formatNumericTime(time) || t('desktopUpdates.never')
+export const formatLastUpdateCheck = (time: string) => formatNumericTime(time) || t('desktopUpdates.never')
 
 /** The release names an installer that isn't there: only the release's own page helps. */
 export function isMissingUpdateAsset({ errorStage, message = '' }: DesktopUpdateStatus): boolean {

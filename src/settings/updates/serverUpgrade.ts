@@ -22,7 +22,7 @@ const nextPoll = 2000
 /** For the last lines of the log to be read. */
 const farewell = 4000
 
-export const isInProgress = (job: SystemUpdateJob): boolean => job.status === 'queued' || job.status === 'running'
+export const isInProgress = (job: SystemUpdateJob) => job.status === 'queued' || job.status === 'running'
 
 export function createServerUpgrade(reload = () => location.reload()) {
   const listeners = new Set<() => void>()

@@ -79,7 +79,7 @@ export function createConversations() {
   /** An answer that is under way doesn't know of the change yet, so the list is asked for anew. */
   const loadAgain = (noteId: string) => load(noteId).catch(() => {})
 
-  function write(noteId: string, fields: Partial<CommentDraft>) {
+  function write(noteId: string, fields: Partial<CommentDraft>): void {
     change(noteId, { draft: { ...get(noteId).draft, ...fields } })
     keepDraft(noteId, get(noteId).draft)
   }

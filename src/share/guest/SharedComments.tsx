@@ -36,7 +36,7 @@ export function SharedComments({ ref, shareToken, shared, nickname }: SharedComm
     keepGuestComment(shareToken, words)
   }
 
-  async function submitSharedComment() {
+  const submitSharedComment = async () => {
     const said = content.trim()
     if (!said || isSending) return
     setSending(true)

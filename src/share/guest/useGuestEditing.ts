@@ -54,7 +54,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     keepGuestDrafts(shareToken, { pending, aside, isGuarded }),
   )
 
-  function changeAside(next: readonly GuestDraft[]) {
+  const changeAside = (next: readonly GuestDraft[]) => {
     setAside(next)
     keepGuestDrafts(shareToken, { pending: null, aside: next, isGuarded })
   }
@@ -64,7 +64,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
   )
 
   /** What the editor still holds goes first. */
-  function endSheet(): readonly GuestDraft[] {
+  const endSheet = (): readonly GuestDraft[] => {
     void editor.current?.flushSave()
     const left = saver.current?.end() ?? null
     saver.current = null
@@ -73,7 +73,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     return next
   }
 
-  function openSheet(content: SharedNoteContent, draft?: GuestDraft) {
+  const openSheet = (content: SharedNoteContent, draft?: GuestDraft) => {
     const shown = draft ? { ...content, ...draft } : content
     const { title, contentText, contentFormat = 'tiptap-json' } = content
     const next = new GuestSaver(
@@ -120,7 +120,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
   })
 
   /** The session may only have been renewed since; else the text waits in the tab until they are back. */
-  async function signInAgain() {
+  async function signInAgain(): Promise<void> {
     const known = await askForViewer().catch(() => null)
     if (known && !hasRenewed.current) {
       hasRenewed.current = true
@@ -133,7 +133,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
   }
   const hasRenewed = useRef(false)
 
-  async function leaveEditing() {
+  async function leaveEditing(): Promise<void> {
     endSheet()
     setSheet(null)
     // The page still shows the text from before the editing.
@@ -195,7 +195,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     if (isClosed) close()
   }, [isClosed])
 
-  async function startGuestEditing(draft?: GuestDraft) {
+  const startGuestEditing = async (draft?: GuestDraft) => {
     if (!copy) return
     /** Whoever is known here needs no nickname. */
     let known = isAuthor ? viewer : null
@@ -218,7 +218,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
   }
 
   /** While somebody writes, another text takes the place of theirs only after a question. */
-  async function refreshGuestContent() {
+  const refreshGuestContent = async () => {
     if (!sheet) return void refresh()
     await editor.current?.flushSave()
     if (saver.current?.hasUnsaved) {

@@ -63,7 +63,7 @@ export function useSharedNote(shareToken: string) {
   }, [open, ask])
 
   /** Gives the reason when it doesn't open. */
-  async function submitSharePassword(password: string): Promise<string> {
+  const submitSharePassword = async (password: string): Promise<string> => {
     const isLatest = ask()
     try {
       const { accessToken: key } = await api.verifySharePassword(shareToken, password)
@@ -97,7 +97,7 @@ export function useSharedNote(shareToken: string) {
     return () => clearInterval(timer)
   }, [isOpen, shareToken, accessToken, open])
 
-  async function refreshSharedContent(): Promise<SharedNoteContent> {
+  const refreshSharedContent = async (): Promise<SharedNoteContent> => {
     const content = await api.getSharedContent(shareToken, accessToken)
     take(content)
     return content

@@ -75,7 +75,7 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
     return () => clearTimeout(timer)
   }, [copiedId])
 
-  async function save() {
+  const save = async () => {
     if (isSaving) return
     const cap = form.cap.trim() ? Number(form.cap.trim()) : null
     if (cap !== null && !(Number.isSafeInteger(cap) && cap >= 1)) {
@@ -106,7 +106,7 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
     }
   }
 
-  async function copy(link: NoteShare) {
+  const copy = async (link: NoteShare) => {
     if (!(await copyTextToClipboard(linkOf(link)))) {
       toast.error(t('shareLinks.copyFailed'))
       return
@@ -115,7 +115,7 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
     toast.success(t(publicOrigin.requiresAnonymousCheck ? 'shareLinks.copiedCheck' : 'shareLinks.copied'))
   }
 
-  async function act(link: NoteShare, action: ShareAction) {
+  const act = async (link: NoteShare, action: ShareAction) => {
     const actions = {
       switch: { done: link.isActive ? 'switchedOff' : 'switchedOn', question: undefined },
       reset: { done: 'resetDone', question: ['resetTitle', 'resetText'] },

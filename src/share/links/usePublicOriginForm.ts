@@ -11,7 +11,7 @@ export function usePublicOriginForm(texts: { saved: string; restored: string; fa
   useEffect(() => setValue(siteConfig.publicWebOrigin), [siteConfig.publicWebOrigin])
 
   /** False: nothing was saved. */
-  async function save(): Promise<boolean> {
+  const save = async (): Promise<boolean> => {
     if (isSaving) return false
     setSaving(true)
     const origin = value.trim()

@@ -106,7 +106,7 @@ export function useShareManagement() {
     [refresh, filters.page],
   )
 
-  async function act(share: ManagedNoteShare, action: ShareAction) {
+  const act = async (share: ManagedNoteShare, action: ShareAction) => {
     const { title, description, done } = (
       {
         switch: { title: 'switchOffTitle', description: 'switchOffText', done: 'switchedOff' },

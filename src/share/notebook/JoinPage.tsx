@@ -42,7 +42,7 @@ export function NotebookShareJoinPage({ token }: { token: string }) {
     }
   }, [token])
 
-  async function join({ name, icon, role }: NotebookShareInfo) {
+  const join = async ({ name, icon, role }: NotebookShareInfo) => {
     setJoining(true)
     try {
       const { notebookId } = await api.joinNotebookShareLink(token)

@@ -29,7 +29,7 @@ export function MemberTable({ sharing, onTransferred }: MemberTableProps) {
   const selectable = shown.filter(({ userId }) => userId !== me?.id)
   const areAllSelected = selectable.length > 0 && selectable.every(({ userId }) => selected.has(userId))
 
-  function select(userIds: readonly string[], isChosen: boolean) {
+  const select = (userIds: readonly string[], isChosen: boolean) => {
     const next = new Set(selected)
     for (const userId of userIds) isChosen ? next.add(userId) : next.delete(userId)
     setSelected(next)

@@ -29,7 +29,7 @@ export function RulesView({ sharing }: { sharing: NotebookSharing }) {
     return labels
   }, [me, rules, t])
 
-  async function add() {
+  const add = async () => {
     if (person && (await sharing.addRule(person.id, permission, mayDownload, mayReshare))) setPerson(null)
   }
 

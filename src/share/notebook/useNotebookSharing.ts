@@ -87,7 +87,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
   }, [load, ask])
 
   /** Whether it worked. After a failure, too, the server is asked how things stand: part of the work may be done. */
-  async function change(work: () => Promise<unknown>, { failed, done, isLong = false }: Change): Promise<boolean> {
+  const change = async (work: () => Promise<unknown>, { failed, done, isLong = false }: Change): Promise<boolean> => {
     if (isLong && isBusy) return false
     if (isLong) setBusy(true)
     try {
@@ -115,7 +115,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
   const publicUrl =
     publication && isFlagSet(publication.isActive) ? buildPublicLink(`/public/${publication.token}`) : ''
 
-  async function copy(link: string) {
+  const copy = async (link: string) => {
     if (!link) toast.warning(t('notebookSharing.noLink'))
     else if (await copyTextToClipboard(link)) toast.success(t('notebookSharing.copied'))
     else toast.error(t('notebookSharing.copyFailed'))

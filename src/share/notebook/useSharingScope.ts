@@ -68,7 +68,7 @@ export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
   }, [publication])
 
   /** `isLong`: the dialog's long actions wait for one another. */
-  async function run(work: () => Promise<unknown>, done: string, failed: string, isLong = true) {
+  const run = async (work: () => Promise<unknown>, done: string, failed: string, isLong = true) => {
     if (isLong && isBusy) return
     if (isLong) setBusy(true)
     try {
@@ -81,7 +81,7 @@ export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
     }
   }
 
-  async function refreshComments() {
+  const refreshComments = async () => {
     if (!isPublic) return setComments(noComments)
     try {
       setComments(await publicationApi.getManagedComments(notebookId))

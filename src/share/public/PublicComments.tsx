@@ -37,7 +37,7 @@ export function PublicComments({ notebook, note }: PublicCommentsProps) {
     keepGuestComment(note.id, words)
   }
 
-  async function send() {
+  const send = async () => {
     if (!maySend) return
     setSending(true)
     if (await addComment(note.id, nickname.trim(), content.trim(), trap)) {

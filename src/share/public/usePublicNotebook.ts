@@ -93,7 +93,7 @@ export function usePublicNotebook(token: string) {
     return () => void askNote()
   }, [token, selectedId, accessToken, isReading, load, askNote])
 
-  async function verify(secret: string) {
+  const verify = async (secret: string) => {
     try {
       const answer = await publicationApi.verifyPublicSecret(token, secret.trim())
       keepAccessToken(token, answer.accessToken)
@@ -105,7 +105,7 @@ export function usePublicNotebook(token: string) {
 
   const goToSignIn = () => navigateToAppPath(`/login?redirect=${encodeURIComponent(`/public/${token}`)}`)
 
-  async function join() {
+  const join = async () => {
     if (!hasStoredToken()) return goToSignIn()
     if (isJoining) return
     setJoining(true)
@@ -123,7 +123,7 @@ export function usePublicNotebook(token: string) {
   }
 
   /** Whether it arrived. */
-  async function addComment(noteId: string, nickname: string, content: string, _hp: string): Promise<boolean> {
+  const addComment = async (noteId: string, nickname: string, content: string, _hp: string): Promise<boolean> => {
     try {
       const said = await publicationApi.addComment(token, noteId, { nickname, content, _hp }, accessToken)
       if (noteId === note?.id) setComments((known) => [...known, said])

@@ -9,7 +9,7 @@ const idsByAlias = new Map(
 )
 
 /** The command that a button's title names. */
-const findShortcutByLabel = (label: string): string | undefined => idsByAlias.get(normalize(label))
+const findShortcutByLabel = (label: string) => idsByAlias.get(normalize(label))
 
 /** The title with the command's current keys behind it: "Bold" becomes "Bold (Ctrl+B)". */
 export function withShortcutHint(label: string, platform?: ShortcutPlatform, surface?: ShortcutSurface): string {

@@ -48,7 +48,7 @@ export function detectShortcutSurface(): ShortcutSurface {
   return agent.includes('electron') || isDesktopApp() ? 'desktop' : 'web'
 }
 
-export const mainKey = (chord: Chord): string | undefined => chord.find((key) => !modifiers.includes(key))
+export const mainKey = (chord: Chord) => chord.find((key) => !modifiers.includes(key))
 
 const macSigns: Record<string, string> = { Mod: '⌘', Alt: '⌥', Shift: '⇧', Enter: '↩', Backspace: '⌫' }
 

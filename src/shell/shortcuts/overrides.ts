@@ -94,7 +94,7 @@ export function resetShortcutOverrides(platform?: ShortcutPlatform): void {
   saveShortcutOverrides(overrides)
 }
 
-export const exportShortcutOverrides = (): string => JSON.stringify(loadShortcutOverrides(), null, 2)
+export const exportShortcutOverrides = () => JSON.stringify(loadShortcutOverrides(), null, 2)
 
 /** Replaces all overrides by those of the file, and gives their number. Throws, and changes nothing, at the first fault. */
 export function importShortcutOverrides(text: string, rules: ShortcutImportRules): number {

@@ -74,9 +74,9 @@ export const shortcutCommands: readonly ShortcutCommand[] = [
 
 const commandsById = new Map(shortcutCommands.map((entry) => [entry.id, entry]))
 
-export const getShortcutDefinition = (id: string): ShortcutCommand | undefined => commandsById.get(id)
+export const getShortcutDefinition = (id: string) => commandsById.get(id)
 
-export const getShortcutCategoryLabel = (category: ShortcutCategory): string => t(`shortcuts.groups.${category}`)
+export const getShortcutCategoryLabel = (category: ShortcutCategory) => t(`shortcuts.groups.${category}`)
 
 function command(
   id: NamedId,

@@ -51,7 +51,7 @@ export async function findFontName(
   return fonts.find((font) => font.id === id)?.name
 }
 
-const findBuiltIn = (id: string): BuiltInFont | undefined => builtInFonts.find((font) => font.id === id)
+const findBuiltIn = (id: string) => builtInFonts.find((font) => font.id === id)
 
 function setFamily(family: string): void {
   document.documentElement.style.setProperty('--editor-font-family', family)

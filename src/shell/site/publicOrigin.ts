@@ -115,7 +115,7 @@ export function resolvePublicOrigin(options: PublicOriginOptions = {}): PublicOr
   return buildPublicOriginInfo('', 'relative', false, true)
 }
 
-const getPublicOrigin = (options?: PublicOriginOptions): string => resolvePublicOrigin(options).origin
+const getPublicOrigin = (options?: PublicOriginOptions) => resolvePublicOrigin(options).origin
 
 export function buildPublicLink(path: string, options?: PublicOriginOptions): string {
   return getPublicOrigin(options) + (path.startsWith('/') ? path : `/${path}`)
@@ -153,7 +153,7 @@ const risks: Record<PublicOriginRisk, { label: TextKey; message: TextKey }> = {
   none: toBeVerified,
 }
 
-export const publicOriginSourceLabel = (source: PublicOriginSource): string => t(sources[source] ?? sources.relative)
+export const publicOriginSourceLabel = (source: PublicOriginSource) => t(sources[source] ?? sources.relative)
 
 export function publicOriginRiskText({ risk }: Pick<PublicOriginInfo, 'risk'>): { label: string; message: string } {
   const { label, message } = risks[risk]

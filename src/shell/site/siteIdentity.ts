@@ -10,7 +10,7 @@ export function applySiteIdentity(title: string, favicon: string): void {
   addLink('apple-touch-icon', favicon || builtInIcon('apple-touch-icon.svg'))
 }
 
-const dataUrlMimeType = (address: string): string => /^data:([^;,]+)/i.exec(address)?.[1]?.toLowerCase() ?? 'image/png'
+const dataUrlMimeType = (address: string) => /^data:([^;,]+)/i.exec(address)?.[1]?.toLowerCase() ?? 'image/png'
 
 function addLink(rel: string, href: string, type?: string): void {
   const link = document.createElement('link')
@@ -21,4 +21,4 @@ function addLink(rel: string, href: string, type?: string): void {
 }
 
 /** A page opened from a file has no root of its own to start from. */
-const builtInIcon = (name: string): string => (location.protocol === 'file:' ? `./${name}` : `/${name}`)
+const builtInIcon = (name: string) => (location.protocol === 'file:' ? `./${name}` : `/${name}`)

@@ -80,7 +80,7 @@ function isPlain(value: unknown): value is Record<string, unknown> {
 function reloadInvalidatedNotebooks({ refreshNotebooks, refreshNotes }: AppActions): () => void {
   let latest = 0
   let timer: ReturnType<typeof setTimeout> | undefined
-  const invalidate = () => {
+  function invalidate(): void {
     const turn = ++latest
     clearTimeout(timer)
     timer = setTimeout(async () => {

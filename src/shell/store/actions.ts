@@ -33,12 +33,12 @@ export function createAppActions({ getState, dispatch }: AppStore) {
     }
   }
 
-  const announceSplitClose = () => {
+  function announceSplitClose(): void {
     const split = getState().editorSplit
     if (split) dispatchPrepareEditorSplitClose(split.noteId)
   }
   /** The split goes with its note's tab. */
-  const leaveSplitOf = (isLeft: (noteId: string) => boolean) => {
+  function leaveSplitOf(isLeft: (noteId: string) => boolean): void {
     const split = getState().editorSplit
     if (split && isLeft(split.noteId)) announceSplitClose()
   }

@@ -3,7 +3,7 @@ import type { Notebook } from '@/api/records'
 const temporaryPrefix = 'temp-notebook:'
 
 /** Made on this device, and not yet confirmed by the server. */
-const isTemporaryNotebookId = (id: string | null | undefined): boolean => id?.startsWith(temporaryPrefix) ?? false
+const isTemporaryNotebookId = (id: string | null | undefined) => id?.startsWith(temporaryPrefix) ?? false
 
 /** The server's list doesn't know the temporary notebooks yet, so they stay, behind it. */
 export function mergeTemporaryNotebooks(current: readonly Notebook[], fresh: readonly Notebook[]): Notebook[] {

@@ -236,7 +236,7 @@ function selectTags(state: AppState, selectedTagIds: string[]): AppState {
   return { ...state, selectedTagId, selectedTagIds }
 }
 
-const isCurrentLoad = (state: AppState, requestId: number): boolean => state.noteLoadingState.requestId === requestId
+const isCurrentLoad = (state: AppState, requestId: number) => state.noteLoadingState.requestId === requestId
 
 function loading(state: AppState, change: Partial<NoteLoadingState>): AppState {
   return { ...state, noteLoading: true, noteLoadingState: { ...state.noteLoadingState, ...change } }
@@ -256,12 +256,12 @@ function arrangeTabs(state: AppState, tabs: NoteTab[]): AppState {
   return { ...state, openNoteTabs: trimNoteTabs(sortTabsPinnedFirst(tabs), state.activeNote?.id) }
 }
 
-const has = (list: readonly { id: string }[], id: string | undefined): boolean => list.some((entry) => entry.id === id)
+const has = (list: readonly { id: string }[], id: string | undefined) => list.some((entry) => entry.id === id)
 
-const without = <T extends { id: string }>(list: T[], id: string): T[] => list.filter((entry) => entry.id !== id)
+const without = <T extends { id: string }>(list: T[], id: string) => list.filter((entry) => entry.id !== id)
 
 function patched<T extends { id: string }>(list: T[], patch: Patch<T>): T[] {
   return list.map((entry) => (entry.id === patch.id ? { ...entry, ...patch } : entry))
 }
 
-const clamp = (value: number, min: number, max: number): number => Math.min(max, Math.max(min, value))
+const clamp = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))

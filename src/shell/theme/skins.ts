@@ -51,7 +51,7 @@ export function followSkin(): () => void {
 }
 
 function onSkinChosenElsewhere(take: (skin: Skin) => void): () => void {
-  const follow = (event: StorageEvent) => {
+  function follow(event: StorageEvent): void {
     if (event.key === storageKey) take(readSkin())
   }
   window.addEventListener('storage', follow)

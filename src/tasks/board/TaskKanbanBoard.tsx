@@ -29,7 +29,7 @@ const columns: readonly Column[] = [
   { status: 'done', icon: CircleCheck, color: 'text-accent', labelKey: 'tasks.statusDone' },
 ]
 
-const statusOf = (task: Task): TaskStatus => task.status || (isDone(task) ? 'done' : 'todo')
+const statusOf = (task: Task) => task.status || (isDone(task) ? 'done' : 'todo')
 const columnOf = (task: Task) => columns.find(({ status }) => status === statusOf(task)) ?? columns[0]
 
 interface TaskKanbanBoardProps {

@@ -57,7 +57,7 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
   const fail = (error: unknown, otherwise: TextIn<'calendarCopies'>) =>
     toast.error(messageOf(error, t(`calendarCopies.${otherwise}`)))
 
-  async function save() {
+  const save = async () => {
     if (!form) return
     const { id, fields } = form
     const { usePathStyle, ...rest } = fields
@@ -92,11 +92,11 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
   }
 
   /** A storage may refuse to give up the old file, which then stays public. */
-  function tellOfFile(answer: object) {
+  function tellOfFile(answer: object): void {
     if ('fileRemains' in answer) toast.error(t('calendarCopies.fileRemains'))
   }
 
-  async function act(target: CalendarExportTarget, action: () => Promise<void>, failure: TextIn<'calendarCopies'>) {
+  const act = async (target: CalendarExportTarget, action: () => Promise<void>, failure: TextIn<'calendarCopies'>) => {
     setBusyId(target.id)
     try {
       await action()
@@ -107,7 +107,7 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
     await load()
   }
 
-  async function remove(target: CalendarExportTarget) {
+  const remove = async (target: CalendarExportTarget) => {
     if (!(await showConfirmDialog({ title: t('calendarCopies.confirmRemove'), danger: true }))) return
     await act(
       target,

@@ -35,16 +35,16 @@ export function CalendarFeedDialog({ onClose }: { onClose(): void }) {
   const update = (changes: CalendarFeedChange, name: 'update' | 'disable' = 'update') =>
     act(name, () => api.taskCalendarFeed.update(changes), 'tasks.calendarFeed.updated')
 
-  async function copy(value: string) {
+  const copy = async (value: string) => {
     if (await copyTextToClipboard(value)) toast.success(t('tasks.calendarFeed.copied'))
     else toast.error(t('common.copyFailed'))
   }
-  async function disable() {
+  const disable = async () => {
     const title = t('tasks.calendarFeed.disable')
     const isSure = await showConfirmDialog({ title, description: t('tasks.calendarFeed.confirmDisable') })
     if (isSure) await update({ enabled: false }, 'disable')
   }
-  async function rotate() {
+  const rotate = async () => {
     const title = t('tasks.calendarFeed.rotate')
     const isSure = await showConfirmDialog({ title, description: t('tasks.calendarFeed.confirmRotate'), danger: true })
     if (isSure) await act('rotate', () => api.taskCalendarFeed.rotateToken(), 'tasks.calendarFeed.rotated')

@@ -32,7 +32,7 @@ export function useCalendarFeed() {
     void load()
   }, [load])
 
-  async function act(name: FeedAction, send: () => Promise<{ feed: CalendarFeed }>, said: TextKey) {
+  const act = async (name: FeedAction, send: () => Promise<{ feed: CalendarFeed }>, said: TextKey) => {
     setAction(name)
     changed()
     try {

@@ -86,13 +86,13 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
     .map(({ start, end }) => title.slice(start, end).trim())
     .filter((part) => part !== '')
 
-  function keep(typed: { title?: string; description?: string } = {}) {
+  const keep = (typed: { title?: string; description?: string } = {}) => {
     const words = { title, description, priority, source, attempt: attempt.current, ...typed }
     if (words.title.trim() || words.description.trim()) shelf.keep(keptAs, words)
     else shelf.drop(keptAs)
   }
 
-  async function save() {
+  const save = async () => {
     const typed = title.trim()
     if (!typed || isSaving) return
     setSaving(true)

@@ -38,7 +38,7 @@ export function DependencyArea(props: DependencyAreaProps) {
   const candidates = allTasks.filter((one) => !taken.has(one.id))
   const nameOf = (id: string) => titleText(byId.get(id)?.title ?? id)
 
-  async function add() {
+  const add = async () => {
     setError('')
     if (wouldCreateDependencyCycle(dependencies, chosen, task.id)) {
       setError(t('tasks.dependencies.cycleError'))

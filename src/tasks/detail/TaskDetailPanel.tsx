@@ -133,7 +133,7 @@ function TitleField({ task, onUpdate }: FieldProps) {
   })
   const hasMarkup = readTitleParts(text).some(({ kind }) => kind !== 'text')
 
-  async function paste(event: ClipboardEvent<HTMLTextAreaElement>) {
+  const paste = async (event: ClipboardEvent<HTMLTextAreaElement>) => {
     const files = [...event.clipboardData.files].filter(({ type }) => type.startsWith('image/'))
     if (files.length === 0) return
     event.preventDefault()

@@ -45,7 +45,7 @@ export function useTaskDates(task: Task, save: (change: TaskChange) => void) {
   }, [task.startDate, task.dueDate, task.dueAt])
 
   /** Shows the new dates, and saves what they mean unless the order is wrong. */
-  function apply(change: Partial<Dates>, patchOf: (next: Dates) => TaskChange) {
+  const apply = (change: Partial<Dates>, patchOf: (next: Dates) => TaskChange) => {
     const next = { ...dates, ...change }
     setDates(next)
     const start = isAllDay ? next.startDay : composeStartDate(next.startDay, next.startTime)

@@ -47,7 +47,7 @@ export function useTypedText({ taskId, field, stored, save }: TypedTextOptions) 
      * Others' words don't carry the caret away. They have to be in the field before this task ends: the next key makes
      * its text of what stands there, and would take them away again.
      */
-    function show() {
+    const show = () => {
       const { current: element } = area
       if (element && element.value !== typing.text && document.activeElement === element) {
         caret.current = { text: element.value, from: element.selectionStart, to: element.selectionEnd }
@@ -55,12 +55,12 @@ export function useTypedText({ taskId, field, stored, save }: TypedTextOptions) 
       setText(typing.text)
     }
 
-    function follow() {
+    const follow = () => {
       // A word that is still being composed would fall apart.
       if (!isComposing && typing.follow(latest.current.stored)) show()
     }
 
-    async function commit(): Promise<void> {
+    const commit = async () => {
       clearTimeout(timer)
       typedSince = 0
       if (await typing.save(latest.current.save)) hasSaved = true

@@ -39,7 +39,7 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
     setNote((shown) => (before.id !== habit.id || shown === before.stored ? stored : shown))
   }, [habit.id, stored])
 
-  async function act(name: NonNullable<typeof running>, action: () => Promise<void>) {
+  const act = async (name: NonNullable<typeof running>, action: () => Promise<void>) => {
     if (running || habit.canManage === false) return
     setRunning(name)
     try {

@@ -17,7 +17,7 @@ export function openTypedNote(habitId: string) {
   if (own && own.day !== today) shelf.drop(habitId)
   const notes = [...left.map(({ words }) => words), ...(own?.day === today ? [own] : [])].map(({ note }) => note)
 
-  function dropLeft() {
+  function dropLeft(): void {
     for (const record of left) shelf.drop(habitId, record)
     left = []
   }

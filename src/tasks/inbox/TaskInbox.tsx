@@ -83,11 +83,11 @@ export function TaskInbox(props: PlanningPanelProps) {
   }, [])
 
   /** Takes the entry out at once; when that is refused, it comes back to its place. */
-  async function settle(
+  const settle = async (
     item: TaskInboxItem,
     end: () => Promise<number | undefined>,
     failure: [string, TextIn<'taskInbox'>],
-  ) {
+  ) => {
     if (busyId) return
     setBusyId(item.id)
     const place = items.indexOf(item)

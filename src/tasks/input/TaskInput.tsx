@@ -66,7 +66,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
     [insert],
   )
 
-  async function submit() {
+  const submit = async () => {
     if (!value.trim() || isUploading) return
     const sent = pictures
     setPictures([])
@@ -76,7 +76,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
   const latestSubmit = useLatest(submit)
   const press = useCallback(() => void latestSubmit.current(), [latestSubmit])
 
-  function paste(event: ClipboardEvent) {
+  const paste = (event: ClipboardEvent) => {
     const files = [...event.clipboardData.files].filter(({ type }) => type.startsWith('image/'))
     const address = event.clipboardData.getData('text/plain').trim()
     if (files.length > 0) {
@@ -88,7 +88,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
     }
   }
 
-  function removePicture({ id }: TaskAttachmentUpload) {
+  const removePicture = ({ id }: TaskAttachmentUpload) => {
     api.taskAttachments.remove(id).catch(() => {}) // Nothing shows it any more; the clean-up finds it.
     setPictures((known) => known.filter((picture) => picture.id !== id))
     onChange((text) => text.replace(new RegExp(`!\\[[^\\]]*\\]\\(/api/task-attachments/${id}\\)\\s?`, 'g'), ''))

@@ -29,7 +29,7 @@ export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
   const [edited, setEdited] = useState<string | null>(null)
   const newName = useRef<HTMLInputElement>(null)
 
-  async function remove({ id, name }: TaskLabel) {
+  const remove = async ({ id, name }: TaskLabel) => {
     const isSure = await showConfirmDialog({
       title: t('tasks.smart.deleteLabel', { name }),
       description: t('tasks.smart.deleteLabelText'),

@@ -51,13 +51,13 @@ export function TaskSmartViewShell({ children }: { children: ReactNode }) {
     if (isActive || isAssigning) void loadTasks()
   }, [isActive, isAssigning, loadTasks])
 
-  function clear() {
+  const clear = () => {
     setFilter(emptyTaskSmartFilter())
     setActiveViewId(null)
     setPanelOpen(false)
   }
 
-  async function saveView() {
+  const saveView = async () => {
     const name = await showPromptDialog({ title: t('tasks.smart.saveView'), placeholder: t('tasks.smart.viewName') })
     if (!name?.trim()) return
     await attempt(async () => {
@@ -66,7 +66,7 @@ export function TaskSmartViewShell({ children }: { children: ReactNode }) {
     })
   }
 
-  async function removeView({ id, name }: TaskSavedView) {
+  const removeView = async ({ id, name }: TaskSavedView) => {
     const isSure = await showConfirmDialog({
       title: t('tasks.smart.deleteView', { name }),
       confirmText: t('common.delete'),

@@ -40,7 +40,7 @@ export function countActiveFilterGroups(filter: TaskSmartFilter): number {
 
 export const isSmartFilterActive = (filter: TaskSmartFilter) => countActiveFilterGroups(filter) > 0
 
-const effectiveTaskStatus = (task: Task): TaskStatus => (isDone(task) ? 'done' : task.status || 'todo')
+const effectiveTaskStatus = (task: Task) => (isDone(task) ? 'done' : task.status || 'todo')
 
 function matchesDueRange(task: Task, range: DueRange, now: string): boolean {
   if (range === 'all') return true

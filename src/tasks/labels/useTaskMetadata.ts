@@ -41,7 +41,7 @@ export function useTaskMetadata() {
 
   const actions = useMemo(() => {
     /** Tells a failure; true when all went well. */
-    async function attempt(work: () => Promise<unknown>): Promise<boolean> {
+    const attempt = async (work: () => Promise<unknown>): Promise<boolean> => {
       try {
         await work()
         await reload()

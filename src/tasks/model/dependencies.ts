@@ -80,7 +80,7 @@ export function applySuggestion(
   task: Pick<Task, 'startDate' | 'dueAt'>,
   { startDay, dueDay }: ScheduleSuggestion,
 ): Partial<Pick<Task, 'startDate' | 'dueDate' | 'dueAt'>> {
-  const at = (day: string, earlier: string | null) => {
+  function at(day: string, earlier: string | null): string {
     const time = taskTimePart(earlier)
     return time ? `${day}T${time}` : day
   }

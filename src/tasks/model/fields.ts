@@ -10,13 +10,13 @@ type DateText = string | null | undefined
 /** What a task of its own needs no server for: whether it is due, starts or repeats. */
 type TaskDates = Pick<Task, 'startDate' | 'dueDate' | 'dueAt'>
 
-export const taskDatePart = (value: DateText): string => (value ?? '').replace(' ', 'T').split('T')[0] ?? ''
+export const taskDatePart = (value: DateText) => (value ?? '').replace(' ', 'T').split('T')[0] ?? ''
 
 export function taskTimePart(value: DateText): string {
   return ((value ?? '').replace(' ', 'T').split('T')[1] ?? '').slice(0, 5)
 }
 
-const hasTimeOfDay = (value: DateText): boolean => /[T ]\d{2}:\d{2}/.test(value ?? '')
+const hasTimeOfDay = (value: DateText) => /[T ]\d{2}:\d{2}/.test(value ?? '')
 
 function taskScheduleKind({ startDate, dueDate, dueAt }: TaskDates): 'unscheduled' | 'timed' | 'all-day' {
   const dates = [startDate, dueDate, dueAt]
@@ -24,7 +24,7 @@ function taskScheduleKind({ startDate, dueDate, dueAt }: TaskDates): 'unschedule
   return dates.some(hasTimeOfDay) ? 'timed' : 'all-day'
 }
 
-export const isAllDayTask = (task: TaskDates): boolean => taskScheduleKind(task) === 'all-day'
+export const isAllDayTask = (task: TaskDates) => taskScheduleKind(task) === 'all-day'
 
 export function composeStartDate(date: string, time: string): string | null {
   if (!date) return null

@@ -79,7 +79,7 @@ export function buildRepeatRule(draft: TaskRepeatRule, changes: TaskRepeatRule =
   }
 }
 
-export const serializeRepeatRule = (rule: TaskRepeatRule): string => JSON.stringify(rule)
+export const serializeRepeatRule = (rule: TaskRepeatRule) => JSON.stringify(rule)
 
 export type RepeatEndMode = 'never' | 'date' | 'count'
 

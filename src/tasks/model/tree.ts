@@ -20,7 +20,7 @@ export interface TaskProgress {
 
 type TaskOrder = (a: Task, b: Task) => number
 
-export const isDone = (task: Pick<Task, 'isCompleted'>): boolean => task.isCompleted === 1
+export const isDone = (task: Pick<Task, 'isCompleted'>) => task.isCompleted === 1
 
 /** Ties keep the order in which the tasks came. */
 export function orderTasksIncompleteFirst(tasks: readonly Task[], compare: TaskOrder = () => 0): Task[] {
@@ -92,7 +92,7 @@ export function flattenVisibleTaskTree(
   depth = 0,
 ): VisibleTask[] {
   const visible: VisibleTask[] = []
-  const add = (siblings: readonly TaskTreeNode[], at: number) => {
+  function add(siblings: readonly TaskTreeNode[], at: number): void {
     siblings.forEach((node, index) => {
       visible.push({ node, depth: at, isLastChild: index === siblings.length - 1 })
       if (node.children.length > 0 && expandedIds.has(node.id)) add(node.children, at + 1)

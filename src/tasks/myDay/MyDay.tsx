@@ -79,7 +79,7 @@ export function MyDay(props: PlanningPanelProps) {
     return () => window.removeEventListener('focus', refresh)
   }, [day])
 
-  async function save(next: Ids) {
+  const save = async (next: Ids) => {
     if (isSaving) return
     const before = plan
     const ids = normalizeDayPlanIds(next.taskIds, next.focusTaskIds, new Set(tasks.map(({ id }) => id)))
@@ -97,19 +97,19 @@ export function MyDay(props: PlanningPanelProps) {
     setSaving(false)
   }
 
-  function add(id: string) {
+  const add = (id: string) => {
     setSearch('')
     void save({ taskIds: [...plan.taskIds, id], focusTaskIds: plan.focusTaskIds })
   }
   const without = (ids: readonly string[], id: string) => ids.filter((one) => one !== id)
-  function toggleFocus(id: string) {
+  const toggleFocus = (id: string) => {
     const { taskIds, focusTaskIds } = plan
     if (focusTaskIds.includes(id)) void save({ taskIds, focusTaskIds: without(focusTaskIds, id) })
     else if (focusTaskIds.length >= maxFocusTasks) toast.error(t('myDay.focusLimit'))
     else void save({ taskIds, focusTaskIds: [...focusTaskIds, id] })
   }
 
-  async function complete(task: Task) {
+  const complete = async (task: Task) => {
     if (busyId) return
     setBusyId(task.id)
     changed()

@@ -80,7 +80,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
   function flush(): Promise<void> {
     if (!isOnline()) return Promise.resolve()
     const scope = scopeNow()
-    const isCurrent = () => {
+    function isCurrent(): boolean {
       const now = scopeNow()
       return isOnline() && now.server === scope.server && now.user === scope.user
     }
@@ -107,7 +107,11 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
   /** The server's ids of what this page has made while answers to other questions were on their way. */
   const madeHere: Record<string, string> = {}
 
-  const change = (scope: TaskScope, next: (state: TaskOfflineState) => TaskOfflineState, strict = false) => {
+  function change(
+    scope: TaskScope,
+    next: (state: TaskOfflineState) => TaskOfflineState,
+    strict = false,
+  ): TaskOfflineState {
     const state = next(loadTaskOfflineState(scope))
     saveTaskOfflineState(scope, state, strict)
     return state

@@ -47,7 +47,7 @@ export function installTaskOfflineApi(client: object, options: TaskOfflineOption
   load = layer
 
   for (const name of replaced) {
-    const member = async (...args: never[]) => {
+    async function member(...args: never[]): Promise<unknown> {
       const workspaceId = getCurrentWorkspace()
       const { members } = await layer()
       return inWorkspace(workspaceId, () => (members[name] as (...args: never[]) => unknown)(...args))
@@ -63,7 +63,7 @@ export function installTaskOfflineApi(client: object, options: TaskOfflineOption
   const result = { flush: async () => (await layer()).flush(), pending: async () => (await layer()).pending() }
   api[installed] = result
   window.addEventListener('online', () => void result.flush())
-  const sendLeft = async () => {
+  async function sendLeft(): Promise<void> {
     if (hasWaited()) await result.flush()
   }
   void recovered.then(sendLeft)

@@ -72,7 +72,7 @@ function keepUpdate(scope: TaskScope, taskId: string, data: Record<string, unkno
 }
 
 async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: () => boolean): Promise<void> {
-  const change = (next: (state: TaskOfflineState) => TaskOfflineState, strict = true) => {
+  function change(next: (state: TaskOfflineState) => TaskOfflineState, strict = true): void {
     saveTaskOfflineState(scope, next(loadTaskOfflineState(scope)), strict)
   }
   const mark = (id: string, fields: Partial<TaskOfflineOp>, strict = true) =>

@@ -4,7 +4,7 @@ import type { Task, TaskStats } from '@/api/routes/tasks'
 import { decodeTokenPayload, getAuthToken } from '@/api/session'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
-import { areOthersOpen, isOtherPageOpen, openShelf, pageId, type Shelf } from '@/offline'
+import { areOthersOpen, isOtherPageOpen, openShelf, pageId } from '@/offline'
 import { isDone } from '../model/tree'
 import {
   emptyRecord,
@@ -23,7 +23,7 @@ export function isUnderWay({ sending, sender }: TaskOfflineOp): boolean {
 }
 
 /** Later changes may join it, and a deletion may drop it. */
-export const isStillOurs = (op: TaskOfflineOp): boolean => !op.sending && !op.sent
+export const isStillOurs = (op: TaskOfflineOp) => !op.sending && !op.sent
 
 export type OfflineTask = Task
 export type OfflineHabit = Habit & { icon?: string; sortOrder?: number }
@@ -84,7 +84,7 @@ export function scopeKey({ server, user, workspace }: TaskScope): string {
   return [server || 'same-origin', user, workspace || 'personal'].map(part).join(':')
 }
 
-const shelfOf = ({ owner }: TaskScope): Shelf<WindowRecord> => openShelf('tasks', () => owner)
+const shelfOf = ({ owner }: TaskScope) => openShelf<WindowRecord>('tasks', () => owner)
 
 function recordsOf(scope: TaskScope): WindowRecord[] {
   return shelfOf(scope)
@@ -264,4 +264,4 @@ export function resolveMappedId(idMap: Record<string, string>, id: string): stri
 }
 
 /** Made on this device, and not known to the server yet. */
-export const isLocalEntityId = (id: unknown): boolean => typeof id === 'string' && /^local-(task|habit):/.test(id)
+export const isLocalEntityId = (id: unknown) => typeof id === 'string' && /^local-(task|habit):/.test(id)

@@ -22,7 +22,7 @@ export function HabitsTab({ store }: { store: Habits }) {
     (habit) => filter === 'all' || Boolean(habit.archivedAt) === (filter === 'archived'),
   )
 
-  async function create() {
+  const create = async () => {
     const typed = title.trim()
     if (!typed) return
     setTitle('')

@@ -7,7 +7,7 @@ import type { TaskView } from './useTaskView'
 export function useNewTasks(list: TaskList, { filter, touch }: TaskView, selectedProjectId: string | null) {
   const [typed, setTyped] = useState('')
 
-  async function addTyped(pictureIds: string[]): Promise<boolean> {
+  const addTyped = async (pictureIds: string[]): Promise<boolean> => {
     const text = typed.trim()
     if (!text) return false
     // Out at once: a second Enter makes no second task, and typing goes on meanwhile.
@@ -28,7 +28,7 @@ export function useNewTasks(list: TaskList, { filter, touch }: TaskView, selecte
     return task !== null
   }
 
-  async function addChild(title: string, parentId: string): Promise<boolean> {
+  const addChild = async (title: string, parentId: string): Promise<boolean> => {
     const parse = parseQuickCapture(title)
     const projectId = list.tasks.find(({ id }) => id === parentId)?.projectId ?? selectedProjectId
     const task = await list.create(

@@ -137,7 +137,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
 
   const actions = useMemo(() => {
     /** What was read while changes were under way is read again after the last one. */
-    function endChange(mustReload = false) {
+    const endChange = (mustReload = false) => {
       counts.current.running -= 1
       if (counts.current.running > 0) return
       void followOthers()
@@ -147,11 +147,11 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
     }
 
     /** Shows a change, sends it, and takes the answer in. After a failure the server's state comes back. */
-    async function change(
+    const change = async (
       show: (tasks: Task[]) => Task[],
       send: () => Promise<TaskUpdateResult | undefined>,
       onFailure?: (error: unknown) => void,
-    ): Promise<boolean> {
+    ): Promise<boolean> => {
       counts.current.changes += 1
       counts.current.running += 1
       put(show)
@@ -170,7 +170,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
     }
 
     /** One click never ends what took an hour. */
-    async function removeWithWayBack(ids: readonly string[]) {
+    const removeWithWayBack = async (ids: readonly string[]) => {
       const offline = await taskOffline()
       if (!offline) return
       counts.current.changes += 1
@@ -204,7 +204,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
     const patched = (id: string, fields: TaskChange) => (known: Task[]) =>
       known.map((task) => (task.id === id ? { ...task, ...fields } : task))
 
-    async function create(fields: NewTask, reminders: readonly number[], pictures: readonly string[] = []) {
+    const create = async (fields: NewTask, reminders: readonly number[], pictures: readonly string[] = []) => {
       counts.current.changes += 1
       counts.current.running += 1
       try {

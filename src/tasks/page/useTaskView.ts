@@ -23,7 +23,7 @@ export function useTaskView({ setSelectedProjectId }: Pick<TaskProjects, 'setSel
 
   const touch = useCallback((id: string) => setTouchedIds((known) => new Set([...known, id])), [])
 
-  function show(next: { tab?: TaskTab; filter?: TaskFilter; projectId?: string | null }) {
+  const show = (next: { tab?: TaskTab; filter?: TaskFilter; projectId?: string | null }) => {
     setTab(next.tab ?? 'tasks')
     if (next.filter) setFilter(next.filter)
     setSelectedProjectId(next.projectId ?? null)
@@ -33,7 +33,7 @@ export function useTaskView({ setSelectedProjectId }: Pick<TaskProjects, 'setSel
     setTouchedIds(new Set())
   }
 
-  function takeNewIds(next: (id: string) => string) {
+  const takeNewIds = (next: (id: string) => string) => {
     const withNew = (ids: ReadonlySet<string>) => new Set([...ids].map(next))
     setIdOf(() => next)
     setExpandedIds(withNew)
@@ -41,7 +41,7 @@ export function useTaskView({ setSelectedProjectId }: Pick<TaskProjects, 'setSel
     setChosenIds((ids) => ids && withNew(ids))
   }
 
-  function expand(id: string, isExpanded = !expandedIds.has(id)) {
+  const expand = (id: string, isExpanded = !expandedIds.has(id)) => {
     const others = [...expandedIds].filter((one) => one !== id)
     setExpandedIds(new Set(isExpanded ? [...others, id] : others))
   }

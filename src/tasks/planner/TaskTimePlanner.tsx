@@ -114,7 +114,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
   const isOver = scheduled > PLANNER_DAY_CAPACITY_MINUTES
   const percent = Math.min(100, Math.round((scheduled / PLANNER_DAY_CAPACITY_MINUTES) * 100))
 
-  function select(id: string) {
+  const select = (id: string) => {
     setSelectedId(id)
     const minutes = tasks.find((task) => task.id === id)?.estimatedMinutes
     if (minutes) setLength(minutes)
@@ -126,7 +126,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
   }
 
   /** One change of the day's hours; it only counts in the list while that day is shown. */
-  async function change(send: () => Promise<void>, said: string, failure: TextIn<'timePlanner'>) {
+  const change = async (send: () => Promise<void>, said: string, failure: TextIn<'timePlanner'>) => {
     changed()
     try {
       await send()
@@ -137,7 +137,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
     changed()
   }
 
-  async function schedule() {
+  const schedule = async () => {
     if (!selected || !start || isSaving) return
     setSaving(true)
     await change(
@@ -155,7 +155,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
     setSaving(false)
   }
 
-  async function adjust({ id, startAt }: PlannedBlock, from: string, minutes: number) {
+  const adjust = async ({ id, startAt }: PlannedBlock, from: string, minutes: number) => {
     if (isSaving) return
     setSaving(true)
     await change(
@@ -181,7 +181,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
       'deleteFailed',
     )
 
-  async function estimate(minutes: number | null) {
+  const estimate = async (minutes: number | null) => {
     if (!selected) return
     await change(
       async () => {

@@ -21,9 +21,9 @@ export function emptyDayPlan(date: string): DayPlan {
   return { date, workspaceId: 'personal', taskIds: [], focusTaskIds: [], updatedAt: null }
 }
 
-export const isDueOn = (task: Task, day: string): boolean => !isDone(task) && taskDueDay(task) === day
+export const isDueOn = (task: Task, day: string) => !isDone(task) && taskDueDay(task) === day
 
-const startsOn = (task: Task, day: string): boolean => !isDone(task) && taskDatePart(task.startDate) === day
+const startsOn = (task: Task, day: string) => !isDone(task) && taskDatePart(task.startDate) === day
 
 /** Focus tasks are planned ones. `knownIds`: tasks that are still there; all count without it. */
 export function normalizeDayPlanIds(

@@ -45,7 +45,7 @@ export function updateTimeBlock(id: string, hours: Hours): Promise<PlannedBlock>
   return sendJson('PUT', `${blocks}${route`/${id}`}`, hours)
 }
 
-export const deleteTimeBlock = (id: string): Promise<unknown> => sendJson('DELETE', `${blocks}${route`/${id}`}`)
+export const deleteTimeBlock = (id: string) => sendJson('DELETE', `${blocks}${route`/${id}`}`)
 
 export function saveTaskEstimate(taskId: string, estimatedMinutes: number | null): Promise<unknown> {
   return sendJson('PUT', `${blocks}${route`/tasks/${taskId}/estimate`}`, { estimatedMinutes })

@@ -9,7 +9,7 @@ export function parseDateValue(value: string | null | undefined): Date | null {
   return isDateKey(value) ? new Date(parseLocalDateKey(value).setHours(0)) : null
 }
 
-export const percentOf = (part: number, total: number): number => (total === 0 ? 0 : Math.round((part / total) * 100))
+export const percentOf = (part: number, total: number) => (total === 0 ? 0 : Math.round((part / total) * 100))
 
 /** Ever stronger, from nothing on that day to four and more. */
 export function heatmapColorClass(count: number): string {

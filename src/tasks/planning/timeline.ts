@@ -22,9 +22,9 @@ type Dates = Pick<Task, 'startDate' | 'dueDate' | 'dueAt'>
 /** A task that is due at a time has it in both fields, and every list reads them. */
 export type MovedDates = Pick<Task, 'startDate' | 'dueDate'> & Partial<Pick<Task, 'dueAt'>>
 
-export const getGanttStartDay = (task: Dates): string | null => taskDatePart(task.startDate) || taskDueDay(task)
+export const getGanttStartDay = (task: Dates) => taskDatePart(task.startDate) || taskDueDay(task)
 
-export const getGanttEndDay = (task: Dates): string | null => taskDueDay(task) || taskDatePart(task.startDate) || null
+export const getGanttEndDay = (task: Dates) => taskDueDay(task) || taskDatePart(task.startDate) || null
 
 export const hasGanttDates = (task: Dates) => getGanttStartDay(task) !== null
 

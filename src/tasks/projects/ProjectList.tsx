@@ -25,7 +25,7 @@ export function ProjectList({ store, isActive, onSelect }: ProjectListProps) {
   const [isAdding, setAdding] = useState(false)
   const [edited, setEdited] = useState<TaskProject | null>(null)
 
-  async function remove(project: TaskProject) {
+  const remove = async (project: TaskProject) => {
     const isSure = await showConfirmDialog({
       title: t('tasks.deleteProject'),
       description: t('tasks.deleteProjectConfirm'),

@@ -26,7 +26,7 @@ export function useTaskProjects() {
 
   const actions = useMemo(() => {
     /** Tells a failure, and gives undefined then. */
-    async function attempt<T>(what: 'load' | 'create' | 'update' | 'delete', work: () => Promise<T>) {
+    const attempt = async <T>(what: 'load' | 'create' | 'update' | 'delete', work: () => Promise<T>) => {
       try {
         return await work()
       } catch (error) {

@@ -56,7 +56,7 @@ export function ReminderCenter({ open, onClose, onSelectTask }: ReminderCenterPr
     if (open) void load()
   }, [open, load])
 
-  async function change(reminder: ReminderOverviewItem, fields: ReminderChange) {
+  const change = async (reminder: ReminderOverviewItem, fields: ReminderChange) => {
     setBusyId(reminder.reminderId)
     changed()
     try {
@@ -214,7 +214,7 @@ function ReminderLine({ reminder, isOff, isBusy, onGo, onChange }: ReminderLineP
 function NotificationStrip() {
   const { t } = useTranslation()
   const [state, setState] = useState(notificationState)
-  async function ask() {
+  const ask = async () => {
     if (state === 'unsupported') {
       toast.info(t('tasks.reminder.noPermission'))
       return

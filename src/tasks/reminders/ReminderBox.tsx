@@ -42,7 +42,7 @@ export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
     void load()
   }, [load])
 
-  async function attempt(next: TaskReminder[], send: () => Promise<unknown>) {
+  const attempt = async (next: TaskReminder[], send: () => Promise<unknown>) => {
     const before = list
     show(next)
     try {
@@ -54,7 +54,7 @@ export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
     }
   }
 
-  async function add(minutes: number) {
+  const add = async (minutes: number) => {
     try {
       const reminder = await api.createTaskReminder(taskId, minutes)
       show([...(reminders ?? []), reminder].sort((a, b) => a.offsetMinutes - b.offsetMinutes))

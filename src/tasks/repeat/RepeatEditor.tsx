@@ -33,7 +33,7 @@ export function RepeatEditor({ task, save }: RepeatEditorProps) {
   const isPossible = taskDueDay(task) !== null
   const endMode = getRepeatEndMode(task)
 
-  function chooseRule(repeatRule: TaskRepeatKind) {
+  const chooseRule = (repeatRule: TaskRepeatKind) => {
     if (repeatRule === 'none') {
       save({ repeatRule, repeatInterval: 1, repeatEndDate: null, repeatEndCount: null, repeatRuleJson: null })
     } else if (repeatRule === 'custom') {
@@ -81,7 +81,7 @@ function CustomRule({ task, save }: RepeatEditorProps) {
   )
   const isLunar = draft.calendar === 'lunar'
 
-  function chooseCalendar(calendar: RepeatRuleDraft['calendar']) {
+  const chooseCalendar = (calendar: RepeatRuleDraft['calendar']) => {
     const due = taskDueDay(task)
     if (calendar !== 'lunar' || !due) return change({ calendar })
     const { month, day } = toLunarDate(due)

@@ -21,7 +21,7 @@ export function ChildTaskInput({ parentId, indent, onSubmit, onCancel }: ChildTa
   useEffect(() => field.current?.focus(), [])
   useLayer(true, onCancel)
 
-  async function submit(event: KeyboardEvent) {
+  const submit = async (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
     const title = text.trim()
     if (!title) return

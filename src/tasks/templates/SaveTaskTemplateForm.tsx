@@ -16,7 +16,7 @@ export function SaveTaskTemplateForm({ task, allTasks }: { task: Task; allTasks:
   const [description, setDescription] = useState('')
   const [isBusy, setBusy] = useState(false)
 
-  async function create() {
+  const create = async () => {
     setBusy(true)
     try {
       await api.createTaskTemplate({

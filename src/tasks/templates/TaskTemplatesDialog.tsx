@@ -50,7 +50,7 @@ export function TaskTemplatesDialog({ projects, onClose, onApplied }: TaskTempla
     void load()
   }, [load])
 
-  async function remove(id: string) {
+  const remove = async (id: string) => {
     try {
       await api.deleteTaskTemplate(id)
       setTemplates((known) => (Array.isArray(known) ? known.filter((one) => one.id !== id) : known))
@@ -60,7 +60,7 @@ export function TaskTemplatesDialog({ projects, onClose, onApplied }: TaskTempla
     }
   }
 
-  async function apply() {
+  const apply = async () => {
     if (!chosenId) return
     setBusy(true)
     try {

@@ -9,7 +9,7 @@ export function buildTemplateItems(root: Task, tasks: readonly Task[]): TaskTemp
   }
   const items: TaskTemplateItem[] = []
   const seen = new Set<string>()
-  const add = (task: Task, parentIndex: number | null) => {
+  function add(task: Task, parentIndex: number | null): void {
     if (seen.has(task.id)) return
     seen.add(task.id)
     const { title, description = '', priority, sortOrder = 0 } = task

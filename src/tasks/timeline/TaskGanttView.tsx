@@ -72,7 +72,7 @@ export function TaskGanttView(props: TaskGanttViewProps) {
   const page = (by: 1 | -1) =>
     setStart(mode === 'week' ? addDaysToDateKey(start, by * 7) : addMonthsToDateKey(start, by))
 
-  function press(event: ReactPointerEvent, task: Task, dragMode: DragMode) {
+  const press = (event: ReactPointerEvent, task: Task, dragMode: DragMode) => {
     isMouse.current = event.pointerType === 'mouse'
     if (event.button !== 0 || !isMouse.current) return
     event.preventDefault()
@@ -80,13 +80,13 @@ export function TaskGanttView(props: TaskGanttViewProps) {
     event.currentTarget.setPointerCapture(event.pointerId)
     setDrag({ taskId: task.id, startX: event.clientX, mode: dragMode, days: 0 })
   }
-  function move(event: ReactPointerEvent) {
+  const move = (event: ReactPointerEvent) => {
     if (!drag || !chart.current || !mayWrite) return
     const next = Math.round((event.clientX - drag.startX) / (chart.current.clientWidth / count))
     if (next !== drag.days) setDrag({ ...drag, days: next })
   }
   /** Without a move it was a click. */
-  function release(task: Task) {
+  const release = (task: Task) => {
     if (!drag) return
     setDrag(null)
     if (drag.days === 0) {

@@ -40,7 +40,7 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
     return () => window.removeEventListener('beforeunload', ask)
   }, [busy])
 
-  async function run(kind: NonNullable<typeof busy>, work: () => Promise<void>, failure: TextIn<'taskTransfer'>) {
+  const run = async (kind: NonNullable<typeof busy>, work: () => Promise<void>, failure: TextIn<'taskTransfer'>) => {
     setBusy(kind)
     setError('')
     setProgress(null)
@@ -74,7 +74,7 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
       'exportFailed',
     )
 
-  async function read(file: File | null | undefined) {
+  const read = async (file: File | null | undefined) => {
     if (!file || busy) return
     setResult(null)
     setPreview(null)
@@ -94,7 +94,7 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
       'importFailed',
     )
 
-  function startOver() {
+  const startOver = () => {
     setPreview(null)
     setResult(null)
     setError('')

@@ -14,7 +14,7 @@ async function mapWithConcurrency<Item, Result>(
 ): Promise<Result[]> {
   const results = new Array<Result>(list.length)
   let next = 0
-  async function work() {
+  async function work(): Promise<void> {
     while (next < list.length) {
       const index = next
       next += 1

@@ -110,7 +110,7 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
     const row: Partial<Record<Column, string>> = Object.fromEntries(columns.map((name, at) => [name, record[at] ?? '']))
     const title = cleanText(row.title, 20_000).trim()
     if (!title) return []
-    const date = (name: 'startDate' | 'dueDate' | 'dueAt' | 'repeatEndDate' | 'completedAt') => {
+    function date(name: 'startDate' | 'dueDate' | 'dueAt' | 'repeatEndDate' | 'completedAt'): string | null {
       const cell = row[name]?.trim() ?? ''
       const read = readTaskDate(cell)
       if (read !== undefined) return read

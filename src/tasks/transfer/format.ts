@@ -91,7 +91,7 @@ const maxDescriptionLength = 1_000_000
 
 type Fields = Record<string, unknown>
 
-const asFields = (value: unknown): Fields => (value && typeof value === 'object' ? (value as Fields) : {})
+const asFields = (value: unknown) => (value && typeof value === 'object' ? (value as Fields) : {})
 const isObject = (value: unknown) => value !== null && typeof value === 'object' && !Array.isArray(value)
 
 export function cleanText(value: unknown, longest: number): string {
@@ -127,9 +127,9 @@ function wordOf(value: unknown, otherwise = ''): string {
     .toLowerCase()
 }
 
-export const normalizeTaskStatus = (value: unknown): TaskStatus => statuses[wordOf(value)] ?? 'todo'
-export const normalizeTaskPriority = (value: unknown): TaskPriority => priorities[wordOf(value)] ?? 2
-export const parseYesFlag = (value: unknown): 0 | 1 => (yes.includes(wordOf(value)) ? 1 : 0)
+export const normalizeTaskStatus = (value: unknown) => statuses[wordOf(value)] ?? 'todo'
+export const normalizeTaskPriority = (value: unknown) => priorities[wordOf(value)] ?? 2
+export const parseYesFlag = (value: unknown) => (yes.includes(wordOf(value)) ? 1 : 0)
 export function normalizeRepeatKind(value: unknown): TaskRepeatKind {
   const word = wordOf(value)
   return repeatKinds.includes(word) ? (word as TaskRepeatKind) : 'none'

@@ -201,7 +201,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
   tell('done', 1, 1, t('taskTransferFiles.importComplete'))
   return { result: { ...result, warnings: distinctWarnings(warnings) }, created: made }
 
-  async function writeProjects() {
+  async function writeProjects(): Promise<void> {
     const total = data.projects.length
     const byName = new Map(projects.map((project) => [normalizeMatchKey(project.name), project.id]))
     tell('projects', 0, total, t('taskTransferFiles.mergingProjects'))
@@ -238,7 +238,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
     }
   }
 
-  async function writeTasks() {
+  async function writeTasks(): Promise<void> {
     const total = data.tasks.length
     const pathOf = parentPaths(
       data.tasks,
@@ -256,7 +256,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
       known.set(key, [...(known.get(key) ?? []), task])
     }
     /** What the space has already. Each of its tasks is one of the file's: two that are alike are two here, too. */
-    const findTwin = async (source: TaskBackupTask, key: string, parentId: string | null) => {
+    async function findTwin(source: TaskBackupTask, key: string, parentId: string | null): Promise<string | undefined> {
       const alike = known.get(key) ?? []
       for (const task of alike) {
         if (task.parentId !== parentId || !((await options.showsSame?.(source, task)) ?? true)) continue
@@ -315,11 +315,11 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
     }
   }
 
-  function warn({ title }: TaskBackupTask, what: TaskWarning, date?: string | null) {
+  function warn({ title }: TaskBackupTask, what: TaskWarning, date?: string | null): void {
     warnings.push(t(`taskTransferFiles.${what}`, { title, date }))
   }
 
-  function warnAboutSource(task: TaskBackupTask) {
+  function warnAboutSource(task: TaskBackupTask): void {
     warn(task, 'sourceMissing')
   }
 
@@ -364,7 +364,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
     }
   }
 
-  async function reorder() {
+  async function reorder(): Promise<void> {
     const siblings = new Map<string, { id: string; sortOrder: number }[]>()
     for (const { sourceId, sortOrder } of data.tasks) {
       const task = made.get(sourceId)
@@ -381,7 +381,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
     }
   }
 
-  async function writeRelations() {
+  async function writeRelations(): Promise<void> {
     const total = data.dependencies.length + data.reminders.length
     let at = 0
     const restored = () => tell('relations', at, total, t('taskTransferFiles.restoringLink', { at, total }))

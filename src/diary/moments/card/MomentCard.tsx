@@ -108,7 +108,7 @@ function MomentEditor({ item, workspaceId, onCancel, onSaved }: MomentEditorProp
   const isUploading = state.items.some(({ status }) => status === 'uploading')
   const hasFailed = state.items.some(({ status }) => status === 'error')
 
-  async function save() {
+  const save = async () => {
     const post = await unsent.save()
     if (post) onSaved(post)
   }

@@ -38,7 +38,7 @@ export function DiaryDateFilterBar({ preset, customRange, onChange }: DiaryDateF
       ? `${range[0] ?? ''} ~ ${range[1] ?? ''}`.trim()
       : t('diary.filterCustom')
 
-  function apply() {
+  const apply = () => {
     const [first, last] = from && to && from > to ? [to, from] : [from, to]
     onChange('custom', { ...(first && { from: first }), ...(last && { to: last }) })
     setOpen(false)

@@ -89,7 +89,7 @@ export function MermaidView({ source }: { source: string }) {
     </div>
   )
 
-  async function copy(text: string, doneKey: TextKey) {
+  async function copy(text: string, doneKey: TextKey): Promise<void> {
     if (await copyTextToClipboard(text)) toast.success(t(doneKey))
     else toast.error(t('diagram.copyFailed'))
   }

@@ -145,13 +145,13 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
       let idle: (() => void) | undefined
       let isLoading = false
 
-      const send = (message: Message) => {
+      function send(message: Message): void {
         if (!signal.aborted)
           editorView.dispatch(editorView.state.tr.setMeta(key, message).setMeta('addToHistory', false))
       }
 
       /** The grammars are fetched when the note has code to colour, not before. */
-      const load = () => {
+      function load(): void {
         if (highlighter || isLoading || !hasCodeBlock(editorView.state.doc)) return
         isLoading = true
         loadCodeHighlighter().then(
@@ -166,13 +166,13 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
         )
       }
 
-      const refresh = () => {
+      function refresh(): void {
         visible = isWindowed() ? measureVisible(editorView) : null
         send({ refresh: true })
         guess()
       }
 
-      const refreshSoon = () => {
+      function refreshSoon(): void {
         if (!isWindowed() || frame) return
         frame = requestAnimationFrame(() => {
           frame = 0
@@ -182,7 +182,7 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
       }
 
       /** One text at a time, while nothing else is to be done. */
-      const guess = () => {
+      function guess(): void {
         const next = key.getState(editorView.state)?.pending[0]
         if (!next || idle || editorView.composing) return
         idle = whenIdle(
@@ -225,9 +225,9 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
   })
 }
 
-const highlightCacheKey = (language: string, code: string): string => `${language}\0${code}`
+const highlightCacheKey = (language: string, code: string) => `${language}\0${code}`
 
-const languageOf = (node: Node): string => String(node.attrs.language || 'auto').toLowerCase()
+const languageOf = (node: Node) => String(node.attrs.language || 'auto').toLowerCase()
 
 function collectCodeBlocks(document: Node, range: { from: number; to: number } | null): CodeBlock[] {
   const blocks: CodeBlock[] = []
@@ -243,7 +243,7 @@ function collectCodeBlocks(document: Node, range: { from: number; to: number } |
 /** The code blocks that a transaction has touched, where they are now. */
 function changedCodeBlocks({ steps, mapping, doc }: Transaction): CodeBlock[] {
   const blocks = new Map<number, CodeBlock>()
-  const look = (from: number, to: number) => {
+  function look(from: number, to: number): void {
     const size = doc.content.size
     for (const block of collectCodeBlocks(doc, { from: Math.max(0, from), to: Math.min(size, to) })) {
       blocks.set(block.pos, block)
@@ -290,7 +290,7 @@ function attempt(highlight: () => Tree): HighlightSegment[] {
 function toHighlightSegments(tree: TreeNode): HighlightSegment[] {
   const segments: HighlightSegment[] = []
   let offset = 0
-  const walk = (node: TreeNode, inherited: readonly string[]) => {
+  function walk(node: TreeNode, inherited: readonly string[]): void {
     if (node.type === 'text') {
       const to = offset + node.value.length
       if (inherited.length > 0 && to > offset) segments.push({ from: offset, to, classes: inherited.join(' ') })

@@ -66,4 +66,4 @@ function holdsReference(document: Node, from: number, to: number): boolean {
   return isFound
 }
 
-const isReference = (node: Node): boolean => node.type.name === 'footnoteReference'
+const isReference = (node: Node) => node.type.name === 'footnoteReference'

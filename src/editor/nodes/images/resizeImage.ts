@@ -41,7 +41,7 @@ export function createResizeHandles(target: ResizeTarget): { dom: HTMLElement; d
     const listeners = new AbortController()
     const { style } = document.body
     let width = drag.startWidth
-    const end = (result: number | null) => {
+    function end(result: number | null): void {
       listeners.abort()
       stopDrag = () => {}
       badge.remove()
@@ -49,7 +49,7 @@ export function createResizeHandles(target: ResizeTarget): { dom: HTMLElement; d
       style.cursor = ''
       target.finish(result)
     }
-    const follow = (move: PointerEvent) => {
+    function follow(move: PointerEvent): void {
       if (move.pointerId !== event.pointerId) return
       const isSymmetric = hasStartedSymmetric || move.altKey
       width = computeDragWidth(drag, move.clientX, isSymmetric)

@@ -203,7 +203,7 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
     },
   }
 
-  function move(step: number) {
+  function move(step: number): boolean {
     const count = entries.length || 1
     setActiveIndex((activeIndex + step + count) % count)
     return true

@@ -10,7 +10,7 @@ const signatures: [type: RtfPicture['type'], start: number[]][] = [
 ]
 
 /** How many pictures the text announces. Some may be of kinds that no browser shows. */
-export const countRtfPictures = (rtf: string): number => rtf.match(/\\(?:png|jpeg)blip/g)?.length ?? 0
+export const countRtfPictures = (rtf: string) => rtf.match(/\\(?:png|jpeg)blip/g)?.length ?? 0
 
 /** In the order of the text. Drawings in other formats, and the second copies for old programs, are left out. */
 export function extractRtfImages(rtf: string): RtfPicture[] {

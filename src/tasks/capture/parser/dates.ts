@@ -15,7 +15,7 @@ interface Day {
   date: Date
 }
 
-export const startOfDay = (date: Date): Date => new Date(date.getFullYear(), date.getMonth(), date.getDate())
+export const startOfDay = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate())
 
 export function addDays(date: Date, days: number): Date {
   const next = new Date(date)
@@ -32,7 +32,7 @@ export function addMonths(date: Date, months: number): Date {
   return next
 }
 
-export const lengthOfMonth = (date: Date): number => new Date(date.getFullYear(), date.getMonth() + 1, 0).getDate()
+export const lengthOfMonth = (date: Date) => new Date(date.getFullYear(), date.getMonth() + 1, 0).getDate()
 
 export function at(day: Date, { hour, minute }: TimeOfDay): Date {
   return new Date(day.getFullYear(), day.getMonth(), day.getDate(), hour, minute)

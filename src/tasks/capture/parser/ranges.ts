@@ -5,7 +5,7 @@ export interface TextRange {
 }
 
 /** Two ranges that only touch don't overlap. */
-export const overlaps = (a: TextRange, b: TextRange): boolean => a.start < b.end && b.start < a.end
+export const overlaps = (a: TextRange, b: TextRange) => a.start < b.end && b.start < a.end
 
 /** Sorted by their start; what overlaps or touches is one range. */
 export function mergeRanges(ranges: readonly TextRange[]): TextRange[] {
@@ -22,7 +22,7 @@ export function mergeRanges(ranges: readonly TextRange[]): TextRange[] {
 export function findProtectedRanges(text: string): TextRange[] {
   const ranges: TextRange[] = []
   const nextOf = { ']': -1, ')': -1 }
-  const next = (sign: ']' | ')', from: number) => {
+  function next(sign: ']' | ')', from: number): number {
     if (nextOf[sign] < from) {
       const found = text.indexOf(sign, from)
       nextOf[sign] = found === -1 ? text.length : found
