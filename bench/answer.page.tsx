@@ -8,7 +8,7 @@ import type { AiChatMessage } from '@/ai/chat/messages'
 import { startI18n } from '@/i18n'
 import { TooltipProvider } from '@/ui/Tooltip'
 
-/** The page of `answer.bench.ts`: a talk of sixty messages, and an answer that is arriving below it. */
+/* The page of `answer.bench.ts`: a talk of sixty messages, and an answer that is arriving below it. */
 
 startI18n()
 const part = (number: number) =>

@@ -4,7 +4,7 @@ import { getAuthToken } from '@/api/session'
 import { installers } from '@/app/startup/installers'
 import { startupSteps } from '@/app/startup/steps'
 
-/** The page that `api.bench.ts` reads notes in: through everything the client puts around a request, or with the browser alone. */
+/* The page that `api.bench.ts` reads notes in: through everything the client puts around a request, or with the browser alone. */
 
 const rounds = 20
 

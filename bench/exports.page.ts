@@ -5,7 +5,7 @@ import { richTextToHtml } from '@/content/richTextHtml'
 import { exportAllNotes } from '@/export/space'
 import { startI18n } from '@/i18n'
 
-/** The page of `exports.bench.ts`: a space of rich text on its way to the server, which is not there. */
+/* The page of `exports.bench.ts`: a space of rich text on its way to the server, which is not there. */
 
 startI18n()
 

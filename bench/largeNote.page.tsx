@@ -9,7 +9,7 @@ import { applyLargeRichTextPolicy } from '@/notes/largeNotePolicy'
 import { AppProvider } from '@/shell/store'
 import '@/ui/styles.css'
 
-/** The page that `largeNote.bench.ts` opens: a very large Markdown note, or the editor component with the same text. */
+/* The page that `largeNote.bench.ts` opens: a very large Markdown note, or the editor component with the same text. */
 
 declare global {
   interface Window {

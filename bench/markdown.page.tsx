@@ -14,7 +14,7 @@ import { MarkdownEditorInitializationRuntime } from '@/markdown/MarkdownEditor'
 import { AppProvider } from '@/shell/store'
 import '@/ui/styles.css'
 
-/** The page that `markdown.bench.ts` types into: the whole editor, or the editor component with the same text. */
+/* The page that `markdown.bench.ts` types into: the whole editor, or the editor component with the same text. */
 
 const textLength = 150_000
 

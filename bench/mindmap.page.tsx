@@ -12,7 +12,7 @@ import { TooltipProvider } from '@/ui/Tooltip'
 import '@/mindmap/mindmap.css'
 import '@/ui/styles.css'
 
-/** The page of `mindmap.bench.ts`: 2,000 nodes on the canvas, or as many bare boxes in the same places (`?bare`). */
+/* The page of `mindmap.bench.ts`: 2,000 nodes on the canvas, or as many bare boxes in the same places (`?bare`). */
 
 let made = 0
 const branch = (width: number, depth: number): MindMapNode => {

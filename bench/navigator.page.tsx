@@ -9,7 +9,7 @@ import { NavigatorKnowledgeTree } from '@/tree/navigator/NavigatorKnowledgeTree'
 import { NavigatorRow } from '@/tree/navigator/NavigatorRow'
 import '@/ui/styles.css'
 
-/** The page of `navigator.bench.ts`: 10,000 nodes in folders of 100, and a bare list that draws any rows of them. */
+/* The page of `navigator.bench.ts`: 10,000 nodes in folders of 100, and a bare list that draws any rows of them. */
 
 const capabilities = { canCreate: true, canEdit: true, canMove: true, canDelete: true }
 const nodes = Array.from({ length: 10_000 }, (_, index) => {

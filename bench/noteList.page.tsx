@@ -7,7 +7,7 @@ import { NoteList } from '@/notes/NoteList'
 import { AppProvider } from '@/shell/store'
 import '@/ui/styles.css'
 
-/**
+/*
  * The page that `noteList.bench.ts` scrolls: the whole note list, with 10,000 notes in place of a server. With `?icons`,
  * half of them have an icon.
  */

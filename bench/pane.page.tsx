@@ -10,7 +10,7 @@ import { NoteEditorHost } from '@/pane/NoteEditorHost'
 import { AppProvider, useAppActions } from '@/shell/store'
 import '@/ui/styles.css'
 
-/** The page that `pane.bench.ts` types into: the pane with all that it does to keep the text, or its editor alone. */
+/* The page that `pane.bench.ts` types into: the pane with all that it does to keep the text, or its editor alone. */
 
 const blocks = 5000
 

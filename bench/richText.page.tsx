@@ -11,7 +11,7 @@ import { useHighlights } from '@/share/comments/useHighlights'
 import { AppProvider } from '@/shell/store'
 import '@/ui/styles.css'
 
-/** The page that `richText.bench.ts` types into: the whole editor, or the framework's own with the same document. */
+/* The page that `richText.bench.ts` types into: the whole editor, or the framework's own with the same document. */
 
 const blocks = 5000
 

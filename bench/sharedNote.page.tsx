@@ -4,7 +4,7 @@ import { startI18n } from '@/i18n'
 import { SharedText } from '@/share/guest/SharedText'
 import '@/ui/styles.css'
 
-/** The page that `sharedNote.bench.ts` opens: a guest's text, or the same HTML once it is finished. */
+/* The page that `sharedNote.bench.ts` opens: a guest's text, or the same HTML once it is finished. */
 
 const blocks = 5000
 

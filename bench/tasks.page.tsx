@@ -12,7 +12,7 @@ import { TaskRows } from '@/tasks/page/TaskRows'
 import { TaskGanttView } from '@/tasks/timeline/TaskGanttView'
 import '@/ui/styles.css'
 
-/** The page of `tasks.bench.ts`: each view of 5,000 tasks, a bare list of their titles, and the field for new ones. */
+/* The page of `tasks.bench.ts`: each view of 5,000 tasks, a bare list of their titles, and the field for new ones. */
 
 const today = dateKeyFromToday()
 const tasks = Array.from({ length: 5000 }, (_, index) => {

@@ -4,7 +4,7 @@ import { collectTaskBackupV2 } from '@/tasks/transfer/collect'
 import { importTaskBackupV2 } from '@/tasks/transfer/import'
 import { openTaskServer } from '@/tasks/transfer/taskServer'
 
-/** The page of `transfer.bench.ts`: it reads all tasks, and takes in a file that holds nothing new. */
+/* The page of `transfer.bench.ts`: it reads all tasks, and takes in a file that holds nothing new. */
 
 for (const step of startupSteps) step()
 for (const install of installers) install()

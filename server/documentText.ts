@@ -5,7 +5,7 @@ import { convertText } from './contentWorker'
 import { Refusal } from './refusal'
 import { createWorkQueue } from './workQueue'
 
-/** What documents say: for search, for notes made of them, and for models. */
+/* What documents say: for search, for notes made of them, and for models. */
 
 type Kind = 'docx' | 'doc' | 'pdf'
 

@@ -1,4 +1,4 @@
-/** What the whole server speaks of. This file imports nothing of the server's own. */
+/* What the whole server speaks of. This file imports nothing of the server's own. */
 
 import type { Database } from 'better-sqlite3'
 import type { FastifyRequest } from 'fastify'

@@ -6,7 +6,7 @@ import { Refusal, type Said } from '../refusal'
 import type { Configuration, Endpoint } from './configuration'
 import { withoutReasoning } from './reasoning'
 
-/** The few requests of the OpenAI-compatible interface that all providers answer. */
+/* The few requests of the OpenAI-compatible interface that all providers answer. */
 
 export interface ModelMessage {
   role: 'system' | 'user' | 'assistant'

@@ -2,7 +2,7 @@ import type { ContentFormat } from '@/api/records'
 import { type CodeRange, findCodeRanges } from '@/content/codeRanges'
 import type { RichTextNode } from '@/content/formats'
 
-/** Where pictures stand in a text. Code is shown as it was written. */
+/* Where pictures stand in a text. Code is shown as it was written. */
 
 interface Text {
   content: string

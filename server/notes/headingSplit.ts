@@ -14,7 +14,7 @@ import { serverTimestamp } from './time'
 import { listedFolder } from './tree'
 import { beginVersion } from './versions'
 
-/** Cutting a note into several, and taking that back. All of it happens in one transaction, or nothing does. */
+/* Cutting a note into several, and taking that back. All of it happens in one transaction, or nothing does. */
 
 interface SplitRow {
   operationId: string

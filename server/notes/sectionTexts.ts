@@ -11,7 +11,7 @@ import { formatNoteLink, noteLinkHref, noteLinkRel } from '@/content/noteLink'
 import { collectHeadingAnchors } from '@/markdown/preview/headingAnchors'
 import type { StoredNote } from './notes'
 
-/** What a note and its new ones say after it was cut at its headings. Pure: nothing is stored here. */
+/* What a note and its new ones say after it was cut at its headings. Pure: nothing is stored here. */
 
 interface SplitChoice {
   level: SectionLevel

@@ -1,7 +1,7 @@
 import { t } from '@/i18n'
 import { getAuthToken } from './session'
 
-/** The nickname of somebody who has no account: asked for once, then kept in this browser for comments and edits. */
+/* The nickname of somebody who has no account: asked for once, then kept in this browser for comments and edits. */
 
 const storageKey = 'sorna-guest-name'
 export const GUEST_NAME_MAX_LENGTH = 32

@@ -1,4 +1,4 @@
-/**
+/*
  * The records that travel between client and server, typed once for both.
  * Flags are 0 or 1 on the wire. Server timestamps are `YYYY-MM-DD HH:MM:SS` in UTC, without a zone.
  */

@@ -1,7 +1,7 @@
 import type { UserPreferences } from '@/api/records'
 import { announce } from '@/lib/events'
 
-/** The settings that follow an account, as pure rules: what is allowed, what a device stores, what an older version left. */
+/* The settings that follow an account, as pure rules: what is allowed, what a device stores, what an older version left. */
 
 const CODE_BLOCK_THEMES = [
   'github-dark',

@@ -1,6 +1,6 @@
 import { closesFence, type Fence, openingFence } from './codeRanges'
 
-/**
+/*
  * In Markdown a block's id stands behind a caret: at the end of the block's last line, or on a line of its own.
  * These functions find such markers, and take them out of text that is shown, copied or pasted.
  */

@@ -7,7 +7,7 @@ import { randomUuid } from '@/lib/randomUuid'
 import type { MarkdownBlockPatchOperation } from './markdownBlocks'
 import type { BlockPatchOperation } from './richTextPatch'
 
-/** Saving a note block by block: only what changed is sent, against a version of the note that both sides know. */
+/* Saving a note block by block: only what changed is sent, against a version of the note that both sides know. */
 
 export interface BlockPatchRequest {
   /** The version whose text the operations were planned against. */

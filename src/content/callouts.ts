@@ -1,4 +1,4 @@
-/** A quote that begins with a marker such as `[!TIP]` or `[!WARNING]- Title` is a callout, in both formats. */
+/* A quote that begins with a marker such as `[!TIP]` or `[!WARNING]- Title` is a callout, in both formats. */
 
 const callouts = {
   tip: { title: 'Tip', icon: '\u{1F4A1}', words: 'tip hint success check done' },

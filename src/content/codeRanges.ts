@@ -1,4 +1,4 @@
-/** Where Markdown text is code: fenced blocks and code spans. What stands there is never markup. */
+/* Where Markdown text is code: fenced blocks and code spans. What stands there is never markup. */
 
 export interface Fence {
   character: string

@@ -6,7 +6,7 @@ import { markdownToHtml } from './markdownToHtml'
 import { markdownToPlainText } from './markdownToPlainText'
 import { htmlToRichText, richTextToHtml } from './richTextHtml'
 
-/**
+/*
  * What a note's text is, and the ways from one form to another. None of them throws: a failed conversion gives
  * an empty result and a warning, so whoever stores a result refuses an empty one made from text.
  */

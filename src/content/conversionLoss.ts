@@ -6,7 +6,7 @@ import { foreignTagsAsText } from './noteTags'
 import { parseInertHtml } from './richTextHtml'
 import { videoLinkLabel } from './schema/video'
 
-/**
+/*
  * The net under every conversion: what one side says and the other doesn't. It reads both by itself, without the code
  * that converts, so that a fault there shows.
  */

@@ -5,7 +5,7 @@ import { findCodeRanges } from './codeRanges'
 import type { RichTextDocument, RichTextNode } from './formats'
 import { label, target } from './markdownToPlainText'
 
-/** Where a note can be cut at its headings. The dialog that offers it and the server that does it cut at the same places. */
+/* Where a note can be cut at its headings. The dialog that offers it and the server that does it cut at the same places. */
 
 export type SectionLevel = 1 | 2
 

@@ -1,7 +1,7 @@
 import { stripBlockMarkers } from './blockMarkers'
 import { closesFence, type Fence, openingFence } from './codeRanges'
 
-/**
+/*
  * A Markdown note whose blocks all carry an anchor can be saved block by block.
  * Client and server cut, hash and patch such a text with these same functions.
  */

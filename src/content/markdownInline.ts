@@ -1,7 +1,7 @@
 import { trimBlanks } from './blanks'
 import { escapeHtmlAttribute } from './escapeHtml'
 
-/** Inline HTML as Markdown, written so that reading it gives the same text and the same marks again. */
+/* Inline HTML as Markdown, written so that reading it gives the same text and the same marks again. */
 
 type InlinePlace = 'text' | 'heading' | 'cell'
 

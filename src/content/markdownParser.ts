@@ -11,7 +11,7 @@ import {
 import { findCodeRanges } from './codeRanges'
 import { noteTags } from './noteTags'
 
-/** The dialect of notes: GitHub-flavoured Markdown with formulas, footnotes, highlights and block markers. */
+/* The dialect of notes: GitHub-flavoured Markdown with formulas, footnotes, highlights and block markers. */
 
 const lineFeed = 10
 const blankCode = 32

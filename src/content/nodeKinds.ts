@@ -1,4 +1,4 @@
-/**
+/*
  * Each kind of thing that rich text is made of, by its name in the schema, and what the rest of the system asks of it.
  * Lists of kinds follow from this one. Rooms above that draw notes have a table by `NodeKindName`, in which none may lack.
  */

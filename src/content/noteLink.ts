@@ -1,7 +1,7 @@
 import { findCodeRanges } from './codeRanges'
 import { escapeHtmlText } from './escapeHtml'
 
-/**
+/*
  * A note link names a note, or one block of it: `note:<noteId>` or `note:<noteId>#blk:<blockId>`.
  * Markdown writes it as `[[target]]` or `[[target|alias]]`, an embedded block as `![[target]]`.
  */

@@ -5,7 +5,7 @@ import { markdownToPlainText } from './markdownToPlainText'
 import { richTextToPlainText } from './noteBlocks'
 import { findNoteLinkMarkup, type NoteLinkTarget, parseNoteLink } from './noteLink'
 
-/** The links that lead from a note to others. */
+/* The links that lead from a note to others. */
 
 interface OutgoingLink extends NoteLinkTarget {
   /** The block that the link stands in, when that has an id. */

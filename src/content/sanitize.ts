@@ -2,7 +2,7 @@ import DOMPurify, { type Config, type UponSanitizeAttributeHookEvent } from 'dom
 import { relBeside } from './linkRule'
 import { noteTags } from './noteTags'
 
-/** One sanitiser for all HTML from outside, with a named profile for each place that HTML goes to. */
+/* One sanitiser for all HTML from outside, with a named profile for each place that HTML goes to. */
 
 const words = (text: string) => text.trim().split(/\s+/)
 

@@ -21,7 +21,7 @@ import { FullToolbar, PhoneToolbar } from './ui/Toolbars'
 import { useToolbarKey } from './ui/useToolbarKey'
 import { dismissNoteLinkPicker } from './viewState/noteLinkTrigger'
 
-/**
+/*
  * The places around a note's text, from top to bottom. What stands in them reads `useRichTextEditor`, so it takes no
  * inputs here. A presentation has no toolbars.
  */

@@ -22,7 +22,7 @@ import type { AppActions } from '@/shell/store'
 import { savers, type TextOnItsWay } from './noteSavers'
 import type { EditorUpdate, NoteEditorInputs, SaveAcknowledgement } from './saveContract'
 
-/**
+/*
  * Saves one note: by blocks where that is possible, else as a whole through the pane.
  * It outlives its editor, so that text on its way, and text that waits behind it, always arrives.
  */

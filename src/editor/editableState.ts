@@ -1,6 +1,6 @@
 import type { Editor } from '@tiptap/core'
 
-/** For node views: the editor itself doesn't redraw them when it becomes writable or read-only. */
+/* For node views: the editor itself doesn't redraw them when it becomes writable or read-only. */
 
 interface EditableState {
   value: boolean

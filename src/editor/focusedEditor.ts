@@ -1,7 +1,7 @@
 import type { EditorView as SourceView } from '@codemirror/view'
 import type { EditorView as RichTextView } from '@tiptap/pm/view'
 
-/**
+/*
  * The editors on the page, and what others may know of them. Of several, the one focused last answers commands that name
  * none, such as "sorna:format".
  */

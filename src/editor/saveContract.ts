@@ -2,7 +2,7 @@ import type { Awareness } from 'y-protocols/awareness'
 import type { Text } from 'yjs'
 import type { Note, NoteTag } from '@/api/records'
 
-/**
+/*
  * The contract between the note pane and whichever editor it has mounted.
  * The editor reports changes as `EditorUpdate`, the pane drives it through `EditorHandle`, and after
  * a confirmed save tells it with a `SaveAcknowledgement` what the server stored.

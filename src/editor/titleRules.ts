@@ -1,4 +1,4 @@
-/** Rules about the title field, shared by both editors. A composition is text that an input method isn't done with. */
+/* Rules about the title field, shared by both editors. A composition is text that an input method isn't done with. */
 
 /** Whether the field should take over the note's title. */
 export function shouldSyncTitleInput(state: { inputValue: string; noteTitle: string; isComposing: boolean }): boolean {

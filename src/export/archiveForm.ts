@@ -1,7 +1,7 @@
 import type { ContentFormat } from '@/api/records'
 import { extensionForMime } from './fileTypes'
 
-/** What an archive of notes holds beside them. Page and server write the same, and the import reads it back. */
+/* What an archive of notes holds beside them. Page and server write the same, and the import reads it back. */
 
 /** A file that could not be taken along. */
 interface ExportFailure {

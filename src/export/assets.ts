@@ -11,7 +11,7 @@ import { type ArchiveFolder, addressOfAsset, sanitizeFileName } from './archiveN
 import { type AttachmentMention, findAttachments, rewriteAttachments } from './attachmentAddresses'
 import { extensionForMime } from './fileTypes'
 
-/** Pictures and files on their way out of the system: beside the text in an archive, or within it. */
+/* Pictures and files on their way out of the system: beside the text in an archive, or within it. */
 
 export interface ExportAsset {
   /** Beside the notes of its folder: `assets/<name>`. */

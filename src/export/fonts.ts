@@ -1,6 +1,6 @@
 import { blobToDataUrl } from './assets'
 
-/** The fonts and rules of this page, for documents that have to stand alone. */
+/* The fonts and rules of this page, for documents that have to stand alone. */
 
 function* everyRule(rules: CSSRuleList): Generator<CSSRule> {
   for (const rule of rules) {

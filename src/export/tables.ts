@@ -1,4 +1,4 @@
-/** Tables of any width, made to fit the page: their columns keep their proportions. */
+/* Tables of any width, made to fit the page: their columns keep their proportions. */
 
 function parseSpanCount(text: string | null): number {
   const count = Number.parseInt(text ?? '', 10)

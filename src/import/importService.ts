@@ -1,4 +1,4 @@
-/** Files of notes, read on this device and stored by the server. Loaded on first use. */
+/* Files of notes, read on this device and stored by the server. Loaded on first use. */
 
 export { importMarkdownAsNote } from './markdownNote'
 export { importNotes } from './pipeline'

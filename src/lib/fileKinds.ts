@@ -1,4 +1,4 @@
-/** What a file is, by its name and its declared type. */
+/* What a file is, by its name and its declared type. */
 
 const words = (text: string) => text.trim().split(/\s+/)
 

@@ -1,4 +1,4 @@
-/** An icon is a short text, most often one emoji, or a small picture as a data address. */
+/* An icon is a short text, most often one emoji, or a small picture as a data address. */
 
 const picture =
   /data:image\/(?:svg\+xml|png|jpeg|gif|webp|bmp|x-icon|vnd\.microsoft\.icon|avif);base64,[A-Za-z0-9+/]+={0,2}/i

@@ -1,6 +1,6 @@
 import { maxPhoneFile, withPlugin } from './nativeApp'
 
-/** Pictures and files on their way into an Android phone, where a download link of the page saves nothing. */
+/* Pictures and files on their way into an Android phone, where a download link of the page saves nothing. */
 
 export interface PhoneFile {
   blob: Blob

@@ -1,6 +1,6 @@
 import { hasNativePlugin, isAndroidApp, onPluginEvent, withPlugin } from './nativeApp'
 
-/** What other apps have shared into the Android app, and waits there. */
+/* What other apps have shared into the Android app, and waits there. */
 
 export interface ShareImportItem {
   id: string

@@ -8,7 +8,7 @@ import { Menu, MenuItem, MenuLabel, MenuRadioGroup, MenuRadioItem, MenuSeparator
 import { type SearchScope, SearchScopeSwitch } from '@/ui/SearchScopeSwitch'
 import { type TreeSortMode, treeSortModes } from './model'
 
-/** The parts that the toolbars of both trees are made of. */
+/* The parts that the toolbars of both trees are made of. */
 
 interface TreeFilterBoxProps {
   filter: string

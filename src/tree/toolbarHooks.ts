@@ -7,7 +7,7 @@ import type { SearchScope } from '@/ui/SearchScopeSwitch'
 import { focusTreeEvent } from './treeEvents'
 import type { TreeVariant } from './useTreeNodes'
 
-/** What the toolbars of both trees have in common. */
+/* What the toolbars of both trees have in common. */
 
 const narrowest = 280
 

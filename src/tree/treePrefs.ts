@@ -4,7 +4,7 @@ import { announce, on } from '@/lib/events'
 import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { type TreeSortMode, treeSortModes } from './model'
 
-/** What this device remembers about its trees. Without storage everything reads as its default. */
+/* What this device remembers about its trees. Without storage everything reads as its default. */
 
 type DesktopTreeViewMode = 'quick' | 'tree'
 type MobileTreeViewMode = 'navigator' | 'tree'

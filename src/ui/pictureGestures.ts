@@ -1,4 +1,4 @@
-/** What fingers, mouse and wheel make of a picture that fills the window. Points and lengths are CSS pixels. */
+/* What fingers, mouse and wheel make of a picture that fills the window. Points and lengths are CSS pixels. */
 
 export interface Point {
   x: number

@@ -11,7 +11,7 @@ import { nearEnough, strangers, unrelatedDistance } from './nearness'
 import { type Piece, piecesOf } from './pieces'
 import { type Model, openVectorStore } from './store'
 
-/**
+/*
  * Keeps the vectors beside the server's own thread. What is due is worked out from the notes' versions each time: saving
  * costs nothing, and after a sudden end it goes on where it was.
  */

@@ -2,7 +2,7 @@ import { common, createLowlight } from 'lowlight'
 import { maxscript } from './maxscript'
 import { isEditorCapabilityEnabled } from './runtimeState'
 
-/** Apart from the rest of this folder, since it brings the grammars along: import it where code is drawn. */
+/* Apart from the rest of this folder, since it brings the grammars along: import it where code is drawn. */
 
 export type CodeHighlighter = ReturnType<typeof createLowlight>
 type HighlightTree = ReturnType<CodeHighlighter['highlight']>

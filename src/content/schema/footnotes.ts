@@ -1,6 +1,6 @@
 import { type Editor, InputRule, Node } from '@tiptap/core'
 
-/** A reference and its definition are independent nodes, tied by their identifier alone. */
+/* A reference and its definition are independent nodes, tied by their identifier alone. */
 
 const identifierAttribute = {
   default: '',

@@ -1,6 +1,6 @@
 import { Image } from '@tiptap/extension-image'
 
-/** Pictures can be turned in quarter turns and mirrored; the file stays as it is. */
+/* Pictures can be turned in quarter turns and mirrored; the file stays as it is. */
 
 export type ImageRotation = 0 | 90 | 180 | 270
 

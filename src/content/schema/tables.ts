@@ -1,7 +1,7 @@
 import { Extension } from '@tiptap/core'
 import { TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
 
-/** What tables keep beyond the framework's own: row heights, alignments, and a description of their columns. */
+/* What tables keep beyond the framework's own: row heights, alignments, and a description of their columns. */
 
 const TABLE_ALIGNS_ATTRIBUTE = 'data-sorna-table-aligns'
 const TABLE_COLGROUP_ATTRIBUTE = 'data-sorna-table-colgroup'

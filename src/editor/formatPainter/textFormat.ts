@@ -7,7 +7,7 @@ import { isEditorWritable } from '../isEditorWritable'
 import { isValidLineHeight } from '../keyboard/lineHeight'
 import { normalizeCssColor } from './cssColor'
 
-/** Taking a text's format, and giving it to another text: what the source hasn't got, the target loses. */
+/* Taking a text's format, and giving it to another text: what the source hasn't got, the target loses. */
 
 const PAINTER_TOGGLE_MARKS = ['bold', 'italic', 'underline', 'strike'] as const
 

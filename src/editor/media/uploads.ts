@@ -5,7 +5,7 @@ import { type TextIn, t } from '@/i18n'
 import { announce, type SornaEvents } from '@/lib/events'
 import { messageOf } from '@/lib/messageOf'
 
-/** Puts files on the server as attachments of a note, and tells the page about pictures and videos on their way. */
+/* Puts files on the server as attachments of a note, and tells the page about pictures and videos on their way. */
 
 type EditorUploadResult =
   | { success: true; url: string; filename: string; target: 'local'; attachmentId: string }

@@ -1,6 +1,6 @@
 import { parseInertHtml } from '@/content/richTextHtml'
 
-/** Text colours in pasted HTML. One that is fixed to nearly black or nearly white vanishes in the other theme. */
+/* Text colours in pasted HTML. One that is fixed to nearly black or nearly white vanishes in the other theme. */
 
 interface CssColor {
   red: number

@@ -1,6 +1,6 @@
 import { parseInertHtml } from '@/content/richTextHtml'
 
-/** Web pages load their pictures late, and their HTML names the real address in some other attribute. */
+/* Web pages load their pictures late, and their HTML names the real address in some other attribute. */
 
 export interface PastedImageStats {
   total: number

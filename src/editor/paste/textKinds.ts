@@ -1,4 +1,4 @@
-/** What a pasted plain text most likely is. */
+/* What a pasted plain text most likely is. */
 
 const cjk = /[\u4e00-\u9fff\u3400-\u4dbf\uf900-\ufaff]/g
 

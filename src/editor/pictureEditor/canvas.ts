@@ -1,7 +1,7 @@
 import type { Point } from '@/ui/pictureGestures'
 import { cropWithin, type EditOperation, type MosaicOperation } from './operations'
 
-/** Pictures as pixels. A canvas of the largest size takes 64 MB, so each goes as soon as the next is there. */
+/* Pictures as pixels. A canvas of the largest size takes 64 MB, so each goes as soon as the next is there. */
 
 const maxCanvasEdge = 4096
 

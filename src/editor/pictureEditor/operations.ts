@@ -1,6 +1,6 @@
 import { distance, type Point } from '@/ui/pictureGestures'
 
-/**
+/*
  * What was done to a picture, as a list that is played back from the picture's own pixels. Points and lengths are those
  * of the picture at that moment, after all turns and cuts before.
  */

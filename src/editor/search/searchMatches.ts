@@ -1,6 +1,6 @@
 import type { Node } from '@tiptap/pm/model'
 
-/** Finding a text in a document. A match lies inside one text node: half of a bold word isn't part of it. */
+/* Finding a text in a document. A match lies inside one text node: half of a bold word isn't part of it. */
 
 export interface SearchMatch {
   from: number

@@ -4,7 +4,7 @@ import type { EditorView } from '@tiptap/pm/view'
 import { getPageHeight, getVisibleHeight } from '@/platform/visibleHeight'
 import { applySlashState, canTriggerSlashAt, createInactiveSlashState, slashKey } from './slashState'
 
-/** Typing "/" opens a menu of commands. The page hears of it by events, each with the id of the editor it came from. */
+/* Typing "/" opens a menu of commands. The page hears of it by events, each with the id of the editor it came from. */
 
 export interface SlashMenuPosition {
   top: number

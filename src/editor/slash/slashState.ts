@@ -1,6 +1,6 @@
 import { type EditorState, PluginKey, type Transaction } from '@tiptap/pm/state'
 
-/** When a "/" opens the command menu, and what has been typed behind it. */
+/* When a "/" opens the command menu, and what has been typed behind it. */
 
 interface SlashState {
   active: boolean

@@ -1,7 +1,7 @@
 import { getVisibleHeight } from '@/platform/visibleHeight'
 import { getLastTouchTime } from '../viewState/lastTouch'
 
-/** Where the menus beside a selection stand. Everything is in viewport pixels. */
+/* Where the menus beside a selection stand. Everything is in viewport pixels. */
 
 export interface Place {
   top: number

@@ -8,7 +8,7 @@ import { cellToolsWidth } from '../tables/phoneInCell'
 import { type Place, placeFloatingMenu, placePictureBubble } from './bubblePlaces'
 import { findBlockAround } from './caret'
 
-/** Decides which menu stands beside the selection, and where. */
+/* Decides which menu stands beside the selection, and where. */
 
 export type SelectionMenu =
   | ({ kind: 'text'; target: DetectedTarget | null } & Place)

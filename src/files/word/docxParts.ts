@@ -1,7 +1,7 @@
 import { docxType } from './docxFile'
 import { gapStyle, maxLevel, noBullet } from './wordIr'
 
-/** The parts of a Word file that hold no text of the note, and how text gets into any of them. */
+/* The parts of a Word file that hold no text of the note, and how text gets into any of them. */
 
 const declaration = '<?xml version="1.0" encoding="UTF-8" standalone="yes"?>\n'
 const schemas = 'http://schemas.openxmlformats.org'

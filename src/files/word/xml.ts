@@ -1,4 +1,4 @@
-/** Looks into the parts of a Word file: names without their prefix, direct children only. */
+/* Looks into the parts of a Word file: names without their prefix, direct children only. */
 
 export function childrenOf(element: Element | undefined, name: string): Element[] {
   return element ? [...element.children].filter(({ localName }) => localName === name) : []

@@ -1,6 +1,6 @@
 import { attribute, markNumbers } from './numbers'
 
-/** The converter passes over the sizes of pictures, too. They go into the pictures' descriptions. */
+/* The converter passes over the sizes of pictures, too. They go into the pictures' descriptions. */
 
 const sizeMark = /^\[\[sorna-size:(\d+)x(\d+)\]\]/
 

@@ -1,6 +1,6 @@
 import { gapStyle } from '../word/wordIr'
 
-/** Word has no code: it is what stands in a typewriter's letters while the rest of the document does not. */
+/* Word has no code: it is what stands in a typewriter's letters while the rest of the document does not. */
 
 interface Part {
   type: string

@@ -1,6 +1,6 @@
 import { createListCounter, type DocxNumbering, type DocxNumberingLevel, listOf } from '../word/numbering'
 
-/**
+/*
  * The converter passes over the numbers of lists, so they are written into the document where it does look: as names of
  * bookmarks. Works on the text, since a worker has no document to read it into.
  */

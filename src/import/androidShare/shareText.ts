@@ -6,7 +6,7 @@ import { type ContentFormat, detectFormat, type RichTextNode } from '@/content/f
 import { t } from '@/i18n'
 import type { ShareImportPayload } from '@/platform/shareImport'
 
-/** What was shared, as text for a note. */
+/* What was shared, as text for a note. */
 
 type SharedWords = Pick<ShareImportPayload, 'subject' | 'text' | 'url'>
 type SharedFile = Pick<Attachment, 'url' | 'filename' | 'category'>

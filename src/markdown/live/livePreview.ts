@@ -12,7 +12,7 @@ import { Decoration, type DecorationSet, EditorView, keymap, WidgetType } from '
 import type { BlockPlaces } from './blockPlaces'
 import { type LiveBlock, liveBlocksFrom, reach } from './liveBlocks'
 
-/**
+/*
  * Live preview: every block of the source that the selection doesn't touch is drawn. The blocks are kept with the state.
  * An edit looks again at those around it, and the others move along; blocks that the parser reaches later are added then.
  */

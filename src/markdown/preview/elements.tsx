@@ -14,7 +14,7 @@ import { EmbeddedFrame } from './EmbeddedFrame'
 import { PreviewImage, resolveMedia, VideoFigure } from './media'
 import { videoAlt } from './prepareMarkdown'
 
-/**
+/*
  * How each element of a preview is drawn. These functions stay the same for the life of the page, so that frames and
  * videos go on while the text around them changes.
  */

@@ -1,4 +1,4 @@
-/** Authors write passwords and extraction codes into the addresses of embedded pages: how they are found and filled in. */
+/* Authors write passwords and extraction codes into the addresses of embedded pages: how they are found and filled in. */
 
 const keys = new Set([
   'password',

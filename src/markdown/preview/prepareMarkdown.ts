@@ -5,7 +5,7 @@ import { looseJoiner } from '@/content/invisibles'
 import { findNoteLinkMarkup } from '@/content/noteLink'
 import { findVideoLines } from '@/content/videoLines'
 
-/**
+/*
  * What Markdown parsers don't know (formulas, note links, embeds, video lines, block markers) is replaced by stand-ins
  * of the same length before they read a text. So every position they report is a position of the source.
  */

@@ -1,4 +1,4 @@
-/** Brings the heading at a position of the source to the top of a preview. */
+/* Brings the heading at a position of the source to the top of a preview. */
 
 const headingTimeout = 2000
 const pending = new WeakMap<Element, () => void>()

@@ -1,6 +1,6 @@
 import { closesFence, type Fence, openingFence } from '@/content/codeRanges'
 
-/** Long texts are drawn piece by piece, each only near the viewport. */
+/* Long texts are drawn piece by piece, each only near the viewport. */
 
 export interface MarkdownSegment {
   id: string

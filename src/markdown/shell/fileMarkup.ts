@@ -2,7 +2,7 @@ import type { EditorView } from '@codemirror/view'
 import { formatAttachmentLinkSize } from '@/editor/media/uploads'
 import type { InsertPlace } from './insertPlaces'
 
-/** The Markdown that stands for an uploaded file. */
+/* The Markdown that stands for an uploaded file. */
 
 export const nameWithoutExtension = (name: string) => name.replace(/(?<=.)\.[^.]*$/, '')
 

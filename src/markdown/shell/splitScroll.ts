@@ -1,6 +1,6 @@
 import type { EditorView } from '@codemirror/view'
 
-/** Keeps the two halves of the split view in step: the same place of the text stands at the top of both. */
+/* Keeps the two halves of the split view in step: the same place of the text stands at the top of both. */
 
 interface Anchor {
   /** In the text. */

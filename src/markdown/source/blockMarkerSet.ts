@@ -14,7 +14,7 @@ import {
 import { Decoration, type DecorationSet, EditorView, keymap } from '@codemirror/view'
 import { type BlockMarker, findBlockMarkers, stripBlockMarkers, stripBlockMarkerTokens } from '@/content/blockMarkers'
 
-/**
+/*
  * Block markers stay in the text, but nobody sees them. Each belongs to the text before it: what is typed at the visible
  * end of a line goes before the marker, a line break after it, and joined lines keep one.
  */

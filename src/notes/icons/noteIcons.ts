@@ -5,7 +5,7 @@ import { getServerUrl } from '@/api/serverAddress'
 import { getTokenUserId, tokenChangedEvent } from '@/api/session'
 import { on } from '@/lib/events'
 
-/**
+/*
  * The signs that the user gave to notes, as far as this page has needed them. Cards ask for theirs when they come into
  * sight; what they ask for within a moment is one request.
  */

@@ -1,6 +1,6 @@
 import type { DocumentHeading } from '@/editor/saveContract'
 
-/** `pos` counts the headings: the outline hands it back to go there. */
+/* `pos` counts the headings: the outline hands it back to go there. */
 
 function slugifyHeading(text: string): string {
   const slug = text

@@ -1,7 +1,7 @@
 import { readChoice, writeChoice } from '@/lib/choices'
 import type { EditorSplitState } from '@/shell/store'
 
-/** The main editor's share of the room, stored for each direction. */
+/* The main editor's share of the room, stored for each direction. */
 
 type Direction = EditorSplitState['direction']
 

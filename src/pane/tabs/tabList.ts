@@ -2,7 +2,7 @@ import type { Notebook } from '@/api/records'
 import type { NoteTab } from '@/shell/store'
 import { getNotebookPathNames } from '../notebookTree'
 
-/** What the strip does with its list of tabs. */
+/* What the strip does with its list of tabs. */
 
 export interface DropMark {
   tabId: string

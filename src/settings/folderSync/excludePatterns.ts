@@ -1,4 +1,4 @@
-/** Which files of a folder are left out: globs, one a line. */
+/* Which files of a folder are left out: globs, one a line. */
 
 const maxPatterns = 10
 const maxPatternLength = 64

@@ -2,7 +2,7 @@ import { getTokenUserId } from '@/api/session'
 import type { DesktopFolderSync } from '@/platform/desktopBridge'
 import { expandExcludePatternsForShell, normalizeExcludePatterns } from './excludePatterns'
 
-/** How a folder is synchronised, as far as the shell doesn't keep it, and whose folder it is. */
+/* How a folder is synchronised, as far as the shell doesn't keep it, and whose folder it is. */
 
 export const conflictPolicies = ['protect', 'copy', 'overwrite', 'detach'] as const
 export const deletionPolicies = ['keep', 'trash', 'detach'] as const

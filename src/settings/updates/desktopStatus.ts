@@ -4,7 +4,7 @@ import { formatBytes } from '@/lib/formatBytes'
 import { formatNumericTime } from '@/lib/formatDate'
 import type { DesktopUpdatePhase, DesktopUpdateStatus } from '@/platform/desktopBridge'
 
-/** What the shell's records mean, and how they read. */
+/* What the shell's records mean, and how they read. */
 
 const phases: Record<string, DesktopUpdatePhase> = {
   checking: 'checking',

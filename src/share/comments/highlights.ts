@@ -6,7 +6,7 @@ import { type CommentAnchor, parseCommentAnchor } from './anchor'
 import { locateCommentAnchor } from './relocate'
 import { listEditorSurfaces, positionsOf, rangeFromTextOffsets } from './surface'
 
-/** Passages with a remark, drawn by the browser over the text: the editors' documents know nothing of them. */
+/* Passages with a remark, drawn by the browser over the text: the editors' documents know nothing of them. */
 
 interface Passage {
   commentId: string

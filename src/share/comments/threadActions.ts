@@ -4,7 +4,7 @@ import { messageOf } from '@/lib/messageOf'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import type { Conversations } from './conversations'
 
-/** What the panel of a note offers, each with its message in the end. */
+/* What the panel of a note offers, each with its message in the end. */
 
 async function attempt<Result>(work: () => Promise<Result>, failure: string): Promise<Result | null> {
   try {

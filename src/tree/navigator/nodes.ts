@@ -9,7 +9,7 @@ import {
 } from '../model'
 import type { RecentNodeEntry } from '../treePrefs'
 
-/** The tree read level by level, by words and by what was opened last. */
+/* The tree read level by level, by words and by what was opened last. */
 
 export interface NavigatorNodes {
   /** In their order, by parent; null for the roots. */

@@ -10,7 +10,7 @@ import {
 } from '@/offline'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 
-/** The queue as people read it. */
+/* The queue as people read it. */
 
 interface QueueLists {
   failedCount: number

@@ -1,4 +1,4 @@
-/** The four corners by which a selected picture is made wider or narrower. */
+/* The four corners by which a selected picture is made wider or narrower. */
 
 type Corner = 'nw' | 'ne' | 'sw' | 'se'
 

@@ -14,7 +14,7 @@ import { imageTransformCss, normalizeImageRotation, parseBooleanAttr } from '@/c
 import { t } from '@/i18n'
 import { playerAddress } from './videos'
 
-/**
+/*
  * A note's stored text as HTML for people who only read it. What comes out has to pass `sanitizeSharedHtml`; formulas
  * and diagrams are placeholders, which `finishing.ts` fills in the page.
  */
