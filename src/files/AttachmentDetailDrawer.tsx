@@ -80,7 +80,7 @@ export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
     const isSure = await showConfirmDialog({
       title: t('files.deleteTitle'),
       description: t('files.deleteText'),
-      confirmText: t('files.delete'),
+      confirmText: t('common.delete'),
       danger: true,
     })
     if (!isSure) return
@@ -218,7 +218,7 @@ function Details({ file, isExpanded, onChange, ...props }: DetailsProps) {
                   className="shrink-0 text-accent-strong text-sm hover:underline"
                   onClick={() => setRenaming(true)}
                 >
-                  {t('files.rename')}
+                  {t('common.rename')}
                 </button>
               )}
             </>
@@ -313,10 +313,10 @@ function Rename({ file, onCancel, onRenamed }: RenameProps) {
         onKeyDown={answerKey}
       />
       <Button size="sm" busy={isSaving} disabled={!name.trim()} onClick={save}>
-        {t('files.save')}
+        {t('common.save')}
       </Button>
       <Button size="sm" variant="ghost" disabled={isSaving} onClick={onCancel}>
-        {t('files.cancel')}
+        {t('common.cancel')}
       </Button>
     </span>
   )

@@ -120,7 +120,7 @@ export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentL
           <span className="absolute top-1/2 right-1 flex -translate-y-1/2 items-center text-tertiary">
             {isLoading && <Spinner className="mr-1.5 size-3.5" />}
             {!isLoading && query && (
-              <IconButton label={t('files.clearSearch')} onClick={() => setQuery('')}>
+              <IconButton label={t('common.clear')} onClick={() => setQuery('')}>
                 <X />
               </IconButton>
             )}

@@ -114,7 +114,6 @@ const zhCN = {
     title: '导入批次记录',
     subtitle: '查看预检、执行结果、冲突和可撤销状态',
     refresh: '刷新',
-    close: '关闭',
     closeHistory: '关闭导入记录',
     loadingList: '加载记录…',
     noBatches: '暂无 Sorna 数据包导入记录',
@@ -150,7 +149,6 @@ const zhCN = {
     undoText:
       '将删除本批次创建的目录、笔记和附件，并恢复本批次同步前的内容。\n\n撤销前会再次校验导入后是否有新的本地修改；发现变化时会停止，不会强制覆盖。',
     undoConfirm: '安全撤销',
-    cancel: '取消',
     sync: '安全增量同步',
     merge: '合并导入',
     intoTarget: '导入到目标目录',
@@ -638,7 +636,6 @@ const en = {
     title: 'Import history',
     subtitle: 'Plans, results, conflicts, and what can be undone',
     refresh: 'Refresh',
-    close: 'Close',
     closeHistory: 'Close the history',
     loadingList: 'Loading…',
     noBatches: 'No packages have been imported yet',
@@ -674,7 +671,6 @@ const en = {
     undoText:
       'The folders, notes and attachments that it made are deleted, and what it changed goes back to what it was.\n\nIf anything of it has been changed since, nothing happens.',
     undoConfirm: 'Undo',
-    cancel: 'Cancel',
     sync: 'Safe incremental sync',
     merge: 'Merged',
     intoTarget: 'Into a folder',

@@ -31,7 +31,6 @@ const zhCN = {
     now: '立即安装并重启',
     failed: '更新未完成',
     whyFailed: '网络连接、磁盘空间或安装包校验出现问题。当前版本仍可继续使用。',
-    close: '关闭',
     retry: '重试',
     preparing: '正在准备安装',
     saving: '正在保存笔记、同步队列并准备安全重启，请稍候…',
@@ -89,7 +88,6 @@ const zhCN = {
     understood: '我理解数据库迁移兼容性目前无法自动证明，自动回滚仅恢复旧镜像，必要时需使用升级前备份人工恢复数据。',
     type: '输入 ',
     toConfirm: ' 确认升级',
-    cancel: '取消',
     apply: '立即升级',
   },
   upgradeJob: {
@@ -316,7 +314,6 @@ const en = {
     failed: 'The update did not finish',
     whyFailed:
       'The network, the space on the disk or the check of the installer failed. You can go on using this version.',
-    close: 'Close',
     retry: 'Try again',
     preparing: 'Preparing to install',
     saving: 'Saving your notes and what waits to be sent, then restarting. One moment…',
@@ -375,7 +372,6 @@ const en = {
       'I understand that going back by itself restores the old image only. If the database has changed by then, I have to restore it from the backup.',
     type: 'Type ',
     toConfirm: ' to confirm',
-    cancel: 'Cancel',
     apply: 'Upgrade now',
   },
   upgradeJob: {

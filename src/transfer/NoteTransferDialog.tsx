@@ -39,7 +39,7 @@ export function NoteTransferDialog({ onClose }: { onClose(): void }) {
         <>
           <span className="mr-auto text-faint text-sm max-md:hidden">{t('noteTransfer.footer')}</span>
           <Button variant="outline" disabled={work === 'run'} onClick={onClose}>
-            {t('noteTransfer.close')}
+            {t('common.close')}
           </Button>
           <Button
             variant={preview?.canExecute ? 'outline' : 'default'}
@@ -107,7 +107,7 @@ function Source({ transfer }: { transfer: NoteTransfer }) {
           <>
             <span className="min-w-0 flex-1">
               <span className="block truncate text-primary">
-                <IconText text={note.title || t('noteTransfer.untitled')} />
+                <IconText text={note.title || t('common.untitled')} />
               </span>
               <span className="block truncate text-faint text-xs">
                 <IconText text={note.path || t('noteTransfer.unknownNotebook')} />

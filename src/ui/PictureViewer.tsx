@@ -91,7 +91,7 @@ export function PictureViewer({ pictures, index: first = 0, zoom, isGallery = fa
       <Control label={t('pictureViewer.zoomOut')} onClick={() => setView(zoomTo(view, view.scale - 0.25, zoom))}>
         <ZoomOut />
       </Control>
-      <Control label={t('pictureViewer.reset')} onClick={() => setView(wholePicture)}>
+      <Control label={t('common.reset')} onClick={() => setView(wholePicture)}>
         <RotateCcw />
       </Control>
       <span className="min-w-12 text-center tabular-nums">{Math.round(view.scale * 100)}%</span>
@@ -179,7 +179,7 @@ export function PictureViewer({ pictures, index: first = 0, zoom, isGallery = fa
             )}
             <Bar className="top-[calc(12px+var(--safe-area-top,0px))] right-3">
               {!isPhone && zoomButtons}
-              <Control label={t('pictureViewer.close')} onClick={close}>
+              <Control label={t('common.close')} onClick={close}>
                 <X />
               </Control>
             </Bar>

@@ -4,10 +4,8 @@ const zhCN = {
   pictureViewer: {
     title: '图片预览',
     failed: '图片加载失败',
-    close: '关闭',
     zoomIn: '放大',
     zoomOut: '缩小',
-    reset: '重置',
     previous: '上一张',
     next: '下一张',
     rotateLeft: '向左旋转',
@@ -38,10 +36,8 @@ const en = {
   pictureViewer: {
     title: 'Picture',
     failed: 'The picture could not be loaded',
-    close: 'Close',
     zoomIn: 'Zoom in',
     zoomOut: 'Zoom out',
-    reset: 'Reset',
     previous: 'Previous image',
     next: 'Next image',
     rotateLeft: 'Rotate left',

@@ -44,7 +44,7 @@ export function CreateWorkspaceDialog({ onClose, onCreated }: CreateWorkspaceDia
       footer={
         <>
           <Button variant="ghost" disabled={isBusy} onClick={onClose}>
-            {t('createWorkspace.cancel')}
+            {t('common.cancel')}
           </Button>
           <Button type="submit" form={formId} busy={isBusy} disabled={!form.name.trim()}>
             {t(isBusy ? 'createWorkspace.creating' : 'createWorkspace.create')}

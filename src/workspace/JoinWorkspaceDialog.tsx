@@ -42,7 +42,7 @@ export function JoinWorkspaceDialog({ onClose, onJoined }: JoinWorkspaceDialogPr
       footer={
         <>
           <Button variant="ghost" disabled={isBusy} onClick={onClose}>
-            {t('joinWorkspace.cancel')}
+            {t('common.cancel')}
           </Button>
           <Button type="submit" form={formId} busy={isBusy}>
             {t(isBusy ? 'joinWorkspace.joining' : 'joinWorkspace.join')}

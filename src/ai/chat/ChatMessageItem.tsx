@@ -168,7 +168,7 @@ function Actions({
       )}
     >
       {time && <time className={isAtEnd ? 'ml-1.5' : 'mr-1.5'}>{time}</time>}
-      <IconButton label={t('aiMessage.copy')} disabled={!content} onClick={() => copy(content)}>
+      <IconButton label={t('common.copy')} disabled={!content} onClick={() => copy(content)}>
         {isCopied ? <Check className="text-success" /> : <Copy />}
       </IconButton>
       {onEditStart && (
@@ -181,7 +181,7 @@ function Actions({
           <RotateCcw />
         </IconButton>
       )}
-      <IconButton label={t('aiMessage.delete')} danger disabled={isAnswering} onClick={() => onDelete(id)}>
+      <IconButton label={t('common.delete')} danger disabled={isAnswering} onClick={() => onDelete(id)}>
         <Trash2 />
       </IconButton>
     </footer>
@@ -223,10 +223,10 @@ function EditBox({ text, onSave, onCancel }: EditBoxProps) {
       />
       <div className="flex justify-end gap-2">
         <Button size="sm" variant="ghost" onClick={onCancel}>
-          {t('aiMessage.cancel')}
+          {t('common.cancel')}
         </Button>
         <Button size="sm" busy={isSaving} disabled={!draft.trim()} onClick={save}>
-          {t('aiMessage.save')}
+          {t('common.save')}
         </Button>
       </div>
     </div>

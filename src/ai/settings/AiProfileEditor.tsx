@@ -156,7 +156,7 @@ function ProfileForm({ editor }: { editor: Editor }) {
         )}
         {selected && (
           <Button variant="ghost" disabled={isWriting} className="text-danger!" onClick={editor.remove}>
-            {t('aiProfile.delete')}
+            {t('common.delete')}
           </Button>
         )}
         <MessageLine message={message} />

@@ -143,9 +143,9 @@ export function useProfileEditor() {
         return
       }
       const isSure = await showConfirmDialog({
-        title: t('aiProfile.delete'),
+        title: t('common.delete'),
         description: t('aiProfile.deleteConfirm'),
-        confirmText: t('aiProfile.delete'),
+        confirmText: t('common.delete'),
         danger: true,
       })
       if (!isSure) return

@@ -45,7 +45,7 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
     description: t('webDavBackup.sudoText'),
     placeholder: t('webDavBackup.sudoPlaceholder'),
     confirmText: t('webDavBackup.sudoConfirm'),
-    cancelText: t('webDavBackup.cancel'),
+    cancelText: t('common.cancel'),
     danger: true,
   })
 
@@ -121,7 +121,7 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
       title: t('webDavBackup.uploadTitle'),
       description: `${t('webDavBackup.file')}${chosen}\n${t('webDavBackup.size')}${formatSize(backup.size)}\n\n${t('webDavBackup.uploadText')}`,
       confirmText: t('webDavBackup.uploadConfirm'),
-      cancelText: t('webDavBackup.cancel'),
+      cancelText: t('common.cancel'),
     })
     if (!isAgreed) return
     await run('upload', t('webDavBackup.uploading', { name: chosen }), async () => {
@@ -138,7 +138,7 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
       title: t('webDavBackup.clearTitle'),
       description: t('webDavBackup.clearText'),
       confirmText: t('webDavBackup.clear'),
-      cancelText: t('webDavBackup.cancel'),
+      cancelText: t('common.cancel'),
       danger: true,
     })
     if (!isAgreed) return

@@ -28,7 +28,7 @@ export function AttachmentStorageSection() {
     description: t('attachmentStorage.sudoText'),
     placeholder: t('attachmentStorage.sudoPlaceholder'),
     confirmText: t('attachmentStorage.sudoConfirm'),
-    cancelText: t('attachmentStorage.cancel'),
+    cancelText: t('common.cancel'),
   })
 
   /** Without both there is nothing to show. */

@@ -43,7 +43,7 @@ export function FullDataTransferPanel() {
     description: t('fullData.sudoText'),
     placeholder: t('fullData.sudoPlaceholder'),
     confirmText: t('fullData.sudoConfirm'),
-    cancelText: t('fullData.cancel'),
+    cancelText: t('common.cancel'),
     danger: true,
   })
   const say = (kind: Message['kind'], line: string) => setNotice({ kind, text: line })
@@ -95,7 +95,7 @@ export function FullDataTransferPanel() {
       title: t('fullData.askTitle'),
       description: `${t('fullData.file')}${file.name}\n${t('fullData.size')}${size}\n\n${t('fullData.askText')}`,
       confirmText: t('fullData.askConfirm'),
-      cancelText: t('fullData.cancel'),
+      cancelText: t('common.cancel'),
       danger: true,
     })
     if (!isAgreed) return

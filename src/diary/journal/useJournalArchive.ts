@@ -75,7 +75,7 @@ export function useJournalArchive(onChange: () => void) {
           title: t('journalArchive.question', { count: candidateCount }),
           description: lines.join('\n'),
           confirmText: t('journalArchive.confirm'),
-          cancelText: t('journalArchive.cancel'),
+          cancelText: t('common.cancel'),
           danger: true,
         })
         if (isSure) {

@@ -67,7 +67,7 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
       draw()
     })
   const copyResult = async () => {
-    if (!(await copy(result))) toast.error(t('diary.report.copyFailed'))
+    if (!(await copy(result))) toast.error(t('common.copyFailed'))
   }
   const close = () => {
     if (isRunning) stop()
@@ -94,7 +94,7 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
           {result && (
             <>
               <Button variant="ghost" icon={isCopied ? <Check /> : <Copy />} onClick={copyResult}>
-                {t(isCopied ? 'diary.report.copied' : 'diary.report.copy')}
+                {t(isCopied ? 'common.copied' : 'common.copy')}
               </Button>
               <Button variant="outline" disabled={isRunning} onClick={use}>
                 {t('diary.aiReportUse')}

@@ -89,7 +89,7 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
       open
       onOpenChange={(open) => !open && close()}
       dismissible={!isSending}
-      closeLabel={t('mediaSheet.close')}
+      closeLabel={t('common.close')}
       data-sorna-media-sheet="picker"
       icon={kind === 'video' ? <Film /> : <Image />}
       title={t('mediaSheet.title')}
@@ -119,7 +119,7 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
               </Button>
             )}
             <Button variant="outline" onClick={close}>
-              {t(isSending ? 'mediaSheet.background' : isDone ? 'mediaSheet.close' : 'mediaSheet.cancel')}
+              {t(isSending ? 'mediaSheet.background' : isDone ? 'common.close' : 'common.cancel')}
             </Button>
             {!isDone && (
               <Button busy={isSending} disabled={unsent.length === 0} onClick={() => sendItems(unsent)}>

@@ -54,7 +54,7 @@ export function ImageSheet({ onClose }: { onClose(): void }) {
             className={`${tile} text-secondary aria-expanded:bg-active aria-expanded:text-accent-strong`}
           >
             <Ellipsis className="size-[18px]" />
-            {t('imageSheet.more')}
+            {t('common.more')}
           </button>
         </div>
         {isMoreOpen && (

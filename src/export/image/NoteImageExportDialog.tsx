@@ -91,7 +91,7 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
     onOpenChange: (open: boolean) => !open && close(),
     dismissible: !isBusy,
     icon: <ImageIcon />,
-    closeLabel: t('noteImage.close'),
+    closeLabel: t('common.close'),
   }
   if (result) {
     return (
@@ -114,7 +114,7 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
             <Button variant="outline" onClick={() => setResult(null)}>
               {t('noteImage.exportAgain')}
             </Button>
-            <Button onClick={close}>{t('noteImage.close')}</Button>
+            <Button onClick={close}>{t('common.close')}</Button>
           </>
         }
       >
@@ -147,7 +147,7 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
       footer={
         <>
           <Button variant="outline" disabled={isBusy} onClick={close}>
-            {t('noteImage.cancel')}
+            {t('common.cancel')}
           </Button>
           <Button busy={isBusy} icon={<Download />} onClick={() => void draw()}>
             {t('noteImage.export')}

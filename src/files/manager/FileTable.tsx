@@ -152,7 +152,7 @@ const FileRow = memo(function FileRow(props: FileRowProps) {
             {isCopied ? <Check className="text-success" /> : <Link />}
           </IconButton>
           {mayWrite && (
-            <IconButton label={t('files.delete')} danger onClick={() => onFile.remove(id)}>
+            <IconButton label={t('common.delete')} danger onClick={() => onFile.remove(id)}>
               <Trash2 />
             </IconButton>
           )}

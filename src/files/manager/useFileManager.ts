@@ -324,7 +324,7 @@ export function useFileManager() {
         const isSure = await showConfirmDialog({
           title: t('files.deleteTitle'),
           description: t('files.deleteText'),
-          confirmText: t('files.delete'),
+          confirmText: t('common.delete'),
           danger: true,
         })
         if (!isSure) return

@@ -140,7 +140,7 @@ function CopyButton({ text }: { text: string }) {
       title={t('files.copyAll')}
       onClick={copyText}
     >
-      {t(isCopied ? 'files.copiedShort' : 'files.copy')}
+      {t(isCopied ? 'common.copied' : 'common.copy')}
     </Button>
   )
 }

@@ -108,7 +108,7 @@ function Buttons({ status, canRetry }: Pick<WordImportJobState, 'status' | 'canR
   return (
     <>
       <Button variant="outline" onClick={closeWordImportJob}>
-        {t('wordImport.close')}
+        {t('common.close')}
       </Button>
       <Button icon={<RotateCcw />} disabled={!canRetry} onClick={retryWordImportJob}>
         {t('wordImport.retry')}

@@ -16,7 +16,6 @@ const zhCN = {
     },
     hint: '解析在独立 Worker 中执行；图片不会以 Base64 写入正文。失败或取消时会清理已创建的笔记和附件。',
     cancel: '取消并回滚',
-    close: '关闭',
     retry: '使用原文件重试',
     finish: '完成',
     stages: {
@@ -111,7 +110,6 @@ const en = {
     },
     hint: 'Pictures are kept as files, not in the text. When the import fails or is cancelled, its note and files are cleared away.',
     cancel: 'Cancel and undo',
-    close: 'Close',
     retry: 'Try the same file again',
     finish: 'Done',
     stages: {

@@ -53,7 +53,7 @@ export function ImportHistoryDialog({ open, initialBatchId, onClose }: ImportHis
       }
       footer={
         <Button variant="outline" disabled={isUndoing} onClick={onClose}>
-          {t('importHistory.close')}
+          {t('common.close')}
         </Button>
       }
     >

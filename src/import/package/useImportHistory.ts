@@ -80,7 +80,7 @@ export function useImportHistory(isOpen: boolean, initialBatchId: string) {
       title: t('importHistory.undoTitle'),
       description: t('importHistory.undoText'),
       confirmText: t('importHistory.undoConfirm'),
-      cancelText: t('importHistory.cancel'),
+      cancelText: t('common.cancel'),
       danger: true,
     })
     if (!isConfirmed) return

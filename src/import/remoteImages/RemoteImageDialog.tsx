@@ -66,7 +66,7 @@ export function RemoteImageDialog({ open, onClose, localization }: RemoteImageDi
         {kind === 'current' &&
           (activeNote ? (
             <div>
-              <p className="truncate font-medium">{activeNote.title || t('remoteImages.untitled')}</p>
+              <p className="truncate font-medium">{activeNote.title || t('common.untitled')}</p>
               <p className="truncate text-sm text-tertiary">
                 ID: {activeNote.id} · v{activeNote.version}
               </p>
@@ -169,7 +169,7 @@ function NoteChoice({ notes, notebooks, selected, onChange }: NoteChoiceProps) {
         onToggle={(id) => toggle([id], !selected.has(id))}
         rows={found.map(({ id, title, version, notebookId }) => ({
           id,
-          name: title || t('remoteImages.untitled'),
+          name: title || t('common.untitled'),
           place: names.get(notebookId) ?? '',
           size: `v${version}`,
           selected: selected.has(id),

@@ -57,7 +57,7 @@ export function VideoFigure({ src, name }: { src: string; name: string }) {
   const ratio: CSSProperties = { aspectRatio: shape === 'portrait' ? '9 / 16' : '16 / 9' }
   const copy = async () => {
     if (await copyTextToClipboard(url)) toast.success(t('markdown.videoLinkCopied'))
-    else toast.error(t('markdown.copyFailed'))
+    else toast.error(t('common.copyFailed'))
   }
   const download = () => {
     const link = document.createElement('a')

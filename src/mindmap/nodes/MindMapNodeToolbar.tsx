@@ -190,7 +190,7 @@ function NodeMenu({ editor, node }: { editor: MindMapEditor; node: MindMapNode }
       align="end"
       className="max-h-80 w-56 overflow-y-auto"
       trigger={
-        <IconButton label={t('mindMap.more')} className="pointer-coarse:size-10">
+        <IconButton label={t('common.more')} className="pointer-coarse:size-10">
           <Ellipsis />
         </IconButton>
       }

@@ -56,7 +56,7 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
 
   const copy = async (words: string, done: string) => {
     if (await copyTextToClipboard(words)) toast.success(done)
-    else toast.error(t('aiMindMap.copyFailed'))
+    else toast.error(t('common.copyFailed'))
   }
   const insert = async () => {
     const editor = controller.editorRef.current
@@ -96,13 +96,13 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
         !isRunning && (
           <>
             <Button variant="ghost" onClick={onClose}>
-              {t('aiMindMap.close')}
+              {t('common.close')}
             </Button>
             <Button variant="ghost" onClick={start}>
               {t('aiMindMap.regenerate')}
             </Button>
             {source && (
-              <Button variant="outline" onClick={() => copy(source, t('aiMindMap.copied'))}>
+              <Button variant="outline" onClick={() => copy(source, t('common.copied'))}>
                 {t('aiMindMap.copySource')}
               </Button>
             )}

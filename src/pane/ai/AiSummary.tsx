@@ -45,7 +45,7 @@ export function AiSummary({ note, controller, onClose }: NotePanelProps) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: it begins with the dialog, not with every change of the note
   useEffect(() => void start(), [])
 
-  const copy = async (failure = t('aiSummary.copyFailed')) => {
+  const copy = async (failure = t('common.copyFailed')) => {
     if (await copyTextToClipboard(summary)) toast.success(t('editor.aiSummaryCopied'))
     else toast.error(failure)
   }

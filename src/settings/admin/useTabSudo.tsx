@@ -77,10 +77,10 @@ function SudoPrompt({ onSettle }: { onSettle: Settle }) {
       footer={
         <>
           <Button variant="ghost" onClick={() => onSettle(null)}>
-            {t('userManagement.sudoCancel')}
+            {t('common.cancel')}
           </Button>
           <Button type="submit" form={formId} busy={isBusy} disabled={!password}>
-            {t('userManagement.sudoConfirm')}
+            {t('common.confirm')}
           </Button>
         </>
       }

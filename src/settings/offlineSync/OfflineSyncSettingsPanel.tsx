@@ -42,7 +42,7 @@ export function OfflineSyncSettingsPanel() {
       title: t('offlineSync.clearAsk'),
       description: t('offlineSync.clearText'),
       confirmText: t('offlineSync.clearConfirm'),
-      cancelText: t('offlineSync.cancel'),
+      cancelText: t('common.cancel'),
       danger: true,
     })
     if (!isConfirmed) return

@@ -67,7 +67,6 @@ const zhCN = {
     clearAsk: '清除本机离线副本？',
     clearText: '将删除本机已下载的笔记正文和附件，但不会删除服务器数据。尚未上传的离线修改会继续保留。',
     clearConfirm: '清除离线副本',
-    cancel: '取消',
   },
 }
 
@@ -140,7 +139,6 @@ const en = {
     clearText:
       'Downloaded notes and files leave this device. Nothing is deleted on the server, and changes that still wait for it stay here.',
     clearConfirm: 'Remove the copy',
-    cancel: 'Cancel',
   },
 }
 

@@ -88,7 +88,7 @@ export function PairingPanel({ setup, onCopy, onActivated, onCancel }: PairingPa
                   className="font-mono"
                 />
                 <IconButton
-                  label={t('security.copy')}
+                  label={t('common.copy')}
                   onClick={() => onCopy(setup.otpauthUri, t('securitySettings.twoFactor.uriCopied'))}
                 >
                   <Copy />
@@ -122,7 +122,7 @@ export function PairingPanel({ setup, onCopy, onActivated, onCancel }: PairingPa
               {t('securitySettings.twoFactor.activateButton')}
             </Button>
             <Button variant="ghost" onClick={onCancel} className="max-sm:flex-1">
-              {t('securitySettings.twoFactor.cancelButton')}
+              {t('common.cancel')}
             </Button>
           </div>
         </div>

@@ -28,7 +28,7 @@ export function RecoveryCodesPanel({ codes, onCopy, onClose }: RecoveryCodesPane
           variant="outline"
           icon={<Copy />}
           autoFocus
-          onClick={() => onCopy(codes.join('\n'), t('securitySettings.twoFactor.copied'))}
+          onClick={() => onCopy(codes.join('\n'), t('common.copied'))}
         >
           {t('securitySettings.twoFactor.copyCodes')}
         </Button>
@@ -36,7 +36,7 @@ export function RecoveryCodesPanel({ codes, onCopy, onClose }: RecoveryCodesPane
           {t('securitySettings.twoFactor.downloadCodes')}
         </Button>
         <Button variant="ghost" onClick={onClose} className="ml-auto">
-          {t('securitySettings.twoFactor.cancelButton')}
+          {t('common.cancel')}
         </Button>
       </div>
     </div>

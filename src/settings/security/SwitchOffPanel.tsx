@@ -45,7 +45,7 @@ export function SwitchOffPanel({ switchOff, onCancel }: SwitchOffPanelProps) {
           {t('securitySettings.twoFactor.disableButton')}
         </EndButton>
         <Button variant="ghost" onClick={onCancel}>
-          {t('securitySettings.twoFactor.cancelButton')}
+          {t('common.cancel')}
         </Button>
       </div>
       {error && (

@@ -280,7 +280,7 @@ function CommandLine({ command, isRecording, onRecord, onStop, onClear, onRestor
             aria-label={t('shortcutSettings.clearFor', { command: label })}
             onClick={onClear}
           >
-            {t('shortcutSettings.clear')}
+            {t('common.clear')}
           </Button>
           <IconButton label={t('shortcutSettings.restore')} disabled={!isChanged} onClick={onRestore}>
             <RotateCcw />

@@ -62,7 +62,7 @@ export function AccessTokenDialog(props: AccessTokenDialogProps) {
             {t('common.cancel')}
           </Button>
           <Button type="submit" form={formId} busy={isBusy}>
-            {t('accessTokens.save')}
+            {t('common.save')}
           </Button>
         </>
       }

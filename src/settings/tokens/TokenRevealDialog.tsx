@@ -34,7 +34,7 @@ export function TokenRevealDialog({ created, onClose }: { created: CreatedToken;
       <div className="mt-3 flex items-center gap-3 rounded-card border border-line bg-surface px-3.5 py-3">
         <code className="min-w-0 flex-1 select-all break-all font-mono text-sm">{created.token}</code>
         <Button variant="outline" icon={isCopied ? <Check /> : <Copy />} onClick={copy}>
-          {t('accessTokens.copy')}
+          {t('common.copy')}
         </Button>
       </div>
     </Dialog>

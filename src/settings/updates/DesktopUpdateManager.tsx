@@ -149,7 +149,7 @@ function ErrorDialog() {
       footer={
         <>
           <Button variant="ghost" onClick={desktopUpdater.closeDialog}>
-            {t('desktopUpdates.close')}
+            {t('common.close')}
           </Button>
           <Button busy={isBusy} onClick={desktopUpdater.checkNow}>
             {t('desktopUpdates.retry')}

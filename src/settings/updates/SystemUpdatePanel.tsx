@@ -217,7 +217,7 @@ function Confirmation({ preflight, isBusy, onCancel, onConfirm }: ConfirmationPr
       />
       <footer className="flex justify-end gap-2">
         <Button variant="ghost" disabled={isBusy} onClick={onCancel}>
-          {t('upgradeConfirmation.cancel')}
+          {t('common.cancel')}
         </Button>
         <Button
           busy={isBusy}

@@ -69,7 +69,7 @@ export const CommentThreadCard = memo(function CommentThreadCard(props: CommentT
             </Tool>
           )}
           {mayDelete(comment) && (
-            <Tool label={t('comments.delete')} onClick={() => actions.remove(comment)}>
+            <Tool label={t('common.delete')} onClick={() => actions.remove(comment)}>
               <Trash2 />
             </Tool>
           )}

@@ -161,7 +161,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
               <span className="flex-none whitespace-pre"> · {t('comments.unresolved', { count: unresolved })}</span>
             </p>
           </div>
-          <IconButton size={isPhone ? 'lg' : 'md'} label={t('comments.close')} onClick={close}>
+          <IconButton size={isPhone ? 'lg' : 'md'} label={t('common.close')} onClick={close}>
             <X />
           </IconButton>
         </header>

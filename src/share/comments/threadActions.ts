@@ -29,7 +29,7 @@ export async function deleteComment(conversations: Conversations, noteId: string
   const question = {
     title: t('comments.deleteThread'),
     description: t('comments.deleteThreadText', { count: replies }),
-    confirmText: t('comments.delete'),
+    confirmText: t('common.delete'),
     danger: true,
   }
   if (replies > 0 && !(await showConfirmDialog(question))) return

@@ -62,21 +62,16 @@ export function NoteShareLinkCard({ link, address, isEdited, isCopied, onCopy, o
           icon={isCopied ? <Check className="text-success" /> : <Copy className="max-md:hidden" />}
           onClick={onCopy}
         >
-          {t('shareLinks.copy')}
+          {t('common.copy')}
         </Button>
-        <IconButton label={t('shareLinks.open')} onClick={() => openInNewTab(address)}>
+        <IconButton label={t('common.open')} onClick={() => openInNewTab(address)}>
           <ExternalLink />
         </IconButton>
         {word('edit', onEdit)}
         {word('reset', () => onAct('reset'))}
         {word('newLink', () => onAct('rotate'))}
         {word(isOn ? 'disable' : 'enable', () => onAct('switch'))}
-        <IconButton
-          danger
-          label={t('shareLinks.remove')}
-          className="ml-auto text-danger!"
-          onClick={() => onAct('delete')}
-        >
+        <IconButton danger label={t('common.delete')} className="ml-auto text-danger!" onClick={() => onAct('delete')}>
           <Trash2 />
         </IconButton>
       </div>

@@ -133,7 +133,7 @@ function Details({ publicOrigin, isAdministrator, onClose }: DetailsProps) {
               autoCapitalize="none"
             />
             <Button type="submit" busy={isSaving}>
-              {t('publicOrigin.save')}
+              {t('common.save')}
             </Button>
           </div>
           <p id={id} className="text-quaternary text-sm">

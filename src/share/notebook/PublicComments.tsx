@@ -45,7 +45,7 @@ export function PublicComments({ scope }: { scope: SharingScope }) {
                 </Button>
                 <IconButton
                   danger
-                  label={t('sharingScope.remove')}
+                  label={t('common.delete')}
                   className="ml-auto"
                   onClick={() => void deleteComment(id)}
                 >

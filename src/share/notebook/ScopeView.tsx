@@ -78,7 +78,7 @@ function Link({ label, address, onCopy }: { label: string; address: string; onCo
     <div className="mt-3 flex gap-2">
       <Input readOnly aria-label={label} value={address} onFocus={(event) => event.target.select()} />
       <Button size="lg" variant="outline" icon={<Copy />} onClick={onCopy}>
-        {t('sharingScope.copy')}
+        {t('common.copy')}
       </Button>
     </div>
   )

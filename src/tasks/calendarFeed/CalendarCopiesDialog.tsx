@@ -181,7 +181,7 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
               onTest={() => test(target)}
               onExportNow={() => exportNow(target)}
               onCopyUrl={async (url) => {
-                if (await copyTextToClipboard(url)) toast.success(t('calendarCopies.copied'))
+                if (await copyTextToClipboard(url)) toast.success(t('common.copied'))
                 else toast.error(t('calendarCopies.copyFailed'))
               }}
             />

@@ -46,10 +46,10 @@ export function CalendarExportTargetForm(props: CalendarExportTargetFormProps) {
       footer={
         <>
           <Button variant="ghost" disabled={saving} onClick={onClose}>
-            {t('calendarCopies.cancel')}
+            {t('common.cancel')}
           </Button>
           <Button busy={saving} disabled={saving} onClick={onSubmit}>
-            {t(isEdit ? 'calendarCopies.save' : 'calendarCopies.create')}
+            {t(isEdit ? 'common.save' : 'calendarCopies.create')}
           </Button>
         </>
       }

@@ -39,7 +39,7 @@ export function CalendarExportTargetRow(props: CalendarExportTargetRowProps) {
         <IconButton label={t('calendarCopies.edit')} disabled={loading} onClick={onEdit}>
           <Pencil />
         </IconButton>
-        <IconButton label={t('calendarCopies.remove')} disabled={loading} onClick={onDelete}>
+        <IconButton label={t('common.delete')} disabled={loading} onClick={onDelete}>
           <Trash2 />
         </IconButton>
       </div>

@@ -460,7 +460,7 @@ function BlockCard(props: BlockCardProps) {
           <IconButton ref={pencil} label={t('timePlanner.edit')} onClick={() => onEdit(true)}>
             <Pencil />
           </IconButton>
-          <IconButton label={t('timePlanner.delete')} onClick={firstClick(onDelete)}>
+          <IconButton label={t('common.delete')} onClick={firstClick(onDelete)}>
             <Trash2 />
           </IconButton>
         </>
@@ -494,10 +494,10 @@ function BlockEditor({ block, isSaving, minutes, onSave, onCancel }: BlockEditor
       <HoursFields start={start} length={length} onStart={setStart} onLength={setLength} />
       <span className="ml-auto flex gap-1 pb-1">
         <Button size="sm" variant="ghost" onClick={onCancel}>
-          {t('timePlanner.cancel')}
+          {t('common.cancel')}
         </Button>
         <Button type="submit" size="sm" busy={isSaving} disabled={!start}>
-          {t('timePlanner.save')}
+          {t('common.save')}
         </Button>
       </span>
     </form>

@@ -129,7 +129,7 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
           <>
             <span className="mr-auto self-center text-sm text-tertiary max-md:hidden">{t('taskTransfer.safety')}</span>
             <Button variant="ghost" disabled={busy !== null} onClick={onClose}>
-              {t('taskTransfer.cancel')}
+              {t('common.cancel')}
             </Button>
             <Button
               busy={busy === 'import'}

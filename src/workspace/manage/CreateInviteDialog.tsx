@@ -52,7 +52,7 @@ export function CreateInviteDialog({ workspaceId, onClose, onCreated }: CreateIn
       footer={
         <>
           <Button variant="ghost" disabled={isBusy} onClick={onClose}>
-            {t('workspaceManage.cancel')}
+            {t('common.cancel')}
           </Button>
           <Button type="submit" form={formId} busy={isBusy}>
             {t(isBusy ? 'workspaceManage.generating' : 'workspaceManage.generate')}

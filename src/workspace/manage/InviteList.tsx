@@ -111,7 +111,7 @@ function WorkspaceInviteRow({ invite, onDelete }: { invite: WorkspaceInvite; onD
           {states.length > 0 && <span className="ml-2 text-danger">{states.join(' · ')}</span>}
         </p>
       </div>
-      <IconButton label={t('workspaceManage.copy')} onClick={copy}>
+      <IconButton label={t('common.copy')} onClick={copy}>
         <Copy />
       </IconButton>
       <IconButton danger label={t('workspaceManage.revoke')} onClick={onDelete}>

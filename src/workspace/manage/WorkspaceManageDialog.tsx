@@ -42,7 +42,7 @@ export function WorkspaceManageDialog({ workspaceId, onClose }: WorkspaceManageD
           {name}
         </span>
         <Button variant="ghost" onClick={onClose}>
-          {t('workspaceManage.close')}
+          {t('common.close')}
         </Button>
       </header>
       {details ? (

@@ -157,7 +157,7 @@ function CodeBlockTools({ view, language, takesFocus, toggle }: CodeBlockToolsPr
           if (!isDone) console.error('Copy code block failed:', 'the clipboard refused the text')
         }}
       >
-        {t(isCopied ? 'code.copied' : 'code.copy')}
+        {t(isCopied ? 'common.copied' : 'common.copy')}
       </Tool>
       <Tool
         icon={Pilcrow}

@@ -91,7 +91,7 @@ export function MermaidView({ source }: { source: string }) {
 
   async function copy(text: string, doneKey: TextKey): Promise<void> {
     if (await copyTextToClipboard(text)) toast.success(t(doneKey))
-    else toast.error(t('diagram.copyFailed'))
+    else toast.error(t('common.copyFailed'))
   }
 }
 

@@ -173,10 +173,10 @@ function VideoToolbar({ view, name }: { view: NodeViewProps; name: string }) {
         {name}
       </span>
       <button type="button" onClick={() => void copyTextToClipboard(address)}>
-        {t('video.copy')}
+        {t('common.copy')}
       </button>
       <button type="button" onClick={() => window.open(resolved, '_blank', 'noopener,noreferrer')}>
-        {t('video.open')}
+        {t('common.open')}
       </button>
       {isDownloadAllowed(address) && (
         <a
@@ -199,7 +199,7 @@ function VideoToolbar({ view, name }: { view: NodeViewProps; name: string }) {
             view.editor.view.focus() // for the keys that take it back
           }}
         >
-          {t('video.delete')}
+          {t('common.delete')}
         </button>
       )}
     </div>

@@ -316,12 +316,12 @@ function renderSharedCodeBlock(node: RichTextNode): string {
   const dots = ['#ff5f57', '#febc2e', '#28c840'].map(
     (color) => `<span class="shared-code-dot" style="background:${color}"></span>`,
   )
-  const copy = t('guestText.copy')
+  const copy = t('common.copy')
   return (
     '<div class="shared-code-block"><div class="shared-code-toolbar"><span class="shared-code-toolbar-left">' +
     `<span class="shared-code-dots">${dots.join('')}</span><span class="shared-code-lang">${name}</span></span>` +
     `<button type="button" class="shared-code-copy" data-copy-code aria-label="${t('guestText.copyCode')}">` +
-    `<span class="shared-code-copy-label" data-done="${t('guestText.copied')}">${copy}</span></button></div>` +
+    `<span class="shared-code-copy-label" data-done="${t('common.copied')}">${copy}</span></button></div>` +
     `<pre class="shared-code-pre"><code class="shared-code-content hljs${language === 'auto' ? '' : ` language-${name}`}">` +
     `${highlightSharedCode(code, language)}</code></pre></div>`
   )
