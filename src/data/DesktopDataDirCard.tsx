@@ -53,7 +53,7 @@ export function DesktopDataDirCard() {
     const choice = await chooseDesktopDataDir()
     if (choice.canceled) return
     if (!choice.ok || !choice.path) {
-      setMessage(t('dataFolder.chooseFailed') + reasonOf(choice.error))
+      setMessage(t('dataFolder.chooseFailed', { reason: reasonOf(choice.error) }))
       return
     }
     const isAgreed = await showConfirmDialog({
@@ -69,7 +69,9 @@ export function DesktopDataDirCard() {
     const { ok, error, restartError } = await migrateDesktopDataDir(choice.path)
     setRunning(null)
     const failure =
-      t('dataFolder.moveFailed') + reasonOf(error) + (restartError ? t('dataFolder.restartFailed') + restartError : '')
+      t('dataFolder.moveFailed') +
+      reasonOf(error) +
+      (restartError ? t('dataFolder.restartFailed', { restartError }) : '')
     setMessage(ok ? t('dataFolder.moved') : failure)
   }
 
@@ -80,7 +82,7 @@ export function DesktopDataDirCard() {
     const { ok, token, error, reason } = await resetDesktopLocalAuth()
     setRunning(null)
     if (!ok || !token) {
-      setMessage(t('dataFolder.signInFailed') + (error ?? reason ?? 'unknown'))
+      setMessage(t('dataFolder.signInFailed', { reason: error ?? reason ?? 'unknown' }))
       return
     }
     storeAuthToken(token)
@@ -95,7 +97,7 @@ export function DesktopDataDirCard() {
       text={<span className="font-mono text-xs [overflow-wrap:anywhere]">{place?.currentPath ?? app.userData}</span>}
     >
       <p className="text-sm text-tertiary">
-        {isFull ? t('dataFolder.files') + (app.logDir ?? '') : t('dataFolder.lite')}
+        {isFull ? t('dataFolder.files', { folder: app.logDir ?? '' }) : t('dataFolder.lite')}
         {place?.isCustom && t('dataFolder.custom')}
       </p>
       <div className="flex flex-wrap gap-2 empty:hidden">

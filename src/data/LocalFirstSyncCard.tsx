@@ -21,7 +21,7 @@ export function LocalFirstSyncCard() {
     setMessage('')
     const { ok, error } = await syncNow({ isWished: true })
     setSyncing(false)
-    setMessage(ok ? t('localFirst.done') : t('localFirst.failed') + (error ?? 'unknown'))
+    setMessage(ok ? t('localFirst.done') : t('localFirst.failed', { reason: error ?? 'unknown' }))
   }
 
   const waiting = Math.max(0, summary.pending - summary.versionConflicts)
@@ -44,7 +44,7 @@ export function LocalFirstSyncCard() {
           role="status"
           className={summary.lastError ? 'py-1.5 text-sm text-warning' : 'py-1.5 text-accent-strong text-sm'}
         >
-          {summary.lastError ? t('localFirst.lastError') + summary.lastError : message}
+          {summary.lastError ? t('localFirst.lastError', { lastError: summary.lastError }) : message}
         </p>
       )}
     </>

@@ -42,8 +42,8 @@ function Metadata() {
       data-mobile-editor-metadata
       className="mt-2 flex flex-wrap gap-x-3.5 text-sm text-tertiary tabular-nums max-md:gap-x-2.5"
     >
-      <span>{t('tiptap.version') + note.version}</span>
-      {time && <span>{t('tiptap.updatedAt') + time}</span>}
+      <span>{t('tiptap.version', { version: note.version })}</span>
+      {time && <span>{t('tiptap.updatedAt', { time })}</span>}
       <span>
         {formatNumber(stats.words)}
         {t('tiptap.words', { count: stats.words })} · {formatNumber(stats.charsNoSpace)}

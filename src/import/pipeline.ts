@@ -290,7 +290,7 @@ async function importWholePackage(
     report('done', text, count)
     return { success: true, count, stored, lost: [] }
   } catch (error) {
-    report('error', t('importedNotes.importFailed') + messageOf(error))
+    report('error', t('importedNotes.importFailed', { reason: messageOf(error) }))
     return nothing
   }
 }

@@ -27,7 +27,7 @@ export function JoinWorkspaceDialog({ onClose, onJoined }: JoinWorkspaceDialogPr
     void send(async () => {
       const { alreadyMember, workspaceId, workspace } = await api.joinWorkspace(code.trim())
       if (alreadyMember) toast.info(t('joinWorkspace.already'))
-      else toast.success(t('joinWorkspace.joined') + (workspace?.name ?? ''))
+      else toast.success(t('joinWorkspace.joined', { name: workspace?.name ?? '' }))
       onJoined(workspace?.id ?? workspaceId)
     })
   }

@@ -88,7 +88,7 @@ export function UserPicker({
         </span>
         <button
           type="button"
-          aria-label={t('userPicker.clearChoice') + name}
+          aria-label={t('userPicker.clearChoice', { name })}
           onClick={clearChoice}
           className="ui-icon-button"
         >

@@ -26,7 +26,7 @@ const zhCN = {
     joining: '加入中...',
     missing: '请输入邀请码',
     already: '您已是该团队空间成员',
-    joined: '已加入团队空间：',
+    joined: '已加入团队空间：{{name}}',
     failed: '加入失败',
   },
   userPicker: {
@@ -36,7 +36,7 @@ const zhCN = {
     none: '没有找到匹配人员',
     choose: '选择',
     clearSearch: '清空人员搜索',
-    clearChoice: '取消选择 ',
+    clearChoice: '取消选择 {{name}}',
   },
   workspaceSwitcher: {
     contextMenu: {
@@ -111,7 +111,7 @@ const en = {
     joining: 'Joining...',
     missing: 'Please enter the invite code',
     already: 'You already belong to this workspace',
-    joined: 'You joined: ',
+    joined: 'You joined: {{name}}',
     failed: 'Could not join',
   },
   userPicker: {
@@ -121,7 +121,7 @@ const en = {
     none: 'Nobody found',
     choose: 'Choose',
     clearSearch: 'Clear the search',
-    clearChoice: 'Take back the choice of ',
+    clearChoice: 'Take back the choice of {{name}}',
   },
   workspaceSwitcher: {
     contextMenu: {

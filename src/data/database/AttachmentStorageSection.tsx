@@ -234,7 +234,7 @@ function CheckResult({ check }: { check: RemoteStorageCheck }) {
   })
   const lines = [
     figures,
-    ...missing.slice(0, maxNamed).map(({ path }) => t('attachmentStorage.missing') + path),
+    ...missing.slice(0, maxNamed).map(({ path }) => t('attachmentStorage.missing', { path })),
     ...errors
       .slice(0, maxNamed)
       .map(

@@ -113,7 +113,7 @@ export function FullDataTransferPanel() {
         formatNumber(dryRun.tables.reduce((rows, table) => rows + table[key], 0))
       const { attachments, fonts } = dryRun.files
       const lines = [
-        t('fullData.backup') + arrived.filename,
+        t('fullData.backup', { filename: arrived.filename }),
         t('fullData.rows', { clear: sum('willClear'), insert: sum('willInsert') }),
         t('fullData.files', { files: attachments, fonts }),
         `Schema: v${dryRun.schemaVersion}`,
@@ -127,7 +127,7 @@ export function FullDataTransferPanel() {
         danger: true,
       })
       if (!isWanted || !(await saveBeforeLeaving())) {
-        say('info', t('fullData.kept') + arrived.filename)
+        say('info', t('fullData.kept', { filename: arrived.filename }))
         return
       }
       say('info', t('fullData.saving'))

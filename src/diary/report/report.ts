@@ -79,6 +79,6 @@ export function buildDiaryReportPrompt(kind: ReportKind, range: ReportRange, cou
     t('diary.report.parts'),
     t('diary.report.honest'),
   ]
-  if (wish.trim()) lines.push(t('diary.report.wish') + wish.trim())
+  if (wish.trim()) lines.push(t('diary.report.wish', { value: wish.trim() }))
   return lines.join('\n')
 }

@@ -185,7 +185,11 @@ function UndoBlock({ history, batch }: { history: ImportHistory; batch: ImportBa
   const mayUndo = undo?.available === true
   const [title, words, tone] =
     status === 'undone'
-      ? [t('importHistory.undone'), t('importHistory.undoneAt') + formatImportTime(undoneAt), 'bg-success-muted']
+      ? [
+          t('importHistory.undone'),
+          t('importHistory.undoneAt', { time: formatImportTime(undoneAt) }),
+          'bg-success-muted',
+        ]
       : mayUndo
         ? [
             t('importHistory.canUndo'),

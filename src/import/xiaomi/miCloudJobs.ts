@@ -81,7 +81,7 @@ function followJob(id: string, onJob: OnJob, signal: AbortSignal): Promise<void>
   return callServer(getBaseUrl() + route`/micloud/import-jobs/${id}/events`, call, async (response) => {
     if (!response.ok || !response.body) {
       const answer = await response.json().catch(() => ({}))
-      throw apiErrorFrom(response.status, answer, t('miCloudJobs.events') + response.status)
+      throw apiErrorFrom(response.status, answer, t('miCloudJobs.events', { status: response.status }))
     }
     await readEvents(response, ({ event, data }) => {
       if (event !== 'heartbeat') onJob(JSON.parse(data) as MiCloudImportJob)

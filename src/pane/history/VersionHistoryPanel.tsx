@@ -343,7 +343,7 @@ function RestoreButtons(props: Restoring & { versionId: string }) {
       console.error('恢复版本失败:', error)
       // What the server says is worth reading; what the network says is not.
       const reason = error instanceof ApiError && error.status ? ` ${error.message}` : ''
-      toast.error(t('versionPanel.restoreFailed') + reason)
+      toast.error(t('versionPanel.restoreFailed', { reason }))
       setRestoring(false)
     }
   }

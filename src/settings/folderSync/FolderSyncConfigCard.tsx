@@ -60,7 +60,7 @@ export function FolderSyncConfigCard(props: FolderSyncConfigCardProps) {
           <p className="truncate font-medium" title={folderPath}>
             {folderPath}
           </p>
-          <p className="truncate text-sm text-tertiary">{t('folderSyncPage.target') + target}</p>
+          <p className="truncate text-sm text-tertiary">{t('folderSyncPage.target', { target })}</p>
         </div>
         <IconButton label={t('folderSyncPage.run')} disabled={busy || isOthers} onClick={onRun}>
           {busy ? <Spinner /> : <RefreshCw />}
@@ -90,8 +90,8 @@ export function FolderSyncConfigCard(props: FolderSyncConfigCardProps) {
       )}
       {(lastScanAt || lastSyncedAt) && (
         <p className="mt-2 ml-6.5 flex flex-wrap gap-x-4 text-sm text-tertiary">
-          {lastScanAt && <span>{t('folderSyncPage.scanned') + formatDayAndTime(lastScanAt)}</span>}
-          {lastSyncedAt && <span>{t('folderSyncPage.synced') + formatDayAndTime(lastSyncedAt)}</span>}
+          {lastScanAt && <span>{t('folderSyncPage.scanned', { time: formatDayAndTime(lastScanAt) })}</span>}
+          {lastSyncedAt && <span>{t('folderSyncPage.synced', { time: formatDayAndTime(lastSyncedAt) })}</span>}
         </p>
       )}
       {counts && (

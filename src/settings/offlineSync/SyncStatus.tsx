@@ -99,7 +99,7 @@ function Bars({ progress, isBusy }: { progress: OfflineSyncState; isBusy: boolea
       )}
       {totalAttachments > 0 && (
         <Bar
-          label={t('offlineSync.fileProgress') + formatSize(downloadedBytes)}
+          label={t('offlineSync.fileProgress', { size: formatSize(downloadedBytes) })}
           done={completedAttachments}
           total={totalAttachments}
           share={completedAttachments / totalAttachments}

@@ -114,7 +114,10 @@ export function AccessTokenDialog(props: AccessTokenDialogProps) {
           </div>
         </Field>
         {form.resourceMode === 'restricted' && (
-          <Field label={t('accessTokens.notebooks')} aside={t('accessTokens.chosen') + form.notebookResources.length}>
+          <Field
+            label={t('accessTokens.notebooks')}
+            aside={t('accessTokens.chosen', { length: form.notebookResources.length })}
+          >
             <NotebookChoices
               notebooks={notebooks}
               chosen={form.notebookResources}
@@ -188,7 +191,7 @@ function NotebookChoices({ notebooks, chosen, onChange }: NotebookChoicesProps) 
               />
               {entry && (
                 <Select<'read' | 'write'>
-                  aria-label={t('accessTokens.permissionOf') + name}
+                  aria-label={t('accessTokens.permissionOf', { name })}
                   value={entry.permission}
                   onValueChange={(permission) => change(id, { permission })}
                   options={[

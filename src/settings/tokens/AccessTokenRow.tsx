@@ -52,9 +52,9 @@ export function AccessTokenRow({ token, onEdit, onRevoke }: AccessTokenRowProps)
             </p>
           ))}
         <p className="text-sm text-tertiary tabular-nums">
-          {t('accessTokens.created') + time(createdAt)}
-          {t('accessTokens.expires') + time(expiresAt)}
-          {t('accessTokens.lastUsed') + (lastUsedAt ? time(lastUsedAt) : '—')}
+          {t('accessTokens.created', { time: time(createdAt) })}
+          {t('accessTokens.expires', { time: time(expiresAt) })}
+          {t('accessTokens.lastUsed', { time: lastUsedAt ? time(lastUsedAt) : '—' })}
           {lastUsedIp && ` · ${lastUsedIp}`}
         </p>
       </div>

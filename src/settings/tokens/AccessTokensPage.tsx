@@ -136,7 +136,7 @@ export function AccessTokensPage() {
       {editing && (
         <AccessTokenDialog
           resourceOnly
-          title={t('accessTokens.editTitle') + editing.name}
+          title={t('accessTokens.editTitle', { name: editing.name })}
           initial={{ ...editing, notebookResources: editing.notebookResources ?? [], expiresInDays: null }}
           availableScopes={availableScopes}
           notebooks={notebooks}

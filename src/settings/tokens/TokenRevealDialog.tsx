@@ -27,7 +27,7 @@ export function TokenRevealDialog({ created, onClose }: { created: CreatedToken;
       open
       onOpenChange={(open) => !open && onClose()}
       icon={<KeyRound />}
-      title={t('accessTokens.revealTitle') + created.name}
+      title={t('accessTokens.revealTitle', { name: created.name })}
       footer={<Button onClick={onClose}>{t('accessTokens.kept')}</Button>}
     >
       <p className="rounded-card bg-warning-muted px-3.5 py-2.5 text-warning">{t('accessTokens.revealText')}</p>

@@ -83,7 +83,7 @@ function AvailableDialog() {
       open
       onOpenChange={desktopUpdater.remindLater}
       icon={<Download />}
-      title={t('desktopUpdates.found') + version}
+      title={t('desktopUpdates.found', { version })}
       description={`${t('desktopUpdates.current')}${currentVersion || runningVersion || '?'} · ${platform}/${arch}`}
       footer={
         <>
@@ -197,7 +197,7 @@ function DownloadCard() {
     <Corner className="w-80 p-4">
       <header className="flex items-start gap-2">
         <div className="min-w-0 flex-1">
-          <h2 className="truncate font-medium text-primary">{t('desktopUpdates.downloading') + version}</h2>
+          <h2 className="truncate font-medium text-primary">{t('desktopUpdates.downloading', { version })}</h2>
           <p className="text-sm text-tertiary">{t('desktopUpdates.goOn')}</p>
         </div>
         <button
@@ -213,7 +213,7 @@ function DownloadCard() {
       <progress
         max={100}
         value={percent}
-        aria-label={t('desktopUpdates.downloading') + version}
+        aria-label={t('desktopUpdates.downloading', { version })}
         className="my-3 block h-1.5 w-full"
       />
       <p className="flex justify-between text-sm text-tertiary tabular-nums">

@@ -87,7 +87,7 @@ function Panel() {
       {status && <Facts status={status} />}
       {status?.canPreflight && target && !preflight && !isRunning && (
         <Button className="self-start" busy={isBusy} onClick={() => prepare(target)}>
-          {t('systemUpgrade.preflight') + target}
+          {t('systemUpgrade.preflight', { target })}
         </Button>
       )}
       {status && !status.canPreflight && !isRunning && <Guidance status={status} />}

@@ -107,7 +107,7 @@ function WorkspaceInviteRow({ invite, onDelete }: { invite: WorkspaceInvite; onD
           {invite.useCount}/{invite.maxUses || '∞'}
         </p>
         <p className="text-sm text-tertiary">
-          {end ? t('workspaceManage.validUntil') + formatDayAndTime(end) : t('workspaceManage.forever')}
+          {end ? t('workspaceManage.validUntil', { time: formatDayAndTime(end) }) : t('workspaceManage.forever')}
           {states.length > 0 && <span className="ml-2 text-danger">{states.join(' · ')}</span>}
         </p>
       </div>

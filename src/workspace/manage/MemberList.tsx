@@ -63,7 +63,7 @@ export function MemberList({ workspaceId, members, isManager, onChanged }: Membe
           {isManager && member.role !== 'owner' ? (
             <>
               <Select
-                aria-label={t('workspaceManage.changeRole') + member.username}
+                aria-label={t('workspaceManage.changeRole', { username: member.username })}
                 value={member.role}
                 onValueChange={(role) => changeRole(member.userId, role)}
                 options={givenRoles.map((role) => ({
