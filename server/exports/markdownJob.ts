@@ -48,7 +48,7 @@ interface FileRow {
 }
 
 const keptFor = 60 * 60_000
-const namedFiles = 3
+const maxNamed = 3
 
 /** Packs notes that a client has turned into Markdown, together with their files. */
 export function createMarkdownJobs(services: Services) {
@@ -192,12 +192,12 @@ export function createMarkdownJobs(services: Services) {
 
     await writeZip(target, parts())
     if (images.failed === 0) return {}
-    const named = images.failures.slice(0, namedFiles).map(nameMissing)
+    const named = images.failures.slice(0, maxNamed).map(nameMissing)
     const count = images.failed
     const said = isChinese
       ? `有 ${count} 个文件无法导出，已保留原链接：`
       : `${count} files are missing; their links were kept:`
-    return { warnings: count, message: [said, ...named, ...(count > namedFiles ? ['…'] : [])].join('\n') }
+    return { warnings: count, message: [said, ...named, ...(count > maxNamed ? ['…'] : [])].join('\n') }
   }
 
   /** Only what the user may take away, and what is really there. */

@@ -9,7 +9,7 @@ import { fillPasswordField } from './embedPassword'
 type Status = [text: TextIn<'embedPassword'>, state: 'pending' | 'success' | 'fallback']
 
 /** Pages that draw themselves show their field a while after they have loaded. */
-const fieldWait = 10_000
+const fieldTimeout = 10_000
 
 /** Hands an embedded page its password: directly where it is one of ours, else when it asks for it. */
 export function useEmbedPassword(frame: RefObject<HTMLIFrameElement | null>, url: URL, password: string) {
@@ -66,7 +66,7 @@ export function useEmbedPassword(frame: RefObject<HTMLIFrameElement | null>, url
       if (fill()) stopWaiting.current()
     })
     observer.observe(page, { childList: true, subtree: true })
-    const timer = setTimeout(() => stopWaiting.current(), fieldWait)
+    const timer = setTimeout(() => stopWaiting.current(), fieldTimeout)
     stopWaiting.current = () => {
       observer.disconnect()
       clearTimeout(timer)

@@ -2,6 +2,7 @@ import { Plus, X } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Task, TaskChange, TaskDependency } from '@/api/routes/tasks'
+import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { Select } from '@/ui/Select'
@@ -23,13 +24,15 @@ interface DependencyAreaProps {
   onDelete(id: string): Promise<void>
 }
 
+const maxShown = 500
+
 /** What the task waits for, and what waits for it. */
 export function DependencyArea(props: DependencyAreaProps) {
   const { task, allTasks, dependencies, onApply, onCreate, onDelete } = props
   const { t } = useTranslation()
   const [chosen, setChosen] = useState('')
-  const [error, setError] = useState('')
-  const [isBusy, setBusy] = useState(false)
+  const cycle = t('tasks.dependencies.cycleError')
+  const { isBusy, error, setError, send } = useSending(cycle)
   const byId = useMemo(() => new Map(allTasks.map((one) => [one.id, one])), [allTasks])
   const predecessors = dependencies.filter(({ successorTaskId }) => successorTaskId === task.id)
   const successors = dependencies.filter(({ predecessorTaskId }) => predecessorTaskId === task.id)
@@ -38,21 +41,16 @@ export function DependencyArea(props: DependencyAreaProps) {
   const candidates = allTasks.filter((one) => !taken.has(one.id))
   const nameOf = (id: string) => titleText(byId.get(id)?.title ?? id)
 
-  const add = async () => {
-    setError('')
-    if (wouldCreateDependencyCycle(dependencies, chosen, task.id)) {
-      setError(t('tasks.dependencies.cycleError'))
-      return
-    }
-    setBusy(true)
-    try {
-      await onCreate(chosen, task.id)
+  const add = () => {
+    if (wouldCreateDependencyCycle(dependencies, chosen, task.id)) return setError(cycle)
+    void send(async () => {
+      try {
+        await onCreate(chosen, task.id)
+      } catch (error) {
+        throw (error as { code?: string }).code === 'DEPENDENCY_CYCLE' ? new Error(cycle) : error
+      }
       setChosen('')
-    } catch (error) {
-      const isCycle = (error as { code?: string }).code === 'DEPENDENCY_CYCLE'
-      setError(isCycle || !(error instanceof Error) ? t('tasks.dependencies.cycleError') : error.message)
-    }
-    setBusy(false)
+    })
   }
 
   const lines = (edges: readonly TaskDependency[], heading: string, idOf: (edge: TaskDependency) => string) =>
@@ -105,7 +103,7 @@ export function DependencyArea(props: DependencyAreaProps) {
             }}
             options={[
               { value: '', label: t('tasks.dependencies.selectTask') },
-              ...candidates.slice(0, 500).map(({ id, title }) => ({ value: id, label: titleText(title) })),
+              ...candidates.slice(0, maxShown).map(({ id, title }) => ({ value: id, label: titleText(title) })),
             ]}
           />
           <IconButton label={t('tasks.dependencies.addPredecessor')} disabled={!chosen || isBusy} onClick={add}>

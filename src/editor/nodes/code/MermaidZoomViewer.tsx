@@ -5,8 +5,8 @@ import { useTranslation } from 'react-i18next'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
 
-const smallest = 0.25
-const largest = 6
+const minScale = 0.25
+const maxScale = 6
 
 interface Zoom {
   scale: number
@@ -15,7 +15,7 @@ interface Zoom {
 }
 
 const whole: Zoom = { scale: 1, x: 0, y: 0 }
-const clamp = (scale: number) => Math.min(largest, Math.max(smallest, scale))
+const clamp = (scale: number) => Math.min(maxScale, Math.max(minScale, scale))
 
 /** The scale changes, and what lies under the pointer stays there. */
 export function zoomAt(zoom: Zoom, factor: number, dx: number, dy: number): Zoom {
@@ -100,11 +100,11 @@ export function MermaidZoomViewer({ svg, onClose }: { svg: string; onClose(): vo
         />
       </div>
       <div className="mermaid-zoom-tools">
-        <IconButton label={t('diagram.zoomOut')} disabled={zoom.scale <= 0.251} onClick={() => step(-0.2)}>
+        <IconButton label={t('diagram.zoomOut')} disabled={zoom.scale <= minScale} onClick={() => step(-0.2)}>
           <Minus />
         </IconButton>
         <span>{Math.round(zoom.scale * 100)}%</span>
-        <IconButton label={t('diagram.zoomIn')} disabled={zoom.scale >= 5.999} onClick={() => step(0.2)}>
+        <IconButton label={t('diagram.zoomIn')} disabled={zoom.scale >= maxScale} onClick={() => step(0.2)}>
           <Plus />
         </IconButton>
         <IconButton label={t('diagram.reset')} onClick={() => setZoom(whole)}>
