@@ -18,11 +18,8 @@ export interface JoinedText {
   isDelivered: boolean
 }
 
-export interface Join {
-  /** null: both wrote in one block, or nobody knows what they began with. */
-  texts(mine: NotePayload, server: Note): JoinedText | null
-  titles(base: string, own: string, other: string, sent: readonly string[]): string
-}
+/** null: both wrote in one block, or nobody knows what they began with. */
+export type Join = (mine: NotePayload, server: Note) => JoinedText | null
 
 export interface GrownFrom {
   /** What the server held when the edit began. */
@@ -149,8 +146,8 @@ function keepText(kind: 'base' | 'sent', noteId: string, content: string): void 
 }
 
 export async function prepareJoin(noteId: string, ancestry: Ancestry): Promise<Join> {
-  const [grownFrom, { joinOver, joinTitles }] = await Promise.all([recallTexts(noteId, ancestry), import('./joinOver')])
-  return { texts: (mine, server) => joinOver(mine, server, grownFrom), titles: joinTitles }
+  const [grownFrom, { joinOver }] = await Promise.all([recallTexts(noteId, ancestry), import('./joinOver')])
+  return (mine, server) => joinOver(mine, server, grownFrom)
 }
 
 /** What the server held when an edit on this version of the note began. */

@@ -141,7 +141,7 @@ it.each([
   ['one\n\nend', 'one two\n\nend', 'one\n\nmore\n\nend', 'one two\n\nmore\n\nend'],
   ['one', 'two', 'three', null],
 ])('Markdown "%s" that became "%s" and "%s"', async (base, own, other, joined) => {
-  const { joinMarkdown } = await import('./joinPlain')
+  const { joinMarkdown } = await import('./joinMarkdown')
   expect(joinMarkdown(base, own, other, [])).toBe(joined)
   expect(joinMarkdown(base, other, own, [])).toBe(joined)
 })
