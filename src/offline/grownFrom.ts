@@ -111,11 +111,17 @@ export function keepBaseSoon(noteId: string, ancestry: Ancestry | undefined): vo
   dueBases.delete(noteId)
   const content = fingerprint && held.get(noteId)?.get(fingerprint)
   if (!content) return
-  const timer = setTimeout(() => {
-    dueBases.delete(noteId)
-    keepText('base', noteId, content)
-  }, baseTimeout)
+  const timer = setTimeout(() => keepDueBase(noteId), baseTimeout)
   dueBases.set(noteId, { fingerprint, content, timer })
+}
+
+/** Others' newer text has taken the place of this device's copy: nothing stands in any more. */
+export function keepDueBase(noteId: string): void {
+  const due = dueBases.get(noteId)
+  if (!due) return
+  clearTimeout(due.timer)
+  dueBases.delete(noteId)
+  keepText('base', noteId, due.content)
 }
 
 /** It may reach the server though its answer doesn't. */
