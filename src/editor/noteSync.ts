@@ -116,7 +116,6 @@ export class NoteSync {
     this.pace.cancel()
     this.ack = null
     this.lastEmittedContent = null
-    this.title.discard()
   }
 
   snapshot(): EditorSnapshot {

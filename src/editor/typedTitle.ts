@@ -98,9 +98,4 @@ export class TypedTitle {
     this.base = title
     return { title, _baseTitle: base }
   }
-
-  /** The next title of the note takes the place of what is typed. */
-  discard(): void {
-    if (!this.field.isComposing()) this.base = this.field.read() ?? this.base
-  }
 }

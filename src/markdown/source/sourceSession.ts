@@ -229,7 +229,6 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
     this.saves.cancel()
     // The next text to arrive counts, even one that stood here before.
     this.emitted.forget()
-    this.title.discard()
   }
 
   getSnapshot(): EditorSnapshot | null {

@@ -20,7 +20,7 @@ import { ancestryOf, titleBeside } from '@/offline/ancestry'
 import { growFromShown } from '@/offline/asWritten'
 import { toast } from '@/shell/feedback'
 import type { NoteTab } from '@/shell/store'
-import { saveAgain } from './save'
+import { saveAgain, saveUpdate } from './save'
 import {
   allSessions,
   draftOf,
@@ -201,7 +201,7 @@ export function takeResolvedConflict(session: NoteSession, detail: ConflictResol
   const { note } = session
   const snapshot = takeSnapshot(session)
   if (session.editor && !snapshot) return
-  if (snapshot && hasUnresolvedLocalEdits(snapshot, note.title, detail)) {
+  if (snapshot && hasUnresolvedLocalEdits(snapshot.content, detail)) {
     const { content, contentText } = snapshot
     const text = { title: snapshot.title ?? note.title, content, contentText }
     const { version, contentFormat } = note
@@ -226,6 +226,9 @@ export function takeResolvedConflict(session: NoteSession, detail: ConflictResol
     return
   }
   showServerNote(session, server)
+  // What they have made of the title stays with the note.
+  const title = titleBeside(server.title, note.title, ancestryOf(note.id, note.version)) ?? server.title
+  if (isWritableNote(server) && !server.isLocked) void saveUpdate(session, { title, _noteId: note.id })
   // The writer's words have just left the screen.
   const isBeside = detail.resolvedLocal.content !== server.content && !detail.isElsewhere
   if (isBeside && isWritableNote(server)) toast.info(t(server.isLocked ? 'pane.lockedMeanwhile' : 'pane.keptAsCopy'))

@@ -75,7 +75,6 @@ class TestEditor implements EditorHandle {
 
   discardPending(): void {
     this.isPending = false
-    this.typedTitle.discard()
   }
 
   getSnapshot() {
