@@ -1,15 +1,18 @@
 import { promisify } from 'node:util'
-import { constants, gzip } from 'node:zlib'
+import { constants, gzip, gzipSync } from 'node:zlib'
 import type { FastifyInstance } from 'fastify'
 import { createFairTurns } from './fairQueue'
 import { asking } from './turns'
 
 const pack = promisify(gzip)
+const quickly = { level: constants.Z_BEST_SPEED }
 const toBytes = new TextEncoder()
 /** Rows of a list that are written out together. */
 const rowsAtOnce = 8
 /** Below this, packing costs more than it saves. */
 const worthwhile = 32 * 1024
+/** Up to this, packing takes less time than handing it to another thread, where it may stand behind somebody's password. */
+const packedAtOnce = 256 * 1024
 
 /** Lists of thousands of notes are megabytes of JSON that repeat the same names: on the way they shrink to a tenth. */
 export function compressAnswers(app: FastifyInstance): void {
@@ -30,9 +33,11 @@ export function compressAnswers(app: FastifyInstance): void {
     if (payload.length < worthwhile || reply.hasHeader('Content-Encoding')) return payload
     if (!/\bgzip\b/.test(request.headers['accept-encoding'] ?? '')) return payload
     // Left to `gzip`, turning a long text into bytes takes several times as long, and everybody waits for it.
-    const packed = await inTurns(asking.getStore() ?? '', () =>
-      pack(isText ? toBytes.encode(payload) : payload, { level: constants.Z_BEST_SPEED }),
-    )
+    const bytes = isText ? toBytes.encode(payload) : payload
+    const packed =
+      bytes.length <= packedAtOnce
+        ? gzipSync(bytes, quickly)
+        : await inTurns(asking.getStore() ?? '', () => pack(bytes, quickly))
     reply.removeHeader('Content-Length')
     reply.headers({ 'Content-Encoding': 'gzip', Vary: 'Origin, Accept-Encoding' })
     return packed

@@ -1,3 +1,4 @@
+import type { Statement } from 'better-sqlite3'
 import type { SearchHit } from '@/api/records'
 import { findNotebook } from '../notes/folders'
 import { sameSpace } from '../notes/library'
@@ -28,25 +29,11 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
   const textOf = db.prepare('SELECT contentText FROM notes WHERE id = ?').pluck()
   const hasMore = db.prepare('SELECT 1 FROM note_search WHERE note_search MATCH ? LIMIT 1 OFFSET ?')
 
-  /** A document may be shared without its folder, whose name is then nobody's business. */
-  function folderOfShared(user: SignedInUser, noteId: string): Pick<SearchHit, 'notebookId' | 'notebookName'> {
-    const note = findNoteHead(db, noteId)
-    const folder = note?.notebookId ? findNotebook(db, note.notebookId) : undefined
-    const mayRead = folder && access.may(user, 'read', folder)
-    return {
-      notebookId: note ? listedFolder(note) : '',
-      notebookName: mayRead ? folder.name : undefined,
-    }
-  }
+  let lastQuery: { where: string; best: Statement } | undefined
 
-  app.get<{ Querystring: { q?: string; workspaceId?: string } }>('/search', forReading, (request): SearchHit[] => {
-    const user = auth.requireUser(request)
-    const space = access.of('notes').openSpace(user, request.query.workspaceId)
-    const { where, values } = access.withShared(user, space, access.lockedFor(request, user))
-    const terms = queryTerms(request.query.q ?? '')
-    const expression = matchExpression(terms)
-    if (!expression) return []
-    documents.settle()
+  /** Whoever types asks again with each word, and it takes the database a while to understand so long a query. */
+  function bestOf(where: string): Statement {
+    if (lastQuery?.where === where) return lastQuery.best
     const best = db.prepare(
       // Picked first, by the index alone: looking at every match takes several times as long. CROSS keeps that order.
       // The newest come first already, so that among thousands of equals none has to make room for the next.
@@ -72,6 +59,30 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
        LEFT JOIN notebooks ON notebooks.id = notes.notebookId
        ORDER BY best.rank, notes.updatedAt DESC`,
     )
+    lastQuery = { where, best }
+    return best
+  }
+
+  /** A document may be shared without its folder, whose name is then nobody's business. */
+  function folderOfShared(user: SignedInUser, noteId: string): Pick<SearchHit, 'notebookId' | 'notebookName'> {
+    const note = findNoteHead(db, noteId)
+    const folder = note?.notebookId ? findNotebook(db, note.notebookId) : undefined
+    const mayRead = folder && access.may(user, 'read', folder)
+    return {
+      notebookId: note ? listedFolder(note) : '',
+      notebookName: mayRead ? folder.name : undefined,
+    }
+  }
+
+  app.get<{ Querystring: { q?: string; workspaceId?: string } }>('/search', forReading, (request): SearchHit[] => {
+    const user = auth.requireUser(request)
+    const space = access.of('notes').openSpace(user, request.query.workspaceId)
+    const { where, values } = access.withShared(user, space, access.lockedFor(request, user))
+    const terms = queryTerms(request.query.q ?? '')
+    const expression = matchExpression(terms)
+    if (!expression) return []
+    documents.settle()
+    const best = bestOf(where)
     const amongBest = (count: number) => best.all(expression, count, ...values) as FoundNote[]
     let found = amongBest(2 * maxHits)
     // The best of all spaces may lie in others.

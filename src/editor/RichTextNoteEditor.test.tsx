@@ -41,7 +41,7 @@ describe('the note editor', () => {
     const title = screen.getByRole('textbox', { name: /标题|title/i })
     fireEvent.change(title, { target: { value: 'New title' } })
     fireEvent.blur(title)
-    expect(updates).toEqual([{ title: 'New title', _noteId: 'n1' }])
+    expect(updates).toEqual([{ title: 'New title', _baseTitle: 'Title', _noteId: 'n1' }])
 
     act(() => {
       liveEditor().commands.focus('end')

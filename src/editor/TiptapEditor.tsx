@@ -23,6 +23,7 @@ import { parseOpenSlice } from './plainText'
 import { SearchPlace } from './search/SearchPlace'
 import { useOuterSearch } from './search/useOuterSearch'
 import { TitleBlock } from './TitleBlock'
+import { typedTitleField } from './typedTitle'
 import { typeText } from './typeText'
 import { useWritingStart } from './useWritingStart'
 import { useTouchTracking } from './viewState/lastTouch'
@@ -87,13 +88,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
     const sync = new NoteSync({
       editor,
       note,
-      titleField: {
-        read: () => titleInput.current?.value ?? null,
-        write: (title) => {
-          if (titleInput.current) titleInput.current.value = title
-        },
-        isComposing: () => isTitleComposing.current,
-      },
+      titleField: typedTitleField({ input: titleInput, isComposing: isTitleComposing }),
       emit: (update) => latest.current.onUpdate(update),
       keep: (update) => latest.current.onKeep?.(update),
       plainText: () => analysis.plainText(),
@@ -209,7 +204,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
             {!presentationMode && (
               <TitleBlock
                 field={{ input: titleInput, isComposing: isTitleComposing }}
-                onLeave={(title) => live.current?.sync.commitTitle(title)}
+                onLeave={() => live.current?.sync.commitTitle()}
                 onPause={inputs.onTitlePause}
               />
             )}

@@ -6,7 +6,7 @@ import { useRichTextEditor } from './editorContext'
 
 interface TitleBlockProps {
   field: TitleHandle
-  onLeave(title: string): void
+  onLeave(): void
   onPause?: (() => void) | undefined
 }
 

@@ -143,10 +143,11 @@ export class NoteSaver {
     if (!this.sent) this.sendNext()
   }
 
-  /** Fields merge: a new title does not push waiting text out. */
+  /** Fields merge: a new title does not push waiting text out, and has grown from where the waiting one began. */
   private wait({ update, settle }: Waiting): void {
+    const older = this.waiting?.update
     this.waiting = {
-      update: { ...this.waiting?.update, ...update },
+      update: { ...older, ...update, _baseTitle: older?._baseTitle ?? update._baseTitle },
       settle: [...(this.waiting?.settle ?? []), ...settle],
     }
   }

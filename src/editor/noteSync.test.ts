@@ -118,13 +118,14 @@ describe('what the writer types', () => {
     title.text = 'New'
     sync.flush()
     sync.flush()
-    expect(updates).toEqual([{ title: 'New', _noteId: 'n1' }])
+    expect(updates).toEqual([{ title: 'New', _baseTitle: 'Title', _noteId: 'n1' }])
     type(editor, 'b')
     sync.flush()
     vi.advanceTimersByTime(1000)
     expect(updates).toHaveLength(2)
-    sync.commitTitle('')
-    expect(updates[2]).toEqual({ title: '', _noteId: 'n1' })
+    title.text = ''
+    sync.commitTitle()
+    expect(updates[2]).toEqual({ title: '', _baseTitle: 'New', _noteId: 'n1' })
   })
 
   it.each([

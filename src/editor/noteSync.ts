@@ -16,22 +16,14 @@ import {
   shouldPreserveLocalEditor,
 } from './saveContract'
 import { SavePace } from './savePace'
-import { getPendingSaveKind, hasUnsavedTitle, shouldSyncTitleInput } from './titleRules'
+import { TypedTitle, type TypedTitleField } from './typedTitle'
 
 const saveDelay = 500
-
-/** The title field, as far as it is on screen. */
-interface TitleField {
-  /** null while no field is shown. */
-  read(): string | null
-  write(title: string): void
-  isComposing(): boolean
-}
 
 interface NoteSyncOptions {
   editor: Editor
   note: Note
-  titleField: TitleField
+  titleField: TypedTitleField
   emit: NoteEditorInputs['onUpdate']
   /** Stores a text that is still being written on this device. */
   keep?: NoteEditorInputs['onKeep']
@@ -49,7 +41,7 @@ export class NoteSync {
   /** Pending while the document holds something that was not handed over yet. */
   private readonly pace: SavePace<ReturnType<NoteEditorInputs['onUpdate']>>
   private generation = 0
-  private lastEmittedTitle: string
+  private title: TypedTitle
   private lastEmittedContent: string | null = null
   private ack: SaveAcknowledgement | null = null
   /** What the document and the note last had in common, and the version that this belongs to. */
@@ -61,7 +53,7 @@ export class NoteSync {
 
   constructor(private readonly options: NoteSyncOptions) {
     this.note = options.note
-    this.lastEmittedTitle = options.note.title
+    this.title = new TypedTitle(options.titleField, options.note.title)
     const { view, state } = options.editor
     this.common = { document: state.doc, version: options.note.version }
     this.pace = new SavePace({
@@ -85,47 +77,30 @@ export class NoteSync {
 
   private read(): EditorUpdate & { content: string } {
     const content = documentText(this.options.editor.state.doc)
-    const about = { title: this.titleToSave(), _noteId: this.note.id, _baseVersion: this.common.version }
+    const about = { title: this.title.text, _noteId: this.note.id, _baseVersion: this.common.version }
     return { content, contentText: this.options.plainText(), ...about }
   }
 
   private emitContent(): ReturnType<NoteEditorInputs['onUpdate']> {
-    const update = this.read()
-    this.lastEmittedTitle = update.title
+    const update = { ...this.read(), ...this.title.take() }
     this.lastEmittedContent = update.content
     this.common.document = this.options.editor.state.doc
     return this.options.emit({ ...update, _saveGeneration: ++this.generation })
   }
 
-  private emitTitle(title: string): void {
-    this.lastEmittedTitle = title
-    void this.options.emit({ title, _noteId: this.note.id })
+  /** When the writer leaves the title field. */
+  commitTitle(): void {
+    this.emitTitle({ isLeft: true })
   }
 
-  /** A title that an input method is still working on isn't one yet. */
-  private titleToSave(): string {
-    const { titleField } = this.options
-    return (!titleField.isComposing() && titleField.read()) || this.note.title
-  }
-
-  /** For the title field, when the writer leaves it. An emptied title counts. */
-  commitTitle(title: string): void {
-    if (this.options.titleField.isComposing()) return
-    const { lastEmittedTitle } = this
-    if (hasUnsavedTitle({ title, noteTitle: this.note.title, lastEmittedTitle })) this.emitTitle(title)
+  private emitTitle(place?: { isLeft: boolean }): void {
+    const typed = this.title.takeTyped(place)
+    if (typed) void this.options.emit({ ...typed, _noteId: this.note.id })
   }
 
   flush(): void {
-    const title = this.titleToSave()
-    const kind = getPendingSaveKind({
-      hasPendingContent: this.pace.isPending,
-      title,
-      noteTitle: this.note.title,
-      lastEmittedTitle: this.lastEmittedTitle,
-      isTitleComposing: this.options.titleField.isComposing(),
-    })
-    if (kind === 'content') void this.pace.saveNow()
-    if (kind === 'title') this.emitTitle(title)
+    if (this.pace.isPending) void this.pace.saveNow()
+    else this.emitTitle()
   }
 
   /** Emits everything, changed or not. Only `true` or nothing from the host means that it is saved. */
@@ -164,22 +139,15 @@ export class NoteSync {
     else if (next.content !== before.content) this.takeContent(next)
     else if (!this.isBehind) this.common.version = next.version
     this.note = next
-    if (next.id !== before.id || next.title !== before.title) this.takeTitle(next.title)
-  }
-
-  private takeTitle(title: string): void {
-    const { titleField } = this.options
-    const isComposing = titleField.isComposing()
-    if (shouldSyncTitleInput({ inputValue: titleField.read() ?? title, noteTitle: title, isComposing })) {
-      titleField.write(title)
-    }
-    if (!isComposing) this.lastEmittedTitle = title
+    this.title.noteChanged(next.title)
   }
 
   private switchNote(next: Note): void {
     this.flush()
     this.discard()
-    const { editor } = this.options
+    const { editor, titleField } = this.options
+    titleField.write(next.title)
+    this.title = new TypedTitle(titleField, next.title)
     const { plugins, schema } = editor.state
     // A fresh state: undoing must not bring back the other note.
     const doc = withBlockIds(parseRichTextContent(next.content, schema), next.id)

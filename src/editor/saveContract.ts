@@ -10,6 +10,8 @@ import type { Note, NoteTag } from '@/api/records'
 
 export interface EditorUpdate {
   title: string
+  /** The one that it grew from: others may have renamed the note since. */
+  _baseTitle?: string
   /** The whole note in its stored format. Absent when only the title changed. */
   content?: string
   contentText?: string

@@ -51,7 +51,8 @@ export const NoteCard = memo(function NoteCard(props: NoteCardProps) {
       data-note-id={note.id}
       draggable={props.draggable || undefined}
       className={clsx(
-        'group relative mb-1 flex select-none flex-col rounded-card px-3 pt-2 [-webkit-touch-callout:none]',
+        // Contained: what hasn't changed is not painted again while the list scrolls.
+        'group contain-content relative mb-1 flex select-none flex-col rounded-card px-3 pt-2 [-webkit-touch-callout:none]',
         notebookLabel === undefined ? 'h-[86px] pb-[7px]' : 'h-[100px] pb-[5px]',
         'focus-visible:outline-offset-[-2px]',
         isSelected ? 'bg-accent/20' : isActive ? 'bg-active' : isContextTarget ? 'bg-hover' : 'hover:bg-hover',

@@ -3,6 +3,7 @@ import { type ComponentProps, type ReactNode, type RefObject, useEffect, useLayo
 import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import type { NoteListItem } from '@/api/records'
+import { expectNoteIcons } from './icons/noteIcons'
 import { NoteCard, type NoteCardProps } from './NoteCard'
 
 /** Longer lists draw only what is in sight. */
@@ -12,6 +13,8 @@ const overscan = 8
 const step = 2
 /** Milliseconds. */
 const pause = 30
+/** Rows whose icons are asked for together. */
+const iconRows = 50
 const heights = { plain: 90, labelled: 104 }
 const firstHeight = 600
 
@@ -64,6 +67,13 @@ export function VirtualNoteList({
   useLayoutEffect(() => {
     if (scroller.current) scroller.current.scrollTop = 0
   }, [query, scroller])
+
+  const part = Math.floor(first / iconRows)
+  useEffect(() => {
+    if (!isVirtual) return
+    const around = notes.slice(Math.max(0, part - 1) * iconRows, (part + 3) * iconRows)
+    expectNoteIcons(around.map(({ id }) => id))
+  }, [notes, part, isVirtual])
 
   const { t } = useTranslation()
   const cards = { t, draggable, canReorder, dragHint, searchQuery, showNoteTime }

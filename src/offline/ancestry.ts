@@ -1,6 +1,7 @@
 import type { Note } from '@/api/records'
 import type { Ancestry, BaseMark, NotePayload, TextMark } from './ancestryRecords'
 import { holdText, type Join, prepareJoin } from './grownFrom'
+import { joinTitles } from './joinTitles'
 import { contentFingerprint } from './snapshots'
 
 /*
@@ -71,6 +72,29 @@ export function hasMovedOn(older: Ancestry | undefined, newer: Ancestry | undefi
 export function descendsFrom(ancestry: Ancestry | undefined, field: 'title' | 'content', text: string): boolean {
   const mark = contentFingerprint(text)
   return ancestry?.base?.[field] === mark || !!ancestry?.passed.some((passed) => passed[field] === mark)
+}
+
+/** A writer's title beside what others have made of it since. null: nobody knows what it grew from. */
+export function titleBeside(others: string, own: string, ancestry: Ancestry | undefined): string | null {
+  if (own === others || descendsFrom(ancestry, 'title', others)) return own
+  const base = ancestry?.base?.titleText
+  if (base === undefined) return contentFingerprint(own) === ancestry?.base?.title ? others : null
+  const sent = ancestry?.passed.flatMap(({ title = '' }) => titleTexts.get(title) ?? []) ?? []
+  return joinTitles(base, own, others, sent)
+}
+
+export interface TitleOrigin {
+  ancestry?: Ancestry | undefined
+  baseVersion: number
+}
+
+/** The same over a note that may be older than what the title grew from, as this device's copy is at times. */
+export function titleOver(
+  note: Pick<Note, 'title' | 'version'>,
+  own: string,
+  { ancestry, baseVersion }: TitleOrigin,
+): string | null {
+  return note.version > baseVersion ? titleBeside(note.title, own, ancestry) : own
 }
 
 // ---- what this page knows, by note and server version ----
@@ -155,14 +179,14 @@ function rebase<T extends object>(
       delete next[field]
       if (field === 'content') delete next.contentText
     } else if (field === 'title') {
-      const base = ancestry?.base?.titleText
-      if (!join || base === undefined) return { kind: 'conflict' }
-      const sent = ancestry?.passed.flatMap(({ title = '' }) => titleTexts.get(title) ?? []) ?? []
-      next.title = join.titles(base, mine, server.title, sent)
+      const title = titleBeside(server.title, mine, ancestry)
+      if (title === null && typeof next.content === 'string') return { kind: 'conflict' }
+      // For a title alone, nobody needs a second note.
+      next.title = title ?? joinTitles('', mine, server.title)
       if (next.title !== mine) isJoined = true
       if (next.title !== server.title) changes = true
     } else {
-      const joined = join?.texts(next, server)
+      const joined = join?.(next, server)
       if (!joined) return { kind: 'conflict' }
       next.content = joined.content
       next.contentText = joined.contentText

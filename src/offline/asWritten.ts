@@ -71,7 +71,7 @@ async function joinWaiting(
   let ancestry: Ancestry | undefined
   for (const item of waiting) {
     if (item === own || !item.ancestry || typeof item.body?.content !== 'string') continue
-    const joined = (await prepareJoin(copy.id, item.ancestry)).texts(queuedPayloadOf(item), note)
+    const joined = (await prepareJoin(copy.id, item.ancestry))(queuedPayloadOf(item), note)
     // Where two have written in one block, the second text becomes a copy.
     if (!joined) continue
     const { title } = item.body

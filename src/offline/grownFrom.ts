@@ -18,11 +18,8 @@ export interface JoinedText {
   isDelivered: boolean
 }
 
-export interface Join {
-  /** null: both wrote in one block, or nobody knows what they began with. */
-  texts(mine: NotePayload, server: Note): JoinedText | null
-  titles(base: string, own: string, other: string, sent: readonly string[]): string
-}
+/** null: both wrote in one block, or nobody knows what they began with. */
+export type Join = (mine: NotePayload, server: Note) => JoinedText | null
 
 export interface GrownFrom {
   /** What the server held when the edit began. */
@@ -114,11 +111,17 @@ export function keepBaseSoon(noteId: string, ancestry: Ancestry | undefined): vo
   dueBases.delete(noteId)
   const content = fingerprint && held.get(noteId)?.get(fingerprint)
   if (!content) return
-  const timer = setTimeout(() => {
-    dueBases.delete(noteId)
-    keepText('base', noteId, content)
-  }, baseTimeout)
+  const timer = setTimeout(() => keepDueBase(noteId), baseTimeout)
   dueBases.set(noteId, { fingerprint, content, timer })
+}
+
+/** Others' newer text has taken the place of this device's copy: nothing stands in any more. */
+export function keepDueBase(noteId: string): void {
+  const due = dueBases.get(noteId)
+  if (!due) return
+  clearTimeout(due.timer)
+  dueBases.delete(noteId)
+  keepText('base', noteId, due.content)
 }
 
 /** It may reach the server though its answer doesn't. */
@@ -149,8 +152,8 @@ function keepText(kind: 'base' | 'sent', noteId: string, content: string): void 
 }
 
 export async function prepareJoin(noteId: string, ancestry: Ancestry): Promise<Join> {
-  const [grownFrom, { joinOver, joinTitles }] = await Promise.all([recallTexts(noteId, ancestry), import('./joinOver')])
-  return { texts: (mine, server) => joinOver(mine, server, grownFrom), titles: joinTitles }
+  const [grownFrom, { joinOver }] = await Promise.all([recallTexts(noteId, ancestry), import('./joinOver')])
+  return (mine, server) => joinOver(mine, server, grownFrom)
 }
 
 /** What the server held when an edit on this version of the note began. */

@@ -10,9 +10,8 @@ import { sameJson } from '@/content/richTextPatch/sameJson'
 import { t } from '@/i18n'
 import type { NotePayload } from './ancestryRecords'
 import type { GrownFrom, JoinedText } from './grownFrom'
-import { goesOn, joinMarkdown, joinTitles, laterOf } from './joinPlain'
-
-export { joinTitles }
+import { joinMarkdown } from './joinMarkdown'
+import { goesOn, laterOf } from './joinTitles'
 
 const formatOf = ({ contentFormat }: NotePayload) => contentFormat || 'tiptap-json'
 

@@ -141,7 +141,7 @@ it.each([
   ['one\n\nend', 'one two\n\nend', 'one\n\nmore\n\nend', 'one two\n\nmore\n\nend'],
   ['one', 'two', 'three', null],
 ])('Markdown "%s" that became "%s" and "%s"', async (base, own, other, joined) => {
-  const { joinMarkdown } = await import('./joinPlain')
+  const { joinMarkdown } = await import('./joinMarkdown')
   expect(joinMarkdown(base, own, other, [])).toBe(joined)
   expect(joinMarkdown(base, other, own, [])).toBe(joined)
 })
@@ -188,6 +188,18 @@ it('so are words of a page that was gone before it had kept what they grew from'
   server.change('n1', { content: rich('a:one b:two c:THREE') })
   await (await openPage()).syncNow()
   expect(texts()).toEqual(['a:one! b:two c:THREE'])
+})
+
+it('so are words that were being typed when others’ newer text came, and the page was loaded anew', async () => {
+  const { page, note } = await open()
+  const text = { title: note.title, content: rich('a:one! b:two c:three'), contentText: '' }
+  page.saveDraft({ noteId: 'n1', editorMode: 'tiptap', ...text, baseVersion: 1, savedAt: Date.now() })
+  server.change('n1', { content: rich('a:one b:two c:THREE') })
+  await page.api.getNote('n1')
+  await vi.waitFor(async () => expect((await page.getNote('n1'))?.version).toBe(2))
+  server.crashBrowser()
+  await openPage()
+  await vi.waitFor(() => expect(texts()).toEqual(['a:one! b:two c:THREE']))
 })
 
 it('so are words that such a page had only in their draft', async () => {

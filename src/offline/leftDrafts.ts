@@ -16,8 +16,8 @@ import { getNote } from './store/notes'
 
 /*
  * A page that dies leaves its last words in a draft, and perhaps nobody opens that note again. They join the queue as if
- * the page had had the time to say goodbye. Where others have written in the same place since, or only a title was still
- * being typed, their writer decides: the note asks when it is opened.
+ * the page had had the time to say goodbye. Where others have written in the same place since, their writer
+ * decides: the note asks when it is opened, and joins a title that was still being typed.
  */
 
 /** Those whose words the queue hasn't got. */

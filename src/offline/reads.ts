@@ -5,6 +5,7 @@ import { t } from '@/i18n'
 import { learnServerText } from './ancestry'
 import { asWritten } from './asWritten'
 import { confirmDrafts, withConfirmedText } from './drafts'
+import { keepDueBase } from './grownFrom'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem } from './queue/items'
 import { clearOfflineSnapshot, recordOfflineNoteSnapshot } from './snapshots'
 import { isReady } from './store/db'
@@ -97,6 +98,7 @@ export async function getNoteOfflineFirst(noteId: string, network: () => Promise
   const note = await readWithOfflineFallback<Note>(ask, async () => asWritten(await readLocalNote(noteId)), {
     onOnline: (answer) => {
       clearOfflineSnapshot(noteId)
+      keepDueBase(noteId)
       learnServerText(answer)
       confirmDrafts(noteId, answer, undefined, answer)
     },

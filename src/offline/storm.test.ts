@@ -88,7 +88,7 @@ class Editor {
     // All pages of a test share one window: the event is for the one that wrote the text.
     if (!this.sent.has(detail.resolvedLocal.content)) return
     const { title, version } = this.shown
-    if (this.page.hasUnresolvedLocalEdits({ content: this.text }, title, detail)) {
+    if (this.page.hasUnresolvedLocalEdits(this.text, detail)) {
       const payload = { title, content: this.text, contentText: this.text, version }
       this.page.recordVersionConflict('n1', payload, version, detail.note)
     } else if (detail.note) this.show(detail.note)

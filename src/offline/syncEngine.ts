@@ -133,7 +133,8 @@ export async function cacheNoteContent(note: Note): Promise<void> {
 
 const replayTransport: QueueTransport = async (path, method, body) => {
   const answer = await bearerRequest(path, method, body)
-  if (answer.ok && isCompleteNoteDetail(answer.data)) void cacheNoteContent(answer.data)
+  // Before the queue lets go of the words: whoever opens the note without the server next has them from here.
+  if (answer.ok && isCompleteNoteDetail(answer.data)) await cacheNoteContent(answer.data)
   return answer
 }
 

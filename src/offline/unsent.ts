@@ -1,5 +1,5 @@
 import type { ContentFormat } from '@/api/records'
-import { adoptAncestry, forgetOwnTexts, hasContentFields, withPassed } from './ancestry'
+import { adoptAncestry, forgetOwnTexts, hasContentFields, type TitleOrigin, withPassed } from './ancestry'
 import type { NotePayload } from './ancestryRecords'
 import { findOwnToBe, listWaitingTexts } from './asWritten'
 import { removeConflictRecord } from './conflicts/records'
@@ -33,6 +33,8 @@ export function notesWithUnsentChanges(): ReadonlySet<string> {
 export interface QueuedText extends Omit<NotePayload, 'version'> {
   /** The server version the text was written against. Absent for a title alone, which fits any version. */
   baseVersion?: number
+  /** The same of a title alone, for `titleOver`. */
+  origin?: TitleOrigin
 }
 
 /**
@@ -75,7 +77,9 @@ export function takeOverQueuedText(noteId: string): QueuedText | null {
   }
   if (!item) return null
   const text = queuedPayloadOf(item)
-  if (text.content === undefined) return text
+  if (text.content === undefined) {
+    return { ...text, origin: { ancestry: item.ancestry, baseVersion: Number(item.body?.version ?? 0) } }
+  }
   const baseVersion = item.type === 'createNote' ? 1 : Number(item.body?.version ?? 0)
   adoptAncestry(noteId, baseVersion, withPassed(item.ancestry, text))
   keepSent(noteId, text.content)

@@ -2,7 +2,9 @@ import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'
 import { profileContent } from '@/content/runtime/contentProfile'
 import { isNearlyTooLong as isNearLimit } from '@/content/runtime/decideEditorRuntime'
+import { toolbarHeight } from '@/editor/ui/toolbarHeight'
 import { announce } from '@/lib/events'
+import { useValue } from '@/lib/value'
 import { useAppValue } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import type { NoteController } from './controller'
@@ -27,6 +29,7 @@ export function NoteNotice({
   const { t } = useTranslation()
   // The dialog that splits a note knows only the one in the main editor.
   const isInMainEditor = useAppValue(({ activeNote }) => activeNote?.id === note.id)
+  const heightOfTools = useValue(toolbarHeight)
   const notice = (): [text: string, ...WayOut[]] | null => {
     if (note.isTrashed) return [t('pane.inTrash'), [t('pane.restore'), actions.restore]]
     if (note.isLocked) return [t('pane.isLocked'), [t('pane.unlock'), actions.toggleLock]]
@@ -50,7 +53,7 @@ export function NoteNotice({
   return (
     <div
       role="status"
-      style={{ minHeight: note.isLocked ? 'var(--editor-toolbar-height)' : undefined }}
+      style={{ minHeight: note.isLocked ? heightOfTools : undefined }}
       className="flex shrink-0 flex-wrap items-center gap-x-3 gap-y-1 border-line border-b bg-hover px-5 py-1 text-secondary max-md:px-4"
     >
       <span className="min-w-0 flex-1 basis-52">{text}</span>

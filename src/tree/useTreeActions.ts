@@ -9,6 +9,7 @@ import { renameNote } from '@/notes/commands/renameNote'
 import { createNoteListActions } from '@/notes/noteActions'
 import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { hearTyping, setWritingStart, takeTyping } from '@/notes/writingStart'
+import { joinTitles } from '@/offline/joinTitles'
 import { loadCode, showChoiceDialog, showConfirmDialog, showPromptDialog, toast } from '@/shell/feedback'
 import { useAppActions, useAppSnapshot } from '@/shell/store'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
@@ -202,9 +203,12 @@ export function useTreeActions(variant: TreeVariant) {
         const title = answer?.trim()
         if (!title || title === node.title) return
         if (note) {
-          // Its latest version, which may have grown while the question stood.
+          // Its latest version, which may have grown while the question stood, and so may its name.
           const latest = await api.getNote(note.id).catch(() => note)
-          if ((await renameNote({ app, getState }, latest, title)) === null) treeStore.patchNode(node.id, { title })
+          const joined = joinTitles(node.title, title, latest.title)
+          if ((await renameNote({ app, getState }, latest, joined)) === null) {
+            treeStore.patchNode(node.id, { title: joined })
+          }
           return
         }
         await attempt(async () => {

@@ -16,7 +16,7 @@ interface TitleFieldProps {
   title: string
   editable: boolean
   small?: boolean
-  onLeave(title: string): void
+  onLeave(): void
   /** Half a second after the last key, while the writer is still there. */
   onPause?: (() => void) | undefined
   onEnter(): void
@@ -98,9 +98,9 @@ export function TitleField({
         onCompositionEnd={() => {
           field.isComposing.current = false
         }}
-        onBlur={(event) => {
+        onBlur={() => {
           clearTimeout(pause.current)
-          onLeave(event.currentTarget.value)
+          onLeave()
         }}
         className={clsx(
           'field-sizing-content block w-full resize-none overflow-hidden bg-transparent font-bold text-pm-heading tracking-tight outline-none read-only:cursor-default',

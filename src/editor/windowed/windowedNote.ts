@@ -138,7 +138,7 @@ export class WindowedNote {
   }
 
   /** The note as a whole, with what the editors have handed over, and what is said of one section here. */
-  private read({ id, title, ...written }: Partial<Section> & { title?: string } = {}) {
+  private read({ id, title, baseTitle, ...written }: Partial<Section> & { title?: string; baseTitle?: string } = {}) {
     const sections = this.sections.map((section) => (section.id === id ? { ...section, ...written } : section))
     const content = assembleWindowedDocument(sections.map((section) => section.content))
     if (content === null) return null
@@ -146,16 +146,17 @@ export class WindowedNote {
     const contentText = sections.map((section) => section.contentText ?? textOf(section.content)).join('\n')
     const versions = sections.map(({ baseVersion }) => baseVersion ?? this.state.version)
     // Only the first section shows the title.
-    const shownTitle = (id === sections[0]?.id && title) || note.title
-    return { _noteId: note.id, title: shownTitle, content, contentText, _baseVersion: Math.min(...versions) }
+    const isTitled = id === sections[0]?.id && title
+    const about = isTitled ? { title, _baseTitle: baseTitle } : { title: note.title, _baseTitle: note.title }
+    return { _noteId: note.id, ...about, content, contentText, _baseVersion: Math.min(...versions) }
   }
 
   /** From a section's editor, to be saved. */
   edit(sectionId: string, update: EditorUpdate): ReturnType<NoteEditorInputs['onUpdate']> {
-    const { title, content, contentText, _baseVersion: baseVersion } = update
+    const { title, _baseTitle: baseTitle, content, contentText, _baseVersion: baseVersion } = update
     if (content === undefined) return this.host.save(update)
     Object.assign(this.sectionOf(sectionId), { content, contentText, baseVersion })
-    const whole = this.read({ id: sectionId, title })
+    const whole = this.read({ id: sectionId, title, baseTitle })
     if (!whole) {
       this.fallBack('subdocument-materialization-failed')
       return Promise.resolve(false)

@@ -22,7 +22,7 @@ export function NoteHead({ inputs, title, current, isCompact }: NoteHeadProps) {
         field={title}
         title={note.title}
         editable={editable}
-        onLeave={() => current?.session.saveTitle()}
+        onLeave={() => current?.session.commitTitle()}
         onPause={onTitlePause}
         onEnter={() => current?.view.focus()}
         onSave={() => current && saveAndTell(current, t)}

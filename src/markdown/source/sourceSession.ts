@@ -4,7 +4,7 @@ import type { Command, EditorView, ViewUpdate } from '@codemirror/view'
 import type { Note } from '@/api/records'
 import type { DocumentHeading, EditorHandle, EditorSnapshot, EditorUpdate, SharedText } from '@/editor/saveContract'
 import { SavePace } from '@/editor/savePace'
-import { getPendingSaveKind, hasUnsavedTitle } from '@/editor/titleRules'
+import { TypedTitle, type TypedTitleField } from '@/editor/typedTitle'
 import type { TextCounts } from './countText'
 import { localTextSource, setTextSource, type TextSource } from './createView'
 import { EmittedTexts } from './emittedTexts'
@@ -33,8 +33,7 @@ export const noteText = (note: Note) => withLineFeeds(note.content)
 /** What the component lends to the session: always its latest inputs. */
 export interface SourceSessionHost {
   getNote(): Note
-  getTitleField(): { value: string; isComposing: boolean }
-  setTitleField(title: string): void
+  titleField: TypedTitleField
   /** Resolves to `false` when the text is not safe. */
   // biome-ignore lint/suspicious/noConfusingVoidType: a caller may return nothing
   onUpdate(update: EditorUpdate): void | Promise<void | boolean>
@@ -66,8 +65,7 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
   private readonly emitted = new EmittedTexts()
   /** The stored text that the editor last took note of. */
   private base: string
-  private shownTitle: string
-  private lastEmittedTitle: string
+  private readonly title: TypedTitle
   private readonly reader: TextReader
   private readonly openedAt = Date.now()
   private source: Pick<TextSource, 'undo' | 'redo'> = { undo, redo }
@@ -82,8 +80,7 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
   ) {
     const note = host.getNote()
     this.base = noteText(note)
-    this.shownTitle = note.title
-    this.lastEmittedTitle = note.title
+    this.title = new TypedTitle(host.titleField, note.title)
     this.reader = pace.openReader(view, host)
     this.reader.read(this.base)
     this.saves = new SavePace({
@@ -134,7 +131,7 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
   private keep(): void {
     const { text, title } = this
     const contentText = this.reader.plainText(text)
-    this.host.onKeep?.({ content: text, contentText, title, _noteId: this.host.getNote().id })
+    this.host.onKeep?.({ content: text, contentText, title: title.text, _noteId: this.host.getNote().id })
   }
 
   /** Emits the whole note, changed or not. */
@@ -149,24 +146,18 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
     const note = this.host.getNote()
     const text = this.text
     const contentText = this.reader.read(text)
-    const title = this.title
     this.emitted.add(this.view.state.doc, note.version)
-    this.lastEmittedTitle = title
-    return this.host.onUpdate({ content: text, contentText, title, _noteId: note.id })
+    return this.host.onUpdate({ content: text, contentText, ...this.title.take(), _noteId: note.id })
   }
 
-  saveTitle(): void {
-    const { value, isComposing } = this.host.getTitleField()
-    const note = this.host.getNote()
-    const state = { title: value, noteTitle: note.title, lastEmittedTitle: this.lastEmittedTitle }
-    if (isComposing || !hasUnsavedTitle(state)) return
-    this.lastEmittedTitle = value
-    void this.host.onUpdate({ title: value, _noteId: note.id })
+  /** When the writer leaves the title field. */
+  commitTitle(): void {
+    this.saveTitle({ isLeft: true })
   }
 
-  private get title(): string {
-    const { value, isComposing } = this.host.getTitleField()
-    return (!isComposing && value) || this.host.getNote().title
+  private saveTitle(place?: { isLeft: boolean }): void {
+    const typed = this.title.takeTyped(place)
+    if (typed) void this.host.onUpdate({ ...typed, _noteId: this.host.getNote().id })
   }
 
   // ---- together with others ----
@@ -206,7 +197,7 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
   // ---- from the note to the editor ----
 
   noteChanged(note: Note): void {
-    this.titleChanged(note.title)
+    this.title.noteChanged(note.title)
     if (this.shared) return
     const content = noteText(note)
     // Also for the text on screen: that its save has arrived tells a later return from a late one.
@@ -224,44 +215,24 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
     this.base = content
   }
 
-  /** A field with text that was not sent yet is left alone, and so is one that waits for its own answer. */
-  private titleChanged(title: string): void {
-    if (title === this.shownTitle) return
-    const { value, isComposing } = this.host.getTitleField()
-    const isUntouched = value === this.shownTitle || value === this.lastEmittedTitle
-    this.shownTitle = title
-    if (isComposing || !isUntouched) return
-    this.lastEmittedTitle = title
-    if (value !== title) this.host.setTitleField(title)
-  }
-
   // ---- what the pane calls ----
 
   flushSave(): void {
     if (!this.isOpen) return
-    const field = this.host.getTitleField()
-    const kind = getPendingSaveKind({
-      hasPendingContent: this.saves.isPending,
-      title: this.title,
-      noteTitle: this.host.getNote().title,
-      lastEmittedTitle: this.lastEmittedTitle,
-      isTitleComposing: field.isComposing,
-    })
-    if (kind === 'content') void this.saveNow()
-    else if (kind === 'title') this.saveTitle()
+    if (this.saves.isPending) void this.saveNow()
+    else this.saveTitle()
   }
 
   discardPending(): void {
     this.saves.cancel()
     // The next text to arrive counts, even one that stood here before.
     this.emitted.forget()
-    this.lastEmittedTitle = this.host.getTitleField().value
   }
 
   getSnapshot(): EditorSnapshot | null {
     if (!this.isOpen) return null
     const content = this.text
-    return { content, contentText: this.reader.plainText(content), title: this.title }
+    return { content, contentText: this.reader.plainText(content), title: this.title.text }
   }
 
   isReady(): boolean {

@@ -14,6 +14,7 @@ import { useTranslation } from 'react-i18next'
 import { realtimeClient } from '@/api/realtime'
 import { tellEditorChanged } from '@/editor/focusedEditor'
 import type { EditorHandle } from '@/editor/saveContract'
+import { typedTitleField } from '@/editor/typedTitle'
 import type { TextKey } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import { captureMarks } from '@/shell/taskCapture'
@@ -88,14 +89,7 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
     })
     const sessionHost: SourceSessionHost = {
       getNote: () => now().inputs.note,
-      getTitleField: () => ({
-        value: now().around.title.input.current?.value ?? now().inputs.note.title,
-        isComposing: now().around.title.isComposing.current,
-      }),
-      setTitleField: (title) => {
-        const field = now().around.title.input.current
-        if (field) field.value = title
-      },
+      titleField: typedTitleField(around.title),
       onUpdate: (update) => now().inputs.onUpdate(update),
       onKeep: (update) => now().inputs.onKeep?.(update),
       onTextSettled: (content) => {

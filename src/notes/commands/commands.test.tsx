@@ -108,6 +108,7 @@ it('shows a changed flag and title wherever the note stands, and nothing of a re
   expect(told).toMatchObject([
     { id: 'a', isLocked: 1 },
     { id: 'a', title: 'Renamed' },
+    { id: 'a', title: 'Renamed', version: 2 },
   ])
   // The text that others share is told of by its document: it may not have come yet.
   setSharedHere('a', true)

@@ -12,12 +12,13 @@ import { isQueuedWrite } from './writeNotes'
 /** Saves a title and shows it everywhere. Gives the message of what went wrong, or null. */
 export async function renameNote(
   context: Pick<NoteContext, 'app' | 'getState'>,
-  note: Pick<Note, 'id' | 'version'>,
+  note: Pick<Note, 'id' | 'version' | 'title'>,
   title: string,
   doneText = t('notes.rename.success'),
 ): Promise<string | null> {
-  // An open editor's last words carry the title that it still shows: sent later, they would bring it back.
+  // An open editor's words carry the title that it shows: sent with the old one, they would bring it back.
   announce('sorna:before-note-switch')
+  noteChanged(context, { id: note.id, title })
   let saved: Partial<Note> = {}
   try {
     saved = await api.updateNote(note.id, { title, version: note.version })
@@ -25,6 +26,7 @@ export async function renameNote(
   } catch (error) {
     if (!isQueuedWrite(error)) {
       console.error('Failed to rename note:', error)
+      noteChanged(context, { id: note.id, title: note.title })
       const message = messageOf(error, '') || t('notes.rename.failed')
       toast.error(message)
       return message

@@ -21,6 +21,8 @@ const icons = new Map<string, string | null>()
 /** When what is known of a note was asked for or told. Answers to older questions change nothing. */
 const knownSince = new Map<string, number>()
 const pending = new Set<string>()
+/** Notes that will soon come into sight. */
+let expected: readonly string[] = []
 const watchers = new Map<string, Set<() => void>>()
 let moment = 0
 let timer: ReturnType<typeof setTimeout> | undefined
@@ -52,8 +54,14 @@ function queueNoteIconLoad(noteIds: Iterable<string>): void {
   loadPendingSoon()
 }
 
+/** Icons that are there before their cards are drawn with them: coming later, they have the list drawn again. */
+export function expectNoteIcons(noteIds: readonly string[]): void {
+  expected = noteIds.filter((id) => !icons.has(id))
+  loadPendingSoon()
+}
+
 function loadPendingSoon(): void {
-  if (pending.size === 0 || isLoading || timer !== undefined) return
+  if (pending.size + expected.length === 0 || isLoading || timer !== undefined) return
   const pause = failures === 0 ? batchPause : Math.min(maxRetry, firstRetry * 2 ** (failures - 1))
   timer = setTimeout(loadPending, pause)
 }
@@ -61,8 +69,10 @@ function loadPendingSoon(): void {
 async function loadPending(): Promise<void> {
   timer = undefined
   // What has been scrolled past is asked for when it comes back.
-  const wanted = [...pending].filter((id) => watchers.has(id) && !icons.has(id)).slice(0, maxAtOnce)
+  const inSight = [...pending].filter((id) => watchers.has(id))
+  const wanted = [...inSight, ...expected].filter((id) => !icons.has(id)).slice(0, maxAtOnce)
   pending.clear()
+  expected = []
   isLoading = true
   await loadNoteIcons(wanted)
   isLoading = false

@@ -174,7 +174,11 @@ async function resolveConflictItem(item: OfflineQueueItem): Promise<ConflictReso
   const copy = conflictCopy && { id: conflictCopy.id, ...markOf(conflictCopy) }
   const stored = loadOfflineQueue().find(({ id }) => id === item.id)
   if (!stored || payloadKey(stored) !== payloadKey(item) || !removeQueueItem(item.id)) {
-    const typedOn = loadOfflineQueue().find((other) => continuesConflict(other, item))
+    const holdsSame = ({ noteId, body }: OfflineQueueItem) =>
+      noteId === item.noteId && body?.content === item.body?.content
+    const typedOn = loadOfflineQueue().find(
+      (other) => continuesConflict(other, item) || (isVersionConflictItem(other) && holdsSame(other)),
+    )
     if (typedOn && copy) patchQueueItem(typedOn.id, { copy })
     throw new Error(t('offline.conflict.changedMeanwhile'))
   }
@@ -229,12 +233,7 @@ export function autoResolveVersionConflicts(): Promise<ConflictResolutionResult>
   })
 }
 
-/** Does the editor hold text that is neither the resolved local side nor the server's note? */
-export function hasUnresolvedLocalEdits(
-  state: { title?: string; content: string },
-  title: string,
-  { note, resolvedLocal }: ConflictResolvedDetail,
-): boolean {
-  const shown = state.title ?? title
-  return [resolvedLocal, note ?? resolvedLocal].every((side) => side.content !== state.content || side.title !== shown)
+/** Does the editor hold text that is neither the resolved local side nor the server's note? Titles find their own way. */
+export function hasUnresolvedLocalEdits(content: string, { note, resolvedLocal }: ConflictResolvedDetail): boolean {
+  return resolvedLocal.content !== content && note?.content !== content
 }

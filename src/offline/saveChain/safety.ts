@@ -132,13 +132,13 @@ class Save {
     return content !== undefined && body?.content !== content && descendsFrom(ancestry, 'content', content)
   }
 
-  /** While this save was on its way, the queue has got newer words that hold it. */
+  /** While this save was on its way, the queue has got newer words that hold it, or a newer title. */
   private isOvertaken(): boolean {
     const { own, noteId, startedAt } = this
-    return loadOfflineQueue().some(
-      (item) =>
-        item.noteId === noteId && item.page === pageId && item.writtenAt > startedAt && this.isOutdatedBy(item, own),
-    )
+    return loadOfflineQueue().some((item) => {
+      const isNewer = item.noteId === noteId && item.page === pageId && item.writtenAt > startedAt
+      return isNewer && (own.content === undefined ? item.body?.title !== undefined : this.isOutdatedBy(item, own))
+    })
   }
 
   private async send(): Promise<Note> {

@@ -233,6 +233,19 @@ describe('changes made elsewhere', () => {
     expect(pane.editor.content).toBe('from afar')
   })
 
+  it('in the same text leave the note the name that its writer has given it meanwhile', async () => {
+    const { pane, page } = await openNote()
+    server.change('n1', { content: 'from afar' })
+    pane.editor.typeTitle('Title mine')
+    await pane.type('typed here')
+    pane.editor.typeTitle('Title mine, half')
+    await page.syncNow()
+    await pane.settled()
+    expect(pane.editor).toMatchObject({ content: 'from afar', title: 'Title mine, half' })
+    expect(server.texts()).toEqual(['from afar', 'typed here'])
+    expect(server.notes.get('n1')?.title).toBe('Title mine')
+  })
+
   it('take the words before a lock along', async () => {
     const { pane, tell } = await openNote()
     pane.editor.type('just before')

@@ -160,8 +160,10 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
   usePageEvent('sorna:open-note-link', (request) => isMain && request?.noteId && openNote(request.noteId))
   usePageEvent('sorna:note-changed', (change) => {
     if (!session || change?.id !== session.noteId) return
-    const { id: _, title: __, ...fields } = change
+    const { id: _, title, ...fields } = change
     takeFields(session, fields)
+    // A name given in a list or the tree counts, also for words that still wait.
+    if (title !== undefined && session.unsaved) session.unsaved = { ...session.unsaved, title }
   })
   usePageEvent('sorna:before-note-switch', () => session && handOver(session))
   usePageEvent('sorna:prepare-editor-split-close', (split) => {

@@ -13,13 +13,23 @@ import {
   hasUnresolvedLocalEdits,
   isTextQueued,
   recordVersionConflict,
+  saveTypedTitle,
   subscribeOfflineQueue,
 } from '@/offline'
+import { ancestryOf, titleBeside } from '@/offline/ancestry'
 import { growFromShown } from '@/offline/asWritten'
 import { toast } from '@/shell/feedback'
 import type { NoteTab } from '@/shell/store'
-import { saveAgain } from './save'
-import { allSessions, endStatus, type NoteSession, type StoreAccess, takeSnapshot, typedBeyondNote } from './state'
+import { saveAgain, saveUpdate } from './save'
+import {
+  allSessions,
+  draftOf,
+  endStatus,
+  type NoteSession,
+  type StoreAccess,
+  takeSnapshot,
+  typedBeyondNote,
+} from './state'
 
 /*
  * Changes made elsewhere: on another device, in another window, by the offline queue. They reach the note on screen
@@ -61,6 +71,24 @@ export function takeListedNote(session: NoteSession, listed: ListedNote): void {
   if (!isNewerNoteVersion(session.note, listed)) return
   if (session.shared) session.shared.takeVersion(listed)
   else void takeNewerVersion(session)
+}
+
+/**
+ * The note's name, once the server has told of one: what its writer has added to it, and the server hasn't got yet, goes with
+ * it. Its version must not pass for a name that lacks the words of others.
+ */
+export function takeServerTitle(session: NoteSession, title: string): string {
+  const { note, unsaved } = session
+  if (!unsaved) return title
+  const joined = titleBeside(title, note.title, ancestryOf(note.id, note.version)) ?? note.title
+  session.unsaved = { ...unsaved, title: joined }
+  if (joined === title && unsaved.isTitleAlone && !session.isSaving) {
+    // The offline queue has brought it there.
+    session.unsaved = null
+    saveTypedTitle(draftOf(note, { ...note, title }), false)
+    endStatus(session, 'saved')
+  }
+  return joined
 }
 
 /** What was typed until now is handed over before a lock or the trash closes the editor. */
@@ -128,8 +156,9 @@ export function resumeNotice(session: NoteSession): void {
 function applyUnlessTyped(session: NoteSession, remote: Note): void {
   flushEditor(session)
   const { unsaved, note } = session
+  const hasText = unsaved?.isTitleAlone || unsaved?.content === remote.content
   const isDelivered =
-    unsaved !== null && unsaved.title === remote.title && (unsaved.isTitleAlone || unsaved.content === remote.content)
+    hasText && titleBeside(remote.title, unsaved.title, ancestryOf(note.id, note.version)) === remote.title
   if ((unsaved && !isDelivered) || session.isSaving || typedBeyondNote(session)) {
     const versions = { localVersion: note.version, remoteVersion: remote.version }
     console.warn('[EditorPane] skip active note remote refresh', {
@@ -172,7 +201,7 @@ export function takeResolvedConflict(session: NoteSession, detail: ConflictResol
   const { note } = session
   const snapshot = takeSnapshot(session)
   if (session.editor && !snapshot) return
-  if (snapshot && hasUnresolvedLocalEdits(snapshot, note.title, detail)) {
+  if (snapshot && hasUnresolvedLocalEdits(snapshot.content, detail)) {
     const { content, contentText } = snapshot
     const text = { title: snapshot.title ?? note.title, content, contentText }
     const { version, contentFormat } = note
@@ -197,6 +226,9 @@ export function takeResolvedConflict(session: NoteSession, detail: ConflictResol
     return
   }
   showServerNote(session, server)
+  // What they have made of the title stays with the note.
+  const title = titleBeside(server.title, note.title, ancestryOf(note.id, note.version)) ?? server.title
+  if (isWritableNote(server) && !server.isLocked) void saveUpdate(session, { title, _noteId: note.id })
   // The writer's words have just left the screen.
   const isBeside = detail.resolvedLocal.content !== server.content && !detail.isElsewhere
   if (isBeside && isWritableNote(server)) toast.info(t(server.isLocked ? 'pane.lockedMeanwhile' : 'pane.keptAsCopy'))

@@ -12,8 +12,9 @@ import {
   takeOverDraft,
   takeOverQueuedText,
 } from '@/offline'
-import { ancestryOf, descendsFrom, rebaseOrJoin } from '@/offline/ancestry'
+import { ancestryOf, descendsFrom, rebaseOrJoin, titleOver } from '@/offline/ancestry'
 import { goOnAmongOthers, growFromShown, holdsWaitingWords } from '@/offline/asWritten'
+import { isNamedAnew } from '@/offline/joinTitles'
 import { pageId } from '@/offline/page'
 import { showConfirmDialog } from '@/shell/feedback'
 import { getEditorKind, getEditorModeForKind } from '../editorMode'
@@ -43,8 +44,10 @@ export function showWaitingText(session: NoteSession, { evenShown = false } = {}
     growFromShown(note)
     const waiting = takeOverQueuedText(noteId)
     if (!waiting) return
-    const { title = note.title, content = note.content, contentText = note.contentText } = waiting
+    const { content = note.content, contentText = note.contentText } = waiting
     const isTitleAlone = waiting.content === undefined
+    const named = waiting.title ?? note.title
+    const title = (waiting.origin && titleOver(note, named, waiting.origin)) ?? named
     const text = { title, content, contentText }
     if (isSameText(note, text) && !evenShown) return
     const baseVersion = waiting.baseVersion ?? note.version
@@ -108,7 +111,9 @@ export function offerDraft(session: NoteSession): () => void {
   const compare = async () => {
     session.setFlags({ isCheckingDraft: true })
     const server = await readServerCopy(session.noteId)
-    const rest = server && (await findRest(draft, server))
+    // A title needs no server to be joined.
+    const known = server ?? (isAboutTitle(draft, session.note) ? session.note : null)
+    const rest = known && (await findRest(draft, known))
     if (isOver) return
     const { version, updatedAt, content, title } = server ?? session.note
     if (server && version > session.note.version) showServerNote(session, server)
@@ -117,7 +122,7 @@ export function offerDraft(session: NoteSession): () => void {
     const isLeft = () => loadDraft(session.noteId)?.savedAt === draft.savedAt
     if (isArrived) forceClearDraft(session.noteId, draft.page)
     // Nobody else has written in the same place: there is nothing to decide.
-    else if (server && rest) isLeft() && restore(session, draft, { ...server, ...rest.payload })
+    else if (known && rest) isLeft() && restore(session, draft, { ...known, ...rest.payload })
     else if (shouldOfferRestore(draft, version, updatedAt, content, title)) {
       const discards = await askToDiscard(draft, server ?? session.note)
       if (isOver) return
@@ -144,10 +149,17 @@ async function readServerCopy(noteId: string): Promise<Note | null> {
 
 type Rest = { kind: 'delivered'; payload?: undefined } | { kind: 'send'; payload: Partial<NoteText> }
 
-/** What of the draft the server lacks, beside what others have written since. null: both wrote in the same place. */
+/**
+ * What of the draft the server lacks, beside what others have written since. null: both wrote in the same place, or half a
+ * title has nothing left to go on from.
+ */
 async function findRest(draft: NoteDraft, server: Note): Promise<Rest | null> {
-  if (isAboutTitle(draft, server)) return null
   const { ancestry, title, content, contentText } = draft
+  if (isAboutTitle(draft, server)) {
+    const joined = titleOver(server, title, draft)
+    if (joined === null || isNamedAnew(ancestry?.base?.titleText ?? '', server.title)) return null
+    return joined === server.title ? { kind: 'delivered' } : { kind: 'send', payload: { title: joined } }
+  }
   const text: Partial<NoteText> = { title, content, contentText }
   const rebased = await rebaseOrJoin(text, ancestry, server, { unattended: true })
   return rebased.kind === 'conflict' ? null : rebased
@@ -186,7 +198,8 @@ function restore(session: NoteSession, draft: NoteDraft, joined?: Note): void {
   takeOverDraft(draft)
   if (joined) {
     const { title, content, contentText, contentFormat, version: baseVersion } = joined
-    adopt(session, { title, content, contentText, contentFormat, baseVersion, isTitleAlone: false })
+    const isTitleAlone = isAboutTitle(draft, joined)
+    adopt(session, { title, content, contentText, contentFormat, baseVersion, isTitleAlone })
     showUnsaved(session)
     return
   }

@@ -16,6 +16,7 @@ import {
 } from '@/offline'
 import { ancestryOf } from '@/offline/ancestry'
 import { recallBase } from '@/offline/grownFrom'
+import { joinTitles } from '@/offline/joinTitles'
 import { toast } from '@/shell/feedback'
 import {
   currentSession,
@@ -56,10 +57,13 @@ export async function saveUpdate(owner: NoteSession, update: EditorUpdate): Prom
     })
     return false
   }
-  if (isRedundantTitleUpdate(before.title, update)) return session.unsaved === null
+  // Others may have renamed the note since the editor read its name.
+  const typedTitle = joinTitles(update._baseTitle ?? before.title, update.title, before.title)
+  const typed = { ...update, title: typedTitle }
+  if (isRedundantTitleUpdate(before.title, typed)) return session.unsaved === null
 
   // A lock is no reason to refuse: an editor that is still handing over was writing before it came.
-  const written = withWrittenFormat(mergeEditorUpdate(before, update), before)
+  const written = withWrittenFormat(mergeEditorUpdate(before, typed), before)
   const version = Math.min(before.version, update._baseVersion ?? before.version)
   const note = version === before.version ? written : { ...written, version }
   const { title, content, contentText, contentFormat } = note
@@ -134,18 +138,15 @@ function takeAnswer(session: NoteSession, { turn, generation, sentAt, body }: Se
   const { note } = session
   if (version >= note.version) {
     const text = body.content === undefined ? note : acknowledge(session, body as NoteText, saved, generation)
-    const shownTitle = title === note.title || hasTypedTitle(session) ? note.title : title
     const { content, contentText } = text
-    // The answer may tell of words that the screen lacks, in the shared text or in a title that is being typed: a later
-    // save must not write over them.
-    const lacksWords = session.shared?.isInStep === false || (title !== body.title && title !== shownTitle)
-    const known = lacksWords ? note.version : version
-    session.put({ ...note, version: known, updatedAt, title: shownTitle, content, contentText })
+    // The answer may tell of words that the shared text on screen lacks: a later save must not write over them.
+    const known = session.shared?.isInStep === false ? note : { version, title }
+    session.put({ ...note, version: known.version, title: known.title, updatedAt, content, contentText })
   }
   const isTitleAlone = body.content === undefined
   const typed = isTitleAlone ? readDraft(id) : null
   // A title alone vouches for the draft's text only if the server has that, too.
-  const isTextKnown = !typed || typed.content === note.content
+  const isTextKnown = !typed || typed.isTitleAlone || typed.content === note.content
   if (isTitleAlone && isTextKnown && saved.content === note.content && title === note.title) {
     confirmNoteSave(saved, sentAt)
   }
@@ -174,11 +175,6 @@ function acknowledge(session: NoteSession, sent: NoteText, saved: Note, saveGene
     session.editor?.acknowledgeSave?.(ack)
   }
   return text
-}
-
-function hasTypedTitle(session: NoteSession): boolean {
-  const shown = takeSnapshot(session)?.title
-  return shown !== undefined && shown !== session.note.title
 }
 
 function takeFailure(session: NoteSession, { turn, body }: Sent, error: CodedError): void {

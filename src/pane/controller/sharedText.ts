@@ -14,12 +14,12 @@ import {
   readNoteFromServer,
   setSharedHere,
 } from '@/offline'
-import { adoptAncestry } from '@/offline/ancestry'
+import { adoptAncestry, ancestryOf } from '@/offline/ancestry'
 import { leaveAsWhole } from '@/offline/shared/deliver'
 import type { DurabilitySnapshot } from '@/offline/shared/durability'
 import { closeSharedNote, openSharedNote } from '@/offline/shared/openNotes'
 import type { Refusal, YjsNoteProvider } from '@/offline/shared/provider'
-import { checkVersion, showServerNote } from './remote'
+import { checkVersion, showServerNote, takeServerTitle } from './remote'
 import { showWaitingText } from './restore'
 import { saveUpdate } from './save'
 import { endStatus, isUnkept, type NoteSession, type SharedNote, takeSnapshot, typedBeyondNote } from './state'
@@ -222,9 +222,10 @@ class Participation implements SharedNote {
       return
     }
     if (!this.isInStep) return
-    const shownTitle = session.unsaved ? note.title : (title ?? note.title)
+    const serverTitle = title ?? ancestryOf(note.id, note.version)?.base?.titleText ?? note.title
+    const shownTitle = takeServerTitle(session, serverTitle)
     session.put({ ...note, version, updatedAt: updatedAt ?? note.updatedAt, title: shownTitle })
-    learnServerText({ id: note.id, version, title: title ?? note.title, content: provider.text.toString() })
+    learnServerText({ id: note.id, version, title: serverTitle, content: provider.text.toString() })
     void provider.copy.describe(version, shownTitle)
   }
 
@@ -341,7 +342,7 @@ class Participation implements SharedNote {
     learnServerText(server)
     if (!this.isJoined || server.version <= note.version) return
     const { version, updatedAt } = server
-    session.put({ ...note, version, updatedAt, title: session.unsaved ? note.title : server.title })
+    session.put({ ...note, version, updatedAt, title: takeServerTitle(session, server.title) })
   }
 
   /** The pane has written without the document so far. */

@@ -2,6 +2,7 @@ import { act, render } from '@testing-library/react'
 import { useImperativeHandle, useLayoutEffect } from 'react'
 import type { Note } from '@/api/records'
 import type { EditorHandle, EditorUpdate, SaveAcknowledgement } from '@/editor/saveContract'
+import { TypedTitle } from '@/editor/typedTitle'
 import { announce } from '@/lib/events'
 import {
   type AppActions,
@@ -25,8 +26,11 @@ class TestEditor implements EditorHandle {
   private generation = 0
   private ack: SaveAcknowledgement | null = null
   private lastEmitted: string | null = null
+  private readonly typedTitle: TypedTitle
   content: string
   title: string
+  /** Set where the text goes by a document that others write in, too. */
+  joinText?: EditorHandle['joinText']
 
   constructor(
     private note: Note,
@@ -34,6 +38,10 @@ class TestEditor implements EditorHandle {
   ) {
     this.content = note.content
     this.title = note.title
+    const write = (title: string) => {
+      this.title = title
+    }
+    this.typedTitle = new TypedTitle({ read: () => this.title, write, isComposing: () => false }, note.title)
   }
 
   type(content: string): void {
@@ -45,9 +53,9 @@ class TestEditor implements EditorHandle {
   pause(): Promise<boolean> {
     this.isPending = false
     this.lastEmitted = this.content
-    const { content, title } = this
+    const { content } = this
     return this.emit({
-      title,
+      ...this.typedTitle.take(),
       content,
       contentText: content,
       _noteId: this.note.id,
@@ -60,8 +68,9 @@ class TestEditor implements EditorHandle {
   }
 
   flushSave(): void {
+    const typed = this.isPending ? null : this.typedTitle.takeTyped()
     if (this.isPending) void this.pause()
-    else if (this.title !== this.note.title) void this.emit({ title: this.title, _noteId: this.note.id })
+    else if (typed) void this.emit({ ...typed, _noteId: this.note.id })
   }
 
   discardPending(): void {
@@ -83,7 +92,7 @@ class TestEditor implements EditorHandle {
   noteChanged(next: Note): void {
     const before = this.note
     this.note = next
-    if (next.title !== before.title) this.title = next.title
+    this.typedTitle.noteChanged(next.title)
     if (next.content === before.content || next.content === this.lastEmitted) return
     const { ack } = this
     if (ack?.preserveLocalEditor && ack.version === next.version && ack.content === next.content) return

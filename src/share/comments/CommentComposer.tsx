@@ -59,7 +59,6 @@ export function CommentComposer({ ref, conversation, onWrite, onSend }: CommentC
           rows={3}
           maxLength={maxCommentLength}
           value={draft.text}
-          readOnly={isSending}
           aria-label={t(`comments.${placeholder}`)}
           aria-describedby={draft.replyTo || anchor ? aboutId : undefined}
           placeholder={t(`comments.${placeholder}`)}

@@ -47,10 +47,11 @@ it('sends a comment to the note it was written for, once, and keeps it when that
   conversations.write('b', { text: 'For b' })
   const sending = conversations.send('a')
   expect(await conversations.send('a')).toBeNull()
+  conversations.write('a', { text: ' For a\nAnd more' })
   answer.resolve(comment('new'))
   await sending
   expect(add.mock.calls).toMatchObject([['a', { content: 'For a', parentId: 'thread' }]])
-  expect(conversations.get('a')).toMatchObject({ isSending: false, draft: { text: '', replyTo: null } })
+  expect(conversations.get('a')).toMatchObject({ isSending: false, draft: { text: 'And more', replyTo: 'thread' } })
 
   await expect(conversations.send('b')).rejects.toThrow('away')
   expect(conversations.get('b')).toMatchObject({ comments: [], isSending: false, draft: { text: 'For b' } })
@@ -81,8 +82,9 @@ it('a comment whose answer got lost is sent again as the same one, and leaves th
   const [first, second] = add.mock.calls.map(([, { id }]) => id)
   expect([typeof first, second]).toEqual(['string', first])
   list.mockResolvedValue([comment(first!, { content: 'Once' })])
+  conversations.write('a', { text: 'Once and again' })
   await conversations.load('a')
-  expect(conversations.get('a').draft.text).toBe('')
+  expect(conversations.get('a').draft.text).toBe('and again')
 })
 
 it('a draft that a closed window has left is taken up where somebody looks at the comments, not by the note alone', async () => {

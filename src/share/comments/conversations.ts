@@ -4,6 +4,7 @@ import { getTokenUserId } from '@/api/session'
 import { forgetChoice, readChoice } from '@/lib/choices'
 import { latest } from '@/lib/latest'
 import { randomUuid } from '@/lib/randomUuid'
+import { textSince } from '@/lib/textSince'
 import { createValue, type Value } from '@/lib/value'
 import { openShelf, pageId } from '@/offline'
 import { type CommentAnchor, serializeCommentAnchor } from './anchor'
@@ -67,8 +68,8 @@ export function createConversations() {
       change(noteId, { comments: isNew ? answer : known, state: 'known', isLoading: false })
       // It had arrived, though its answer got lost.
       const { draft, isSending } = get(noteId)
-      const hasArrived = draft.sent?.content === draft.text.trim() && answer.some(({ id }) => id === draft.sent?.id)
-      if (hasArrived && !isSending) write(noteId, { ...emptyDraft, sent: undefined })
+      const hasArrived = draft.sent !== undefined && answer.some(({ id }) => id === draft.sent?.id)
+      if (hasArrived && !isSending) write(noteId, draftSince(draft))
     } catch (error) {
       if (!isLatest()) return
       change(noteId, { isLoading: false, ...(get(noteId).state === 'unknown' && { state: 'failed' }) })
@@ -100,7 +101,7 @@ export function createConversations() {
           : draft.anchor && { anchorData: serializeCommentAnchor(draft.anchor) }),
       })
       change(noteId, { comments: [...get(noteId).comments, created] })
-      write(noteId, { ...emptyDraft, sent: undefined })
+      write(noteId, draftSince(get(noteId).draft))
       void loadAgain(noteId)
       return created
     } finally {
@@ -123,6 +124,12 @@ export function createConversations() {
   }
 
   return { all, get, load, write, send, remove, toggleResolved }
+}
+
+/** Somebody may have written on while it was on its way. */
+function draftSince(draft: CommentDraft): CommentDraft {
+  const text = textSince(draft.sent?.content ?? '', draft.text)
+  return { ...(text ? draft : emptyDraft), text, sent: undefined }
 }
 
 const shelf = openShelf<CommentDraft>('comments')

@@ -1,13 +1,14 @@
 import './texts'
 import clsx from 'clsx'
 import { Send } from 'lucide-react'
-import { type KeyboardEvent, type Ref, useState } from 'react'
+import { type KeyboardEvent, type Ref, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { COMMENT_CANCELLED } from '@/api/guestName'
 import { formatRecentClock } from '@/lib/formatDate'
 import { isComposing } from '@/lib/isComposing'
 import { messageOf } from '@/lib/messageOf'
+import { textSince } from '@/lib/textSince'
 import { codeOf } from '@/notes/commands/writeNotes'
 import { toast } from '@/shell/feedback'
 import { IconButton } from '@/ui/IconButton'
@@ -29,9 +30,11 @@ export function SharedComments({ ref, shareToken, shared, nickname }: SharedComm
   const { t } = useTranslation()
   const { comments, accessToken, addComment } = shared
   const [content, setContent] = useState(() => takeOverGuestComment(shareToken))
+  const written = useRef(content)
   const [isSending, setSending] = useState(false)
 
   const write = (words: string) => {
+    written.current = words
     setContent(words)
     keepGuestComment(shareToken, words)
   }
@@ -43,7 +46,7 @@ export function SharedComments({ ref, shareToken, shared, nickname }: SharedComm
     try {
       const named = { content: said, ...(nickname && { guestName: nickname }) }
       addComment(await api.addSharedComment(shareToken, named, accessToken))
-      write('')
+      write(textSince(said, written.current))
     } catch (error) {
       if (codeOf(error) !== COMMENT_CANCELLED) {
         console.error('提交评论失败:', error)
@@ -100,7 +103,6 @@ export function SharedComments({ ref, shareToken, shared, nickname }: SharedComm
         <textarea
           value={content}
           maxLength={maxCommentLength}
-          readOnly={isSending}
           onChange={(event) => write(event.target.value)}
           onKeyDown={sendByKey}
           aria-label={t('guestPage.commentField')}

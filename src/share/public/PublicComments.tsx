@@ -1,11 +1,12 @@
 import './texts'
 import { Send } from 'lucide-react'
-import { type KeyboardEvent, useState } from 'react'
+import { type KeyboardEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { GUEST_NAME_MAX_LENGTH } from '@/api/guestName'
 import type { PublicNote } from '@/api/routes/publication'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { isComposing } from '@/lib/isComposing'
+import { textSince } from '@/lib/textSince'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { Spinner } from '@/ui/Spinner'
@@ -26,6 +27,7 @@ export function PublicComments({ notebook, note }: PublicCommentsProps) {
   const { info, comments, addComment } = notebook
   const [nickname, setNickname] = useState(readNickname)
   const [content, setContent] = useState(() => takeOverGuestComment(note.id))
+  const written = useRef(content)
   const [trap, setTrap] = useState('')
   const [isSending, setSending] = useState(false)
   const maySend = nickname.trim() !== '' && content.trim() !== '' && !isSending
@@ -33,15 +35,17 @@ export function PublicComments({ notebook, note }: PublicCommentsProps) {
   if (!note.allowComment && info?.permission === 'read') return null
 
   const write = (words: string) => {
+    written.current = words
     setContent(words)
     keepGuestComment(note.id, words)
   }
 
   const send = async () => {
     if (!maySend) return
+    const said = content.trim()
     setSending(true)
-    if (await addComment(note.id, nickname.trim(), content.trim(), trap)) {
-      write('')
+    if (await addComment(note.id, nickname.trim(), said, trap)) {
+      write(textSince(said, written.current))
       keepNickname(nickname.trim())
     }
     setSending(false)
@@ -94,7 +98,6 @@ export function PublicComments({ notebook, note }: PublicCommentsProps) {
             <textarea
               value={content}
               maxLength={maxCommentLength}
-              readOnly={isSending}
               onChange={(event) => write(event.target.value)}
               onKeyDown={sendByKey}
               aria-label={t('publicNotebook.writeComment')}

@@ -74,7 +74,7 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
         value={note}
         placeholder={t('habits.notePlaceholder')}
         aria-label={`${t('habits.notePlaceholder')}: ${habit.title}`}
-        disabled={habit.canManage === false || isBusy || isArchived}
+        disabled={habit.canManage === false || isArchived}
         className="w-full md:w-52"
         onChange={({ target: { value } }) => {
           setNote(value)
@@ -96,7 +96,7 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
                 onClick={firstClick(() =>
                   act(status, async () => {
                     await onCheckin(habit, status, note)
-                    typed.drop()
+                    typed.drop(note)
                   }),
                 )}
               >

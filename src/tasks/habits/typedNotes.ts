@@ -27,8 +27,9 @@ export function openTypedNote(habitId: string) {
     keep(note: string) {
       if (shelf.keep(habitId, { note, day: dateKeyFromToday() })) dropLeft()
     },
-    drop() {
-      shelf.drop(habitId)
+    /** The server has `note`. Somebody may have typed on since. */
+    drop(note = shelf.read(habitId)?.note) {
+      if (shelf.read(habitId)?.note === note) shelf.drop(habitId)
       dropLeft()
     },
   }

@@ -1,0 +1,32 @@
+import { joinTexts } from '@/lib/joinTexts'
+import { type TextChange, wordChanges } from '@/lib/textChanges'
+import { goesOn } from './joinTitles'
+
+const wordsOf = (text: string) => text.match(/\S+/g) ?? []
+
+function applied(text: string, changes: readonly TextChange[]): string {
+  return changes.reduceRight((result, { from, to, insert }) => result.slice(0, from) + insert + result.slice(to), text)
+}
+
+/**
+ * Markdown that was written without its shared document, as in a space that was brought here and never opened. null: both
+ * put other words in the place of the same ones. `sent`: earlier states of the text, which may have arrived.
+ */
+export function joinMarkdown(base: string, own: string, other: string, sent: readonly string[]): string | null {
+  const hasArrived = (text: string) =>
+    [own, other].every((later) => goesOn(wordsOf(text), wordsOf(later))) && !goesOn(wordsOf(text), wordsOf(base))
+  const start = sent.findLast(hasArrived) ?? base
+  const [mine, theirs] = [wordChanges(start, own), wordChanges(start, other)]
+  // What one of them has gone on from counts once, and a space at the end is missing only until somebody writes on.
+  const isIn = (change: TextChange, others: readonly TextChange[]) =>
+    others.some((twin) => {
+      const isSamePlace = change.from === twin.from && change.to === twin.to
+      const isSpace = !(start.slice(change.from, change.to) + change.insert).trim() && !change.insert
+      if (isSpace && change.from <= twin.to && twin.from <= change.to) return true
+      return isSamePlace && change.insert !== twin.insert && goesOn(wordsOf(change.insert), wordsOf(twin.insert))
+    })
+  const [left, rest] = [mine.filter((one) => !isIn(one, theirs)), theirs.filter((one) => !isIn(one, mine))]
+  const meet = (a: TextChange, b: TextChange) => a.to > a.from && b.to > b.from && a.from < b.to && b.from < a.to
+  const clashes = left.some((change) => rest.some((twin) => meet(change, twin) && change.insert !== twin.insert))
+  return clashes ? null : joinTexts(start, applied(start, left), applied(start, rest))
+}

@@ -1,0 +1,106 @@
+/* Titles that two writers have changed, word by word. Small enough to be there from the start. */
+
+type Words = readonly string[]
+
+/** Has one of two texts gone on from the other? */
+export function laterOf(base: Words, own: Words, other: Words): 'own' | 'other' | null {
+  if (goesOn(base, own) && goesOn(own, other)) return 'other'
+  return goesOn(base, other) && goesOn(other, own) ? 'own' : null
+}
+
+/** All words of the first text stand in the second, in their order. The last one may still have been typed. */
+export function goesOn(text: Words, later: Words): boolean {
+  let at = 0
+  return text.every((word, index) => {
+    const isLast = index === text.length - 1
+    while (at < later.length && later[at] !== word && !(isLast && later[at]?.startsWith(word))) at += 1
+    at += 1
+    return at <= later.length
+  })
+}
+
+/** Chinese has no spaces between its words. */
+const wordsOf = (title: string): Words => title.match(/\p{Script=Han}|[^\s\p{Script=Han}]+/gu) ?? []
+
+/** Nothing of the old name is left. */
+export const isNamedAnew = (before: string, title: string) =>
+  before !== title && !wordsOf(before).some((word) => wordsOf(title).includes(word))
+
+/**
+ * Both have given the note another name: each keeps the words that they added, and what one of them took out is gone.
+ * `sent`: earlier names by this writer, which may have arrived.
+ */
+export function joinTitles(base: string, own: string, other: string, sent: readonly string[] = []): string {
+  if (own === base || own === other) return other
+  if (other === base) return own
+  const [old, mine, theirs] = [wordsOf(base), wordsOf(own), wordsOf(other)]
+  const later = laterOf(old, mine, theirs)
+  if (later) return later === 'own' ? own : other
+  const hasArrived = (words: Words) => [mine, theirs].every((now) => goesOn(words, now)) && !goesOn(words, old)
+  return write(joinWords(sent.map(wordsOf).findLast(hasArrived) ?? old, mine, theirs), [other, own]) || other
+}
+
+/** Chinese words stand apart only where they did before. */
+function write(words: Words, titles: readonly string[]): string {
+  const isHan = (word: string) => /\p{Script=Han}/u.test(word)
+  return words.reduce((title, word, index) => {
+    const last = words[index - 1]
+    if (last === undefined) return word
+    const isApart = !isHan(last) && !isHan(word)
+    return title + (isApart || titles.some((known) => known.includes(`${last} ${word}`)) ? ' ' : '') + word
+  }, '')
+}
+
+function joinWords(base: Words, own: Words, other: Words): string[] {
+  const [mine, theirs] = [findChanges(base, own), findChanges(base, other)]
+  return mine.added.flatMap((added, at) => {
+    const kept = mine.kept.has(at) && theirs.kept.has(at) ? base.slice(at, at + 1) : []
+    return [...joinAdded(added, theirs.added[at] ?? []), ...kept]
+  })
+}
+
+/** What was added before each word and behind the last one, and which words have stayed. */
+function findChanges(base: Words, words: Words): { added: string[][]; kept: Set<number> } {
+  const added: string[][] = Array.from({ length: base.length + 1 }, () => [])
+  const kept = new Set<number>()
+  let at = 0
+  let read = 0
+  for (const [old, now] of [...findCommon(base, words), [base.length, words.length] as const]) {
+    added[at]?.push(...words.slice(read, now))
+    kept.add(old)
+    at = old + 1
+    read = now + 1
+  }
+  return { added, kept }
+}
+
+/** What both have added counts once: most often it is this writer's own, sent before the page was loaded anew. */
+function joinAdded(own: Words, other: Words): string[] {
+  const joined: string[] = []
+  let [mine, theirs] = [0, 0]
+  for (const [at, twin] of [...findCommon(own, other), [own.length, other.length] as const]) {
+    joined.push(...other.slice(theirs, twin), ...own.slice(mine, at + 1))
+    mine = at + 1
+    theirs = twin + 1
+  }
+  return joined
+}
+
+/** The places of the longest row of words that stand in both. */
+function findCommon(a: Words, b: Words): [number, number][] {
+  const lengths = Array.from({ length: a.length + 1 }, () => new Uint16Array(b.length + 1))
+  const lengthAt = (i: number, j: number) => lengths[i]?.[j] ?? 0
+  for (let i = a.length - 1; i >= 0; i -= 1) {
+    const row = lengths[i] as Uint16Array
+    for (let j = b.length - 1; j >= 0; j -= 1) {
+      row[j] = a[i] === b[j] ? lengthAt(i + 1, j + 1) + 1 : Math.max(lengthAt(i + 1, j), lengthAt(i, j + 1))
+    }
+  }
+  const common: [number, number][] = []
+  for (let i = 0, j = 0; i < a.length && j < b.length; ) {
+    if (a[i] === b[j]) common.push([i++, j++])
+    else if (lengthAt(i + 1, j) >= lengthAt(i, j + 1)) i += 1
+    else j += 1
+  }
+  return common
+}

@@ -1,0 +1,152 @@
+import { cleanup } from '@testing-library/react'
+import { IDBFactory } from 'fake-indexeddb'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { Note } from '@/api/records'
+import { TestDocuments } from '@/offline/shared/testDocuments'
+import { closeAllPages, dice, openPage, signIn, TestServer } from '@/offline/testBench'
+
+/*
+ * Several people add words to the title of one note, while the line, the server and the browser do what they like. Once all
+ * is quiet, each word stands there once, in its writer's order, and nobody was asked about any.
+ */
+
+const title = 'Title'
+
+type Listening = Parameters<typeof window.addEventListener>
+
+/** All pages of a test share one window: one that is gone must hear nothing more. */
+const listening: Listening[] = []
+function endPage(): void {
+  cleanup()
+  for (const [type, listener, options] of listening.splice(0)) window.removeEventListener(type, listener, options)
+}
+
+async function openWindow() {
+  const page = await openPage()
+  const { openPane } = await import('./testPane')
+  const { realtimeClient } = await import('@/api/realtime')
+  const pane = await openPane(await page.api.getNote('n1'))
+  pane.editor.joinText = () => true
+  realtimeClient.connect()
+  return { page, pane, realtimeClient }
+}
+
+async function storm(seed: number, steps: number, contentFormat: Note['contentFormat']) {
+  const roll = dice(seed)
+  const server = new TestServer()
+  server.add({ id: 'n1', title, content: 'text', contentFormat })
+  const documents = new TestDocuments()
+  documents.create('n1', 'text')
+  const words: Record<string, string[]> = { own: [], device: [], other: [] }
+  const log: string[] = []
+  let shown = await openWindow()
+  const tell = () => shown.realtimeClient.emit('note:list-updated', { note: { ...(server.notes.get('n1') as Note) } })
+  const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds))
+  const openAgain = async () => {
+    shown = await openWindow().catch(() => {
+      server.isDown = false
+      return openWindow()
+    })
+  }
+  const write = (step: number) => () => {
+    const { editor, controller } = shown.pane
+    if (!controller.isEditable) return
+    editor.typeTitle(`${editor.title.trim()} own${step}.`)
+    words.own?.push(`own${step}.`)
+    controller.onTitlePause()
+  }
+  for (let step = 0; step < steps; step += 1) {
+    const events: Record<string, () => unknown> = {
+      [`writes own${step}`]: write(step),
+      [`writes on, own${step}`]: write(step),
+      'leaves the field': () => shown.pane.editor.flushSave(),
+      'leaves it for a while': async () => {
+        shown.pane.editor.flushSave()
+        await shown.pane.settled()
+      },
+      pause: () => shown.pane.settled(),
+      [`device writes device${step}`]: () => {
+        server.change('n1', { title: `${server.notes.get('n1')?.title} device${step}.` })
+        words.device?.push(`device${step}.`)
+        if (roll(2)) tell()
+      },
+      'device writes in the text': () => {
+        server.change('n1', contentFormat === 'markdown' ? {} : { content: `text ${step}` })
+        tell()
+      },
+      'the server tells': tell,
+      [`line ${server.isDown ? 'up' : 'down'}`]: () => {
+        server.isDown = !server.isDown
+      },
+      'answer lost': () => {
+        server.losesNextAnswer = true
+      },
+      syncs: () => shown.page.syncNow(),
+      reloads: async () => {
+        window.dispatchEvent(new Event('pagehide'))
+        endPage()
+        await pause(20)
+        shown.page.leave()
+        await openAgain()
+      },
+      'browser crashes': async () => {
+        const onDisk = { ...localStorage }
+        server.crashBrowser()
+        documents.forgetPages()
+        const { isDown } = server
+        server.isDown = true
+        endPage()
+        await pause(20)
+        localStorage.clear()
+        for (const [key, text] of Object.entries(onDisk)) localStorage.setItem(key, text)
+        server.isDown = isDown
+        await openAgain()
+      },
+    }
+    const names = Object.keys(events)
+    const name = names[roll(names.length)] as string
+    await events[name]?.()
+    log.push(`${name}: "${shown.pane.editor.title}", stored "${server.notes.get('n1')?.title}"`)
+  }
+  server.isDown = false
+  server.losesNextAnswer = false
+  for (let round = 0; round < 4; round += 1) {
+    shown.pane.editor.flushSave()
+    await shown.pane.settled()
+    await shown.page.syncNow()
+    tell()
+    await shown.pane.settled()
+  }
+  const stored = server.notes.get('n1')?.title ?? ''
+  const found = Object.keys(words).map((name) => stored.split(' ').filter((word) => word.startsWith(name)))
+  const state = { shown: shown.pane.editor.title, notes: server.notes.size, left: shown.page.countQueuedWrites() }
+  return { found, expected: Object.values(words), stored, state, log: log.join('\n') }
+}
+
+const addListener = window.addEventListener
+beforeEach(() => {
+  window.addEventListener = function listen(...args: Listening) {
+    listening.push(args)
+    addListener.apply(window, args)
+  } as typeof addListener
+})
+afterEach(() => {
+  endPage()
+  window.addEventListener = addListener
+  closeAllPages()
+  vi.restoreAllMocks()
+  vi.unstubAllGlobals()
+})
+
+/** `STORMS=500 npx vitest run src/pane/controller/titleStorm` looks for rarer faults. */
+const seeds = Array.from({ length: Number(process.env.STORMS ?? 4) }, (_, index) => index + 1)
+
+it.each(seeds)('storm %i over a title keeps every word, once', async (seed) => {
+  for (const method of ['warn', 'error', 'info'] as const) vi.spyOn(console, method).mockImplementation(() => {})
+  vi.stubGlobal('indexedDB', new IDBFactory())
+  localStorage.clear()
+  signIn('u1')
+  const { found, expected, stored, state, log } = await storm(seed, 24, seed % 2 ? 'markdown' : 'tiptap-json')
+  expect(found, log).toEqual(expected)
+  expect(state, log).toEqual({ shown: stored, notes: 1, left: 0 })
+})
