@@ -11,7 +11,7 @@ import {
   descendsFrom,
   hasContentFields,
   hasMovedOn,
-  learnOwnText,
+  learnSentText,
   type Rebased,
   rebaseOrJoin,
 } from '../ancestry'
@@ -145,9 +145,9 @@ class Save {
     // The request may arrive though its answer does not. The editor goes on from this text, on the version it knows.
     if (navigator.onLine !== false) {
       const asked = Number(this.asked.version)
-      if (this.version !== asked) learnOwnText(this.noteId, this.version, this.payload)
+      if (this.version !== asked) learnSentText(this.noteId, this.version, this.payload)
       // The editor doesn't know what others have changed, and must not pass for having changed it back.
-      learnOwnText(this.noteId, asked, this.isJoined ? this.asked : this.payload)
+      learnSentText(this.noteId, asked, this.isJoined ? this.asked : this.payload)
       keepSent(this.noteId, this.payload.content)
     }
     const payload = { ...this.payload, version: this.version }
