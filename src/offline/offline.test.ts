@@ -300,12 +300,9 @@ describe('another device', () => {
     server.change('n1', { title: 'Renamed' })
     const saved = (await page.type(note, 'T1')) as Note
     expect(saved).toMatchObject({ title: 'Renamed', content: 'T1' })
-    // The pane's title field may lag behind; a title typed on purpose comes alone.
-    await page.type({ ...saved, title: 'Title' }, 'T2')
-    expect(server.notes.get('n1')).toMatchObject({ title: 'Renamed', content: 'T2' })
-    const { version } = server.notes.get('n1')!
-    await page.api.updateNote('n1', { title: 'Title', version })
-    expect(server.notes.get('n1')!.title).toBe('Title')
+    // What its writer names it after that counts, be it the old name.
+    await page.type(saved, 'T2', 'Title')
+    expect(server.notes.get('n1')).toMatchObject({ title: 'Title', content: 'T2' })
     expect(copies()).toEqual([])
   })
 

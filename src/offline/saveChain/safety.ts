@@ -68,12 +68,6 @@ export function followConversions(noteId: string): () => void {
   return () => followed.delete(noteId)
 }
 
-/**
- * Titles that the pane still shows although another device has changed them. Sent along with the text, they would undo
- * that change; typed on purpose, a title comes alone.
- */
-const outdatedTitles = new Map<string, string>()
-
 class Save {
   private readonly startedAt = Date.now()
   /** What the caller asked for. Fields left to somebody else are settled with it. */
@@ -90,10 +84,6 @@ class Save {
     private version: number,
   ) {
     this.asked = payload
-    if (payload.content !== undefined && payload.title === outdatedTitles.get(noteId)) {
-      const { title: _title, ...text } = payload
-      this.payload = text
-    } else outdatedTitles.delete(noteId)
   }
 
   async run(): Promise<Note> {
@@ -245,9 +235,6 @@ class Save {
       throw refuse()
     }
     if (result.kind === 'delivered') return this.confirm(cacheNoteAnswer(server))
-    if (this.payload.title !== undefined && result.payload.title === undefined) {
-      outdatedTitles.set(this.noteId, this.payload.title)
-    }
     this.payload = result.payload
     this.version = server.version
     this.isJoined ||= result.isJoined
