@@ -127,6 +127,21 @@ export function learnOwnText(noteId: string, version: number, text: { title?: un
   setAncestry(noteId, version, withPassed(versionsOf(noteId).get(version), text))
 }
 
+/** The same once it is sent, or left to the queue: by then its writer may be further on. */
+export function learnSentText(noteId: string, version: number, text: { title?: unknown; content?: unknown }): void {
+  const mark = markOf(text)
+  if (ancestryOf(noteId, version)?.passed.some((known) => sameMark(known, mark))) return
+  learnOwnText(noteId, version, text)
+}
+
+/** Where a text of this page comes from. What was typed after it is none of its past. */
+export function originOf(noteId: string, version: number | undefined, text: object): Ancestry | undefined {
+  const ancestry = ancestryOf(noteId, version)
+  const mark = markOf(text)
+  const at = ancestry?.passed.findLastIndex((known) => sameMark(known, mark)) ?? -1
+  return ancestry && at >= 0 ? { ...ancestry, passed: ancestry.passed.slice(0, at + 1) } : ancestry
+}
+
 /** This page goes on with text that another page wrote. */
 export function adoptAncestry(noteId: string, version: number, ancestry: Ancestry): void {
   setAncestry(noteId, version, ancestry)

@@ -1,9 +1,6 @@
-/*
- * Where an edit comes from. Queue and editor write the same note, and answers get lost, so the server's version may have
- * moved through this very writer. Whether somebody else changed the text is told by the text itself: every edit carries
- * fingerprints of the texts it grew from.
- */
 import type { ContentFormat } from '@/api/records'
+
+/* What every edit carries of the texts it grew from: see `ancestry.ts`. */
 
 export interface NotePayload {
   title?: string
@@ -13,6 +10,7 @@ export interface NotePayload {
   version?: number
 }
 
+/** Fingerprints of a text. */
 export interface TextMark {
   title?: string
   content?: string

@@ -112,7 +112,8 @@ export async function recoverFromDisk(): Promise<void> {
 }
 
 /** What this room and the cellar keep; local storage holds choices, too. */
-const keptKeys = /^sorna-(?:draft-|confirmed-draft-|note-sync-conflicts|offline-queue|offline-id-map|shared-text|kept:)/
+const keptKeys =
+  /^sorna-(?:draft-|confirmed-draft-|typed-draft-|note-sync-conflicts|offline-queue|offline-id-map|shared-text|kept:)/
 
 /** A page that is left in the middle of a write takes that write along: local storage has the words, and nothing else. */
 async function catchUp(): Promise<void> {

@@ -1,17 +1,22 @@
 import type { Note } from '@/api/records'
+import { replacedStretch } from '@/lib/replacedStretch'
 import { adoptAncestry, ancestryOf, baseOf, descendsFrom, holdsOthers, markOf, withPassed } from './ancestry'
 import type { Ancestry, NotePayload, TextMark } from './ancestryRecords'
 import { keepBaseSoon } from './grownFrom'
 import {
   type ConfirmedMark,
   confirmedPrefix,
+  type DraftChange,
+  draftChangePrefix,
   draftIndexKey,
   draftPrefix,
   isConfirmedSlot,
   readConfirmed,
   readDraftIndex,
   removeKey,
+  removeStoredDraft,
   storeText,
+  withDraftChange,
   writeKey,
 } from './localSpace'
 import { areOthersOpen, isOtherPageOpen, pageId } from './page'
@@ -53,14 +58,20 @@ interface Stored {
   draft: NoteDraft
 }
 
+type WrittenDown = NoteDraft & { record?: string }
+
 // Long notes: parsing the same text again on every save is felt while typing.
-let lastRead: { raw: string; draft: NoteDraft } | null = null
+let lastRead: { raw: string; whole: WrittenDown; change: string | null; draft: NoteDraft } | null = null
 
 function readSlot(slot: string): NoteDraft | null {
   try {
     const raw = localStorage.getItem(draftPrefix + slot)
     if (!raw) return null
-    if (lastRead?.raw !== raw) lastRead = { raw, draft: JSON.parse(raw) }
+    const change = localStorage.getItem(draftChangePrefix + slot)
+    if (lastRead?.raw !== raw || lastRead.change !== change) {
+      const whole: WrittenDown = lastRead?.raw === raw ? lastRead.whole : JSON.parse(raw)
+      lastRead = { raw, whole, change, draft: withDraftChange(whole, change) }
+    }
     return lastRead.draft
   } catch {
     return null
@@ -95,11 +106,9 @@ function writeSlot(slot: string, draft: NoteDraft): boolean {
     const index = readDraftIndex()
     // The index first: an entry without a draft is harmless, a draft without an entry would be forgotten.
     if (!index.includes(slot)) storeText(draftIndexKey, JSON.stringify([...index, slot]))
-    const raw = JSON.stringify(draft)
-    storeText(draftPrefix + slot, raw)
+    if (!writeChange(slot, draft)) writeWhole(slot, draft)
     // Going back to a text that was confirmed once does not make it the server's again.
     removeKey(confirmedPrefix + slot)
-    lastRead = { raw, draft }
     return true
   } catch (error) {
     console.error('[draftStorage] saveDraft failed:', error)
@@ -107,9 +116,65 @@ function writeSlot(slot: string, draft: NoteDraft): boolean {
   }
 }
 
+const longEnough = 50_000
+let written = 0
+
+function writeWhole(slot: string, draft: NoteDraft): void {
+  const isLong = draft.content.length >= longEnough
+  const whole: WrittenDown = { ...draft, record: isLong ? `${pageId}:${++written}` : undefined }
+  const raw = JSON.stringify(whole)
+  storeText(draftPrefix + slot, raw)
+  removeKey(draftChangePrefix + slot)
+  lastRead = { raw, whole, change: null, draft: whole }
+}
+
+const pause = 4000
+const pauses = new Map<string, ReturnType<typeof setTimeout>>()
+
+/**
+ * While somebody writes in a long note, only what they change is written down each second. `false`: there is no whole
+ * draft to go with it, or most of it is new.
+ */
+function writeChange(slot: string, draft: NoteDraft): boolean {
+  clearTimeout(pauses.get(slot))
+  pauses.delete(slot)
+  const { raw = '', whole } = lastRead ?? {}
+  if (!whole?.record || draft.content.length < longEnough) return false
+  if (localStorage.getItem(draftPrefix + slot) !== raw) return false
+  const { content, contentText, ...about } = draft
+  const stretchOf = (before: string, after: string): DraftChange['content'] => {
+    const { from, to, insert } = replacedStretch(before, after)
+    return [from, to, insert]
+  }
+  const stretches = {
+    content: stretchOf(whole.content, content),
+    contentText: stretchOf(whole.contentText, contentText),
+  }
+  if (stretches.content[2].length > content.length / 8) return false
+  const change: DraftChange = { record: whole.record, about, ...stretches }
+  const text = JSON.stringify(change)
+  storeText(draftChangePrefix + slot, text)
+  lastRead = { raw, whole, change: text, draft }
+  pauses.set(
+    slot,
+    setTimeout(() => writeWholeAgain(slot), pause),
+  )
+  return true
+}
+
+function writeWholeAgain(slot: string): void {
+  pauses.delete(slot)
+  const draft = readSlot(slot)
+  if (draft?.page !== pageId || isConfirmedSlot(slot, draft)) return
+  try {
+    writeWhole(slot, draft)
+  } catch (error) {
+    console.warn('[draftStorage] a draft stays in two parts:', error)
+  }
+}
+
 function removeSlot(slot: string): void {
-  removeKey(draftPrefix + slot)
-  removeKey(confirmedPrefix + slot)
+  removeStoredDraft(slot)
   const index = readDraftIndex()
   if (!index.includes(slot)) return
   try {

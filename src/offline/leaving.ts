@@ -1,7 +1,7 @@
 import { deleteDB } from 'idb'
 import { getAuthToken } from '@/api/session'
 import { dropGrownFrom } from './grownFrom'
-import { confirmedPrefix, draftPrefix, isConfirmedSlot, readDraftIndex, readJson, removeKey } from './localSpace'
+import { isConfirmedSlot, type LongTexts, readDraftIndex, readStoredDraft, removeStoredDraft } from './localSpace'
 import {
   type Account,
   dropMirrors,
@@ -65,9 +65,8 @@ async function forgetAccount(account: LeftAccount): Promise<void> {
 /** The server has said that it holds these very texts. */
 function dropConfirmedDrafts(scope: string): void {
   for (const slot of readDraftIndex()) {
-    const draft = readJson<{ scope?: string; title?: string; content?: string }>(draftPrefix + slot)
+    const draft = readStoredDraft<LongTexts & { scope?: string; title?: string }>(slot)
     if (draft?.scope !== scope || !isConfirmedSlot(slot, draft)) continue
-    removeKey(draftPrefix + slot)
-    removeKey(confirmedPrefix + slot)
+    removeStoredDraft(slot)
   }
 }

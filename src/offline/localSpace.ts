@@ -11,6 +11,8 @@ export const draftPrefix = 'sorna-draft-'
 export const draftIndexKey = 'sorna-draft-index'
 /** Beside a draft's slot: the fingerprints that the server has confirmed. Spares writing the text again. */
 export const confirmedPrefix = 'sorna-confirmed-draft-'
+/** Beside a long draft: what was changed in it since it was written down as a whole. */
+export const draftChangePrefix = 'sorna-typed-draft-'
 export const conflictsKey = 'sorna-note-sync-conflicts:v1'
 /** Words of all other rooms (`cellar.ts`). */
 export const cellarPrefix = 'sorna-kept:v1:'
@@ -52,6 +54,44 @@ export function readDraftIndex(): string[] {
     // Unavailable storage holds none.
   }
   return [...slots]
+}
+
+type Stretch = [from: number, to: number, insert: string]
+
+export interface LongTexts {
+  content: string
+  contentText: string
+  /** Which draft it is, as it was written down. */
+  record?: string
+}
+
+/** The rest of the draft stands here as it is now. */
+export interface DraftChange {
+  record: string
+  about: object
+  content: Stretch
+  contentText: Stretch
+}
+
+const changed = (text: string, [from, to, insert]: Stretch) => text.slice(0, from) + insert + text.slice(to)
+
+/** `change`: as it is stored. One of an earlier draft says nothing about this one, which was written later. */
+export function withDraftChange<Draft extends LongTexts>(whole: Draft, change: string | null): Draft {
+  if (!change) return whole
+  const { record, about, content, contentText } = JSON.parse(change) as DraftChange
+  if (record !== whole.record) return whole
+  const texts = { content: changed(whole.content, content), contentText: changed(whole.contentText, contentText) }
+  return { ...about, ...texts, record } as Draft
+}
+
+export function readStoredDraft<Draft extends LongTexts>(slot: string): Draft | null {
+  const whole = readJson<Draft>(draftPrefix + slot)
+  return whole && withDraftChange(whole, localStorage.getItem(draftChangePrefix + slot))
+}
+
+/** Without its draft, a change says nothing: it goes last. */
+export function removeStoredDraft(slot: string): void {
+  for (const prefix of [draftPrefix, confirmedPrefix, draftChangePrefix]) removeKey(prefix + slot)
 }
 
 /** What the server has confirmed. */
@@ -120,16 +160,14 @@ export function storeText(
   const drafts = readDraftIndex()
     .map((slot) => ({ slot, raw: localStorage.getItem(draftPrefix + slot) }))
     .filter((draft): draft is { slot: string; raw: string } => draft.raw !== null && draftPrefix + draft.slot !== key)
-    .map(({ slot, raw }) => ({
-      slot,
-      raw,
-      draft: JSON.parse(raw) as NotePayload & { noteId: string; savedAt: number },
-    }))
+    .flatMap(({ slot, raw }) => {
+      const draft = readStoredDraft<LongTexts & NotePayload & { noteId: string; savedAt: number }>(slot)
+      return draft ? [{ slot, raw, draft }] : []
+    })
     .sort((a, b) => a.draft.savedAt - b.draft.savedAt)
   for (const { slot, draft } of drafts) {
     if (!isConfirmedSlot(slot, draft)) continue
-    removeKey(draftPrefix + slot)
-    removeKey(confirmedPrefix + slot)
+    removeStoredDraft(slot)
     if (attempt()) return
   }
   // A draft of the very text that is being stored goes only if that succeeds.
@@ -139,7 +177,10 @@ export function storeText(
     ),
   )
   for (const { slot } of doubled) removeKey(draftPrefix + slot)
-  if (doubled.length > 0 && attempt()) return
+  if (doubled.length > 0 && attempt()) {
+    for (const { slot } of doubled) removeStoredDraft(slot)
+    return
+  }
   for (const { slot, raw } of doubled) writeKey(draftPrefix + slot, raw)
   throw refusal
 }

@@ -133,6 +133,21 @@ describe('one writer', () => {
     expect(server.texts()).toEqual(['T3'])
   })
 
+  it('keeps nothing older in the queue when the save of older words fails and the next one arrives at once', async () => {
+    const page = await openPage()
+    note = await page.api.getNote('n1')
+    vi.spyOn(Date, 'now').mockReturnValue(Date.now())
+    let isFirst = true
+    server.before = ({ method }) => {
+      if (method !== 'PUT' || !isFirst) return undefined
+      isFirst = false
+      throw new TypeError('Failed to fetch')
+    }
+    await Promise.all([page.type(note, 'T1'), page.type(note, 'T1 T2')])
+    expect(server.notes.get('n1')?.content).toBe('T1 T2')
+    expect(page.loadOfflineQueue()).toEqual([])
+  })
+
   it('finds the last words again though a save of older ones has failed after them', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')
@@ -285,12 +300,9 @@ describe('another device', () => {
     server.change('n1', { title: 'Renamed' })
     const saved = (await page.type(note, 'T1')) as Note
     expect(saved).toMatchObject({ title: 'Renamed', content: 'T1' })
-    // The pane's title field may lag behind; a title typed on purpose comes alone.
-    await page.type({ ...saved, title: 'Title' }, 'T2')
-    expect(server.notes.get('n1')).toMatchObject({ title: 'Renamed', content: 'T2' })
-    const { version } = server.notes.get('n1')!
-    await page.api.updateNote('n1', { title: 'Title', version })
-    expect(server.notes.get('n1')!.title).toBe('Title')
+    // What its writer names it after that counts, be it the old name.
+    await page.type(saved, 'T2', 'Title')
+    expect(server.notes.get('n1')).toMatchObject({ title: 'Title', content: 'T2' })
     expect(copies()).toEqual([])
   })
 

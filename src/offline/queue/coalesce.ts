@@ -8,7 +8,8 @@ import {
   holdsOthers,
   isTextField,
   joinAncestry,
-  learnOwnText,
+  learnSentText,
+  originOf,
   withPassed,
 } from '../ancestry'
 import type { Ancestry, NotePayload } from '../ancestryRecords'
@@ -162,12 +163,12 @@ export function enqueueOfflineWrite(write: OfflineWrite, { isOfEarlierVisit = fa
     page: isOfEarlierVisit ? createClientUuid() : pageId,
     ...(write.type === 'updateNote' &&
       hasContentFields(body) &&
-      !isOfEarlierVisit && { ancestry: ancestryOf(write.noteId, version) }),
+      !isOfEarlierVisit && { ancestry: originOf(write.noteId, version, body ?? {}) }),
   }
   keepBase(write.noteId, item.ancestry)
   const isStored = changeQueue((queue) => addWrite(queue, item), getWriterScope(write.noteId))
   if (isStored && !isOfEarlierVisit && version !== undefined && hasContentFields(body))
-    learnOwnText(write.noteId, version, body as NotePayload)
+    learnSentText(write.noteId, version, body as NotePayload)
   return isStored
 }
 

@@ -11,7 +11,7 @@ import {
   descendsFrom,
   hasContentFields,
   hasMovedOn,
-  learnOwnText,
+  learnSentText,
   type Rebased,
   rebaseOrJoin,
 } from '../ancestry'
@@ -68,12 +68,6 @@ export function followConversions(noteId: string): () => void {
   return () => followed.delete(noteId)
 }
 
-/**
- * Titles that the pane still shows although another device has changed them. Sent along with the text, they would undo
- * that change; typed on purpose, a title comes alone.
- */
-const outdatedTitles = new Map<string, string>()
-
 class Save {
   private readonly startedAt = Date.now()
   /** What the caller asked for. Fields left to somebody else are settled with it. */
@@ -90,10 +84,6 @@ class Save {
     private version: number,
   ) {
     this.asked = payload
-    if (payload.content !== undefined && payload.title === outdatedTitles.get(noteId)) {
-      const { title: _title, ...text } = payload
-      this.payload = text
-    } else outdatedTitles.delete(noteId)
   }
 
   async run(): Promise<Note> {
@@ -145,9 +135,9 @@ class Save {
     // The request may arrive though its answer does not. The editor goes on from this text, on the version it knows.
     if (navigator.onLine !== false) {
       const asked = Number(this.asked.version)
-      if (this.version !== asked) learnOwnText(this.noteId, this.version, this.payload)
+      if (this.version !== asked) learnSentText(this.noteId, this.version, this.payload)
       // The editor doesn't know what others have changed, and must not pass for having changed it back.
-      learnOwnText(this.noteId, asked, this.isJoined ? this.asked : this.payload)
+      learnSentText(this.noteId, asked, this.isJoined ? this.asked : this.payload)
       keepSent(this.noteId, this.payload.content)
     }
     const payload = { ...this.payload, version: this.version }
@@ -245,9 +235,6 @@ class Save {
       throw refuse()
     }
     if (result.kind === 'delivered') return this.confirm(cacheNoteAnswer(server))
-    if (this.payload.title !== undefined && result.payload.title === undefined) {
-      outdatedTitles.set(this.noteId, this.payload.title)
-    }
     this.payload = result.payload
     this.version = server.version
     this.isJoined ||= result.isJoined

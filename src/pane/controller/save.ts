@@ -9,6 +9,7 @@ import {
   enqueueOfflineWrite,
   hasOpenConflict,
   isVersionConflict,
+  learnOwnText,
   readDraft,
   recordVersionConflict,
   saveDraft,
@@ -214,6 +215,8 @@ export function queueText(session: NoteSession, text: NoteText & { isTitleAlone?
   const { title, content, contentText, isTitleAlone } = text
   const body = { title, ...(!isTitleAlone && { content, contentText }), contentFormat: note.contentFormat, version }
   try {
+    // Also words that stood here before: none of those between may pass for newer.
+    learnOwnText(noteId, version, body)
     return enqueueOfflineWrite({ type: 'updateNote', noteId, url: `/notes/${noteId}`, method: 'PUT', body })
   } catch (error) {
     console.warn('[EditorPane] enqueue offline fallback failed:', error)
