@@ -160,7 +160,10 @@ test.each([
           const { axe } = window as unknown as {
             axe: { run(context: object, options: object): Promise<{ violations: AxeFault[] }> }
           }
-          type AxeFault = { id: string; nodes: { target: unknown[]; html: string }[] }
+          interface AxeFault {
+            id: string
+            nodes: { target: unknown[]; html: string }[]
+          }
           return (await axe.run(context, options)).violations.map(
             ({ id, nodes }) =>
               `${id}: ${nodes

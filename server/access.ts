@@ -205,8 +205,9 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     const seen = new Set<string>()
     for (let at = folder; at && !seen.has(at); at = folderAbove.get(at) as string | null) {
       const entry = token.notebooks.get(at)
-      if (entry && (at === folder || entry.includeDescendants))
+      if (entry && (at === folder || entry.includeDescendants)) {
         return entry.permission === 'write' ? 'maintain' : 'read'
+      }
       seen.add(at)
     }
     return undefined

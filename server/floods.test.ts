@@ -142,10 +142,11 @@ async function shout(token: string, noteId: string, listens: boolean, end: numbe
     if (!listens) socket.pause()
     while (Date.now() < end && socket.readyState === socket.OPEN) {
       for (const type of ['presence', 'y:join', 'subscribe', 'cursor']) {
-        if (socket.bufferedAmount < 1_000_000)
+        if (socket.bufferedAmount < 1_000_000) {
           socket.send(
             JSON.stringify({ type, noteId, room: `note:${noteId}`, editing: true, cursor: 'x'.repeat(10_000) }),
           )
+        }
       }
       await sleep(20)
     }

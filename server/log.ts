@@ -26,8 +26,9 @@ export function logStandstills(app: FastifyInstance): void {
     if (now - last > interval + tooLong) {
       const names = new Set([...underWay.keys()].map(({ method, routeOptions: { url = '' } }) => `${method} ${url}`))
       const seconds = ((now - last - interval) / 1000).toFixed(1)
-      if (names.size > 0)
+      if (names.size > 0) {
         console.warn(`Everybody waited for ${seconds} s, while this was under way: ${[...names].join(', ')}`)
+      }
     }
     last = now
     for (const [request, end] of underWay) if (end < now) underWay.delete(request)

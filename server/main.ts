@@ -25,10 +25,12 @@ const backupFolder = process.env.SORNA_BACKUPS ? resolve(process.env.SORNA_BACKU
 const trustedProxies = (process.env.SORNA_TRUSTED_PROXIES ?? '').split(/[\s,]+/).filter(Boolean)
 const opensWebPages = process.env.SORNA_WEB_UI === 'on'
 
-if (!Number.isInteger(port) || port < 1 || port > 65_535)
+if (!Number.isInteger(port) || port < 1 || port > 65_535) {
   stop(`SORNA_PORT is no port number: ${process.env.SORNA_PORT}`)
-if (releases && !(URL.canParse(releases) && /^https?:/i.test(releases)))
+}
+if (releases && !(URL.canParse(releases) && /^https?:/i.test(releases))) {
   stop(`SORNA_RELEASES is no web address: ${releases}`)
+}
 
 for (const proxy of trustedProxies)
   if (!isNetwork(proxy)) stop(`SORNA_TRUSTED_PROXIES names no address and no network: ${proxy}`)

@@ -41,7 +41,9 @@ type Listener = Pick<Connection, 'user' | 'socket'>
 type Actor = Pick<SignedInUser, 'id' | 'connectionId'>
 type Placed = Thing & { id: string }
 type NoteChange = Omit<RealtimeMessages['note:updated'], 'noteId' | 'actorConnectionId' | 'actorUserId'>
-type WithToken = { Querystring: { token?: string } }
+interface WithToken {
+  Querystring: { token?: string }
+}
 type ListedNote = RealtimeMessages['note:list-updated']['note']
 
 export type Realtime = ReturnType<typeof createRealtime>

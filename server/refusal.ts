@@ -47,8 +47,9 @@ export function answerErrors(app: FastifyInstance): void {
   app.setErrorHandler((error: FastifyError | Refusal, request, reply) => {
     const { status, ...answer } = errorAnswer(error, request)
     // 502: what another server did. 503: a while that ends by itself, while all pages ask again and again.
-    if ((status >= 500 && status !== 502 && status !== 503) || isContradiction(error))
+    if ((status >= 500 && status !== 502 && status !== 503) || isContradiction(error)) {
       console.error(`${request.method} ${request.routeOptions.url ?? '(no route)'}:`, error)
+    }
     // The route may have promised a file that stays the same for ever.
     reply.header('Cache-Control', 'no-store')
     return reply.status(status).send(answer)
@@ -78,9 +79,11 @@ function refusalFor(error: FastifyError): Refusal {
   }
   // Whoever sent this has left in the middle.
   if (error.code === 'ECONNRESET') return invalid('The request was cut off.', '请求已中断')
-  if (status === 413)
+  if (status === 413) {
     return new Refusal(413, 'TOO_LARGE', { en: 'This is too large for the server.', zh: '内容过大，服务器无法接收' })
-  if (status >= 400 && status < 500)
+  }
+  if (status >= 400 && status < 500) {
     return new Refusal(status, 'INVALID_REQUEST', { en: error.message, zh: `请求无效：${error.message}` })
+  }
   return new Refusal(500, 'SERVER_ERROR', { en: 'Something went wrong on the server.', zh: '服务器内部错误' })
 }

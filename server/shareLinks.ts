@@ -78,10 +78,12 @@ export function createShareLinks({ db, access: everywhere, secrets, transaction,
   function open(shareToken: string): ShareGuest {
     const share = findByToken.get({ key: shareToken, now: new Date().toISOString() }) as StoredShare | undefined
     if (!share) throw closed('NOT_FOUND', 404, 'This share link does not exist.', '分享链接不存在')
-    if (share.effectiveStatus === 'disabled')
+    if (share.effectiveStatus === 'disabled') {
       throw closed('SHARE_DISABLED', 403, 'This share link has been switched off.', '此分享链接已停用')
-    if (share.effectiveStatus === 'expired')
+    }
+    if (share.effectiveStatus === 'expired') {
       throw closed('SHARE_EXPIRED', 410, 'This share link has expired.', '此分享链接已过期')
+    }
     const guest = guestOf(share)
     if (!guest) throw closed('NOTE_GONE', 404, 'The shared note is no longer available.', '分享的笔记已不可访问')
     return guest

@@ -79,8 +79,9 @@ export async function startTestProvider({ port = 0, key = 'sk-test' }: { port?: 
     }
     if (path === '/embeddings') {
       const texts = [body.input ?? []].flat()
-      if (provider.unwelcome && texts.some((text) => provider.unwelcome?.test(text)))
+      if (provider.unwelcome && texts.some((text) => provider.unwelcome?.test(text))) {
         return refuse(response, 400, 'No.')
+      }
       if (provider.vectorTime) await new Promise((resolve) => setTimeout(resolve, provider.vectorTime))
       return send(response, { data: texts.map((text, index) => ({ index, embedding: vectorOf(text) })) })
     }

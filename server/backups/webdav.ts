@@ -94,9 +94,8 @@ export function createWebDavChannel({ db, secrets }: Services) {
   /** Under another name until it has arrived whole. */
   async function upload({ filename, size, path }: BackupEntry & { path: string }): Promise<void> {
     const settings = stored()
-    if (!settings?.enabled) {
+    if (!settings?.enabled)
       throw invalid('The WebDAV channel is not set up, or switched off.', 'WebDAV 通道未配置或未启用')
-    }
     try {
       const { client, directory } = await connect(settings)
       const arriving = `${directory}/.${filename}.part`
@@ -105,8 +104,9 @@ export function createWebDavChannel({ db, secrets }: Services) {
         headers: { 'Content-Length': String(size) },
       })
       const arrived = (await client.stat(arriving)) as { size: number }
-      if (arrived.size !== size)
+      if (arrived.size !== size) {
         throw Object.assign(new Error(`${arrived.size} of ${size} bytes`), { code: 'INCOMPLETE' })
+      }
       await client.moveFile(arriving, `${directory}/${filename}`)
       note({ lastUploadAt: new Date().toISOString(), lastFilename: filename, lastError: null })
     } catch (error) {

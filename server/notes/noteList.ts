@@ -67,7 +67,8 @@ export function listNotes(
 function order({ sortBy, sortOrder }: NoteQuery): string {
   const direction = sortOrder === 'asc' ? 'ASC' : 'DESC'
   if (sortBy === 'title') return `notes.isPinned DESC, notes.title COLLATE NOCASE ${direction}, notes.id`
-  if (sortBy === 'updatedAt' || sortBy === 'createdAt')
+  if (sortBy === 'updatedAt' || sortBy === 'createdAt') {
     return `notes.isPinned DESC, notes.${sortBy} ${direction}, notes.id`
+  }
   return 'notes.isPinned DESC, notes.sortOrder, notes.updatedAt DESC, notes.id'
 }

@@ -52,8 +52,9 @@ export function createNotebookMembers({ auth, db, access, realtime }: Services) 
 
   /** Everybody's rights but one's own and the owner's can be changed. */
   function refuseSubject(user: SignedInUser, subject: string, notebook: StoredNotebook): void {
-    if (subject === ownerOf(notebook))
+    if (subject === ownerOf(notebook)) {
       throw invalid('The owner holds every right already.', '所有者已拥有全部权限', 'OWNER_ROLE_FIXED')
+    }
     if (subject === user.id) throw notOneself()
   }
 

@@ -14,7 +14,10 @@ export interface ListedShare extends StoredShare {
   notebookName: string | null
 }
 
-type Shares = { db: Database; access: Pick<Access, 'heldOn'> }
+interface Shares {
+  db: Database
+  access: Pick<Access, 'heldOn'>
+}
 
 export function findShares({ db }: Pick<Shares, 'db'>, where: string, values: Record<string, string>): ListedShare[] {
   return db

@@ -67,8 +67,9 @@ export function recordVersion(
   if (isSameKind && isByGuests) addName(db, newest, changeSummary ?? '')
   // The text before it is kept already.
   if (isSameKind && newest.noteVersion === before.version) return
-  if (isSameKind && before.contentFormat === after.contentFormat && isRecent(newest) && !removesMuch(before, after))
+  if (isSameKind && before.contentFormat === after.contentFormat && isRecent(newest) && !removesMuch(before, after)) {
     return
+  }
   begin(db, before, newest, changeType, changeSummary)
 }
 

@@ -43,9 +43,7 @@ export const accountRoutes: RouteFamily = (app, services) => {
       // Read anew: of two first sign-ins at once, one was the second.
       const isFirst = !auth.userRow(user.id)?.lastLoginAt
       db.prepare('UPDATE users SET lastLoginAt = ?, isClaimed = 1 WHERE id = ?').run(serverTimestamp(), user.id)
-      if (isFirst) {
-        insertFirstNotebook(db, { userId: user.id, workspaceId: null }, speaksChinese(request) ? 'zh' : 'en')
-      }
+      if (isFirst) insertFirstNotebook(db, { userId: user.id, workspaceId: null }, speaksChinese(request) ? 'zh' : 'en')
       db.prepare('INSERT OR IGNORE INTO sign_in_places (userId, network) VALUES (?, ?)').run(
         user.id,
         networkOf(request.ip),
@@ -70,9 +68,8 @@ export const accountRoutes: RouteFamily = (app, services) => {
     if (!user || !isRight) {
       throw new Refusal(403, 'WRONG_CREDENTIALS', { en: 'Wrong username or password.', zh: '用户名或密码错误' })
     }
-    if (user.isDisabled) {
+    if (user.isDisabled)
       throw new Refusal(403, 'LOGIN_DISABLED', { en: 'This account is disabled.', zh: '该账号已被禁用' })
-    }
     perName.succeeded(name)
     perAddress.succeeded(network)
     if (!isKnownPlace) perAccount.succeeded(username.toLowerCase())
@@ -104,9 +101,8 @@ export const accountRoutes: RouteFamily = (app, services) => {
     const place = findPlace.get(user.id, network) ? `${user.id} ${network}` : user.id
     codes.attempt(place)
     return transaction(() => {
-      if (!acceptSecondFactor(db, secrets, user, code)) {
+      if (!acceptSecondFactor(db, secrets, user, code))
         throw invalid('The code is wrong.', '验证码错误', 'TFA_INVALID_CODE')
-      }
       codes.succeeded(place)
       tickets.delete(ticketId)
       return signIn(user, request)

@@ -10,7 +10,9 @@ import { invalid, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
 import type { Space } from '../types'
 
-type InSpace = { Querystring: { workspaceId?: string } }
+interface InSpace {
+  Querystring: { workspaceId?: string }
+}
 
 const modes: readonly ReliableContextMode[] = ['knowledge', 'current-note', 'selection']
 const maxQuestionLength = 20_000

@@ -7,8 +7,12 @@ import { serverTimestamp } from '../notes/time'
 import { invalid, notFound } from '../refusal'
 import type { RouteFamily } from '../services'
 
-type One = { Params: { id: string } }
-type InConversation = { Querystring: { conversationId?: string; limit?: string } }
+interface One {
+  Params: { id: string }
+}
+interface InConversation {
+  Querystring: { conversationId?: string; limit?: string }
+}
 
 interface MessageRow extends Omit<StoredChatMessage, 'conversationId' | 'references'> {
   sources: string | null

@@ -18,8 +18,12 @@ import { invalid, notFound, Refusal, speaksChinese } from '../refusal'
 import type { RouteFamily } from '../services'
 import type { SignedInUser, Space } from '../types'
 
-type OneProfile = { Params: { id: string } }
-type InSpace = { Querystring: { workspaceId?: string } }
+interface OneProfile {
+  Params: { id: string }
+}
+interface InSpace {
+  Querystring: { workspaceId?: string }
+}
 
 const sources: readonly EmbeddingProbe['source'][] = ['chat', 'profile', 'custom']
 const maxTest = 60_000

@@ -26,7 +26,9 @@ import type { RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
 import type { SignedInUser } from '../types'
 
-type InSpace = { Querystring: { workspaceId?: string } }
+interface InSpace {
+  Querystring: { workspaceId?: string }
+}
 
 const maxFormatted = 20
 const maxFormattedLength = 8000
@@ -181,8 +183,9 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
           reasons.add(error instanceof Refusal ? error.said : unreadable)
         }
       }
-      if (notes.length > 0)
+      if (notes.length > 0) {
         await fileNotes({ services, library, attachments }, user, space, notes, { notebookId, folder })
+      }
       return { success: notes.length, failed: files.length - notes.length, ...told(request, reasons) }
     })
   })
@@ -302,8 +305,9 @@ async function readDocuments(request: FastifyRequest, most: number, fields: Inpu
     }
     const bytes = await part.toBuffer()
     size += bytes.length
-    if (part.file.truncated || size > maxBatchSize)
+    if (part.file.truncated || size > maxBatchSize) {
       throw new Refusal(413, 'TOO_LARGE', { en: 'This file is too large.', zh: '文件过大' })
+    }
     documents.push({ filename: part.filename?.replace(/%22/g, '"') || 'file', bytes })
   }
   return documents

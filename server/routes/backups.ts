@@ -17,7 +17,10 @@ import { flagOf, type Input, inputOf, numberOf, textOf } from '../input'
 import { invalid, type Said, speaksChinese } from '../refusal'
 import type { RouteFamily } from '../services'
 
-type One = { Params: { filename: string }; Querystring: { dryRun?: string } }
+interface One {
+  Params: { filename: string }
+  Querystring: { dryRun?: string }
+}
 
 const mailAddress = /^[^\s@]+@[^\s@]+\.[^\s@]+$/
 const time = /^(?:[01]\d|2[0-3]):[0-5]\d$/

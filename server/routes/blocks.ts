@@ -16,7 +16,9 @@ import { invalid, notFound, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
 import type { SignedInUser } from '../types'
 
-type OneNote = { Params: { noteId: string } }
+interface OneNote {
+  Params: { noteId: string }
+}
 
 /** A retry follows within a minute; the last few answers per note are enough to know it again. */
 const keptAnswers = 5

@@ -6,8 +6,12 @@ import { createLibrary } from '../notes/library'
 import { forbidden } from '../refusal'
 import type { RouteFamily } from '../services'
 
-type OneNote = { Params: { noteId: string } }
-type OneComment = { Params: { noteId: string; commentId: string } }
+interface OneNote {
+  Params: { noteId: string }
+}
+interface OneComment {
+  Params: { noteId: string; commentId: string }
+}
 
 /** Whoever reads a note reads what was said about it. Others' remarks are deleted and resolved by who manages the note. */
 export const commentRoutes: RouteFamily = (app, services) => {

@@ -12,8 +12,12 @@ import type { RouteFamily } from '../services'
 import { timeOf } from '../tasks/tasks'
 import type { Asker, Space, Thing } from '../types'
 
-type InSpace = { workspaceId?: string }
-type One = { Params: { id: string } }
+interface InSpace {
+  workspaceId?: string
+}
+interface One {
+  Params: { id: string }
+}
 type Filters = InSpace & { from?: string; to?: string; mediaType?: string; mood?: string; q?: string }
 
 interface StoredMoment extends Space {
@@ -261,9 +265,8 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     const { id } = request.params
     const file = findFile.get(id) as { userId: string } | undefined
     if (!file || file.userId !== user.id) throw notFound()
-    if (isFileInUse(db, id)) {
+    if (isFileInUse(db, id))
       throw new Refusal(409, 'ATTACHMENT_IN_USE', { en: 'This file is in use.', zh: '文件正在使用中' })
-    }
     await dropFiles([id])
     return { success: true }
   })

@@ -9,7 +9,9 @@ import { createLibrary } from '../notes/library'
 import { invalid, speaksChinese } from '../refusal'
 import type { RouteFamily } from '../services'
 
-type Query = { Querystring: { workspaceId?: string; dryRun?: string } }
+interface Query {
+  Querystring: { workspaceId?: string; dryRun?: string }
+}
 
 export const favoriteRoutes: RouteFamily = (app, services) => {
   const { auth, files, longWork } = services

@@ -9,7 +9,9 @@ import { invalid, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
 import { createShareLinks, type ShareGuest } from '../shareLinks'
 
-type OneToken = { Params: { token: string } }
+interface OneToken {
+  Params: { token: string }
+}
 
 const forVisitors = { config: { open: true } } as const
 const maxNameLength = 32
@@ -84,8 +86,9 @@ export const guestRoutes: RouteFamily = (app, services) => {
       const { asker, share } = guest
       const note = wholeNote(guest)
       library.access.require(asker, 'write', note)
-      if (share.permission === 'edit_auth' && !user)
+      if (share.permission === 'edit_auth' && !user) {
         throw refusedEdit('LOGIN_REQUIRED', 'Please sign in to edit this note.', '此分享需登录后才能编辑')
+      }
       const guestName =
         user && share.permission === 'edit_auth' ? nameOf(user.id) : guestNameOf(textOf(input, 'guestName'))
       if (note.isLocked)
@@ -158,8 +161,9 @@ export const guestRoutes: RouteFamily = (app, services) => {
 function guestNameOf(given: string | undefined): string {
   const name = given?.trim()
   if (!name) throw refusedEdit('GUEST_NAME_REQUIRED', 'Please enter a nickname first.', '请先填写访客昵称')
-  if (name.length > maxNameLength)
+  if (name.length > maxNameLength) {
     throw invalid(`A nickname has at most ${maxNameLength} characters.`, `昵称过长，最多 ${maxNameLength} 个字符`)
+  }
   return name
 }
 

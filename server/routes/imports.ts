@@ -8,7 +8,9 @@ import { noteFieldsOf } from '../notes/noteFields'
 import { invalid, type Said, speaksChinese } from '../refusal'
 import type { RouteFamily } from '../services'
 
-type InSpace = { Querystring: { workspaceId?: string } }
+interface InSpace {
+  Querystring: { workspaceId?: string }
+}
 
 const maxNotes = 1_000_000
 
@@ -50,9 +52,8 @@ export const importRoutes: RouteFamily = (app, services) => {
     // Refused before anything is fetched.
     targetFolder(library, user, space, notebookId)
     const link = textOf(input, 'url')?.trim() ?? ''
-    if (!isArticleLink(link)) {
+    if (!isArticleLink(link))
       throw invalid('Only WeChat public-account article links are supported.', '暂只支持微信公众号文章链接')
-    }
     const isChinese = speaksChinese(request)
     const say = ({ en, zh }: Said) => (isChinese ? zh : en)
     return longWork.start(user, (onProgress) =>

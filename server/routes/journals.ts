@@ -18,7 +18,10 @@ import { invalid, speaksChinese } from '../refusal'
 import type { RouteFamily } from '../services'
 import type { SignedInUser } from '../types'
 
-type OneWorkspace = { Params: { id: string }; Querystring: { date?: string } }
+interface OneWorkspace {
+  Params: { id: string }
+  Querystring: { date?: string }
+}
 
 const languageOf = (request: FastifyRequest): JournalLanguage => (speaksChinese(request) ? 'zh' : 'en')
 

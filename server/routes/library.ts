@@ -10,8 +10,12 @@ import { forbidden, invalid, notFound, Refusal, speaksChinese } from '../refusal
 import type { RouteFamily } from '../services'
 import type { Asker, SignedInUser } from '../types'
 
-type InSpace = { workspaceId?: string }
-type One = { Params: { id: string } }
+interface InSpace {
+  workspaceId?: string
+}
+interface One {
+  Params: { id: string }
+}
 
 const maxAtOnce = 1000
 

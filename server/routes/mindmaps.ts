@@ -8,8 +8,12 @@ import { invalid, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
 import type { Asker, Right, Space } from '../types'
 
-type One = { Params: { id: string } }
-type InSpace = { Querystring: { workspaceId?: string } }
+interface One {
+  Params: { id: string }
+}
+interface InSpace {
+  Querystring: { workspaceId?: string }
+}
 type StoredMap = Omit<MindMap, 'starred' | 'permission'> & { starred: 0 | 1 }
 type StoredFolder = MindMapFolder & Space
 
@@ -130,9 +134,8 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     if (folderId !== null) {
       const folder = requireFolder(user, folderId)
       const isSame = folder.workspaceId === map.workspaceId && (folder.workspaceId || folder.userId === map.userId)
-      if (!isSame) {
+      if (!isSame)
         throw invalid('The folder belongs to another space.', '文件夹不属于同一空间', 'CROSS_WORKSPACE_MOVE_FORBIDDEN')
-      }
     }
     db.prepare('UPDATE mindmaps SET folderId = ? WHERE id = ?').run(folderId, map.id)
     return { success: true }

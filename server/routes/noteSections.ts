@@ -8,8 +8,12 @@ import { createSectionDocuments, manifestOf, type SectionSet } from '../notes/se
 import { invalid, notFound, Refusal } from '../refusal'
 import type { RouteFamily } from '../services'
 
-type OneNote = { Params: { id: string } }
-type OneSection = { Params: { id: string; sectionId: string } }
+interface OneNote {
+  Params: { id: string }
+}
+interface OneSection {
+  Params: { id: string; sectionId: string }
+}
 
 /** Long rich-text notes, read and written section by section. */
 export const noteSectionRoutes: RouteFamily = (app, services) => {

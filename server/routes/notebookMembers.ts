@@ -20,9 +20,15 @@ import { newShareToken } from '../shareLinks'
 import type { Right, SignedInUser } from '../types'
 import { expiryOf } from './sharing'
 
-type OneNotebook = { Params: { id: string } }
-type OneUser = { Params: { id: string; userId: string } }
-type OneToken = { Params: { token: string } }
+interface OneNotebook {
+  Params: { id: string }
+}
+interface OneUser {
+  Params: { id: string; userId: string }
+}
+interface OneToken {
+  Params: { token: string }
+}
 
 type StoredInvitation = NotebookShareLink & { notebookId: string; userId: string }
 type Role = 'viewer' | 'editor'
@@ -123,8 +129,9 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
       const before = managed(user, request.params.id)
       if (before.workspaceId !== null || before.userId !== user.id) throw forbidden()
       const told = members.list(user, before).map(({ userId }) => userId)
-      if (target === user.id || !told.includes(target))
+      if (target === user.id || !told.includes(target)) {
         throw invalid('Only a collaborator can become the owner.', '只能转交给协作者', 'NOT_A_MEMBER')
+      }
       handOverNotebook(db, before, subjectOf(user, before, target))
       return { before, told }
     })
@@ -203,15 +210,17 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
     const notebookId = db.prepare('SELECT notebookId FROM notebook_invitations WHERE token = ?').pluck().get(token)
     const notebook = typeof notebookId === 'string' ? findNotebook(db, notebookId) : undefined
     const invitation = invitationOf(notebook)
-    if (!notebook || notebook.isDeleted || !invitation)
+    if (!notebook || notebook.isDeleted || !invitation) {
       throw refusedInvitation(
         404,
         'NOT_FOUND',
         'This invitation does not exist, or was closed.',
         '邀请链接不存在或已关闭',
       )
-    if (invitation.expiresAt !== null && Date.parse(invitation.expiresAt) <= Date.now())
+    }
+    if (invitation.expiresAt !== null && Date.parse(invitation.expiresAt) <= Date.now()) {
       throw refusedInvitation(410, 'SHARE_EXPIRED', 'This invitation has expired.', '邀请链接已过期')
+    }
     return { notebook, invitation }
   }
 
@@ -235,13 +244,14 @@ export const notebookMemberRoutes: RouteFamily = (app, services) => {
            WHERE notebookId = ? AND (maxUses IS NULL OR useCount < maxUses)`,
         )
         .run(notebook.id)
-      if (changes === 0)
+      if (changes === 0) {
         throw refusedInvitation(
           403,
           'SHARE_EXHAUSTED',
           'As many people have joined by this link as its owner allows.',
           '通过此链接加入的人数已达上限',
         )
+      }
       return notebook
     })
     members.tell([user.id])
@@ -320,8 +330,9 @@ function roleOf(input: Input): Role {
 function invitationSettings(input: Input): Partial<Pick<NotebookShareLink, 'role' | 'maxUses' | 'expiresAt'>> {
   const { role, maxUses } = input
   const expiresAt = expiryOf(input)
-  if (maxUses !== undefined && maxUses !== null && !(Number.isSafeInteger(maxUses) && (maxUses as number) > 0))
+  if (maxUses !== undefined && maxUses !== null && !(Number.isSafeInteger(maxUses) && (maxUses as number) > 0)) {
     throw invalid('The maximum number of joins must be a positive whole number.', '最大加入人数必须是正整数')
+  }
   return {
     ...(role !== undefined && { role: roleOf(input) }),
     ...(maxUses !== undefined && { maxUses: maxUses as number | null }),

@@ -7,7 +7,9 @@ import { notFound } from '../refusal'
 import type { RouteFamily } from '../services'
 import type { SignedInUser } from '../types'
 
-type OneNotebook = { Params: { id: string } }
+interface OneNotebook {
+  Params: { id: string }
+}
 
 export const notebookRoutes: RouteFamily = (app, services) => {
   const { auth, access, db, transaction, realtime } = services

@@ -28,8 +28,12 @@ import type { SignedInUser, Space } from '../types'
 
 type NoteListQuery = Omit<NoteQuery, 'tagIds' | 'changedFrom' | 'changedBefore'> &
   Partial<Record<'workspaceId' | 'tagId' | 'tagIds' | 'dateFrom' | 'dateTo', string>>
-type InSpace = { Querystring: { workspaceId?: string } }
-type OneNote = { Params: { id: string } }
+interface InSpace {
+  Querystring: { workspaceId?: string }
+}
+interface OneNote {
+  Params: { id: string }
+}
 
 export const noteRoutes: RouteFamily = (app, services) => {
   const { auth, db, transaction, realtime } = services

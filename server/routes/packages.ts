@@ -12,7 +12,9 @@ import type { RouteFamily } from '../services'
 type PackageQuery = Partial<Record<'workspaceId' | 'includePermissions' | 'notebookId' | 'includeSubNotebooks', string>>
 
 type ImportQuery = Partial<Record<'workspaceId' | 'targetNotebookId' | 'importMode' | 'dryRun', string>>
-type OneBatch = { Params: { id: string } }
+interface OneBatch {
+  Params: { id: string }
+}
 
 /** Whole spaces on their way out and in again. */
 export const packageRoutes: RouteFamily = (app, services) => {

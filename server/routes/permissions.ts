@@ -8,8 +8,12 @@ import { invalid, notFound } from '../refusal'
 import type { RouteFamily } from '../services'
 import type { Right, SignedInUser, Space } from '../types'
 
-type OneNode = { Params: { id: string } }
-type OneMember = { Params: { id: string; subject: string } }
+interface OneNode {
+  Params: { id: string }
+}
+interface OneMember {
+  Params: { id: string; subject: string }
+}
 
 const rightOfPreset: Record<NodeRole, Right> = {
   readonly: 'read',

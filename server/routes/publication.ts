@@ -36,10 +36,18 @@ import { createShareLinks, newSeal, newShareToken } from '../shareLinks'
 import type { SignedInUser } from '../types'
 import { expiryOf, shortestPassword } from './sharing'
 
-type OneNotebook = { Params: { id: string } }
-type OneComment = { Params: { id: string; commentId: string } }
-type OneToken = { Params: { token: string } }
-type OneNote = { Params: { token: string; noteId: string } }
+interface OneNotebook {
+  Params: { id: string }
+}
+interface OneComment {
+  Params: { id: string; commentId: string }
+}
+interface OneToken {
+  Params: { token: string }
+}
+interface OneNote {
+  Params: { token: string; noteId: string }
+}
 
 const forVisitors = { config: { open: true } } as const
 const maxNameLength = 32
@@ -89,11 +97,12 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     const settings = settingsOf(input)
     const secret = textOf(input, 'secret')?.trim()
     if (secret && secret.length > 1000) throw invalid('This is too long.', '访问凭证过长')
-    if (secret && secret.length < shortestPassword)
+    if (secret && secret.length < shortestPassword) {
       throw invalid(
         `An access code or password needs at least ${shortestPassword} characters.`,
         `访问码或密码至少 ${shortestPassword} 个字符`,
       )
+    }
     const secretHash = secret ? await hashDoorPassword(secret, user.id) : undefined
     return transaction(() => {
       const notebook = managed(user, id)
@@ -217,8 +226,9 @@ export const publicationRoutes: RouteFamily = (app, services) => {
     const { publication } = publications.open(request.params.token)
     const secret = typedText(inputOf(request.body), 'secret').trim()
     const { notebookId, secretHash } = publication
-    if (needsSecret(publication) && !(await isRight(request, notebookId, secret, secretHash ?? '')))
+    if (needsSecret(publication) && !(await isRight(request, notebookId, secret, secretHash ?? ''))) {
       throw new Refusal(403, 'WRONG_SECRET', { en: 'This is not right.', zh: '访问凭证错误' })
+    }
     return { accessToken: publications.createKey(publication) }
   })
 
@@ -336,8 +346,9 @@ function inOrder(folders: readonly Folder[], rootId: string): PublicNotebookTree
 function settingsOf(input: Input) {
   const accessMode = textOf(input, 'accessMode') as PublicationMode
   const permission = textOf(input, 'permission') as PublicationPermission
-  if (!modes.includes(accessMode) || !permissions.includes(permission))
+  if (!modes.includes(accessMode) || !permissions.includes(permission)) {
     throw invalid('There is no such permission.', '权限无效')
+  }
   const flag = (name: string) => flagOf(input, name) ?? 0
   return {
     accessMode,

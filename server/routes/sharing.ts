@@ -11,7 +11,9 @@ import type { RouteFamily } from '../services'
 import { newSeal, newShareToken, type StoredShare, shownShare } from '../shareLinks'
 import type { SignedInUser } from '../types'
 
-type OneShare = { Params: { id: string } }
+interface OneShare {
+  Params: { id: string }
+}
 type ShareQuery = Partial<
   Record<'management' | 'q' | 'status' | 'permission' | 'hasPassword' | 'sort' | 'order' | 'page' | 'pageSize', string>
 >
@@ -163,20 +165,22 @@ async function settingsOf(input: Input, userId: string): Promise<Settings> {
   const { maxViews } = input
   if (maxViews === null) settings.maxViews = null
   else if (maxViews !== undefined) {
-    if (!Number.isSafeInteger(maxViews) || (maxViews as number) < 1)
+    if (!Number.isSafeInteger(maxViews) || (maxViews as number) < 1) {
       throw invalid(
         'The maximum number of access sessions must be a positive whole number.',
         '最大访问会话数必须是正整数',
       )
+    }
     settings.maxViews = maxViews as number
   }
   const password = textOf(input, 'password')?.trim()
   if (password) {
-    if (password.length < shortestPassword || password.length > 1000)
+    if (password.length < shortestPassword || password.length > 1000) {
       throw invalid(
         `The password needs at least ${shortestPassword} characters.`,
         `密码至少 ${shortestPassword} 个字符`,
       )
+    }
     settings.passwordHash = await hashDoorPassword(password, userId)
   }
   return settings

@@ -7,8 +7,12 @@ import { forbidden, invalid } from '../refusal'
 import type { RouteFamily } from '../services'
 import type { Right, SignedInUser, Thing } from '../types'
 
-type OneTag = { Params: { id: string } }
-type TagOnNote = { Params: { noteId: string; tagId: string } }
+interface OneTag {
+  Params: { id: string }
+}
+interface TagOnNote {
+  Params: { noteId: string; tagId: string }
+}
 type StoredTag = Omit<Tag, 'workspaceId'> & Thing
 
 /** New tags take these in turn. */

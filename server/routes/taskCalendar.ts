@@ -9,7 +9,9 @@ import type { RouteFamily } from '../services'
 import { type CalendarTask, writeTaskCalendar } from '../tasks/calendarFile'
 import { createTaskStore } from '../tasks/tasks'
 
-type One = { Params: { id: string } }
+interface One {
+  Params: { id: string }
+}
 
 interface StoredFeed {
   id: string

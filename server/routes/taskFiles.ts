@@ -6,7 +6,9 @@ import { forbidden, invalid, notFound } from '../refusal'
 import type { RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
 
-type One = { Params: { id: string } }
+interface One {
+  Params: { id: string }
+}
 
 const maxPictureSize = 50 * 2 ** 20
 

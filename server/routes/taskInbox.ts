@@ -3,7 +3,9 @@ import { serverTimestamp } from '../notes/time'
 import type { RouteFamily } from '../services'
 import { createTaskStore, taskFields } from '../tasks/tasks'
 
-type InSpace = { Querystring: { workspaceId?: string } }
+interface InSpace {
+  Querystring: { workspaceId?: string }
+}
 
 /** What was captured in passing, and waits to be put in its place. */
 export const taskInboxRoutes: RouteFamily = (app, services) => {

@@ -7,7 +7,9 @@ import { createTaskStore } from '../tasks/tasks'
 import type { Asker, Right, Space } from '../types'
 import { colorOf } from './tasks'
 
-type One = { Params: { id: string } }
+interface One {
+  Params: { id: string }
+}
 
 const at = '/user-preferences/task-metadata'
 

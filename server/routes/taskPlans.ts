@@ -7,8 +7,12 @@ import type { RouteFamily } from '../services'
 import { createTaskStore } from '../tasks/tasks'
 import type { Asker, Thing } from '../types'
 
-type InSpace = { Querystring: { workspaceId?: string } }
-type One = { Params: { id: string } }
+interface InSpace {
+  Querystring: { workspaceId?: string }
+}
+interface One {
+  Params: { id: string }
+}
 
 const blockFields = `task_time_blocks.id, taskId, startAt, endAt, timeZone, tasks.title AS taskTitle, tasks.isCompleted,
   tasks.estimatedMinutes`

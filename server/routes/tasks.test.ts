@@ -99,7 +99,10 @@ it('fires reminders by the clocks of the device, each once', async () => {
   const inTwoMinutes = localTime(zone, new Date(Date.now() + 120_000)).slice(0, 16)
   const task = await add({ title: 'Call', dueAt: inTwoMinutes })
   const reminder = await ask<TaskReminder>('POST', `/task-reminders/${task.id}`, { offsetMinutes: 2 })
-  type Recent = { reminders: { taskTitle: string }[]; now: number }
+  interface Recent {
+    reminders: { taskTitle: string }[]
+    now: number
+  }
   const recent = (since: number) => ask<Recent>('GET', `/task-reminders/recent?since=${since}`)
   const first = await recent(Date.now() - 60_000)
   expect(first.reminders.filter(({ taskTitle }) => taskTitle === 'Call')).toHaveLength(1)

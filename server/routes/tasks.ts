@@ -16,8 +16,12 @@ import type { RouteFamily } from '../services'
 import { createTaskStore, timeOf } from '../tasks/tasks'
 import type { Asker, Right, Space } from '../types'
 
-type InSpace = { Querystring: { workspaceId?: string } }
-type One = { Params: { id: string } }
+interface InSpace {
+  Querystring: { workspaceId?: string }
+}
+interface One {
+  Params: { id: string }
+}
 
 /** Of a list of thousands, so many are read before others get their turn. */
 const portion = 500

@@ -13,7 +13,9 @@ import { invalid, notFound } from '../refusal'
 import type { RouteFamily } from '../services'
 import type { Asker, Space, TokenScope } from '../types'
 
-type OneToken = { Params: { id: string } }
+interface OneToken {
+  Params: { id: string }
+}
 type TokenRow = Omit<PersonalAccessToken, 'scopes'> & { scopes: string }
 
 const dayLength = 86_400_000

@@ -20,8 +20,12 @@ import type { RouteFamily } from '../services'
 import { createThrottle } from '../throttle'
 import type { NodeKey, SignedInUser } from '../types'
 
-type InSpace = { Querystring: { workspaceId?: string } }
-type OneNode = { Params: { id: string } }
+interface InSpace {
+  Querystring: { workspaceId?: string }
+}
+interface OneNode {
+  Params: { id: string }
+}
 
 const unlockSeconds = 12 * 60 * 60
 

@@ -7,8 +7,12 @@ import { clearVersions, filesOfVersion, listVersions, readVersion } from '../not
 import { notFound, Refusal, speaksChinese } from '../refusal'
 import type { RouteFamily } from '../services'
 
-type OneNote = { Params: { id: string } }
-type OneVersion = { Params: { id: string; versionId: string } }
+interface OneNote {
+  Params: { id: string }
+}
+interface OneVersion {
+  Params: { id: string; versionId: string }
+}
 
 const maxPage = 100
 

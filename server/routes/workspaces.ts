@@ -15,9 +15,15 @@ import type { RouteFamily } from '../services'
 import { createThrottle } from '../throttle'
 import type { SignedInUser } from '../types'
 
-type OneWorkspace = { Params: { id: string } }
-type OneMember = { Params: { id: string; userId: string } }
-type OneInvite = { Params: { id: string; inviteId: string } }
+interface OneWorkspace {
+  Params: { id: string }
+}
+interface OneMember {
+  Params: { id: string; userId: string }
+}
+interface OneInvite {
+  Params: { id: string; inviteId: string }
+}
 
 const features: readonly (keyof WorkspaceFeatures)[] = ['notes', 'diaries', 'tasks', 'mindmaps', 'files', 'favorites']
 const codeCharacters = 'ABCDEFGHIJKLMNOPQRSTUVWXYZ0123456789'

@@ -47,9 +47,7 @@ export async function testServerConnection(serverAddress: string): Promise<Conne
   } catch (error) {
     const message = messageOf(error, String(error ?? '')) || t('api.noConnection')
     console.error('[api] testServerConnection failed', { url, error: message })
-    if (error instanceof HeadTimeout) {
-      return { ok: false, error: t('login.timeout', { url }), isSilent: true }
-    }
+    if (error instanceof HeadTimeout) return { ok: false, error: t('login.timeout', { url }), isSilent: true }
     return { ok: false, error: message + t('login.requestHint', { url }) }
   }
 }

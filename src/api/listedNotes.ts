@@ -59,7 +59,7 @@ export function compareCodePoints(a: string, b: string): number {
 }
 
 const rank = (unit: number) => (unit < 0xd800 ? unit : unit < 0xe000 ? unit + 0x2000 : unit - 0x800)
-export type NoteQuery = {
+export interface NoteQuery {
   notebookId?: string
   isFavorite?: '1'
   isTrashed?: '1'

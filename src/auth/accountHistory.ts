@@ -24,7 +24,10 @@ interface AccountToSave {
   lastUsedAt?: number
 }
 
-type Failure = { ok: false; error?: string }
+interface Failure {
+  ok: false
+  error?: string
+}
 
 const secureKey = 'sorna.accountHistory.secureRecords'
 const currentKey = 'sorna-account-history-current-id'

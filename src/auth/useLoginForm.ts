@@ -46,8 +46,9 @@ export function useLoginForm(isClientMode: boolean, server: LoginServer, setErro
       flushSync(() => fillIn(last))
       // Whoever is about to type there means another name, and not a longer one.
       const focused = document.activeElement
-      if (focused instanceof HTMLInputElement && loginFields.some((name) => focused.id === `${id}-${name}`))
+      if (focused instanceof HTMLInputElement && loginFields.some((name) => focused.id === `${id}-${name}`)) {
         focused.select()
+      }
     },
   })
 

@@ -84,8 +84,9 @@ function readRichText({ type, text, marks, attrs, content }: RichTextNode, conte
     contents.text += followsTitle ? ' ' : text
     return
   }
-  if (type !== 'video')
+  if (type !== 'video') {
     contents.text += words(attrs?.latex, attrs?.content, attrs?.identifier, attrs?.alt, attrs?.title)
+  }
   addLink(contents, attrs?.href)
   addLink(contents, attrs?.src)
   addLink(contents, attrs?.originalUrl)

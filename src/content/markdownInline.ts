@@ -90,8 +90,9 @@ function collapseBlanks(nodes: readonly Node[]): void {
       isAfterBlank = true
     } else if (node.nodeName === 'CODE') {
       const { firstChild } = node
-      if (isAfterBlank && firstChild?.nodeType === 3)
+      if (isAfterBlank && firstChild?.nodeType === 3) {
         firstChild.nodeValue = firstChild.nodeValue?.replace(/^[ \t\n]+/, '') ?? ''
+      }
       isAfterBlank = /\s$/.test(node.textContent ?? '')
     } else if (node.firstChild) {
       for (const child of node.childNodes) walk(child)

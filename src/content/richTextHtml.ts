@@ -71,8 +71,9 @@ const digits = { sup: '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁼⁽⁾ⁿ', sub: '₀
 export function raiseDigits(body: HTMLElement): HTMLElement {
   for (const element of body.querySelectorAll('sup, sub')) {
     const text = element.textContent?.trim().replace(/[−–]/g, '-') ?? ''
-    if (!/^[\d+\-=()n]+$/.test(text) || element.querySelector('*') || element.hasAttribute('data-footnote-ref'))
+    if (!/^[\d+\-=()n]+$/.test(text) || element.querySelector('*') || element.hasAttribute('data-footnote-ref')) {
       continue
+    }
     const raised = digits[element.nodeName === 'SUP' ? 'sup' : 'sub']
     element.replaceWith(text.replace(/./g, (character) => raised.charAt('0123456789+-=()n'.indexOf(character))))
   }

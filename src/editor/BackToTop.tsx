@@ -18,7 +18,7 @@ export function BackToTop({ sheet }: Scrolled) {
   return !isCompact && <ToTopButton sheet={sheet} />
 }
 
-export function ToTopButton({ sheet, ...marks }: Scrolled & { 'data-windowed-back-to-top'?: 'true' }) {
+export function ToTopButton({ sheet, ...marks }: Scrolled & { 'data-windowed-back-to-top'?: boolean }) {
   const { t } = useTranslation()
   if (!useScrolledBeyond(sheet, wantedFrom)) return null
   const label = t('tiptap.backToTop')

@@ -10,7 +10,8 @@ export function typeText(editor: Editor, text: string): void {
     const { from, to } = editor.state.selection
     const insert = () => editor.state.tr.insertText(character, from, to)
     const { view } = editor
-    if (!view.someProp('handleTextInput', (handle) => handle(view, from, to, character, insert)))
+    if (!view.someProp('handleTextInput', (handle) => handle(view, from, to, character, insert))) {
       view.dispatch(insert())
+    }
   }
 }

@@ -125,9 +125,7 @@ export function createNoteStore(total: number, { notebookId, workspaceId = getCu
       for (const [at, note] of sent.entries()) if (!notes[at]?.note.id) keepId(note, note.id)
       throw error
     })
-    if (!answer.success || answer.notes.length < notes.length) {
-      throw new Error(t('importRun.serverDidNotStore'))
-    }
+    if (!answer.success || answer.notes.length < notes.length) throw new Error(t('importRun.serverDidNotStore'))
     const order = answer.notes[0]?.sortOrder
     if (order !== undefined && first) start ??= order - first.place
     return notes.map(({ note }, at) => ({ ...note, id: answer.notes[at]?.id ?? '' }))

@@ -22,9 +22,7 @@ const file = (path: string, text = '') =>
 it('brings links between notes, and names what it left out: refused notes, lost pictures, files that no note shows', async () => {
   const sent: ImportNote[] = []
   vi.spyOn(api, 'importNotes').mockImplementation(async (notes) => {
-    if (notes.some(({ title }) => title === 'refused')) {
-      throw new ApiError('This is too large.', { status: 422 })
-    }
+    if (notes.some(({ title }) => title === 'refused')) throw new ApiError('This is too large.', { status: 422 })
     sent.push(...notes)
     const created = notes.map(({ id = '' }, at) => ({ id, version: 1, sortOrder: at }))
     return { success: true, count: notes.length, notebookId: 'n', notes: created }

@@ -67,9 +67,7 @@ export function importNotes(
   if (total === 0) return refuse(t('importedNotes.noFilesSelected'))
   const pack = selected.find((record) => record.__sornaRoundTripPackage)?.__sornaRoundTripPackage
   if (!pack) return askBeforeLeaving(() => importFileRecords(selected, notebookId, onProgress, options))
-  if (total > 1) {
-    return refuse(t('importedNotes.sornaPackageHasTo'))
-  }
+  if (total > 1) return refuse(t('importedNotes.sornaPackageHasTo'))
   return importWholePackage(pack, selected, notebookId, onProgress, options)
 }
 

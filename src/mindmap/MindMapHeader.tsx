@@ -194,7 +194,7 @@ function MindMapNodeStyleToggle({ editor }: { editor: MindMapEditor }) {
     <fieldset
       aria-label={t('mindMap.nodeStyle')}
       title={t('mindMap.nodeStyle')}
-      data-mindmap-appearance-control="true"
+      data-mindmap-appearance-control
       className="ml-2 flex rounded-button bg-hover p-0.5 max-sm:hidden"
     >
       {styles.map(({ style, icon }) => (

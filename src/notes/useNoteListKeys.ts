@@ -23,9 +23,7 @@ export const noteListKeys = {
   id: listId,
   tabIndex: 0,
   onFocus({ target, currentTarget }: FocusEvent<HTMLElement>) {
-    if (target === currentTarget && target.matches(':focus-visible')) {
-      currentCard(currentTarget)?.focus()
-    }
+    if (target === currentTarget && target.matches(':focus-visible')) currentCard(currentTarget)?.focus()
     // Or Shift+Tab would never leave the list.
     if (target !== currentTarget) currentTarget.tabIndex = -1
   },

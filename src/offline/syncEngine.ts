@@ -279,9 +279,7 @@ async function pullServerLists(): Promise<void> {
   // A server of before has a list for each.
   const isOneByOne = listing.status === 'fulfilled' && listing.value === null
   const [notebooks, notes] = isOneByOne ? await pullOneByOne(list, isHere) : [listing, listing]
-  if (listing.status === 'fulfilled' && listing.value) {
-    await storeListing(workspace, listing.value)
-  }
+  if (listing.status === 'fulfilled' && listing.value) await storeListing(workspace, listing.value)
   if (tags.status === 'fulfilled') {
     await deleteAllOf('tags', missing(await getAllTags(), tags.value, isHere))
     await putTags(tags.value)
@@ -302,9 +300,7 @@ async function pullServerLists(): Promise<void> {
     console.warn(`[syncEngine] pull ${name} failed:`, reason)
     return [t(key, { error: messageOf(reason) })]
   })
-  if (parts.length > 0) {
-    throw new Error(t('offline.sync.incomplete', { parts: parts.join(t('offline.sync.between')) }))
-  }
+  if (parts.length > 0) throw new Error(t('offline.sync.incomplete', { parts: parts.join(t('offline.sync.between')) }))
 
   lastSyncAt = Date.now()
   await setMeta({ lastSyncAt })

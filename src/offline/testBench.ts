@@ -15,7 +15,10 @@ export function dice(seed: number) {
   }
 }
 
-type Answer = { status: number; body: unknown }
+interface Answer {
+  status: number
+  body: unknown
+}
 
 export class TestServer {
   readonly notes = new Map<string, Note>()

@@ -47,7 +47,7 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
       title={<span id={titleId}>{t('nodeMembers.title')}</span>}
       description={nodeTitle(node) + t('nodeMembers.scope')}
       aria-labelledby={titleId}
-      data-knowledge-tree-permissions-dialog="true"
+      data-knowledge-tree-permissions-dialog
       style={{ maxWidth: 720 }}
     >
       <div className="flex gap-3 rounded-card bg-surface px-3 py-2.5">

@@ -138,9 +138,7 @@ function useNotebooksAndTags(): boolean {
 function useTreeKey(root: RefObject<HTMLElement | null>): void {
   useEffect(() => {
     const focusTree = () => {
-      if (root.current?.getClientRects().length) {
-        requestAnimationFrame(() => announce(focusTreeEvent))
-      }
+      if (root.current?.getClientRects().length) requestAnimationFrame(() => announce(focusTreeEvent))
     }
     const focusByKey = (event: KeyboardEvent) => {
       if (event.isComposing || !event.shiftKey || !(event.ctrlKey || event.metaKey)) return

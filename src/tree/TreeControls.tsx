@@ -40,7 +40,7 @@ export function TreeFilterBox({
 }: TreeFilterBoxProps) {
   const clearing = useFieldLayer(filter !== '', () => onFilter(''))
   return (
-    <div data-tree-filter-surface="true" className="@container relative flex min-w-0 flex-1 items-center">
+    <div data-tree-filter-surface className="@container relative flex min-w-0 flex-1 items-center">
       <Search aria-hidden className="pointer-events-none absolute left-2 size-3.5 text-faint" />
       <input
         ref={filterRef}
@@ -160,7 +160,7 @@ export function TreeMoreMenu({ label, sort, onSort, modes, toggle }: TreeMoreMen
           {toggle.label}
         </MenuItem>
       )}
-      <MenuItem data-sorna-workspace-refresh="true" disabled={isRefreshing} onSelect={refresh}>
+      <MenuItem data-sorna-workspace-refresh disabled={isRefreshing} onSelect={refresh}>
         {t('tree.refresh')}
       </MenuItem>
     </Menu>
@@ -177,7 +177,7 @@ export function RefreshSpaceButton() {
   return (
     <button
       type="button"
-      data-sorna-workspace-refresh="true"
+      data-sorna-workspace-refresh
       disabled={isRefreshing}
       aria-busy={isRefreshing}
       title={label}

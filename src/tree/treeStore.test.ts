@@ -10,7 +10,9 @@ import type { KnowledgeTreeNode } from './model'
 import { createTreeStore } from './treeStore'
 import { useTreeNodes } from './useTreeNodes'
 
-type Answer = { nodes: KnowledgeTreeNode[] }
+interface Answer {
+  nodes: KnowledgeTreeNode[]
+}
 
 const node = (id: string, more: Partial<KnowledgeTreeNode> = {}) =>
   ({ id, title: id, parentId: null, isExpanded: 0, isDeleted: 0, ...more }) as KnowledgeTreeNode

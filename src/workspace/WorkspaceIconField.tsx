@@ -50,7 +50,7 @@ export function WorkspaceIconField({ icon, onChange, label, disabled = false }: 
       </button>
       {position && (
         <>
-          <span hidden data-emoji-picker-open="true" />
+          <span hidden data-emoji-picker-open />
           <EmojiPicker currentIcon={shown} position={position} onSelect={onChange} onClose={() => setPosition(null)} />
         </>
       )}

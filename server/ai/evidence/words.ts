@@ -83,8 +83,9 @@ function wordsOf(question: string): string[] {
         if (ideographs.test(part) && !fillers.has(part)) single.add(part)
       } else if (!isFiller(part)) words.add(part)
       // Long words may stand in a note in part only.
-      if (ideographs.test(part) && part.length > 2)
+      if (ideographs.test(part) && part.length > 2) {
         for (let i = 0; i < part.length - 1; i += 1) words.add(part.slice(i, i + 2))
+      }
     }
   }
   return [...(words.size > 0 ? words : single)]

@@ -217,7 +217,11 @@ function isRebuilt(modelId: number, noteId: string): boolean {
   return db.prepare('SELECT version FROM known WHERE modelId = ? AND noteId = ?').pluck().get(modelId, noteId) === ''
 }
 
-type Plan = { note: DueNote; pieces: Piece[]; missing: Piece[] }
+interface Plan {
+  note: DueNote
+  pieces: Piece[]
+  missing: Piece[]
+}
 
 async function send(current: Current, plans: readonly Plan[]): Promise<void> {
   const { endpoint, name, model } = current

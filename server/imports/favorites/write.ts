@@ -26,9 +26,7 @@ function partToHtml(part: FavoritePart, place: MediaPlace): string {
   if (part.place && renderType === 'location') return paragraphs(`📍 ${part.place}`) + files
   // "[图片]" only stands for the picture.
   const words = content === title || /^\[[^\]]{1,8}\]$/.test(content) ? '' : content
-  if (url) {
-    return `<p><a href="${escapeHtml(url)}">${escapeHtml(title || url)}</a></p>${paragraphs(words)}${files}`
-  }
+  if (url) return `<p><a href="${escapeHtml(url)}">${escapeHtml(title || url)}</a></p>${paragraphs(words)}${files}`
   if (files) return files + paragraphs(words)
   return paragraphs([title, words].filter(Boolean).join('\n') || content)
 }

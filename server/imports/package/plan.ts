@@ -187,9 +187,7 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
       const holder = file.noteId ? steps.get(noteKey(file.noteId))?.action : undefined
       if (!isShown.has(file.id) && holder !== 'create' && !(file.isDirect && !file.noteId)) continue
       filesNeeded.push(file)
-      if (here) {
-        conflicts.push({ action: 'sync-replace-attachment', originalName: file.filename, sourceId: file.id })
-      }
+      if (here) conflicts.push({ action: 'sync-replace-attachment', originalName: file.filename, sourceId: file.id })
     }
     return { filesHere, filesNeeded }
   }

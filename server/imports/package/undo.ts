@@ -70,8 +70,9 @@ export function createHistory(services: Services, library: Library) {
     const row = rowOf(user, id)
     const { gone, restored } = transaction(() => {
       const state = undoOf(rowOf(user, id), say)
-      if (!state.available)
+      if (!state.available) {
         throw new Refusal(409, 'UNDO_UNAVAILABLE', { en: state.reason ?? '', zh: state.reason ?? '' })
+      }
       const changes = readChanges(id)
       const conflicts = findConflicts(user, id, changes, say)
       if (conflicts.length > 0) {

@@ -279,9 +279,7 @@ export function writeDocument(root: SiyuanNode, around: Surroundings): string {
     const style = coloursOf(propertyOf(node, 'style'))
     if (style) html = `<span style="${asHtml(style)}">${html}</span>`
     if (words.has('a')) html = link(decode(textIn(node, 'TextMarkAHref')), html, decode(textIn(node, 'TextMarkATitle')))
-    if (words.has('block-ref')) {
-      html = reference(textIn(node, 'TextMarkBlockRefID'), html)
-    }
+    if (words.has('block-ref')) html = reference(textIn(node, 'TextMarkBlockRefID'), html)
     if (words.has('file-annotation-ref')) {
       around.simplified('NodeFileAnnotationRef')
       html = link(textIn(node, 'TextMarkFileAnnotationRefID').replace(/\/[^/.]+$/, ''), html)

@@ -92,7 +92,7 @@ export const noteRoutes = {
     const workspaceId = query.workspaceId || getCurrentWorkspace()
     return readOfflineFirst(
       async () => {
-        const path = withQuery('/notes', withWorkspace(query))
+        const path = withQuery('/notes', withWorkspace({ ...query }))
         const listing = await readOpenSpace(workspaceId)
         return (listing && selectNotes(listing, query)) ?? getJson<NoteListItem[]>(path)
       },

@@ -156,8 +156,9 @@ export const packageImportRoutes = {
       const call = { method: 'POST', body, headers: folderUnlockHeaders(), credentials: 'include' as const }
       const answer = await callServer(getBaseUrl() + path, call, async (response) => {
         const read = (await response.json().catch(() => ({}))) as PackageImportPreview
-        if (!response.ok)
+        if (!response.ok) {
           throw apiErrorFrom(response.status, { ...read, error: wordsOf(read) }, httpFailure(response.status))
+        }
         return read
       })
       const result = await finishLongWork<PackageImportPreview>(answer, { onProgress })

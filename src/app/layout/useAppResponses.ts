@@ -153,8 +153,9 @@ function closeDeletedNote(
   if (noteId === editorSplit?.noteId) actions.closeEditorSplit()
   if (noteId === activeNote?.id) closeNote({ app: actions, getState })
   actions.removeNoteTab(noteId)
-  if (!isFromHere(message))
+  if (!isFromHere(message)) {
     toast.info(t(message.trashed === true ? 'noteList.noteMovedToTrash' : 'noteList.noteDeleted'))
+  }
 }
 
 /** Whoever deleted something in this window knows. */

@@ -85,8 +85,9 @@ export async function runEditorPerformanceScenario(
     }
 
     const matches = scenario === 'markdown-2.4mb' ? await driver.readMarkdownRenderMatches?.() : undefined
-    if (scenario === 'markdown-2.4mb' && typeof matches !== 'boolean')
+    if (scenario === 'markdown-2.4mb' && typeof matches !== 'boolean') {
       throw new Error('markdown render match result is missing or invalid')
+    }
 
     await close()
     await sampleHeap('After')

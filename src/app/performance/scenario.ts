@@ -104,8 +104,9 @@ export function validatePerformanceScenario(options: EditorPerformanceScenarioOp
   const { platform, scenario, driver, inputSampleCount = defaultInputSamples } = options ?? {}
   if (!PERFORMANCE_PLATFORMS.includes(platform)) throw new Error('platform is missing or invalid')
   if (!PERFORMANCE_SCENARIOS.includes(scenario)) throw new Error('scenario is missing or invalid')
-  if (!Number.isInteger(inputSampleCount) || inputSampleCount <= 0)
+  if (!Number.isInteger(inputSampleCount) || inputSampleCount <= 0) {
     throw new Error('inputSampleCount must be a positive integer')
+  }
   for (const name of alwaysNeeded) assertDriverMethod(driver, name)
   if (scenario === 'switch-20-and-close') assertDriverMethod(driver, 'switchNote')
   if (scenario === 'markdown-2.4mb') assertDriverMethod(driver, 'readMarkdownRenderMatches')
@@ -133,7 +134,8 @@ export function isEditorWindow(value: EditorWindowMetrics | null | undefined): v
 
 export function validateLifecycleSnapshot(value: EditorLifecycleSnapshot): EditorLifecycleSnapshot {
   const { workers, nodeViews, mediaRequests } = value ?? {}
-  if (![workers, nodeViews, mediaRequests].every(isNonNegativeFinite))
+  if (![workers, nodeViews, mediaRequests].every(isNonNegativeFinite)) {
     throw new Error('lifecycle snapshot is missing or invalid')
+  }
   return { workers, nodeViews, mediaRequests }
 }

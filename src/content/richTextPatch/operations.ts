@@ -7,7 +7,7 @@ import { isBlockId, sanitizePatchNode } from './sanitizePatchNode'
  * a plan is tried here before it is sent, and carried out here when it has arrived.
  */
 
-export type ListItemCreate = {
+export interface ListItemCreate {
   type: 'create'
   scope: 'listItem'
   clientId: string
@@ -16,16 +16,30 @@ export type ListItemCreate = {
   position: 'before' | 'after'
   node: RichTextNode
 }
-type ListItemDelete = { type: 'delete'; scope: 'listItem'; blockId: string }
-export type ListItemMove = {
+interface ListItemDelete {
+  type: 'delete'
+  scope: 'listItem'
+  blockId: string
+}
+export interface ListItemMove {
   type: 'move'
   scope: 'listItem'
   blockId: string
   targetBlockId: string
   position: 'inside' | 'after' | 'before'
 }
-type ListItemLift = { type: 'lift'; scope: 'listItem'; blockId: string; position: 'before' | 'after' }
-type BlockReplace = { type: 'replace'; scope?: undefined; blockId: string; node: RichTextNode }
+interface ListItemLift {
+  type: 'lift'
+  scope: 'listItem'
+  blockId: string
+  position: 'before' | 'after'
+}
+interface BlockReplace {
+  type: 'replace'
+  scope?: undefined
+  blockId: string
+  node: RichTextNode
+}
 
 /** Applied in order, each to what the ones before it left. */
 export type BlockPatchOperation =

@@ -27,8 +27,9 @@ function type(text: string): void {
   for (const character of text) {
     const { from, to } = view.state.selection
     const insert = () => view.state.tr.insertText(character, from, to)
-    if (!view.someProp('handleTextInput', (handle) => handle(view, from, to, character, insert)))
+    if (!view.someProp('handleTextInput', (handle) => handle(view, from, to, character, insert))) {
       view.dispatch(insert())
+    }
   }
 }
 

@@ -21,7 +21,10 @@ import { SendBackupEmailDialog } from './SendBackupEmailDialog'
 import { SmtpSettingsPanel } from './SmtpSettingsPanel'
 import { WebDavBackupPanel } from './WebDavBackupPanel'
 
-type Target = { kind: 'restore' | 'mail'; backup: BackupEntry }
+interface Target {
+  kind: 'restore' | 'mail'
+  backup: BackupEntry
+}
 
 /** The server's own backups: whether they are alive, when they are made, and the way back. */
 export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddress: string }) {

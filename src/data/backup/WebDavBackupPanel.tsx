@@ -152,7 +152,7 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
 
   const isBusy = running !== null
   return (
-    <div data-sorna-backup-webdav-host="true">
+    <div data-sorna-backup-webdav-host>
       <Foldable
         icon={<CloudUpload />}
         title={t('webDavBackup.title')}

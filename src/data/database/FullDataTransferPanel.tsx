@@ -149,7 +149,7 @@ export function FullDataTransferPanel() {
   }
 
   return (
-    <div data-sorna-full-data-transfer-host="true" className="border-line border-t pt-4">
+    <div data-sorna-full-data-transfer-host className="border-line border-t pt-4">
       <Block
         icon={<Archive />}
         title={t('fullData.exportTitle')}

@@ -127,8 +127,9 @@ export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions)
 }
 
 function reasonOf({ flag, fileName: file = '', message }: PdfImportError): string {
-  if (flag === PDF_TOO_LARGE_FLAG)
+  if (flag === PDF_TOO_LARGE_FLAG) {
     return t('dataManager.pdfTooLarge', { file, limit: Math.round(MAX_PDF_SIZE / 2 ** 20) })
+  }
   if (flag === PDF_NO_TEXT_LAYER_FLAG) return t('dataManager.pdfNoTextLayer', { file })
   return t('dataManager.importReadFailed', { error: message })
 }

@@ -100,7 +100,7 @@ export function MomentTextArea(props: MomentTextAreaProps) {
         value={value}
         placeholder={placeholder}
         aria-label={placeholder}
-        data-sorna-diary-enhanced="true"
+        data-sorna-diary-enhanced
         className={clsx(
           'min-h-[52px] w-full resize-none bg-transparent leading-relaxed outline-none placeholder:text-quaternary',
           isPreview && 'hidden',
@@ -109,7 +109,7 @@ export function MomentTextArea(props: MomentTextAreaProps) {
         onKeyDown={answerKey}
         onPaste={onPaste}
       />
-      <div data-sorna-diary-enhancer-host="true">
+      <div data-sorna-diary-enhancer-host>
         <div className="sorna-diary-markdown-enhancer">
           {isPreview && (
             <div className="min-h-[52px]">

@@ -87,7 +87,7 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
       icon={<Sparkles />}
       title={t('diary.aiReportTitle')}
       description={t('diary.aiReportHint')}
-      data-diary-ai-report="true"
+      data-diary-ai-report
       className="md:max-w-2xl"
       footer={
         <>

@@ -30,10 +30,11 @@ export function insertTableOfSize({ editor }: EditorSession, rows: number, cols:
 
 function insertDiagram({ editor }: EditorSession, lines: readonly string[]): void {
   const content = [{ type: 'text', text: lines.join('\n') }]
-  if (editor)
+  if (editor) {
     chainBehind(editor)
       .insertContent({ type: 'codeBlock', attrs: { language: 'mermaid' }, content })
       .run()
+  }
 }
 
 const sample = (name: TextIn<'editor.sample'>) => t(`editor.sample.${name}`)
@@ -64,10 +65,11 @@ export function insertMermaidMindmap(session: EditorSession): void {
 }
 
 export function insertEmptyMathBlock({ editor }: EditorSession): void {
-  if (editor)
+  if (editor) {
     chainBehind(editor)
       .insertContent({ type: 'mathBlock', attrs: { latex: '' } })
       .run()
+  }
 }
 
 /** Several selected blocks become one code block with a line for each, not a code block for each. */
@@ -101,7 +103,8 @@ function findTopLevelRange({ doc, selection }: EditorState): { from: number; to:
 
 /** A line for every text block that a block holds: lists, quotes and tables too. */
 function textLines(block: Node): string[] {
-  if (block.isTextblock)
+  if (block.isTextblock) {
     return [block.textBetween(0, block.content.size, '\n', (leaf) => (leaf.type.name === 'hardBreak' ? '\n' : ''))]
+  }
   return block.children.flatMap(textLines)
 }

@@ -47,9 +47,7 @@ export async function insertFiles(
   const gaps = home?.gaps
   const isLeft = home !== undefined && (!editor || session.getNote().id !== noteId)
   if (files.length === 0) return
-  if (!noteId || !(isLeft || isEditorWritable(editor))) {
-    return tellAll(files, follow, t('editor.noWritableNote'))
-  }
+  if (!noteId || !(isLeft || isEditorWritable(editor))) return tellAll(files, follow, t('editor.noWritableNote'))
   if (session.isGuest()) return refuseGuestFiles()
   if (position !== undefined && editor) {
     const { state, view } = editor

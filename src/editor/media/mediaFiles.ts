@@ -45,8 +45,6 @@ export function classifyMediaFiles(files: readonly File[]): MediaItem[] {
 
 function refusal({ size }: File, kind: MediaKind | null): string | undefined {
   if (!kind) return t('mediaSheet.onlyPicturesAndVideos')
-  if (size <= 0) {
-    return t('mediaSheet.fileEmptyOrIts')
-  }
+  if (size <= 0) return t('mediaSheet.fileEmptyOrIts')
   return size > maxLargest ? t('mediaSheet.tooLarge') : undefined
 }

@@ -30,7 +30,7 @@ export function ImageSheet({ onClose }: { onClose(): void }) {
       <button
         type="button"
         aria-label={t('imageSheet.close')}
-        data-sorna-image-backdrop-passthrough="true"
+        data-sorna-image-backdrop-passthrough
         onClick={onClose}
         className="pointer-events-none fixed inset-0"
       />
@@ -43,12 +43,12 @@ export function ImageSheet({ onClose }: { onClose(): void }) {
       >
         <div className="grid auto-cols-fr grid-flow-col gap-1">
           {primary.map((action) => (
-            <SheetAction key={action.name} action={action} data-sorna-image-primary-action="true" />
+            <SheetAction key={action.name} action={action} data-sorna-image-primary-action />
           ))}
           <button
             type="button"
-            data-sorna-image-primary-action="true"
-            data-sorna-image-more-trigger="true"
+            data-sorna-image-primary-action
+            data-sorna-image-more-trigger
             aria-expanded={isMoreOpen}
             onClick={() => setMoreOpen(!isMoreOpen)}
             className={`${tile} text-secondary aria-expanded:bg-active aria-expanded:text-accent-strong`}
@@ -58,7 +58,7 @@ export function ImageSheet({ onClose }: { onClose(): void }) {
           </button>
         </div>
         {isMoreOpen && (
-          <div data-sorna-image-more-panel="true" className="flex flex-col gap-1.5 pt-1.5">
+          <div data-sorna-image-more-panel className="flex flex-col gap-1.5 pt-1.5">
             {/* biome-ignore lint/a11y/useSemanticElements: a fieldset can't scroll sideways */}
             <div role="group" aria-label={t('imageSheet.sizes')} className="flex gap-1.5 overflow-x-auto">
               {imageSizes.map(({ label, run }) => (
@@ -72,8 +72,8 @@ export function ImageSheet({ onClose }: { onClose(): void }) {
                 </button>
               ))}
             </div>
-            <div data-sorna-image-transform-slot="true">
-              <div data-sorna-editor-image-transforms="true" className="grid grid-cols-3 gap-1.5">
+            <div data-sorna-image-transform-slot>
+              <div data-sorna-editor-image-transforms className="grid grid-cols-3 gap-1.5">
                 {turns.map((action) => (
                   <SheetAction key={action.name} action={action} isRow />
                 ))}

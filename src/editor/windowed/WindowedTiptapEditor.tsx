@@ -82,13 +82,9 @@ export function WindowedTiptapEditor({ sections, onFallback, ref, ...inputs }: W
   )
 
   return (
-    <div data-windowed-tiptap-shell="true" className="relative flex h-full min-h-0 flex-col">
+    <div data-windowed-tiptap-shell className="relative flex h-full min-h-0 flex-col">
       <div ref={setToolbars} className="contents" />
-      <div
-        ref={scroller}
-        data-windowed-tiptap-editor="true"
-        className="min-h-0 flex-1 overflow-y-auto overflow-x-hidden"
-      >
+      <div ref={scroller} data-windowed-tiptap-editor className="min-h-0 flex-1 overflow-y-auto overflow-x-hidden">
         {sections.map((section, index) => (
           <WindowedEditorSection
             key={section.id}
@@ -113,7 +109,7 @@ export function WindowedTiptapEditor({ sections, onFallback, ref, ...inputs }: W
           </WindowedEditorSection>
         ))}
       </div>
-      <ToTopButton sheet={scroller} data-windowed-back-to-top="true" />
+      <ToTopButton sheet={scroller} data-windowed-back-to-top />
     </div>
   )
 }

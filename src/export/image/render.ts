@@ -109,9 +109,7 @@ export async function renderNoteImageFiles(
     if (!place) return { ok: false, canceled: true, ...result(), files, paginated }
     onProgress({ phase: 'save', current: total, total, message: t('noteImage.exportComplete') })
     const lost = preview.failedResources.length
-    if (lost > 0) {
-      warnings.push(t('noteImage.pictureSCouldNot', { lost }))
-    }
+    if (lost > 0) warnings.push(t('noteImage.pictureSCouldNot', { lost }))
     return { ok: true, ...result(), files, paginated, ...place }
   } catch (error) {
     console.error('导出图片失败:', error)
@@ -179,9 +177,7 @@ async function saveImageExportFiles(
   warnings: string[],
 ): Promise<Place | null> {
   if (hasMediaStore() && destination !== 'download') return saveOnPhone(files, destination, base)
-  if (destination === 'gallery') {
-    throw new Error(t('noteImage.picturesCanTGo'))
-  }
+  if (destination === 'gallery') throw new Error(t('noteImage.picturesCanTGo'))
   if (destination === 'share') {
     if (await shareFiles(files, base)) return { displayPath: t('noteImage.shareSheetWasOpened') }
     warnings.push(t('noteImage.thisBrowserCanNot'))
@@ -205,9 +201,7 @@ async function saveOnPhone(
     const { canceled, displayPath, uri } = await saveFileToAndroid(file)
     return canceled ? null : { displayPath: displayPath || uri, openUri: uri, openType: file.mimeType }
   }
-  if (files.some(({ mimeType }) => mimeType.startsWith('image/svg'))) {
-    throw new Error(t('noteImage.galleryTakesNoSvg'))
-  }
+  if (files.some(({ mimeType }) => mimeType.startsWith('image/svg'))) throw new Error(t('noteImage.galleryTakesNoSvg'))
   const saved: SavedFile[] = []
   for (const file of files) saved.push(await saveImageToAndroidGallery(file))
   const folder = 'Pictures/Sorna Note'

@@ -26,9 +26,7 @@ export async function downloadSpacePackage(workspaceId: string): Promise<void> {
     const said = t('spacePackage.filesThatServerHas', { failed })
     toast.warning([said, ...failures.map(nameMissing), ...(failed > failures.length ? ['…'] : [])].join('\n'), 0)
   }
-  if (waiting.size > 0) {
-    toast.warning(t('spacePackage.notesWhoseLatestWords', { size: waiting.size }))
-  }
+  if (waiting.size > 0) toast.warning(t('spacePackage.notesWhoseLatestWords', { size: waiting.size }))
 }
 
 async function fetchPackage(workspaceId: string) {

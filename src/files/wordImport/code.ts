@@ -38,8 +38,9 @@ const isTyped = (run: Part) => typewriters.test(run.font ?? '')
 export function findCode<Document>(document: Document): Document {
   const paragraphs = paragraphsOf(document as Part)
   for (const paragraph of paragraphs) {
-    if (paragraph.styleName === gapStyle)
+    if (paragraph.styleName === gapStyle) {
       Object.assign(paragraph, { children: lineOf(gap), styleId: null, styleName: null })
+    }
   }
   const typed = paragraphs.flatMap(runsOf).filter(isTyped)
   const length = (parts: readonly Part[]) => parts.reduce((sum, part) => sum + textOf(part).trim().length, 0)
@@ -53,8 +54,9 @@ function paragraphsOf(part: Part): Part[] {
 }
 
 function isCode(paragraph: Part | undefined): boolean {
-  if (paragraph?.type !== 'paragraph' || paragraph.numbering || /heading|标题/i.test(paragraph.styleName ?? ''))
+  if (paragraph?.type !== 'paragraph' || paragraph.numbering || /heading|标题/i.test(paragraph.styleName ?? '')) {
     return false
+  }
   const runs = runsOf(paragraph).filter((run) => textOf(run).trim())
   return runs.length > 0 && (codeNames.test(paragraph.styleName ?? '') || runs.every(isTyped))
 }

@@ -29,8 +29,9 @@ const markdown = (id: string, content: string) =>
 /** The server, which refuses texts for another version than its own. */
 const save = vi.fn(async (id: string, change: Partial<Note>) => {
   const note = notes.get(id) as Note
-  if (change.version !== note.version)
+  if (change.version !== note.version) {
     throw Object.assign(new Error('newer'), { status: 409, code: 'VERSION_CONFLICT' })
+  }
   notes.set(id, { ...note, ...change, version: note.version + 1 })
   return notes.get(id) as Note
 })

@@ -13,7 +13,7 @@ export function SiyuanProgressCard() {
   const state = useSyncExternalStore(siyuanProgress.subscribe, siyuanProgress.get)
   const percent = Math.round(Math.min(100, Math.max(0, state?.percent ?? 0)))
   return (
-    <div data-sorna-siyuan-import-progress-host="true" role="status" aria-live="polite" aria-atomic>
+    <div data-sorna-siyuan-import-progress-host role="status" aria-live="polite" aria-atomic>
       {state && (
         <div
           key={state.title}

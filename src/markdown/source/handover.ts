@@ -29,8 +29,9 @@ export class Handover {
   /** False: the editor can't go now. It holds words that the note lacks, or one that is still being composed. */
   leave(text: string): boolean {
     const view = this.view
-    if (!view || view.composing || view.state.doc.length !== text.length || view.state.doc.toString() !== text)
+    if (!view || view.composing || view.state.doc.length !== text.length || view.state.doc.toString() !== text) {
       return false
+    }
     this.undoHistory = view.state.field(historyField, false)
     this.place = { selection: view.state.selection, top: findVisibleTop(view), hasFocus: view.hasFocus }
     return true

@@ -108,8 +108,9 @@ export class SourceSession implements Required<Omit<EditorHandle, 'acknowledgeSa
     this.reader.textChanged?.()
     clearTimeout(this.mirrorTimer)
     this.mirrorTimer = setTimeout(() => this.textSettled(), mirrorDelay)
-    if (transactions.some((transaction) => transaction.docChanged && !transaction.annotation(fromNote)))
+    if (transactions.some((transaction) => transaction.docChanged && !transaction.annotation(fromNote))) {
       this.saveLater()
+    }
   }
 
   private textSettled(): void {

@@ -14,7 +14,7 @@ export const MindMapLines = memo(function MindMapLines({ layout, relations = [],
   return (
     <svg
       aria-hidden
-      data-mindmap-canvas-svg="true"
+      data-mindmap-canvas-svg
       className="pointer-events-none absolute top-0 left-0 size-px overflow-visible"
     >
       <g fill="none" stroke="var(--mindmap-line)" strokeWidth="1.5">

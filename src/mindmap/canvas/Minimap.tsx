@@ -30,7 +30,7 @@ export function Minimap({ layout, view }: { layout: MindMapLayoutResult; view: C
       ref={picture}
       role="img"
       aria-label={t('mindMap.miniMap')}
-      data-sorna-mindmap-minimap="true"
+      data-sorna-mindmap-minimap
       viewBox={`${minX} ${minY} ${width} ${height}`}
       className="absolute right-2 bottom-2 z-[1] h-[90px] w-[140px] cursor-pointer rounded-card border border-line bg-elevated md:right-3 md:bottom-3 md:h-[120px] md:w-[180px]"
       onClick={goTo}

@@ -119,7 +119,7 @@ function Floating({ view, node, layout, children }: FloatingProps) {
   return (
     <div
       ref={bar}
-      data-mindmap-floating-toolbar="true"
+      data-mindmap-floating-toolbar
       className={clsx(
         'absolute left-0 z-[2] flex h-9 items-center gap-px px-1 pointer-coarse:h-12',
         isEdge ? 'right-0 justify-center border-line bg-elevated-solid' : 'ui-panel top-0',

@@ -63,7 +63,7 @@ function NodeView(props: MindMapNodeViewProps) {
       {/* biome-ignore lint/a11y/noStaticElementInteractions: as above */}
       <div
         data-mindmap-node-id={id}
-        data-mindmap-node-surface="true"
+        data-mindmap-node-surface
         data-depth={Math.min(depth, 3)}
         data-selected={isSelected || undefined}
         data-match={match}
@@ -124,7 +124,7 @@ function NodeView(props: MindMapNodeViewProps) {
           <span
             role="img"
             aria-label={t('mindMap.resizeNode')}
-            data-mindmap-node-resize-handle="true"
+            data-mindmap-node-resize-handle
             className="absolute inset-y-2 right-0 w-2 cursor-ew-resize touch-none after:absolute after:inset-y-0.5 after:right-0.5 after:w-1 after:rounded-full after:bg-accent/50"
             onPointerDown={(event) => actions.startResize(id, width, event)}
             onClick={(event) => event.stopPropagation()}

@@ -30,8 +30,9 @@ export async function findPlaceForNew(context: Pick<NoteContext, 'app' | 'getSta
     warnOfNoPlace()
     return null
   }
-  if (making?.workspace !== workspace)
+  if (making?.workspace !== workspace) {
     making = { workspace, made: api.createNotebook({ name: t('notes.firstNotebook'), icon: '📒' }) }
+  }
   try {
     const notebook = await making!.made
     if (getCurrentWorkspace() !== workspace) return null

@@ -167,8 +167,9 @@ export function enqueueOfflineWrite(write: OfflineWrite, { isOfEarlierVisit = fa
   }
   keepBase(write.noteId, item.ancestry)
   const isStored = changeQueue((queue) => addWrite(queue, item), getWriterScope(write.noteId))
-  if (isStored && !isOfEarlierVisit && version !== undefined && hasContentFields(body))
+  if (isStored && !isOfEarlierVisit && version !== undefined && hasContentFields(body)) {
     learnSentText(write.noteId, version, body as NotePayload)
+  }
   return isStored
 }
 

@@ -57,7 +57,13 @@ interface QueueReplayResult {
 /** `later`: nothing wrong with the item, but this run is over. */
 type Outcome = 'delivered' | 'failed' | 'passed' | 'failedAndStop' | 'later'
 
-type AnswerFields = { code?: unknown; error?: unknown; message?: unknown; currentVersion?: unknown; id?: unknown }
+interface AnswerFields {
+  code?: unknown
+  error?: unknown
+  message?: unknown
+  currentVersion?: unknown
+  id?: unknown
+}
 
 const rounds = 6
 const NOTE_LOCKED = 'NOTE_LOCKED'
@@ -133,9 +139,7 @@ class Delivery {
       const item = this.stored()
       if (!item || isStopped(item) || isVersionConflictItem(item)) return 'passed'
       if (this.waitsForCreate(item)) return 'passed'
-      if (isExpired(item)) {
-        return this.fail(item, 'QUEUE_ITEM_EXPIRED', t('offline.queue.tooOld'), true)
-      }
+      if (isExpired(item)) return this.fail(item, 'QUEUE_ITEM_EXPIRED', t('offline.queue.tooOld'), true)
       if (item.retryCount >= maxRetry) {
         const message = t('offline.queue.retriedOut', { count: item.retryCount })
         return this.fail(item, 'MAX_RETRY_REACHED', message, true)
@@ -287,9 +291,7 @@ class Delivery {
       // Text by somebody else beside the saved title: the older version must stay, to be noticed.
       if (sent.body?.content === undefined && !descendsFrom(item.ancestry, 'content', note.content)) return item
       const update = asUpdate(item, note)
-      if (holdsOthers(note, sent.body ?? {})) {
-        return { ...update, ancestry: withPassed(item.ancestry, sent.body ?? {}) }
-      }
+      if (holdsOthers(note, sent.body ?? {})) return { ...update, ancestry: withPassed(item.ancestry, sent.body ?? {}) }
       const ancestry = { base: baseOf(note), passed: withPassed(item.ancestry, sent.body ?? {}).passed }
       return { ...update, body: { ...update.body, version: note.version }, ancestry }
     })

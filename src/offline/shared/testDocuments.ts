@@ -6,7 +6,11 @@ import { base64ToBytes, bytesToBase64 } from '@/api/realtime'
  * For tests: the documents of a server in memory, and the sockets that lead to them.
  */
 
-type Frame = { type: string; noteId: string; [field: string]: unknown }
+interface Frame {
+  type: string
+  noteId: string
+  [field: string]: unknown
+}
 
 const storingMs = 4
 

@@ -112,8 +112,9 @@ async function writeOn(editor: MountedEditor, caret: Caret): Promise<void> {
   view.dispatch(view.state.tr.setSelection(selection).scrollIntoView())
   const lines = (missing + text).split('\n')
   lines.forEach((line, index) => {
-    if (index > 0)
+    if (index > 0) {
       view.dom.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }))
+    }
     if (line) view.dispatch(view.state.tr.insertText(line))
   })
 }

@@ -18,7 +18,10 @@ import { DEFAULT_WORKSPACE_ICON, ownerOf } from '@/workspace/workspaceChange'
 import { AdminHeader, AdminList } from './AdminList'
 import { filterWorkspaces } from './workspaceList'
 
-type OpenDialog = { kind: 'edit' | 'delete'; workspace: Workspace }
+interface OpenDialog {
+  kind: 'edit' | 'delete'
+  workspace: Workspace
+}
 
 export function WorkspaceManagementTab() {
   const { t } = useTranslation()

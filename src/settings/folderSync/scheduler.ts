@@ -54,8 +54,9 @@ function isSignedIn(): boolean {
 function isDue(config: FolderSyncConfig, now: number): boolean {
   const { folderId, enabled, intervalMinutes, targetNotebookId, lastSyncedAt, lastScanAt, createdAt } = config
   if (!enabled || !intervalMinutes || intervalMinutes < 0 || !targetNotebookId) return false
-  if (atWork.has(folderId) || now - (failedAt.get(folderId) ?? Number.NEGATIVE_INFINITY) < pauseAfterFailure)
+  if (atWork.has(folderId) || now - (failedAt.get(folderId) ?? Number.NEGATIVE_INFINITY) < pauseAfterFailure) {
     return false
+  }
   if (folderSyncAccount(folderId) !== 'own') return false
   const base = lastSyncedAt || lastScanAt || createdAt
   const since = base ? Date.parse(base) : 0

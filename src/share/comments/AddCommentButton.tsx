@@ -18,7 +18,7 @@ export function AddCommentButton({ editor, Button }: SelectionToolProps) {
     <Button
       title={t('comments.addInline')}
       data-inline-comment-ui
-      data-inline-comment-tooltip-proxy="true"
+      data-inline-comment-tooltip-proxy
       onClick={() => annotateSelection(editor)}
     >
       <MessageSquarePlus />
@@ -38,8 +38,8 @@ export function AddCommentShell({ pending }: { pending: PendingSelectionComment 
   return createPortal(
     <div
       role="toolbar"
-      data-inline-comment-ui="true"
-      data-inline-comment-tooltip-fallback="true"
+      data-inline-comment-ui
+      data-inline-comment-tooltip-fallback
       style={{ top, left }}
       className="ui-panel fixed z-popover animate-fade-in p-1"
       // The selection stays.

@@ -15,11 +15,12 @@ export function InlineComments() {
   const [isLoaded, setLoaded] = useState(false)
   const [request, setRequest] = useState<InlineCommentOpenRequest | null>(null)
   useEffect(() => {
-    if (hasNote)
+    if (hasNote) {
       Panel.load().then(
         () => setLoaded(true),
         () => {}, // asked for again when somebody opens the panel
       )
+    }
   }, [hasNote])
   useEffect(
     () =>

@@ -79,7 +79,10 @@ export function revealCommentAnchor(noteId: string, comment: Pick<NoteComment, '
   })
 }
 
-type OpenThread = { commentId: string; anchor: CommentAnchor }
+interface OpenThread {
+  commentId: string
+  anchor: CommentAnchor
+}
 
 const read = new WeakMap<readonly NoteComment[], OpenThread[]>()
 

@@ -14,8 +14,9 @@ export function relocateAnchorQuote(text: string, anchor: CommentAnchor): Anchor
   for (let at = text.indexOf(quote); at >= 0; at = text.indexOf(quote, at + quote.length)) {
     const distance = Math.abs(at - anchor.start)
     const score = 3 * agreementAround(text, at, anchor) - Math.min(distance, maxFarthest) / maxFarthest
-    if (!best || score > best.score || (score === best.score && distance < best.distance))
+    if (!best || score > best.score || (score === best.score && distance < best.distance)) {
       best = { at, score, distance }
+    }
   }
   return best ? { start: best.at, end: best.at + quote.length, exact: false } : null
 }

@@ -46,9 +46,7 @@ export function NotebookShareJoinPage({ token }: { token: string }) {
     setJoining(true)
     try {
       const { notebookId } = await api.joinNotebookShareLink(token)
-      if (notebookId) {
-        keepShownAtStart({ notebook: { id: notebookId, name, icon, canCreate: role === 'editor' } })
-      }
+      if (notebookId) keepShownAtStart({ notebook: { id: notebookId, name, icon, canCreate: role === 'editor' } })
       toast.success(t('joinNotebook.joined'))
       navigateToAppPath('/')
     } catch (error) {
@@ -82,8 +80,9 @@ export function NotebookShareJoinPage({ token }: { token: string }) {
       </Card>
     )
   }
-  if ('failure' in state)
+  if ('failure' in state) {
     return <Card caption={t('joinNotebook.caption')} title={t('joinNotebook.unavailable')} about={state.failure} />
+  }
 
   const { name, icon, ownerDisplayName, ownerUsername, role } = state.offer
   const about = t('joinNotebook.offer', {

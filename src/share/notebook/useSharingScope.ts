@@ -112,8 +112,11 @@ export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
     writeOpen: (fields: Partial<PublicForm>) => setOpen((form) => ({ ...form, ...fields })),
 
     async closeAll() {
-      if (!(await agreeTo({ title: t('sharingScope.privateQuestion'), description: t('sharingScope.privateWarning') })))
+      if (
+        !(await agreeTo({ title: t('sharingScope.privateQuestion'), description: t('sharingScope.privateWarning') }))
+      ) {
         return
+      }
       await run(
         async () => {
           try {
@@ -152,8 +155,9 @@ export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
           description: t('sharingScope.closeText'),
           danger: true,
         }))
-      )
+      ) {
         return
+      }
       const close = async () => {
         await api.deleteNotebookShareLink(notebookId)
         await load()
@@ -165,8 +169,9 @@ export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
       const { secret: typed, expiry, ...settings } = open
       const secret = typed.trim()
       const needsSecret = settings.accessMode === 'code' || settings.accessMode === 'password'
-      if (needsSecret && !secret && !isFlagSet(publication?.hasSecret))
+      if (needsSecret && !secret && !isFlagSet(publication?.hasSecret)) {
         return toast.error(t('sharingScope.needsSecret'))
+      }
       const sent = { ...settings, expiresAt: fromShareLinkExpiryInput(expiry), ...(secret && { secret }) }
       const save = async () => setPublication(await publicationApi.savePublication(notebookId, sent))
       await run(save, t('sharingScope.publicSaved'), t('sharingScope.publicFailed'))
@@ -197,8 +202,9 @@ export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
           description: t('sharingScope.removeText'),
           danger: true,
         }))
-      )
+      ) {
         return
+      }
       await judge(() => publicationApi.deleteManagedComment(notebookId, id))
     },
   }

@@ -128,7 +128,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
             >
               {segments.map(({ key, text, recognized }) =>
                 recognized ? (
-                  <span key={key} data-recognized-token="true" className="text-accent-strong">
+                  <span key={key} data-recognized-token className="text-accent-strong">
                     {text}
                   </span>
                 ) : (

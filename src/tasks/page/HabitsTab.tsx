@@ -70,7 +70,7 @@ export function HabitsTab({ store }: { store: Habits }) {
         )}
         <div className="divide-y divide-line">
           {shown.map((habit) => (
-            <div key={habit.id} data-sorna-habit-row="true">
+            <div key={habit.id} data-sorna-habit-row>
               <HabitRow
                 habit={habit}
                 onCheckin={store.checkIn}

@@ -103,9 +103,7 @@ export async function buildTaskArchive(onProgress?: OnProgress) {
     attachments,
   }
   const text = new TextEncoder().encode(JSON.stringify(manifest, null, 2))
-  if (text.length > maxManifestLength) {
-    throw new Error(t('taskTransferFiles.textsTasksTooLarge'))
-  }
+  if (text.length > maxManifestLength) throw new Error(t('taskTransferFiles.textsTasksTooLarge'))
   await writer.add('tasks.json', text, (percent) => {
     const message = t('taskTransferFiles.compressingBackup', { percent })
     onProgress?.({ phase: 'collect', current: percent, total: 100, message })
@@ -171,9 +169,7 @@ export async function readTaskArchive(file: File): Promise<TaskImportPreview> {
       const limit = formatBytes(TASK_ARCHIVE_MAX_IMAGE_TOTAL)
       throw new Error(t('taskTransferFiles.picturesInBackupLarger', { limit }))
     }
-    if (!entries.has(path)) {
-      throw new Error(t('taskTransferFiles.pictureMissingInZip', { path }))
-    }
+    if (!entries.has(path)) throw new Error(t('taskTransferFiles.pictureMissingInZip', { path }))
   }
   const summary = summarizeTaskBackup(backup)
   if (attachments.length > 0) {
@@ -323,9 +319,7 @@ export async function importTaskArchive(
       warnings.push(t('taskTransferFiles.picturesWereNotRestored', { title: task.title, reason }))
     }
   }
-  if (unplaced > 0) {
-    warnings.push(t('taskTransferFiles.pictureSBelongTo', { unplaced }))
-  }
+  if (unplaced > 0) warnings.push(t('taskTransferFiles.pictureSBelongTo', { unplaced }))
   const message = t('taskTransferFiles.tasksAndPicturesImported')
   options.onProgress?.({ phase: 'done', current: 1, total: 1, message })
   return { ...result, importedAttachments: imported, skippedAttachments: skipped, warnings: distinctWarnings(warnings) }

@@ -97,13 +97,9 @@ function canonicalCsvHeader(cell: string): string {
 /** Reads a table written here, or by hand with English or Chinese names of columns. */
 export function readTaskCsv(text: string): { backup: TaskBackup; warnings: string[] } {
   const [header, ...records] = tokenizeCsv(text)
-  if (!header || records.length === 0) {
-    throw new Error(t('taskTransferFiles.thereNoTasksIn'))
-  }
+  if (!header || records.length === 0) throw new Error(t('taskTransferFiles.thereNoTasksIn'))
   const columns = header.map(canonicalCsvHeader)
-  if (!columns.includes('title')) {
-    throw new Error(t('taskTransferFiles.csvFileHasNo'))
-  }
+  if (!columns.includes('title')) throw new Error(t('taskTransferFiles.csvFileHasNo'))
   const warnings: string[] = []
   const projects = new Map<string, TaskBackupProject>()
   const rows = records.flatMap((record, index) => {

@@ -171,9 +171,7 @@ export function validateTaskBackupV2(value: unknown): TaskBackup {
   if (!Number.isFinite(version) || version < 1 || version > 2) {
     throw new Error(t('taskTransferFiles.thisVersionBackupNot', { value: file.version ?? '' }))
   }
-  if (file.format !== 'sorna-task-backup') {
-    throw new Error(t('taskTransferFiles.thisBackupFormatNot'))
-  }
+  if (file.format !== 'sorna-task-backup') throw new Error(t('taskTransferFiles.thisBackupFormatNot'))
   const data = asFields(file.data)
   const listOf = (name: string) => (Array.isArray(data[name]) ? (data[name] as unknown[]).map(asFields) : [])
   const lists = {

@@ -134,9 +134,7 @@ export async function importTasks(value: TaskBackup, options: TaskImportOptions 
   } catch (error) {
     const isClean = !server || (await rollbackTaskImport(server, created))
     const reason = failureMessage(error)
-    if (isClean) {
-      throw new Error(t('taskTransferFiles.importFailedAndWhat', { reason }))
-    }
+    if (isClean) throw new Error(t('taskTransferFiles.importFailedAndWhat', { reason }))
     const rest =
       options.duplicateMode === 'append'
         ? t('taskTransferFiles.partTasksThereAlready')
@@ -272,9 +270,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
       const at = index + 1
       const task = withReadableDates(source)
       const parentId = taskIds.get(task.parentSourceId ?? '') ?? null
-      if (task.parentSourceId && !parentId) {
-        warn(task, 'parentMissing')
-      }
+      if (task.parentSourceId && !parentId) warn(task, 'parentMissing')
       const projectId = projectIds.get(task.projectSourceId ?? '') ?? null
       const key = taskDuplicateKey(task, projectNames.get(projectId ?? ''), pathOf(source))
       const twin = duplicateMode === 'skip' ? await findTwin(source, key, parentId) : undefined
@@ -415,9 +411,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
       }
       const reminder = await server.createReminder(taskId, offsetMinutes)
       created.reminders.push(reminder.id)
-      if (!enabled || snoozedUntil) {
-        await server.updateReminder(reminder.id, { enabled: enabled === 1, snoozedUntil })
-      }
+      if (!enabled || snoozedUntil) await server.updateReminder(reminder.id, { enabled: enabled === 1, snoozedUntil })
       own.push(reminder)
       result.createdReminders += 1
       restored()

@@ -63,9 +63,7 @@ export function fetchTaskImage({ sourceAttachmentId: id, filename }: FoundPictur
       throw new Error(t('taskTransferFiles.pictureCouldNotLoaded', { filename, status }))
     }
     const picture = await response.blob()
-    if (picture.size > TASK_IMAGE_MAX_BYTES) {
-      throw new Error(t('taskTransferFiles.pictureLargerThan50', { filename }))
-    }
+    if (picture.size > TASK_IMAGE_MAX_BYTES) throw new Error(t('taskTransferFiles.pictureLargerThan50', { filename }))
     return picture
   })
 }

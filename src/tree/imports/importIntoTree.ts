@@ -125,12 +125,8 @@ async function importFiles(
 }
 
 function refuse(files: readonly File[]): string | null {
-  if (isRunning) {
-    return t('treeImport.otherDocumentsBeingImported')
-  }
-  if (files.length > MAX_TREE_IMPORT_FILES) {
-    return t('treeImport.noMoreThan100')
-  }
+  if (isRunning) return t('treeImport.otherDocumentsBeingImported')
+  if (files.length > MAX_TREE_IMPORT_FILES) return t('treeImport.noMoreThan100')
   if (files.reduce((sum, { size }) => sum + size, 0) > MAX_TREE_IMPORT_TOTAL_SIZE) {
     return t('treeImport.theseFilesLargerThan')
   }
@@ -163,9 +159,7 @@ async function resolveImportNotebook({ parent, nodes, fallbackNotebookId }: Tree
 
 /** Pictures in the text become files of the note, and there is never half a note. */
 async function importMarkdown(notebookId: string, file: File): Promise<string> {
-  if (file.size > MAX_TREE_IMPORT_FILE_SIZE) {
-    throw new Error(t('treeImport.largerThan200'))
-  }
+  if (file.size > MAX_TREE_IMPORT_FILE_SIZE) throw new Error(t('treeImport.largerThan200'))
   const text = decodeText(await file.arrayBuffer()).replace(/^\ufeff/, '')
   const { title, isOwn, createdAt, updatedAt } = readFrontMatter(text)
   const isRichText = isOwn && /^(?:source)?contentformat:[ \t]*"?(?:tiptap-json|html)/im.test(text)

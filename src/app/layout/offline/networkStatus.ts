@@ -55,9 +55,7 @@ export class NetworkTracker {
     const interval = setInterval(check, probeEvery)
     const stopQueue = subscribeOfflineQueue((length) => {
       this.set({ pendingCount: length })
-      if (!this.believedOnline || this.offlineSeen) {
-        this.writesWhileOffline = Math.max(this.writesWhileOffline, length)
-      }
+      if (!this.believedOnline || this.offlineSeen) this.writesWhileOffline = Math.max(this.writesWhileOffline, length)
       this.settleConflicts()
     })
     this.onChange(this.status)

@@ -45,11 +45,12 @@ export function CodeBlockView(view: NodeViewProps) {
 
   useEffect(() => {
     const element = pre.current?.querySelector('code')
-    if (element)
+    if (element) {
       element.className = clsx(
         'code-block-content hljs',
         language !== 'auto' && `language-${language.replace(/\s.*/s, '')}`,
       )
+    }
   }, [language])
 
   const hidesSource = isDiagram && showsDiagram

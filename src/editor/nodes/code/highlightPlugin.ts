@@ -70,11 +70,12 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
     const cacheKey = highlightCacheKey(isNamed ? language : 'auto', code)
     const known = cache.get(cacheKey)
     if (known) return remember(cacheKey, known)
-    if (isNamed)
+    if (isNamed) {
       return remember(
         cacheKey,
         attempt(() => highlight.highlight(language, code)),
       )
+    }
     if (view?.composing || code.length > autoSyncMaxCharacters) return null
     return remember(
       cacheKey,
@@ -146,8 +147,9 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
       let isLoading = false
 
       function send(message: Message): void {
-        if (!signal.aborted)
+        if (!signal.aborted) {
           editorView.dispatch(editorView.state.tr.setMeta(key, message).setMeta('addToHistory', false))
+        }
       }
 
       /** The grammars are fetched when the note has code to colour, not before. */

@@ -52,12 +52,16 @@ function describe(node: Node): string {
   const { latex, mathSource, mathSourceMd, calloutType, checked } = node.dataset
   const formula = latex ?? ((mathSource ?? mathSourceMd) && decodeSource(mathSource ?? mathSourceMd))
   if (formula !== undefined) return ` ƒ(${formula.replace(/\s+/g, ' ')}) `
-  if (node.matches('.sr-only, .shared-footnote-def-marker, [data-footnote-backref], figcaption, .shared-code-toolbar'))
+  if (
+    node.matches('.sr-only, .shared-footnote-def-marker, [data-footnote-backref], figcaption, .shared-code-toolbar')
+  ) {
     return ''
+  }
   if (node.matches('.code-view header')) return ''
   if (node.matches('sup:is(.shared-footnote-ref, [data-footnote-identifier], :has([data-footnote-ref]))')) return '^'
-  if (node.matches('.shared-footnote-def, [data-footnote-def], [data-footnotes] li'))
+  if (node.matches('.shared-footnote-def, [data-footnote-def], [data-footnotes] li')) {
     return ` ^: ${inner.replace(/^\[\d+\] /, '')} `
+  }
   if (calloutType) return ` !${calloutType} ${inner} `
   if (node instanceof HTMLVideoElement) return ` ▶${node.getAttribute('src')} `
   if (node instanceof HTMLImageElement) return `▣${node.alt}`
