@@ -51,11 +51,11 @@ export function wrapApiMember<R extends object, K extends keyof R>(
 
   const next = record[name]
   const outer = layer(next)
-  let isActive = true
-  const member = ((...args: never[]) => ((isActive ? outer : next) as Callable)(...args)) as R[K]
+  let isCurrent = true
+  const member = ((...args: never[]) => ((isCurrent ? outer : next) as Callable)(...args)) as R[K]
   record[name] = member
   return () => {
-    isActive = false
+    isCurrent = false
     layers.delete(layer)
     if (record[name] === member) record[name] = next
   }

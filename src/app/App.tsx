@@ -72,10 +72,10 @@ function useWebUiSwitch(): boolean {
   const [isOff, setOff] = useState(false)
   useEffect(() => {
     if (isClientShell()) return
-    let isActive = true
-    void isWebUiEnabled().then((enabled) => isActive && setOff(!enabled))
+    let isCurrent = true
+    void isWebUiEnabled().then((enabled) => isCurrent && setOff(!enabled))
     return () => {
-      isActive = false
+      isCurrent = false
     }
   }, [])
   return isOff

@@ -113,22 +113,22 @@ function useLanServers(pick: (server: LanServerRecord) => boolean) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each search begins anew
   useEffect(() => {
-    let isActive = true
+    let isCurrent = true
     let isPicked = false
     setServers([])
     setWaited(false)
     const stopListening = source.onUpdate((list) => {
-      if (!isActive) return
+      if (!isCurrent) return
       setServers(list)
       const [first] = list
       if (!first) return
       setWaited(false)
       if (!isPicked) isPicked = latestPick.current(first)
     })
-    source.start().then(({ available }) => isActive && setAvailable(available))
+    source.start().then(({ available }) => isCurrent && setAvailable(available))
     const timer = setTimeout(() => setWaited(true), patience)
     return () => {
-      isActive = false
+      isCurrent = false
       clearTimeout(timer)
       stopListening()
       void source.stop()

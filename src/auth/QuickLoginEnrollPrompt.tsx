@@ -32,14 +32,14 @@ export function QuickLoginEnrollPrompt({ username, token, onClose }: QuickLoginE
   const enableButton = useRef<HTMLButtonElement>(null)
 
   useEffect(() => {
-    let isShown = true
+    let isCurrent = true
     void findMethod().then((found) => {
-      if (!isShown) return
+      if (!isCurrent) return
       if (found) setMethod(found)
       else close.current()
     })
     return () => {
-      isShown = false
+      isCurrent = false
     }
   }, [])
 

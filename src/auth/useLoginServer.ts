@@ -35,14 +35,14 @@ export function useRegisterConfig(isClientMode: boolean, status: ConnectionStatu
   const [config, setConfig] = useState({ allowRegistration: true, hasUsers: true })
   // biome-ignore lint/correctness/useExhaustiveDependencies: a passed test changes the server
   useEffect(() => {
-    let isActive = true
+    let isCurrent = true
     void fetchRegisterConfig((isClientMode && getServerUrl()) || undefined).then((answer) => {
-      if (!isActive) return
+      if (!isCurrent) return
       const hasUsers = answer.hasUsers === undefined || answer.hasUsers || (answer.userCount ?? 0) > 0
       setConfig({ allowRegistration: answer.allowRegistration, hasUsers })
     })
     return () => {
-      isActive = false
+      isCurrent = false
     }
   }, [isClientMode, status])
   return config

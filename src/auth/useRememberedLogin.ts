@@ -22,12 +22,12 @@ export function useRememberedLogin(isClientMode: boolean, fill: Fill) {
 
   useEffect(() => {
     if (!isClientMode) return
-    let isActive = true
+    let isCurrent = true
     sentHere.current ??= takePendingAccountReauth()
     const account = sentHere.current
     if (account) latestFill.current.account(account)
     void Promise.all([canPersistPassword(), loadRememberedCredentials()]).then(([canPersist, login]) => {
-      if (!isActive) return
+      if (!isCurrent) return
       setCanKeep(canPersist)
       if (!canPersist) return setRemember(false)
       if (!login || (account && !holdsPasswordOf(login, account))) return setRemember(true)
@@ -35,7 +35,7 @@ export function useRememberedLogin(isClientMode: boolean, fill: Fill) {
       setRemember(login.hasPassword)
     })
     return () => {
-      isActive = false
+      isCurrent = false
     }
   }, [isClientMode])
 

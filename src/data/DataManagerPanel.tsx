@@ -35,27 +35,27 @@ export function DataManagerPanel() {
   const [workspaceId, setWorkspaceId] = useState(isInTeam ? current : '')
 
   useEffect(() => {
-    let isHere = true
+    let isCurrent = true
     api.getMe().then(
-      (me) => isHere && setUser(me),
-      () => isHere && setUser(null),
+      (me) => isCurrent && setUser(me),
+      () => isCurrent && setUser(null),
     )
     return () => {
-      isHere = false
+      isCurrent = false
     }
   }, [])
 
   useEffect(() => {
     if (scope !== 'workspace') return
-    let isWanted = true
+    let isCurrent = true
     const take = (list: Workspace[] | undefined) => {
-      if (!isWanted) return
+      if (!isCurrent) return
       setWorkspaces(list ?? [])
       setWorkspaceId((chosen) => (list?.some(({ id }) => id === chosen) ? chosen : ''))
     }
     api.getWorkspaces().then(take, () => take([]))
     return () => {
-      isWanted = false
+      isCurrent = false
     }
   }, [scope])
 

@@ -1,13 +1,13 @@
 /** Impatient people press twice: while the work is under way, another call does nothing. */
 export function oneAtATime(work: () => Promise<void>): () => Promise<void> {
-  let isUnderWay = false
+  let isCurrent = true
   return async () => {
-    if (isUnderWay) return
-    isUnderWay = true
+    if (!isCurrent) return
+    isCurrent = false
     try {
       await work()
     } finally {
-      isUnderWay = false
+      isCurrent = true
     }
   }
 }

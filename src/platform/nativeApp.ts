@@ -68,19 +68,19 @@ interface TellingPlugin {
 
 /** Gives the way to stop. A browser, and an app without the plug-in, never tell anything. */
 export function onPluginEvent<Detail>(plugin: string, event: string, listener: (detail: Detail) => void): () => void {
-  let hasStopped = false
+  let isCurrent = true
   let remove = () => {}
   async function follow(): Promise<void> {
     function tell(detail: Detail): void {
-      if (!hasStopped) listener(detail)
+      if (isCurrent) listener(detail)
     }
     const handle = await withPlugin(plugin, (telling: TellingPlugin) => telling.addListener(event, tell))
     remove = () => handle.remove()
-    if (hasStopped) remove()
+    if (!isCurrent) remove()
   }
   if (isNativeApp()) follow().catch(() => {})
   return () => {
-    hasStopped = true
+    isCurrent = false
     remove()
   }
 }

@@ -123,17 +123,17 @@ function MenuBarRow() {
   const [platform, setPlatform] = useState<string>()
   const [isBusy, setBusy] = useState(false)
   useEffect(() => {
-    let isActive = true
+    let isCurrent = true
     getDesktopAppInfo().then(
       (info) => {
-        if (!isActive || !info) return
+        if (!isCurrent || !info) return
         setHidden(Boolean(info.hideMenuBar))
         setPlatform(info.platform)
       },
       () => {}, // the switch still works
     )
     return () => {
-      isActive = false
+      isCurrent = false
     }
   }, [])
   if (platform === 'darwin') return null
@@ -168,13 +168,13 @@ function WebPagesRow() {
   const [isClosed, setClosed] = useState<boolean | null>(null)
   const [isBusy, setBusy] = useState(false)
   useEffect(() => {
-    let isActive = true
+    let isCurrent = true
     api.getSiteSettings().then(
-      (settings) => isActive && setClosed(settings.web_ui_enabled === 'false'),
-      () => isActive && toast.error(t('settings.webStateUnknown')),
+      (settings) => isCurrent && setClosed(settings.web_ui_enabled === 'false'),
+      () => isCurrent && toast.error(t('settings.webStateUnknown')),
     )
     return () => {
-      isActive = false
+      isCurrent = false
     }
   }, [t])
 

@@ -146,13 +146,13 @@ function RailTrigger({ icon, name, detail: _, ...button }: TriggerProps) {
 function useIsAdministrator(): boolean {
   const [isAdmin, setAdmin] = useState(false)
   useEffect(() => {
-    let isHere = true
+    let isCurrent = true
     api.getMe().then(
-      (user) => isHere && setAdmin(user.role === 'admin'),
+      (user) => isCurrent && setAdmin(user.role === 'admin'),
       () => {}, // as anybody else, then
     )
     return () => {
-      isHere = false
+      isCurrent = false
     }
   }, [])
   return isAdmin

@@ -9,18 +9,18 @@ export function FolderSyncScheduler() {
   useEffect(() => {
     if (!getDesktopFolderSync()) return
     let stop: (() => void) | undefined
-    let isHere = true
+    let isCurrent = true
     let timer = setTimeout(load, firstLook)
     async function load(): Promise<void> {
       try {
         const { startFolderSyncScheduler } = await import('@/settings/folderSync/scheduler')
-        if (isHere) stop = startFolderSyncScheduler()
+        if (isCurrent) stop = startFolderSyncScheduler()
       } catch {
-        if (isHere) timer = setTimeout(load, nextTry)
+        if (isCurrent) timer = setTimeout(load, nextTry)
       }
     }
     return () => {
-      isHere = false
+      isCurrent = false
       clearTimeout(timer)
       stop?.()
     }

@@ -9,11 +9,11 @@ export function SwitchToLocal({ showLabel }: { showLabel: boolean }) {
   const { t } = useTranslation()
   const [isElsewhere, setElsewhere] = useState(false)
   useEffect(() => {
-    let isActive = true
+    let isCurrent = true
     if (!hasLocalAccount()) return
-    void isDesktopCloudAccount().then((answer) => isActive && setElsewhere(answer))
+    void isDesktopCloudAccount().then((answer) => isCurrent && setElsewhere(answer))
     return () => {
-      isActive = false
+      isCurrent = false
     }
   }, [])
   return (

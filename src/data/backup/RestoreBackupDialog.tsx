@@ -38,10 +38,10 @@ export function RestoreBackupDialog({ target, write, onClose, onSuccess }: Resto
   }, [])
 
   useEffect(() => {
-    let isOpen = true
+    let isCurrent = true
     api.backup.restore(target.filename, true).then(
       ({ success, error, dryRun }) => {
-        if (!isOpen) return
+        if (!isCurrent) return
         if (!success || !dryRun) {
           fail(error || 'preview failed')
           return
@@ -49,10 +49,10 @@ export function RestoreBackupDialog({ target, write, onClose, onSuccess }: Resto
         setPlan(dryRun)
         setPhase('preview')
       },
-      (error) => isOpen && fail(messageOf(error, 'preview failed')),
+      (error) => isCurrent && fail(messageOf(error, 'preview failed')),
     )
     return () => {
-      isOpen = false
+      isCurrent = false
     }
   }, [target.filename, fail])
 

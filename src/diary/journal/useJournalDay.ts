@@ -81,14 +81,14 @@ export function useSpaceTree(space: string): readonly KnowledgeTreeNode[] {
       if (!isKnown) void treeStore.reload()
       return
     }
-    let isGone = false
+    let isCurrent = true
     setOthers([])
     knowledgeTreeApi.listForWorkspace(space).then(
-      (answer) => isGone || setOthers(answer.nodes),
+      (answer) => isCurrent && setOthers(answer.nodes),
       () => {},
     )
     return () => {
-      isGone = true
+      isCurrent = false
     }
   }, [space, isOpen, isKnown])
   return isOpen ? nodes : others

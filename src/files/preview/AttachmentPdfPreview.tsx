@@ -51,12 +51,12 @@ export function AttachmentPdfPreview(file: PreviewProps) {
   useEffect(() => {
     if (!pdf) return
     let cancel = () => {}
-    let isShown = true
+    let isCurrent = true
     setDrawing(true)
     const draw = async () => {
       const sheet = await pdf.getPage(page)
       const target = canvas.current
-      if (!isShown || !target) return
+      if (!isCurrent || !target) return
       const viewport = sheet.getViewport({ scale: pageScale })
       const density = Math.min(window.devicePixelRatio || 1, maxPixelsPerPoint)
       target.width = Math.ceil(viewport.width * density)
@@ -66,15 +66,15 @@ export function AttachmentPdfPreview(file: PreviewProps) {
       const task = sheet.render({ canvas: target, viewport, transform })
       cancel = () => task.cancel()
       await task.promise
-      if (isShown) setDrawing(false)
+      if (isCurrent) setDrawing(false)
     }
     draw().catch((error) => {
-      if (!isShown) return
+      if (!isCurrent) return
       console.error('[AttachmentPdfPreview] render failed:', error)
       setFailure('files.pdfPageFailed')
     })
     return () => {
-      isShown = false
+      isCurrent = false
       cancel()
     }
   }, [pdf, page])

@@ -199,15 +199,15 @@ function useHighlighted(text: string, language: string): string | undefined {
   useEffect(() => {
     setHtml(undefined)
     if (!language) return
-    let isShown = true
+    let isCurrent = true
     loadCodeHighlighter()
       .then((highlighter) => {
-        if (!isShown || !highlighter.registered(language)) return
+        if (!isCurrent || !highlighter.registered(language)) return
         setHtml(highlightTreeToHtml(highlighter.highlight(language, text)) || undefined)
       })
       .catch((error) => console.warn('[AttachmentTextPreview] highlight failed:', error))
     return () => {
-      isShown = false
+      isCurrent = false
     }
   }, [text, language])
   return html
@@ -247,15 +247,15 @@ function AttachmentCsvTable(props: { text: string; isPartial: boolean; separator
 function AttachmentMarkdownView({ text }: { text: string }) {
   const [html, setHtml] = useState<string>()
   useEffect(() => {
-    let isShown = true
+    let isCurrent = true
     import('@/content/markdownToHtml')
-      .then(({ markdownToHtml }) => isShown && setHtml(sanitizeDisplayHtml(markdownToHtml(text))))
+      .then(({ markdownToHtml }) => isCurrent && setHtml(sanitizeDisplayHtml(markdownToHtml(text))))
       .catch((error) => {
         console.warn('[AttachmentTextPreview] markdown render failed:', error)
-        if (isShown) setHtml('')
+        if (isCurrent) setHtml('')
       })
     return () => {
-      isShown = false
+      isCurrent = false
     }
   }, [text])
   if (html === undefined) return <PreviewWaiting>…</PreviewWaiting>

@@ -47,12 +47,12 @@ export function useImageLocalization() {
   useEffect(() => {
     if (!activeId) return
     let timer: ReturnType<typeof setTimeout> | undefined
-    let isOver = false
+    let isCurrent = true
     const look = async () => {
       const isLatest = askJob()
       try {
         const next = await client.getJob(activeId)
-        if (isOver || !isLatest()) return
+        if (!isCurrent || !isLatest()) return
         setJob(next)
         if (isImageJobFinished(next.status) && !ended.current.has(next.id)) {
           ended.current.add(next.id)
@@ -60,14 +60,14 @@ export function useImageLocalization() {
           refreshNotes()
         }
       } catch (error) {
-        if (!isOver) setError(messageOf(error))
+        if (isCurrent) setError(messageOf(error))
       } finally {
-        if (!isOver) timer = setTimeout(look, IMAGE_JOB_POLL_INTERVAL_MS)
+        if (isCurrent) timer = setTimeout(look, IMAGE_JOB_POLL_INTERVAL_MS)
       }
     }
     void look()
     return () => {
-      isOver = true
+      isCurrent = false
       clearTimeout(timer)
     }
   }, [activeId, askJob, refreshNotes])

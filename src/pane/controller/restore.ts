@@ -103,7 +103,7 @@ function showUnsaved(session: NoteSession): void {
 
 /** When the note opens for editing. The function returned ends it; an unanswered question comes again next time. */
 export function offerDraft(session: NoteSession): () => void {
-  let isOver = false
+  let isCurrent = true
   const draft = session.unsaved ? null : loadDraft(session.noteId)
   // This page's own text is on its way.
   if (!draft || draft.page === pageId) return () => {}
@@ -114,7 +114,7 @@ export function offerDraft(session: NoteSession): () => void {
     // A title needs no server to be joined.
     const known = server ?? (isAboutTitle(draft, session.note) ? session.note : null)
     const rest = known && (await findRest(draft, known))
-    if (isOver) return
+    if (!isCurrent) return
     const { version, updatedAt, content, title } = server ?? session.note
     if (server && version > session.note.version) showServerNote(session, server)
     const isArrived = rest?.kind === 'delivered' || (draft.content === content && draft.title === title)
@@ -125,7 +125,7 @@ export function offerDraft(session: NoteSession): () => void {
     else if (known && rest) isLeft() && restore(session, draft, { ...known, ...rest.payload })
     else if (shouldOfferRestore(draft, version, updatedAt, content, title)) {
       const discards = await askToDiscard(draft, server ?? session.note)
-      if (isOver) return
+      if (!isCurrent) return
       if (isLeft() && !discards) restore(session, draft)
       else if (isLeft()) {
         discardDraft(draft)
@@ -137,7 +137,7 @@ export function offerDraft(session: NoteSession): () => void {
   }
   void compare()
   return () => {
-    isOver = true
+    isCurrent = false
     session.setFlags({ isCheckingDraft: false })
   }
 }

@@ -10,14 +10,14 @@ export function useYjsProvider(session: NoteSession | null, isEnabled: boolean, 
   // biome-ignore lint/correctness/useExhaustiveDependencies: with another right, the server is asked anew
   useEffect(() => {
     if (!session || !isEnabled) return
-    let isOver = false
+    let isCurrent = true
     let stop = () => {}
     const showNote = () => session.setFlags({ isReadingCopy: false })
     const patience = setTimeout(showNote, copyTimeout)
     session.setFlags({ isReadingCopy: hasWaitingWords(session.noteId) })
     import('./sharedText').then(
       ({ shareText }) => {
-        if (!isOver) stop = shareText(session)
+        if (isCurrent) stop = shareText(session)
       },
       (error) => {
         console.warn('[EditorPane] writing together is not available:', error)
@@ -25,7 +25,7 @@ export function useYjsProvider(session: NoteSession | null, isEnabled: boolean, 
       },
     )
     return () => {
-      isOver = true
+      isCurrent = false
       clearTimeout(patience)
       stop()
       showNote()

@@ -217,7 +217,7 @@ function useLatestText(session: NoteSession) {
   const [loadError, setLoadError] = useState('')
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the dialog opens
   useEffect(() => {
-    let isGone = false
+    let isCurrent = true
     const load = async () => {
       try {
         await bringToServer(session)
@@ -227,7 +227,7 @@ function useLatestText(session: NoteSession) {
       }
       try {
         const latest = await readNoteFromServer(session.noteId)
-        if (isGone) return
+        if (!isCurrent) return
         if (latest.contentFormat === 'markdown' || latest.contentFormat === 'tiptap-json') setNote(latest)
         else setLoadError(t('noteSplit.unsupported'))
       } catch (error) {
@@ -236,7 +236,7 @@ function useLatestText(session: NoteSession) {
     }
     void load()
     return () => {
-      isGone = true
+      isCurrent = false
     }
   }, [session])
   return { note, loadError }

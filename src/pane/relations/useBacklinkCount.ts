@@ -8,14 +8,14 @@ const maxCounted = 100
 export function useBacklinkCount(noteId: string): number | null {
   const [count, setCount] = useState<number | null>(null)
   useEffect(() => {
-    let isGone = false
+    let isCurrent = true
     setCount(null)
     api.getBacklinks(noteId, maxCounted).then(
-      ({ backlinks }) => isGone || setCount(backlinks.length),
+      ({ backlinks }) => isCurrent && setCount(backlinks.length),
       () => {}, // the panel says what went wrong
     )
     return () => {
-      isGone = true
+      isCurrent = false
     }
   }, [noteId])
   return count

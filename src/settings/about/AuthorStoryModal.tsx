@@ -42,17 +42,17 @@ function useStory(open: boolean, language: string) {
   const text = texts[language]
   useEffect(() => {
     if (!open || text !== undefined) return
-    let isActive = true
+    let isCurrent = true
     setFailedFor(null)
     readPageFile(getAuthorStoryUrl(language))
       .then((response) => response.text())
-      .then((loaded) => isActive && setTexts((known) => ({ ...known, [language]: loaded })))
+      .then((loaded) => isCurrent && setTexts((known) => ({ ...known, [language]: loaded })))
       .catch((error) => {
         console.error('[AuthorStoryModal] load failed:', error)
-        if (isActive) setFailedFor(language)
+        if (isCurrent) setFailedFor(language)
       })
     return () => {
-      isActive = false
+      isCurrent = false
     }
   }, [open, language, text])
   return { text, hasFailed: failedFor === language }

@@ -96,17 +96,17 @@ function useChangelog(open: boolean) {
   const [hasFailed, setFailed] = useState(false)
   useEffect(() => {
     if (!open || entries) return
-    let isActive = true
+    let isCurrent = true
     setFailed(false)
     readPageFile(getChangelogUrl())
       .then((response) => response.json())
-      .then((file: { entries?: ChangelogEntry[] } | null) => isActive && setEntries(file?.entries ?? []))
+      .then((file: { entries?: ChangelogEntry[] } | null) => isCurrent && setEntries(file?.entries ?? []))
       .catch((error) => {
         console.error('[WhatsNewModal] load changelog failed:', error)
-        if (isActive) setFailed(true)
+        if (isCurrent) setFailed(true)
       })
     return () => {
-      isActive = false
+      isCurrent = false
     }
   }, [open, entries])
   return { entries, hasFailed }

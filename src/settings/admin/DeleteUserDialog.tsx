@@ -42,20 +42,20 @@ export function DeleteUserDialog({ user, withTabSudo, onClose, onDeleted }: Dele
   const isTransfer = mode === 'transfer'
 
   useEffect(() => {
-    let isOpen = true
-    const tell = (failure: unknown) => isOpen && setError(messageOf(failure, t('userManagement.deleteFailed')))
+    let isCurrent = true
+    const tell = (failure: unknown) => isCurrent && setError(messageOf(failure, t('userManagement.deleteFailed')))
     api.adminGetUserDataSummary(user.id).then(
-      (answer) => isOpen && setSummary(answer),
+      (answer) => isCurrent && setSummary(answer),
       (error) => {
-        if (isOpen) setSummary('failed')
+        if (isCurrent) setSummary('failed')
         tell(error)
       },
     )
     api
       .adminListUsers({ status: 'active' })
-      .then((users) => isOpen && setOthers(users.filter(({ id }) => id !== user.id)), tell)
+      .then((users) => isCurrent && setOthers(users.filter(({ id }) => id !== user.id)), tell)
     return () => {
-      isOpen = false
+      isCurrent = false
     }
   }, [user.id, t, setError])
 

@@ -29,17 +29,17 @@ export function FolderSyncReport({ folderId, onOpenNote }: { folderId: string; o
   const [filter, setFilter] = useState<(typeof filters)[number]>('all')
 
   useEffect(() => {
-    let isHere = true
+    let isCurrent = true
     const folderSync = getDesktopFolderSync()
     const read = async <Entry,>(list: Promise<Entry[]> | undefined) => {
       const answer = await list?.catch(() => [])
       return Array.isArray(answer) ? answer : []
     }
     void Promise.all([read(folderSync?.getIndex(folderId)), read(folderSync?.getLogs(folderId))]).then(
-      ([files, log]) => isHere && setReport({ files, log }),
+      ([files, log]) => isCurrent && setReport({ files, log }),
     )
     return () => {
-      isHere = false
+      isCurrent = false
     }
   }, [folderId])
 

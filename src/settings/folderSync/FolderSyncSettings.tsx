@@ -194,11 +194,11 @@ function useFolders(folderSync: DesktopFolderSync) {
   }, [folderSync, ask])
 
   useEffect(() => {
-    let isHere = true
-    const options = loadNotebookOptions().then((list) => isHere && setNotebooks(list))
-    void Promise.all([load(), options]).then(() => isHere && setLoading(false))
+    let isCurrent = true
+    const options = loadNotebookOptions().then((list) => isCurrent && setNotebooks(list))
+    void Promise.all([load(), options]).then(() => isCurrent && setLoading(false))
     return () => {
-      isHere = false
+      isCurrent = false
     }
   }, [load])
 

@@ -11,18 +11,18 @@ export function OtpauthQrCode({ value, size = 200 }: { value: string; size?: num
 
   useEffect(() => {
     if (!value) return
-    let isActive = true
+    let isCurrent = true
     setFailed(false)
     const draw = async () => {
       const { toCanvas } = await import('qrcode')
-      if (isActive && canvas.current) await toCanvas(canvas.current, value, { ...look, width: size })
+      if (isCurrent && canvas.current) await toCanvas(canvas.current, value, { ...look, width: size })
     }
     draw().catch((error) => {
       console.error('QR code generation failed:', error)
-      if (isActive) setFailed(true)
+      if (isCurrent) setFailed(true)
     })
     return () => {
-      isActive = false
+      isCurrent = false
     }
   }, [value, size])
 

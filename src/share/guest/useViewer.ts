@@ -26,13 +26,13 @@ export async function askForViewer(): Promise<Viewer | null> {
 export function useViewer(): Viewer | null {
   const [viewer, setViewer] = useState<Viewer | null>(null)
   useEffect(() => {
-    let isShown = true
+    let isCurrent = true
     askForViewer().then(
-      (answer) => isShown && setViewer(answer),
+      (answer) => isCurrent && setViewer(answer),
       () => {}, // a reader without a name reads as well
     )
     return () => {
-      isShown = false
+      isCurrent = false
     }
   }, [])
   return viewer

@@ -18,14 +18,14 @@ export function usePublicOrigin() {
 export function useIsAdministrator(): boolean | null {
   const [isAdministrator, setAdministrator] = useState<boolean | null>(null)
   useEffect(() => {
-    let isShown = true
-    const tell = (answer: boolean) => isShown && setAdministrator(answer)
+    let isCurrent = true
+    const tell = (answer: boolean) => isCurrent && setAdministrator(answer)
     api.getMe().then(
       ({ role }) => tell(role === 'admin'),
       () => tell(false),
     )
     return () => {
-      isShown = false
+      isCurrent = false
     }
   }, [])
   return isAdministrator

@@ -75,13 +75,13 @@ export function useNotebookSharing(notebook: SharedFolder) {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another language is no reason to load again
   useEffect(() => {
-    let isShown = true
+    let isCurrent = true
     setLoading(true)
     load()
-      .catch((error) => isShown && toast.error(messageOf(error, '') || t('notebookSharing.loadFailed')))
-      .finally(() => isShown && setLoading(false))
+      .catch((error) => isCurrent && toast.error(messageOf(error, '') || t('notebookSharing.loadFailed')))
+      .finally(() => isCurrent && setLoading(false))
     return () => {
-      isShown = false
+      isCurrent = false
       ask()
     }
   }, [load, ask])

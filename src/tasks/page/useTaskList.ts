@@ -88,11 +88,11 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
   /** Asks for the tasks that others have changed, once nothing of this page is on its way that an answer may lack. */
   const followOthers = useMemo(() => {
     const changed = new Set<string>()
-    let isAsking = false
+    let isCurrent = true
     return async (ids: readonly string[] = []) => {
       for (const id of ids) changed.add(id)
-      if (isAsking) return
-      isAsking = true
+      if (!isCurrent) return
+      isCurrent = false
       try {
         while (changed.size > 0 && counts.current.running === 0) {
           const asked = [...changed]
@@ -120,7 +120,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
           if (isCountedAnew(before, current.current)) latest.current.onChanged()
         }
       } finally {
-        isAsking = false
+        isCurrent = true
       }
     }
   }, [put, reload, latest])

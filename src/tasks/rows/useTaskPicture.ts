@@ -9,21 +9,21 @@ const pictures = new Map<string, Promise<string>>()
 export function useTaskPicture(id: string): string | undefined {
   const [address, setAddress] = useState<string>()
   useEffect(() => {
-    let isShown = true
+    let isCurrent = true
     let picture = pictures.get(id)
     if (!picture) {
       picture = fetchPicture(id)
       pictures.set(id, picture)
     }
     picture.then(
-      (found) => isShown && setAddress(found),
+      (found) => isCurrent && setAddress(found),
       (error) => {
         console.warn('[tasks] picture not loaded', error)
         pictures.delete(id)
       },
     )
     return () => {
-      isShown = false
+      isCurrent = false
     }
   }, [id])
   return address

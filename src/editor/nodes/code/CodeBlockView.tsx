@@ -209,14 +209,14 @@ function LanguagePicker({ view, language, disabled, takesFocus }: LanguagePicker
 
   useEffect(() => {
     if (!isOpen) return
-    let isActive = true
+    let isCurrent = true
     // Without the grammars the fixed list remains.
     loadCodeHighlighter().then(
-      (highlighter) => isActive && setRegistered(highlighter.listLanguages()),
+      (highlighter) => isCurrent && setRegistered(highlighter.listLanguages()),
       () => {},
     )
     return () => {
-      isActive = false
+      isCurrent = false
     }
   }, [isOpen])
 

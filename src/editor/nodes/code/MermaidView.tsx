@@ -118,13 +118,13 @@ function useRenderedDiagram(source: string): MermaidRenderResult | null {
   useEffect(() => {
     setResult(null)
     if (!source.trim()) return
-    let isActive = true
+    let isCurrent = true
     const timer = setTimeout(async () => {
       const next = await renderMermaidSvg(source)
-      if (isActive) setResult(next)
+      if (isCurrent) setResult(next)
     }, drawDelay)
     return () => {
-      isActive = false
+      isCurrent = false
       clearTimeout(timer)
     }
   }, [source, resolvedTheme])

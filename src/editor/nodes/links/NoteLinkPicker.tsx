@@ -302,16 +302,16 @@ function EntryRow({ entry, isActive }: { entry: Entry; isActive: boolean }) {
 function useNoteSearch(searchText: string) {
   const [state, setState] = useState<{ results: NoteSearchHit[]; searching: boolean }>({ results: [], searching: true })
   useEffect(() => {
-    let isActive = true
+    let isCurrent = true
     setState((before) => ({ ...before, searching: true }))
     const timer = setTimeout(() => {
       api.searchNotes(searchText, maxHits).then(
-        (results) => isActive && setState({ results, searching: false }),
-        () => isActive && setState({ results: [], searching: false }),
+        (results) => isCurrent && setState({ results, searching: false }),
+        () => isCurrent && setState({ results: [], searching: false }),
       )
     }, searchDelay)
     return () => {
-      isActive = false
+      isCurrent = false
       clearTimeout(timer)
     }
   }, [searchText])
@@ -328,18 +328,18 @@ function useNoteBlocks(note: NoteSearchHit | null) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another turn asks again
   useEffect(() => {
     if (!note) return
-    let isActive = true
+    let isCurrent = true
     setState({ blocks: [], loadingBlocks: true })
     // Of a note on screen, the server may not know the last words yet.
     const sent = openNotes.settle(note.id).catch(() => null)
     sent
       .then(() => api.getNoteBlocks(note.id, maxBlocks))
       .then(
-        ({ blocks }) => isActive && setState({ blocks: blocks ?? [], loadingBlocks: false }),
-        () => isActive && setState({ blocks: [], loadingBlocks: false }),
+        ({ blocks }) => isCurrent && setState({ blocks: blocks ?? [], loadingBlocks: false }),
+        () => isCurrent && setState({ blocks: [], loadingBlocks: false }),
       )
     return () => {
-      isActive = false
+      isCurrent = false
     }
   }, [note, turn])
   return { ...state, reloadBlocks: () => setTurn((count) => count + 1) }

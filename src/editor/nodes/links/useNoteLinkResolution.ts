@@ -18,14 +18,14 @@ export function useNoteLinkResolution(href: string): NoteLinkResolutionState {
       setState(nothing)
       return
     }
-    let isActive = true
+    let isCurrent = true
     setState({ ...nothing, loading: true })
     api.resolveNoteLink(href).then(
-      (data) => isActive && setState({ ...nothing, data }),
-      () => isActive && setState({ ...nothing, error: true }),
+      (data) => isCurrent && setState({ ...nothing, data }),
+      () => isCurrent && setState({ ...nothing, error: true }),
     )
     return () => {
-      isActive = false
+      isCurrent = false
     }
   }, [href])
   return state

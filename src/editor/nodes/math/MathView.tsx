@@ -20,11 +20,11 @@ export function MathView({ source, display = false, selected, onClick }: MathVie
   const Box = display ? 'div' : 'span'
 
   useEffect(() => {
-    let isActive = true
+    let isCurrent = true
     if (!source.trim()) setRendered(nothing)
-    else void renderLatex(source, { displayMode: display }).then((result) => isActive && setRendered(result))
+    else void renderLatex(source, { displayMode: display }).then((result) => isCurrent && setRendered(result))
     return () => {
-      isActive = false
+      isCurrent = false
     }
   }, [source, display])
 

@@ -138,10 +138,10 @@ function Code({ node: _, className, children, ...rest }: Props<'code'>) {
 function ColouredCode({ language, text, ...rest }: Props<'code'> & { language: string; text: string }) {
   const [html, setHtml] = useState('')
   useEffect(() => {
-    let isShown = true
-    void colourSharedCode(text, language).then((coloured) => isShown && setHtml(coloured))
+    let isCurrent = true
+    void colourSharedCode(text, language).then((coloured) => isCurrent && setHtml(coloured))
     return () => {
-      isShown = false
+      isCurrent = false
     }
   }, [text, language])
   const className = `hljs language-${language}`
@@ -256,12 +256,12 @@ function Formula({ tag: Tag, latex }: { tag: 'div' | 'span'; latex: string }) {
   const [html, setHtml] = useState('')
   const isBlock = Tag === 'div'
   useEffect(() => {
-    let isShown = true
+    let isCurrent = true
     void renderLatex(latex, { displayMode: isBlock }).then(({ html, error }) => {
-      if (isShown) setHtml(error ? mathError(latex, error) : sanitizeFormulaHtml(html))
+      if (isCurrent) setHtml(error ? mathError(latex, error) : sanitizeFormulaHtml(html))
     })
     return () => {
-      isShown = false
+      isCurrent = false
     }
   }, [latex, isBlock])
   return (
