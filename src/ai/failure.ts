@@ -8,6 +8,6 @@ export function aiFailureText(failure: unknown, fallback = t('ai.requestFailed')
 }
 
 /** For an answer without a word, which is no failure of the line or the settings. */
-export const nothingSaid = () => t('aiFailure.aiAnsweredWithoutWord')
+export const nothingSaid = () => t('aiFailure.emptyAnswer')
 
-export const nothingToRead = () => t('aiFailure.thereNoTextYet')
+export const nothingToRead = () => t('aiFailure.noText')

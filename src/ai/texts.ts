@@ -203,11 +203,11 @@ const zhCN = {
     startNotice: '向量索引正在初始化，任务完成后会自动切换为“可用”。服务重启时中断的任务会自动恢复，无需重复点击重建。',
   },
   aiFailure: {
-    aiAnsweredWithoutWord: 'AI 没有给出任何内容，请再试一次',
-    thereNoTextYet: '这里还没有文字',
+    emptyAnswer: 'AI 没有给出任何内容，请再试一次',
+    noText: '这里还没有文字',
   },
   aiPrompts: {
-    thisNoteLongAi: '当前笔记过长，已分为 {{length}} 段进行处理。',
+    readInParts: '当前笔记过长，已分为 {{length}} 段进行处理。',
     digested: '当前笔记较长，AI 已自动提取标题、首段、小标题和关键词处理。',
     related: '当前笔记较长，AI 已优先提取与问题相关的片段。',
     selectFirst: '当前笔记较长，建议先选中一段文字处理，或使用分段处理全文。',
@@ -230,9 +230,9 @@ const zhCN = {
     deepseek: 'DeepSeek',
     officialDeepseekApi: 'DeepSeek 官方接口',
     doubaoVolcanoEngine: '豆包（火山引擎）',
-    volcanoArksOpenaiCompatible: '火山方舟 OpenAI 兼容接口',
+    volcanoArk: '火山方舟 OpenAI 兼容接口',
     ollama: 'Ollama',
-    modelsOnThisMachine: '本地或局域网模型',
+    local: '本地或局域网模型',
   },
   ai: {
     title: 'AI 智能配置',
@@ -568,11 +568,11 @@ const en = {
       'The vector index is being built and will say “Ready” by itself. Work that a restart interrupts goes on, so there is no need to rebuild again.',
   },
   aiFailure: {
-    aiAnsweredWithoutWord: 'The AI answered without a word. Ask again.',
-    thereNoTextYet: 'There is no text yet.',
+    emptyAnswer: 'The AI answered without a word. Ask again.',
+    noText: 'There is no text yet.',
   },
   aiPrompts: {
-    thisNoteLongAi: 'This note is long. AI reads it in {{length}} parts.',
+    readInParts: 'This note is long. AI reads it in {{length}} parts.',
     digested: 'This note is long. AI works from its title, opening, headings and keywords.',
     related: 'This note is long. AI reads the passages that match the question.',
     selectFirst: 'Note is long. Select a section first, or use chunk-based processing.',
@@ -595,9 +595,9 @@ const en = {
     deepseek: 'DeepSeek',
     officialDeepseekApi: 'The official DeepSeek API',
     doubaoVolcanoEngine: 'Doubao (Volcano Engine)',
-    volcanoArksOpenaiCompatible: "Volcano Ark's OpenAI-compatible API",
+    volcanoArk: "Volcano Ark's OpenAI-compatible API",
     ollama: 'Ollama',
-    modelsOnThisMachine: 'Models on this machine or in your network',
+    local: 'Models on this machine or in your network',
   },
   ai: {
     title: 'AI Configuration',

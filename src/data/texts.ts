@@ -201,11 +201,11 @@ const zhCN = {
     failed: '数据包导出失败',
   },
   fileImport: {
-    thereNoNotesTo: '所选文件中没有可导入的笔记。',
-    archiveReadByItself: '压缩包需单独读取：已打开 {{name}}，其余 {{others}} 个文件请另行选择。',
+    nothingToImport: '所选文件中没有可导入的笔记。',
+    archiveAlone: '压缩包需单独读取：已打开 {{name}}，其余 {{others}} 个文件请另行选择。',
   },
   importHub: {
-    anotherSpaceOpenNow: '现在打开的是另一个空间。要导入到“{{name}}”，请先打开它。',
+    otherSpaceOpen: '现在打开的是另一个空间。要导入到“{{name}}”，请先打开它。',
     open: '打开“{{name}}”',
   },
   dataPage: {
@@ -822,12 +822,12 @@ const en = {
     failed: 'The package could not be made',
   },
   fileImport: {
-    thereNoNotesTo: 'There are no notes to import in what you have chosen.',
-    archiveReadByItself:
+    nothingToImport: 'There are no notes to import in what you have chosen.',
+    archiveAlone:
       'An archive is read by itself: this is {{name}}. Please choose the rest afterwards (files: {{others}}).',
   },
   importHub: {
-    anotherSpaceOpenNow: 'Another space is open now. To import into “{{name}}”, open it first.',
+    otherSpaceOpen: 'Another space is open now. To import into “{{name}}”, open it first.',
     open: 'Open “{{name}}”',
   },
   dataPage: {

@@ -22,5 +22,5 @@ export const needsAccount = (name: string) => names.has(name)
 
 /** For pasted and dropped files. */
 export function refuseGuestFiles(): void {
-  toast.error(t('guestWriting.guestsCannotAddFiles'))
+  toast.error(t('guestWriting.noFiles'))
 }

@@ -26,9 +26,9 @@ const zhCN = {
     retryOne: '重试',
     uploading: '正在上传',
     tooMany: '一次最多插入 {{most}} 个媒体文件，其余文件未加入队列',
-    largeFileMayTake: '大文件上传可能需要较长时间',
+    largeFile: '大文件上传可能需要较长时间',
     onlyPicturesAndVideos: '仅支持图片或视频',
-    fileEmptyOrIts: '文件为空或来源应用未授予读取权限',
+    unreadable: '文件为空或来源应用未授予读取权限',
     tooLarge: '单个媒体文件不能超过 1GB',
     tryAgain: '重试',
     leaveOut: '不再插入',
@@ -44,7 +44,7 @@ const zhCN = {
     lost: '原来的位置已不存在，无法插入',
   },
   guestWriting: {
-    guestsCannotAddFiles: '访客不能上传文件，请先登录',
+    noFiles: '访客不能上传文件，请先登录',
   },
   tiptap: {
     placeholder: '开始写点什么...',
@@ -597,9 +597,9 @@ const en = {
     retryOne: 'Try again',
     uploading: 'Uploading',
     tooMany: '{{most}} files can go in at once. The others were left out',
-    largeFileMayTake: 'A large file may take a while',
+    largeFile: 'A large file may take a while',
     onlyPicturesAndVideos: 'Only pictures and videos',
-    fileEmptyOrIts: 'The file is empty, or its app does not let it be read',
+    unreadable: 'The file is empty, or its app does not let it be read',
     tooLarge: 'A file can have 1 GB at most',
     tryAgain: 'Try again',
     leaveOut: 'Leave out',
@@ -615,7 +615,7 @@ const en = {
     lost: 'Its place in the note is gone, so nothing was inserted',
   },
   guestWriting: {
-    guestsCannotAddFiles: 'Guests cannot add files. Please sign in first',
+    noFiles: 'Guests cannot add files. Please sign in first',
   },
   tiptap: {
     placeholder: 'Start writing...',

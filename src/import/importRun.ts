@@ -125,7 +125,7 @@ export function createNoteStore(total: number, { notebookId, workspaceId = getCu
       for (const [at, note] of sent.entries()) if (!notes[at]?.note.id) keepId(note, note.id)
       throw error
     })
-    if (!answer.success || answer.notes.length < notes.length) throw new Error(t('importRun.serverDidNotStore'))
+    if (!answer.success || answer.notes.length < notes.length) throw new Error(t('importRun.notStored'))
     const order = answer.notes[0]?.sortOrder
     if (order !== undefined && first) start ??= order - first.place
     return notes.map(({ note }, at) => ({ ...note, id: answer.notes[at]?.id ?? '' }))
@@ -254,7 +254,7 @@ export function importedText({ noteCount, attachmentCount }: { noteCount: number
 
 /** How every import names what it left out: the thing, and why. */
 export const leftOut = {
-  unused: (path: string) => `${path}: ${t('importRun.noNoteAndNo')}`,
+  unused: (path: string) => `${path}: ${t('importRun.shownNowhere')}`,
   tooLarge: (path: string) => `${path}: ${t('importRun.tooLarge')}`,
   missing: (path: string, target: string) => `${path} → ${target}`,
 }

@@ -19,7 +19,7 @@ export async function importMarkdownAsNote({
 }): Promise<{ note: Note; previewText: string }> {
   if (file.size > MAX_MARKDOWN_NOTE_FILE_SIZE) {
     const size = (file.size / 2 ** 20).toFixed(1)
-    throw new Error(t('importedNotes.thisFileTooLarge', { size }))
+    throw new Error(t('importedNotes.fileTooLarge', { size }))
   }
   const text = decodeText(await file.arrayBuffer()).replace(/^\ufeff/, '')
   const source = /\.(?:md|markdown)$/i.test(file.name) ? 'md' : 'txt'

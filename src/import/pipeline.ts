@@ -67,7 +67,7 @@ export function importNotes(
   if (total === 0) return refuse(t('importedNotes.noFilesSelected'))
   const pack = selected.find((record) => record.__sornaRoundTripPackage)?.__sornaRoundTripPackage
   if (!pack) return askBeforeLeaving(() => importFileRecords(selected, notebookId, onProgress, options))
-  if (total > 1) return refuse(t('importedNotes.sornaPackageHasTo'))
+  if (total > 1) return refuse(t('importedNotes.packageAlone'))
   return importWholePackage(pack, selected, notebookId, onProgress, options)
 }
 
@@ -167,7 +167,7 @@ async function importFileRecords(
   } catch (error) {
     console.error('导入失败:', error)
     const reason = messageOf(error)
-    report('error', t('importedNotes.importFailedNotesStored', { reason, count: stored.length }))
+    report('error', t('importedNotes.stoppedAfter', { reason, count: stored.length }))
     return { success: false, count: stored.length, stored, lost }
   }
   lost.push(...restOf(records, shown))
@@ -269,7 +269,7 @@ async function importWholePackage(
   const report = (phase: string, message: string, count = 0) =>
     onProgress({ phase, current: count, total: count || 1, message })
   try {
-    report('reading', t('importedNotes.checkingFoldersFilesAnd'))
+    report('reading', t('importedNotes.checking'))
     const answer = await importPackage(file, { workspaceId, targetNotebookId: notebookId || undefined }, () =>
       report('uploading', t('importedNotes.importingPackage')),
     )

@@ -2,7 +2,7 @@ import { addTexts } from '@/i18n/texts'
 
 const zhCN = {
   mindMapImport: {
-    thisDiagramCannotTurned: '无法将当前 Mermaid 转换为思维导图',
+    unsuitable: '无法将当前 Mermaid 转换为思维导图',
   },
   mindMap: {
     title: '思维导图',
@@ -142,7 +142,7 @@ const zhCN = {
 
 const en = {
   mindMapImport: {
-    thisDiagramCannotTurned: 'This diagram cannot be turned into a mind map',
+    unsuitable: 'This diagram cannot be turned into a mind map',
   },
   mindMap: {
     title: 'Mind Maps',

@@ -26,7 +26,7 @@ export async function changeNoteText(noteId: string, change: (note: Note) => Cha
         await new Promise((resolve) => setTimeout(resolve, typingPause))
         continue
       }
-      throw new Error(t('changedNote.thisNoteHasWords'))
+      throw new Error(t('changedNote.wordsWaiting'))
     }
     const askedAt = Date.now()
     const note = await readNoteFromServer(noteId)

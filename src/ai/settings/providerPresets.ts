@@ -67,7 +67,7 @@ export const AI_PROVIDER_PRESETS: readonly AiProviderPreset[] = [
   {
     id: 'doubao',
     name: 'aiProviders.doubaoVolcanoEngine',
-    desc: 'aiProviders.volcanoArksOpenaiCompatible',
+    desc: 'aiProviders.volcanoArk',
     url: 'https://ark.cn-beijing.volces.com/api/v3',
     defaultModel: 'doubao-1.5-pro-32k',
     needsKey: true,
@@ -76,7 +76,7 @@ export const AI_PROVIDER_PRESETS: readonly AiProviderPreset[] = [
   {
     id: 'ollama',
     name: 'aiProviders.ollama',
-    desc: 'aiProviders.modelsOnThisMachine',
+    desc: 'aiProviders.local',
     url: 'http://127.0.0.1:11434/v1',
     defaultModel: 'qwen2.5:7b',
     needsKey: false,

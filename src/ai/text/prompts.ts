@@ -98,7 +98,7 @@ export function buildAssistPrompt(request: AssistPromptRequest): AssistPromptPla
       strategy: 'chunked',
       truncated: true,
       chunks,
-      notice: t('aiPrompts.thisNoteLongAi', { length: chunks.length }),
+      notice: t('aiPrompts.readInParts', { length: chunks.length }),
     }
   }
   const beginning = truncateToTokenBudget(input, budget)

@@ -21,14 +21,14 @@ export interface SpaceAction {
 export const openNoteTransfer: SpaceAction = {
   icon: ArrowLeftRight,
   title: 'spacesMenu.transferAcrossSpaces',
-  description: 'spacesMenu.copyOrSafelyMove',
+  description: 'spacesMenu.transferHint',
   run: () => announce('sorna:open-note-transfer'),
 }
 
 export const openPublicSpace: SpaceAction = {
   icon: Globe,
   title: 'spacesMenu.publicSpace',
-  description: 'spacesMenu.browsePubliclyPublishedKnowledge',
+  description: 'spacesMenu.publicHint',
   run: () => navigateToAppPath('/public'),
 }
 

@@ -100,7 +100,7 @@ function ElsewhereNotice({ target: { workspaceId, name } }: { target: ScopeTarge
       <Notice
         message={{
           kind: 'info',
-          text: t('importHub.anotherSpaceOpenNow', { name }),
+          text: t('importHub.otherSpaceOpen', { name }),
         }}
       />
       <Button variant="outline" onClick={() => switchWorkspace(workspaceId)}>

@@ -49,7 +49,7 @@ export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions)
 
   const list = (records: ImportFileRecord[]) => {
     setFiles(records)
-    if (records.length === 0) setFailure(t('fileImport.thereNoNotesTo'))
+    if (records.length === 0) setFailure(t('fileImport.nothingToImport'))
   }
 
   /** The server reads it, as a whole. */
@@ -94,7 +94,7 @@ export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions)
       if (!isNewest()) return
       setZip(zip !== undefined)
       const others = zip ? picked.length - 1 : 0
-      if (zip && others > 0) setFailure(t('fileImport.archiveReadByItself', { name: zip.name, others }))
+      if (zip && others > 0) setFailure(t('fileImport.archiveAlone', { name: zip.name, others }))
     } catch (error) {
       if (isNewest()) setFailure(reasonOf(error as PdfImportError))
     }

@@ -37,7 +37,7 @@ export function classifyMediaFiles(files: readonly File[]): MediaItem[] {
       kind,
       status: error ? 'error' : 'ready',
       error,
-      warning: isSlow ? t('mediaSheet.largeFileMayTake') : undefined,
+      warning: isSlow ? t('mediaSheet.largeFile') : undefined,
       isRefused: error !== undefined,
     }
   })
@@ -45,6 +45,6 @@ export function classifyMediaFiles(files: readonly File[]): MediaItem[] {
 
 function refusal({ size }: File, kind: MediaKind | null): string | undefined {
   if (!kind) return t('mediaSheet.onlyPicturesAndVideos')
-  if (size <= 0) return t('mediaSheet.fileEmptyOrIts')
+  if (size <= 0) return t('mediaSheet.unreadable')
   return size > maxLargest ? t('mediaSheet.tooLarge') : undefined
 }

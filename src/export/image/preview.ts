@@ -60,7 +60,7 @@ export async function prepareReadingPreview(
   try {
     await waitForPreviewReady(host, failedResources)
     const tooWide = findOverflowingTables(body).length
-    if (tooWide > 0) throw new Error(t('noteImage.tableSWiderThan', { tooWide }))
+    if (tooWide > 0) throw new Error(t('noteImage.tablesTooWide', { tooWide }))
     const families = family.split(',').map((name) => name.replace(/["']/g, '').trim())
     const fonts = await embedFonts((name) => families.includes(name))
     const ready = t('noteImage.picturesAndFontsReady')

@@ -76,7 +76,7 @@ export function planImageExportLayout(page: Layout): ImageExportPlan {
   const fits = safe >= smallestScale && height * safe <= maxSide + 0.001
   if (layout === 'pages' || !fits || (layout === 'auto' && height > tallestLongImage)) {
     const slices = cutPageSlices(height, undefined, blockBottoms, lines)
-    const warning = t('noteImage.noteTooLongFor')
+    const warning = t('noteImage.splitIntoPages')
     return { mode: 'pages', scale: Math.min(requested, 2), slices, ...(layout !== 'pages' && { warning }) }
   }
   const times = safe.toFixed(2)
@@ -109,7 +109,7 @@ export async function renderNoteImageFiles(
     if (!place) return { ok: false, canceled: true, ...result(), files, paginated }
     onProgress({ phase: 'save', current: total, total, message: t('noteImage.exportComplete') })
     const lost = preview.failedResources.length
-    if (lost > 0) warnings.push(t('noteImage.pictureSCouldNot', { lost }))
+    if (lost > 0) warnings.push(t('noteImage.picturesLost', { lost }))
     return { ok: true, ...result(), files, paginated, ...place }
   } catch (error) {
     console.error('导出图片失败:', error)
@@ -180,7 +180,7 @@ async function saveImageExportFiles(
   if (destination === 'gallery') throw new Error(t('noteImage.picturesCanTGo'))
   if (destination === 'share') {
     if (await shareFiles(files, base)) return { displayPath: t('noteImage.shareSheetWasOpened') }
-    warnings.push(t('noteImage.thisBrowserCanNot'))
+    warnings.push(t('noteImage.cannotShare'))
   }
   const { blob, fileName } = await asOneFile(files, base)
   if (!(await saveBlob(blob, fileName))) return null
@@ -201,7 +201,7 @@ async function saveOnPhone(
     const { canceled, displayPath, uri } = await saveFileToAndroid(file)
     return canceled ? null : { displayPath: displayPath || uri, openUri: uri, openType: file.mimeType }
   }
-  if (files.some(({ mimeType }) => mimeType.startsWith('image/svg'))) throw new Error(t('noteImage.galleryTakesNoSvg'))
+  if (files.some(({ mimeType }) => mimeType.startsWith('image/svg'))) throw new Error(t('noteImage.svgNotForGallery'))
   const saved: SavedFile[] = []
   for (const file of files) saved.push(await saveImageToAndroidGallery(file))
   const folder = 'Pictures/Sorna Note'

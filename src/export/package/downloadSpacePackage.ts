@@ -23,10 +23,10 @@ export async function downloadSpacePackage(workspaceId: string): Promise<void> {
   else saveBlobLocally(blob, filename)
   if (missing) {
     const { failed, failures } = missing
-    const said = t('spacePackage.filesThatServerHas', { failed })
+    const said = t('spacePackage.filesLost', { failed })
     toast.warning([said, ...failures.map(nameMissing), ...(failed > failures.length ? ['…'] : [])].join('\n'), 0)
   }
-  if (waiting.size > 0) toast.warning(t('spacePackage.notesWhoseLatestWords', { size: waiting.size }))
+  if (waiting.size > 0) toast.warning(t('spacePackage.wordsWaiting', { size: waiting.size }))
 }
 
 async function fetchPackage(workspaceId: string) {

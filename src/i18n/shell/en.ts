@@ -11,9 +11,9 @@ export const en = {
     title: 'Space actions',
     description: 'Move content or browse public knowledge bases',
     transferAcrossSpaces: 'Transfer across spaces',
-    copyOrSafelyMove: 'Copy or safely move notes between personal and team spaces',
+    transferHint: 'Copy or safely move notes between personal and team spaces',
     publicSpace: 'Public space',
-    browsePubliclyPublishedKnowledge: 'Browse publicly published knowledge bases',
+    publicHint: 'Browse publicly published knowledge bases',
   },
   guestName: {
     commentCancelled: 'Comment cancelled',
@@ -23,11 +23,11 @@ export const en = {
     savedTo: 'Saved to {{place}}',
   },
   changedNote: {
-    thisNoteHasWords: 'This note has words that haven’t reached the server yet. Try again in a moment',
+    wordsWaiting: 'This note has words that haven’t reached the server yet. Try again in a moment',
   },
   spacePackage: {
-    filesThatServerHas: 'Files that the server has lost: {{failed}}. The package holds only the links to them:',
-    notesWhoseLatestWords:
+    filesLost: 'Files that the server has lost: {{failed}}. The package holds only the links to them:',
+    wordsWaiting:
       'Notes whose latest words have not reached the server: {{size}}. The package holds them as they were.',
   },
   publicAddress: {
@@ -37,16 +37,15 @@ export const en = {
     addressInUse: 'Address in use',
     relativeAddress: 'Relative address',
     publicAddressNotVerified: 'Public address not verified',
-    publicShareAddressHas:
+    unverified:
       'The public share address has not been verified. Test it in a private window or on a device that is not signed in.',
-    shareAddressMayNeed: 'Share address may need a sign-in',
-    shareAddressMayPass:
+    needsSignIn: 'Share address may need a sign-in',
+    needsSignInHint:
       'The share address may pass through a sign-in gateway. Guests who are not signed in there may not get in.',
-    shareAddressWorksOnly: 'Share address works only here',
-    shareAddressLocalhostAnd: 'The share address is localhost and works only on this machine.',
-    shareAddressMayInternal: 'Share address may be internal only',
-    shareAddressMayWork:
-      'The share address may work only in the local network or a VPN. Guests outside may not get in.',
+    localOnly: 'Share address works only here',
+    localOnlyHint: 'The share address is localhost and works only on this machine.',
+    internalOnly: 'Share address may be internal only',
+    internalOnlyHint: 'The share address may work only in the local network or a VPN. Guests outside may not get in.',
   },
   common: {
     colon: ': ',

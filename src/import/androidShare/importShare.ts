@@ -206,7 +206,7 @@ async function uploadItem(payloadId: string, itemId: string, place: Place, follo
   try {
     const apiBaseUrl = getBaseUrl()
     const token = getAuthToken()
-    if (!/^https?:\/\//i.test(apiBaseUrl) || !token) throw new Error(t('androidShare.thereNoServerTo'))
+    if (!/^https?:\/\//i.test(apiBaseUrl) || !token) throw new Error(t('androidShare.noServer'))
     const { response } = await uploadShareItem({ payloadId, itemId, apiBaseUrl, token, ...place })
     const file = response as Attachment
     if (!file?.id) throw new Error(t('androidShare.uploadFailed'))

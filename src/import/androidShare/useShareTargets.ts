@@ -66,7 +66,7 @@ export function useShareTargets(payloadId: string, kind: ShareTarget['kind']) {
         const locked = findLockedNotebookIds(found, getUnlockedFolderIds())
         offered = found.filter((notebook) => isWritableNote(notebook) && !locked.has(notebook.id))
       } catch (error) {
-        if (isCurrent) tell(error, t('androidShare.notebooksCouldNotLoaded'))
+        if (isCurrent) tell(error, t('androidShare.notebooksFailed'))
       }
       if (!isCurrent) return
       setNotebooks(offered)
@@ -89,7 +89,7 @@ export function useShareTargets(payloadId: string, kind: ShareTarget['kind']) {
         const found = await api.getNotes({ workspaceId, ...(notebookId && { notebookId }) })
         offered = found.filter((note) => isWritableNote(note) && !note.isLocked && !note.isTrashed)
       } catch (error) {
-        if (isCurrent) tell(error, t('androidShare.notesCouldNotLoaded'))
+        if (isCurrent) tell(error, t('androidShare.notesFailed'))
       }
       if (!isCurrent) return
       setNotes(offered)

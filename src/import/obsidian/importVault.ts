@@ -210,7 +210,7 @@ async function run(
       } catch (error) {
         if (isCutOff(error)) throw error
         const reason = messageOf(error)
-        errors.push(t('vaultImport.fileCouldNotUploaded', { vaultPath, vaultPath2: file.vaultPath, reason }))
+        errors.push(t('vaultImport.uploadFailed', { vaultPath, vaultPath2: file.vaultPath, reason }))
       }
     }
     return urls

@@ -81,10 +81,10 @@ function commonRootFolder(paths: readonly string[]): string {
 
 /** Reads the archive's directory alone. */
 export async function readVaultZip(file: File | null | undefined): Promise<VaultScan> {
-  if (!file || !/\.zip$/i.test(file.name)) throw new Error(t('vaultImport.pleaseChooseZipFile'))
+  if (!file || !/\.zip$/i.test(file.name)) throw new Error(t('vaultImport.chooseZip'))
   const archived = await openPickedArchive(file)
   if (archived.length > maxFiles) {
-    throw new Error(t('vaultImport.zipFileHoldsToo', { length: archived.length, mostFiles: maxFiles }))
+    throw new Error(t('vaultImport.tooManyFiles', { length: archived.length, mostFiles: maxFiles }))
   }
   const root = commonRootFolder(archived.map(({ path }) => normalizeVaultPath(path)))
   const fallback = sanitizeVaultFolderName(root || file.name.replace(/\.zip$/i, ''))

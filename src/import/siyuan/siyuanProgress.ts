@@ -66,23 +66,23 @@ export async function checkPickedZip(file: File, isSiyuanMethod: boolean): Promi
     const { isSiyuanWorkspace, syFileCount, rootName } = await scanSiyuanZip(file)
     if (!isSiyuanWorkspace) {
       const title = t('siyuanProgress.fileHasBeenRead')
-      const detail = t('siyuanProgress.itGoesOnAs')
+      const detail = t('siyuanProgress.asOrdinaryZip')
       show({ tone: 'success', title, detail, percent: 100 }, 1400)
       return file
     }
     if (!isSiyuanMethod) {
       const title = t('siyuanProgress.thisSiyuanWorkspace')
-      const detail = t('siyuanProgress.chooseSiyuanNotesAbove', { syFileCount })
+      const detail = t('siyuanProgress.chooseSiyuan', { syFileCount })
       show({ tone: 'error', title, detail, percent: 100 }, 12_000)
       return file
     }
     const name = normalizeSiyuanPackageName(file.name, rootName)
     const title = t('siyuanProgress.siyuanPackageReady')
-    const detail = t('siyuanProgress.checkFormatAndTarget')
+    const detail = t('siyuanProgress.checkFormat')
     show({ tone: 'success', title, detail, percent: 100 }, 1400)
     return new File([file], name, { type: file.type || 'application/zip', lastModified: file.lastModified })
   } catch (error) {
-    const title = t('siyuanProgress.packageCouldNotChecked')
+    const title = t('siyuanProgress.checkFailed')
     show({ tone: 'error', title, detail: messageOf(error), percent: 100 }, 4000)
     return file
   }
@@ -93,26 +93,26 @@ function showStep(step: SiyuanImportStep) {
   const failed = t('siyuanProgress.siyuanImportFailed')
   switch (step.step) {
     case 'sending': {
-      const detail = t('siyuanProgress.sendingPackagePleaseLeave')
+      const detail = t('siyuanProgress.sending')
       return show({ tone: 'working', title: working, detail, indeterminate: true })
     }
     case 'storing': {
       const { current = 0, total = 0 } = step.progress ?? {}
       const share = step.progress ? shares[step.progress.phase] : undefined
       const title = t('siyuanProgress.readingAndStoring')
-      const detail = t('siyuanProgress.serverRestoresFoldersDocuments')
+      const detail = t('siyuanProgress.restoring')
       if (!share || !total) return show({ tone: 'working', title, detail, indeterminate: true })
       return show({ tone: 'working', title, detail, percent: share[0] + ((share[1] - share[0]) * current) / total })
     }
     case 'done': {
       const title = t('siyuanProgress.siyuanNotesHaveArrived')
-      const detail = t('siyuanProgress.treeAndListNotes')
+      const detail = t('siyuanProgress.loadingAgain')
       return show({ tone: 'success', title, detail, percent: 100 }, 2200)
     }
     case 'failed': {
       const { error } = step
       const status = error instanceof ApiError ? error.status : undefined
-      const detail = status ? t('siyuanProgress.serverAnsweredHttpPage', { status }) : messageOf(error)
+      const detail = status ? t('siyuanProgress.serverRefused', { status }) : messageOf(error)
       return show({ tone: 'error', title: failed, detail, percent: 100 }, 5000)
     }
   }

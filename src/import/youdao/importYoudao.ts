@@ -175,7 +175,7 @@ async function convert({ kind, fileName, file }: YoudaoScanEntry): Promise<Impor
     contentFormat: 'tiptap-json',
   })
   if (kind === 'note-docx') {
-    const empty = t('youdaoImport.pDocumentEmptyP')
+    const empty = t('youdaoImport.emptyDocument')
     return noteOf(htmlToDocumentJson((await convertDocxToHtml(file)) || empty))
   }
   const text = decodeText(await file.arrayBuffer()).replace(/^\ufeff/, '')
@@ -183,7 +183,7 @@ async function convert({ kind, fileName, file }: YoudaoScanEntry): Promise<Impor
     case 'note-md':
       return noteOf(markdownToDocumentJson(text))
     case 'note-failure-notice': {
-      const name = t('youdaoImport.documentsThatYoudaoCould')
+      const name = t('youdaoImport.notExported')
       return noteOf(htmlToDocumentJson(textToParagraphHtml(text)), name)
     }
     case 'note-html':

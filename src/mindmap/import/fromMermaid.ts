@@ -13,7 +13,7 @@ export async function makeMapOfMermaid(mermaid: string): Promise<string> {
     document = sanitizeMindMapTree(parseMermaidMindmap(mermaid))
   } catch (error) {
     console.error('Save mindmap error:', error)
-    throw new Error(t('mindMapImport.thisDiagramCannotTurned'))
+    throw new Error(t('mindMapImport.unsuitable'))
   }
   const title = sliceText(document.root.text, 0, 50) || t('mindMap.untitled')
   return (await api.createMindMap({ title, data: JSON.stringify(document) })).id

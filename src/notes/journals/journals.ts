@@ -62,7 +62,7 @@ export function journalLinkToastText(
   date: string,
 ): string {
   if (scope === 'workspace') {
-    return t(existed ? 'journal.linkedWorkspace' : 'journal.createdAndLinkedWorkspace', { date })
+    return t(existed ? 'journal.linkedWorkspace' : 'journal.madeForWorkspace', { date })
   }
   return t(existed ? 'journal.linked' : 'journal.createdAndLinked', { date })
 }

@@ -49,7 +49,7 @@ const zhCN = {
     linked: '已链接 {{date}} 日记',
     createdAndLinked: '已创建并链接 {{date}} 日记',
     linkedWorkspace: '已链接工作区 {{date}} 日记',
-    createdAndLinkedWorkspace: '已创建并链接工作区 {{date}} 日记',
+    madeForWorkspace: '已创建并链接工作区 {{date}} 日记',
     failed: '创建日期日记失败',
   },
 }
@@ -103,7 +103,7 @@ const en = {
     linked: 'Linked the journal of {{date}}',
     createdAndLinked: 'Created and linked the journal of {{date}}',
     linkedWorkspace: 'Linked the workspace journal of {{date}}',
-    createdAndLinkedWorkspace: 'Created and linked the workspace journal of {{date}}',
+    madeForWorkspace: 'Created and linked the workspace journal of {{date}}',
     failed: 'Failed to create the journal',
   },
 }

@@ -133,21 +133,21 @@ const sources: Record<PublicOriginSource, TextKey> = {
 
 const toBeVerified = {
   label: 'publicAddress.publicAddressNotVerified',
-  message: 'publicAddress.publicShareAddressHas',
+  message: 'publicAddress.unverified',
 } as const
 
 const risks: Record<PublicOriginRisk, { label: TextKey; message: TextKey }> = {
   'protected-gateway': {
-    label: 'publicAddress.shareAddressMayNeed',
-    message: 'publicAddress.shareAddressMayPass',
+    label: 'publicAddress.needsSignIn',
+    message: 'publicAddress.needsSignInHint',
   },
   localhost: {
-    label: 'publicAddress.shareAddressWorksOnly',
-    message: 'publicAddress.shareAddressLocalhostAnd',
+    label: 'publicAddress.localOnly',
+    message: 'publicAddress.localOnlyHint',
   },
   'private-network': {
-    label: 'publicAddress.shareAddressMayInternal',
-    message: 'publicAddress.shareAddressMayWork',
+    label: 'publicAddress.internalOnly',
+    message: 'publicAddress.internalOnlyHint',
   },
   verify: toBeVerified,
   none: toBeVerified,

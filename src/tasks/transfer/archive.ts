@@ -63,9 +63,7 @@ export function fileNameWithTime(start: string, extension: string, now = new Dat
 }
 
 function tooManyBytes(): Error {
-  return new Error(
-    t('taskTransferFiles.picturesLargerThanTogether', { most: formatBytes(TASK_ARCHIVE_MAX_IMAGE_TOTAL) }),
-  )
+  return new Error(t('taskTransferFiles.picturesTooLarge', { most: formatBytes(TASK_ARCHIVE_MAX_IMAGE_TOTAL) }))
 }
 
 /** Tasks and their pictures in one file. Each picture goes in as it arrives. */
@@ -73,7 +71,7 @@ export async function buildTaskArchive(onProgress?: OnProgress) {
   const backup = await collectTaskBackupV2(onProgress)
   const pictures = findTaskImages(backup.data.tasks)
   if (pictures.length > TASK_ARCHIVE_MAX_IMAGES) {
-    throw new Error(t('taskTransferFiles.moreThanPicturesNo', { most: TASK_ARCHIVE_MAX_IMAGES }))
+    throw new Error(t('taskTransferFiles.tooManyPictures', { most: TASK_ARCHIVE_MAX_IMAGES }))
   }
   const writer = createZipWriter()
   const attachments: TaskArchiveImage[] = []
@@ -103,7 +101,7 @@ export async function buildTaskArchive(onProgress?: OnProgress) {
     attachments,
   }
   const text = new TextEncoder().encode(JSON.stringify(manifest, null, 2))
-  if (text.length > maxManifestLength) throw new Error(t('taskTransferFiles.textsTasksTooLarge'))
+  if (text.length > maxManifestLength) throw new Error(t('taskTransferFiles.textsTooLarge'))
   await writer.add('tasks.json', text, (percent) => {
     const message = t('taskTransferFiles.compressingBackup', { percent })
     onProgress?.({ phase: 'collect', current: percent, total: 100, message })
@@ -153,13 +151,13 @@ export async function readTaskArchive(file: File): Promise<TaskImportPreview> {
   try {
     entries = unzipWithin(bytes)
   } catch {
-    throw new Error(t('taskTransferFiles.zipFileDamagedOr'))
+    throw new Error(t('taskTransferFiles.zipDamaged'))
   }
   const manifest = readManifest(entries)
   const backup = validateTaskBackupV2(manifest.backup)
   const listed = Array.isArray(manifest.attachments) ? manifest.attachments : []
   if (listed.length > TASK_ARCHIVE_MAX_IMAGES) {
-    throw new Error(t('taskTransferFiles.moreThanPicturesIn', { most: TASK_ARCHIVE_MAX_IMAGES }))
+    throw new Error(t('taskTransferFiles.tooManyPicturesInBackup', { most: TASK_ARCHIVE_MAX_IMAGES }))
   }
   const attachments = listed.map(checkTaskArchiveImage)
   let attachmentBytes = 0
@@ -167,15 +165,15 @@ export async function readTaskArchive(file: File): Promise<TaskImportPreview> {
     attachmentBytes += size
     if (attachmentBytes > TASK_ARCHIVE_MAX_IMAGE_TOTAL) {
       const limit = formatBytes(TASK_ARCHIVE_MAX_IMAGE_TOTAL)
-      throw new Error(t('taskTransferFiles.picturesInBackupLarger', { limit }))
+      throw new Error(t('taskTransferFiles.picturesInBackupTooLarge', { limit }))
     }
-    if (!entries.has(path)) throw new Error(t('taskTransferFiles.pictureMissingInZip', { path }))
+    if (!entries.has(path)) throw new Error(t('taskTransferFiles.pictureMissing', { path }))
   }
   const summary = summarizeTaskBackup(backup)
   if (attachments.length > 0) {
     const all = `${attachments.length}`
     const size = formatBytes(attachmentBytes)
-    summary.warnings.push(t('taskTransferFiles.pictureSWillRestored', { all, size }))
+    summary.warnings.push(t('taskTransferFiles.picturesToRestore', { all, size }))
   }
   return {
     ...summary,
@@ -199,7 +197,7 @@ export async function readTaskArchive(file: File): Promise<TaskImportPreview> {
 
 function readManifest(entries: ReadonlyMap<string, ZipEntry>): Record<string, unknown> {
   const entry = entries.get('tasks.json')
-  if (!entry) throw new Error(t('taskTransferFiles.zipFileHasNo'))
+  if (!entry) throw new Error(t('taskTransferFiles.tasksJsonMissing'))
   let manifest: Record<string, unknown>
   try {
     if (entry.size > maxManifestLength) throw new Error('too large')
@@ -208,7 +206,7 @@ function readManifest(entries: ReadonlyMap<string, ZipEntry>): Record<string, un
     throw new Error(t('taskTransferFiles.tasksJsonDamaged'))
   }
   if (manifest.format !== 'sorna-task-archive' || Number(manifest.version) !== 1) {
-    throw new Error(t('taskTransferFiles.thisFormatOrVersion'))
+    throw new Error(t('taskTransferFiles.unsupported'))
   }
   return manifest
 }
@@ -227,13 +225,13 @@ function checkTaskArchiveImage(value: unknown, index: number): TaskArchiveImage 
   }
   const { sourceAttachmentId, taskSourceId, originalUrl, path, size, filename } = image
   if (!sourceAttachmentId || !taskSourceId || !originalUrl || !path) {
-    throw new Error(t('taskTransferFiles.pictureBackupNotFully', { value: index + 1 }))
+    throw new Error(t('taskTransferFiles.pictureUndescribed', { value: index + 1 }))
   }
   if (!path.startsWith('images/') || path.includes('..')) {
-    throw new Error(t('taskTransferFiles.pathPictureNotSafe', { path }))
+    throw new Error(t('taskTransferFiles.picturePathUnsafe', { path }))
   }
   if (!Number.isFinite(size) || size < 0 || size > TASK_IMAGE_MAX_BYTES) {
-    throw new Error(t('taskTransferFiles.sizePictureInvalid', { filename }))
+    throw new Error(t('taskTransferFiles.pictureSizeInvalid', { filename }))
   }
   return image
 }
@@ -298,7 +296,7 @@ export async function importTaskArchive(
         ]
         if (next[0] === title && next[1] === description) {
           await api.taskAttachments.remove(upload.id).catch(() => {})
-          throw new Error(t('taskTransferFiles.noTextTaskShows'))
+          throw new Error(t('taskTransferFiles.shownNowhere'))
         }
         ;[title, description] = next
         uploads.push(upload.id)
@@ -319,7 +317,7 @@ export async function importTaskArchive(
       warnings.push(t('taskTransferFiles.picturesWereNotRestored', { title: task.title, reason }))
     }
   }
-  if (unplaced > 0) warnings.push(t('taskTransferFiles.pictureSBelongTo', { unplaced }))
+  if (unplaced > 0) warnings.push(t('taskTransferFiles.picturesLeftOut', { unplaced }))
   const message = t('taskTransferFiles.tasksAndPicturesImported')
   options.onProgress?.({ phase: 'done', current: 1, total: 1, message })
   return { ...result, importedAttachments: imported, skippedAttachments: skipped, warnings: distinctWarnings(warnings) }

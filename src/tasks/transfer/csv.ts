@@ -85,7 +85,7 @@ export function taskBackupToCsv(value: TaskBackup): string {
 
 export function tokenizeCsv(text: string): string[][] {
   const records = readTable(text)
-  if (!records) throw new Error(t('taskTransferFiles.quoteInCsvFile'))
+  if (!records) throw new Error(t('taskTransferFiles.csvQuoteOpen'))
   return records
 }
 
@@ -97,9 +97,9 @@ function canonicalCsvHeader(cell: string): string {
 /** Reads a table written here, or by hand with English or Chinese names of columns. */
 export function readTaskCsv(text: string): { backup: TaskBackup; warnings: string[] } {
   const [header, ...records] = tokenizeCsv(text)
-  if (!header || records.length === 0) throw new Error(t('taskTransferFiles.thereNoTasksIn'))
+  if (!header || records.length === 0) throw new Error(t('taskTransferFiles.csvEmpty'))
   const columns = header.map(canonicalCsvHeader)
-  if (!columns.includes('title')) throw new Error(t('taskTransferFiles.csvFileHasNo'))
+  if (!columns.includes('title')) throw new Error(t('taskTransferFiles.csvWithoutTitle'))
   const warnings: string[] = []
   const projects = new Map<string, TaskBackupProject>()
   const rows = records.flatMap((record, index) => {
@@ -141,7 +141,7 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
     }
     return { task, parentPath: cleanText(row.parentPath, 100_000).trim() }
   })
-  if (rows.length === 0) throw new Error(t('taskTransferFiles.noTaskInCsv'))
+  if (rows.length === 0) throw new Error(t('taskTransferFiles.csvWithoutTitles'))
 
   const byPath = new Map<string, string>()
   for (const { task, parentPath } of rows) {

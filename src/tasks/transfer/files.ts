@@ -8,7 +8,7 @@ import { readTaskCsv } from './csv'
 import { summarizeTaskBackup, TASK_BACKUP_MAX_FILE_BYTES, type TaskBackup, validateTaskBackupV2 } from './format'
 
 async function readTaskBackupFile(file: File): Promise<TaskImportPreview> {
-  if (file.size > TASK_BACKUP_MAX_FILE_BYTES) throw new Error(t('taskTransferFiles.fileLargerThan10'))
+  if (file.size > TASK_BACKUP_MAX_FILE_BYTES) throw new Error(t('taskTransferFiles.fileTooLarge'))
   const text = decodeText(await file.arrayBuffer())
   const isCsv = /\.csv$/i.test(file.name) || /csv/i.test(file.type)
   const { backup: pkg, warnings } = isCsv ? readTaskCsv(text) : { backup: readJson(text), warnings: [] }
@@ -41,7 +41,7 @@ export async function readTaskTransferFile(file: File): Promise<TaskImportPrevie
 /** A text that could not be read back is not written. */
 export function saveTextFile(text: string, name: string, type: string): Promise<void> {
   const blob = new Blob([text], { type })
-  if (blob.size > TASK_BACKUP_MAX_FILE_BYTES) throw new Error(t('taskTransferFiles.fileWouldLargerThan'))
+  if (blob.size > TASK_BACKUP_MAX_FILE_BYTES) throw new Error(t('taskTransferFiles.resultTooLarge'))
   return saveBlobFile(blob, name)
 }
 

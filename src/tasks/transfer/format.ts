@@ -165,13 +165,13 @@ export function readTaskDate(text: string | null): string | null | undefined {
 
 /** Checks a file's content and brings it into its exact form. Versions 1 and 2 are read; version 2 comes out. */
 export function validateTaskBackupV2(value: unknown): TaskBackup {
-  if (!isObject(value)) throw new Error(t('taskTransferFiles.thisNoTaskBackup'))
+  if (!isObject(value)) throw new Error(t('taskTransferFiles.noBackup'))
   const file = value as Fields
   const version = Number(file.version ?? Number.NaN)
   if (!Number.isFinite(version) || version < 1 || version > 2) {
-    throw new Error(t('taskTransferFiles.thisVersionBackupNot', { value: file.version ?? '' }))
+    throw new Error(t('taskTransferFiles.unknownVersion', { value: file.version ?? '' }))
   }
-  if (file.format !== 'sorna-task-backup') throw new Error(t('taskTransferFiles.thisBackupFormatNot'))
+  if (file.format !== 'sorna-task-backup') throw new Error(t('taskTransferFiles.unknownFormat'))
   const data = asFields(file.data)
   const listOf = (name: string) => (Array.isArray(data[name]) ? (data[name] as unknown[]).map(asFields) : [])
   const lists = {
@@ -209,7 +209,7 @@ function checkLimits({ projects, tasks, dependencies, reminders }: Record<keyof 
     throw new Error(t('taskTransferFiles.moreThanTasks', { most: TASK_BACKUP_MAX_TASKS }))
   }
   if (Math.max(dependencies.length, reminders.length) > TASK_BACKUP_MAX_RELATIONS) {
-    throw new Error(t('taskTransferFiles.moreThanDependenciesOr', { most: TASK_BACKUP_MAX_RELATIONS }))
+    throw new Error(t('taskTransferFiles.tooManyLinks', { most: TASK_BACKUP_MAX_RELATIONS }))
   }
 }
 
@@ -334,8 +334,8 @@ export function summarizeTaskBackup({ data }: TaskBackup): TaskBackupSummary {
   const homeless = count(({ projectSourceId }) => projectSourceId && !projectIds.has(projectSourceId))
   const linked = count(({ noteId }) => noteId)
   const warnings = [
-    orphans > 0 && t('taskTransferFiles.parentTaskSNot', { orphans }),
-    homeless > 0 && t('taskTransferFiles.projectTaskSNot', { homeless }),
+    orphans > 0 && t('taskTransferFiles.parentsMissing', { orphans }),
+    homeless > 0 && t('taskTransferFiles.projectsMissing', { homeless }),
     linked > 0 && t('taskTransferFiles.taskSWereLinked', { linked }),
   ]
   return {

@@ -134,7 +134,7 @@ export async function importTasks(value: TaskBackup, options: TaskImportOptions 
   } catch (error) {
     const isClean = !server || (await rollbackTaskImport(server, created))
     const reason = failureMessage(error)
-    if (isClean) throw new Error(t('taskTransferFiles.importFailedAndWhat', { reason }))
+    if (isClean) throw new Error(t('taskTransferFiles.undone', { reason }))
     const rest =
       options.duplicateMode === 'append'
         ? t('taskTransferFiles.partTasksThereAlready')

@@ -5,5 +5,5 @@ import { t } from '@/i18n'
 export function failureMessage(error: unknown): string {
   if (!(error instanceof Error)) return String(error)
   const isUnreachable = error instanceof TypeError && /fetch|network|load failed/i.test(error.message)
-  return isUnreachable ? t('taskTransferFiles.serverCantReached') : error.message
+  return isUnreachable ? t('taskTransferFiles.serverAway') : error.message
 }

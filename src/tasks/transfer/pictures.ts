@@ -60,10 +60,10 @@ export function fetchTaskImage({ sourceAttachmentId: id, filename }: FoundPictur
     }
     if (!response.ok) {
       const { status } = response
-      throw new Error(t('taskTransferFiles.pictureCouldNotLoaded', { filename, status }))
+      throw new Error(t('taskTransferFiles.pictureFailed', { filename, status }))
     }
     const picture = await response.blob()
-    if (picture.size > TASK_IMAGE_MAX_BYTES) throw new Error(t('taskTransferFiles.pictureLargerThan50', { filename }))
+    if (picture.size > TASK_IMAGE_MAX_BYTES) throw new Error(t('taskTransferFiles.pictureTooLarge', { filename }))
     return picture
   })
 }
@@ -75,7 +75,7 @@ function reportMissingTaskImage(): void {
   missing += 1
   if (missing > 1) return
   setTimeout(() => {
-    toast.warning(t('taskTransferFiles.oldPictureSTasks', { missing }), 6000)
+    toast.warning(t('taskTransferFiles.oldPicturesGone', { missing }), 6000)
     missing = 0
   }, 120)
 }

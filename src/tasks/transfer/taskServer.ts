@@ -34,7 +34,7 @@ export async function openTaskServer() {
   const workspace = getCurrentWorkspace()
   const offline = await taskOffline()
   await offline?.flush()
-  if (offline && (await offline.pending()) > 0) throw new Error(t('taskTransferFiles.someChangesTasksHave'))
+  if (offline && (await offline.pending()) > 0) throw new Error(t('taskTransferFiles.changesWaiting'))
   const at = (path: string) => withQuery(path, workspaceQuery(workspace))
   return {
     workspace,

@@ -50,13 +50,13 @@ export async function importDocxIntoKnowledgeTree(context: TreeImportContext): P
 export async function importWechatArticleIntoKnowledgeTree(context: TreeImportContext): Promise<string | null> {
   const link = await showPromptDialog({
     title: t('treeImport.importWechatArticle'),
-    description: t('treeImport.enterLinkWechatPublic'),
+    description: t('treeImport.enterLink'),
     placeholder: `https://${articleHost}/s/...`,
     confirmText: t('treeImport.import'),
     validate: (value) => {
       if (!value.trim()) return t('treeImport.pleaseEnterArticleUrl')
       if (isArticleLink(value.trim())) return null
-      return t('treeImport.onlyLinksWechatPublic')
+      return t('treeImport.onlyWechat')
     },
   })
   if (!link) return null
@@ -80,7 +80,7 @@ export async function importWechatArticleIntoKnowledgeTree(context: TreeImportCo
 export function importDroppedTreeFiles(context: TreeImportContext, dropped: readonly File[]): Promise<string | null> {
   const files = dropped.filter(({ name }) => isMarkdownName(name) || isDocxName(name))
   if (files.length === 0) {
-    toast.warning(t('treeImport.onlyMdMarkdownAnd'))
+    toast.warning(t('treeImport.onlyDocuments'))
     return Promise.resolve(null)
   }
   return importFiles(context, files, dropped.length - files.length)
@@ -125,10 +125,10 @@ async function importFiles(
 }
 
 function refuse(files: readonly File[]): string | null {
-  if (isRunning) return t('treeImport.otherDocumentsBeingImported')
-  if (files.length > MAX_TREE_IMPORT_FILES) return t('treeImport.noMoreThan100')
+  if (isRunning) return t('treeImport.isBusy')
+  if (files.length > MAX_TREE_IMPORT_FILES) return t('treeImport.tooMany')
   if (files.reduce((sum, { size }) => sum + size, 0) > MAX_TREE_IMPORT_TOTAL_SIZE) {
-    return t('treeImport.theseFilesLargerThan')
+    return t('treeImport.tooLargeTogether')
   }
   return null
 }
@@ -159,7 +159,7 @@ async function resolveImportNotebook({ parent, nodes, fallbackNotebookId }: Tree
 
 /** Pictures in the text become files of the note, and there is never half a note. */
 async function importMarkdown(notebookId: string, file: File): Promise<string> {
-  if (file.size > MAX_TREE_IMPORT_FILE_SIZE) throw new Error(t('treeImport.largerThan200'))
+  if (file.size > MAX_TREE_IMPORT_FILE_SIZE) throw new Error(t('treeImport.tooLarge'))
   const text = decodeText(await file.arrayBuffer()).replace(/^\ufeff/, '')
   const { title, isOwn, createdAt, updatedAt } = readFrontMatter(text)
   const isRichText = isOwn && /^(?:source)?contentformat:[ \t]*"?(?:tiptap-json|html)/im.test(text)

@@ -44,7 +44,7 @@ export function FeatureList({ workspaceId, features, isOwner, setFeatures, onRet
     <>
       <p className="text-secondary text-sm">
         {t('workspaceManage.featuresNote')}
-        {!isOwner && t('workspaceManage.onlyOwnerCanChange')}
+        {!isOwner && t('workspaceManage.onlyOwner')}
       </p>
       <ul className="mt-2 divide-y divide-line">
         {WORKSPACE_FEATURE_TABLE.map(({ key, label, description }) => (

@@ -67,7 +67,7 @@ const zhCN = {
     ownerOnly: '仅所有者可修改',
     featuresMissing: '功能开关暂不可用',
     saveFailed: '保存失败',
-    onlyOwnerCanChange: '仅所有者可修改。',
+    onlyOwner: '仅所有者可修改。',
     removeMemberTitle: '确定要移除成员「{{username}}」吗？',
   },
   workspaceRoles: {
@@ -138,7 +138,7 @@ const en = {
     ownerOnly: 'Only the owner can change this',
     featuresMissing: 'The switches are not available right now',
     saveFailed: 'Could not save',
-    onlyOwnerCanChange: ' Only the owner can change this.',
+    onlyOwner: ' Only the owner can change this.',
     removeMemberTitle: 'Remove the member "{{username}}"?',
   },
   workspaceRoles: {
