@@ -190,7 +190,7 @@ it('selected code comes back in its place, and titles arrive while somebody type
 })
 
 it('rich text comes back with one word changed, and all else as it was', async () => {
-  const colour = { type: 'textStyle', attrs: { color: '#ef4444' } }
+  const color = { type: 'textStyle', attrs: { color: '#ef4444' } }
   const cell = (type: string, text: string, attrs = {}) => {
     return { type, attrs, content: [{ type: 'paragraph', content: [{ type: 'text', text }] }] }
   }
@@ -203,7 +203,7 @@ it('rich text comes back with one word changed, and all else as it was', async (
         attrs: { textAlign: 'center' },
         content: [
           { type: 'text', text: 'All we need is ' },
-          { type: 'text', text: 'peace', marks: [{ type: 'italic' }, { type: 'underline' }, colour] },
+          { type: 'text', text: 'peace', marks: [{ type: 'italic' }, { type: 'underline' }, color] },
           { type: 'mathInline', attrs: { latex: 'x^2' } },
         ],
       },

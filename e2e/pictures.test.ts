@@ -17,8 +17,8 @@ function upload(page: Page, noteId: string, width: number, height: number): Prom
   return page.evaluate(async ({ noteId, width, height }) => {
     const canvas = new OffscreenCanvas(width, height)
     const context = canvas.getContext('2d') as OffscreenCanvasRenderingContext2D
-    for (const [index, colour] of ['red', 'blue'].entries()) {
-      context.fillStyle = colour
+    for (const [index, color] of ['red', 'blue'].entries()) {
+      context.fillStyle = color
       context.fillRect((index * width) / 2, 0, width / 2, height)
     }
     const form = new FormData()
@@ -39,11 +39,11 @@ function look(page: Page, url: string) {
     const { width, height } = picture
     const context = new OffscreenCanvas(width, height).getContext('2d') as OffscreenCanvasRenderingContext2D
     context.drawImage(picture, 0, 0)
-    const colour = (x: number, y: number) => {
+    const color = (x: number, y: number) => {
       const [red = 0, , blue = 0] = context.getImageData(x, y, 1, 1).data
       return red > 200 ? 'red' : blue > 200 ? 'blue' : 'other'
     }
-    return { type: file.type, width, height, corners: [colour(5, 5), colour(width - 5, height - 5)] }
+    return { type: file.type, width, height, corners: [color(5, 5), color(width - 5, height - 5)] }
   }, url)
 }
 

@@ -112,7 +112,7 @@ it('a day planned, a habit ticked and a thought captured without the server outl
 })
 
 /** A title that shows a picture of one colour. */
-function pasteScreenshot(page: Page, colour: string): Promise<string> {
+function pasteScreenshot(page: Page, color: string): Promise<string> {
   return page.evaluate(async (fillStyle) => {
     const canvas = document.createElement('canvas')
     Object.assign(canvas.getContext('2d')!, { fillStyle }).fillRect(0, 0, 50, 50)
@@ -122,7 +122,7 @@ function pasteScreenshot(page: Page, colour: string): Promise<string> {
     const headers = { Authorization: `Bearer ${localStorage.getItem('sorna-token')}` }
     const { url } = await (await fetch('/api/task-attachments', { method: 'POST', headers, body })).json()
     return `![image.png](${url})`
-  }, colour)
+  }, color)
 }
 
 it('all tasks of a space fit into one file, and come back whole and once', async () => {
@@ -146,8 +146,8 @@ it('all tasks of a space fit into one file, and come back whole and once', async
   }
   await expect.poll(sent, { timeout: 15_000 }).toBe(1)
   // Browsers call every screenshot the same, and people many a task.
-  for (const colour of ['red', 'blue']) {
-    const { id } = await add({ title: await pasteScreenshot(page, colour), estimatedMinutes: 25 })
+  for (const color of ['red', 'blue']) {
+    const { id } = await add({ title: await pasteScreenshot(page, color), estimatedMinutes: 25 })
     await add({ title: 'Ask', parentId: id })
   }
   const before = await allTasks()

@@ -105,7 +105,7 @@ function KitPage() {
         <Section title="Skin">
           <SkinPicker />
         </Section>
-        <Colours />
+        <Colors />
       </div>
     </div>
   )
@@ -490,7 +490,7 @@ function TabsSample() {
   )
 }
 
-function Colours() {
+function Colors() {
   const surfaces = ['bg-bg', 'bg-surface', 'bg-sidebar', 'bg-elevated']
   const texts = ['text-primary', 'text-secondary', 'text-tertiary', 'text-quaternary', 'text-accent-strong']
   const accents = ['text-danger', 'text-warning', 'text-success', 'text-faint']

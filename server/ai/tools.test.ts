@@ -60,19 +60,19 @@ it('formats notes without losing a word, and leaves alone what would suffer', as
   const plan = await write('Plan', 'Plan', rich(paragraph('Plan of the week'), paragraph('Buy seeds', [link])))
   const list = await write('List', 'Milk and bread\nTwo eggs')
   const red = { type: 'textStyle', attrs: { color: '#ff0000' } }
-  const coloured = await write('Coloured', 'Stop', rich(paragraph('Stop', [red])))
+  const colored = await write('Coloured', 'Stop', rich(paragraph('Stop', [red])))
   const locked = await write('Locked', 'Stay', { isLocked: 1 })
   provider.otherwise = (messages) => {
     const text = quoted(messages.at(-1)?.content)
     return { pieces: ['```markdown\n# ', text.replace('Two eggs', ''), '\n```'] }
   }
   const reason = expect.stringMatching(/changed words.*colours.*locked/)
-  expect(await format(plan, list, coloured, locked)).toEqual({ success: 1, failed: 3, reason })
+  expect(await format(plan, list, colored, locked)).toEqual({ success: 1, failed: 3, reason })
   const formatted = await read(plan.id)
   expect(formatted.contentFormat).toBe('tiptap-json')
   expect(JSON.parse(formatted.content).content[0]).toMatchObject({ type: 'heading' })
   expect(formatted.content).toContain('https://example.org/plan')
-  for (const note of [list, coloured, locked]) expect((await read(note.id)).content).toBe(note.content)
+  for (const note of [list, colored, locked]) expect((await read(note.id)).content).toBe(note.content)
   const { versions } = (await admin.ask<{ versions: { changeSummary: string }[] }>(`/shares/note/${plan.id}/versions`))
     .body
   expect(versions.map(({ changeSummary }) => changeSummary)).toEqual(['Formatted by AI', null])

@@ -1,13 +1,12 @@
 import { expect, it } from 'vitest'
-import { indexColours } from './fewColours'
+import { indexColors } from './fewColours'
 
 const [white, paper, ink] = [0xffffffff, 0xfffbfaf9, 0xff2f2924]
 
 it('keeps the colours of areas, rounds those between, and leaves photos alone', () => {
-  const area = (colour: number) => Array.from({ length: 300 }, () => colour)
+  const area = (color: number) => Array.from({ length: 300 }, () => color)
   const edge = 0xff8f8984
-  const { numbers, palette } =
-    indexColours(Uint32Array.from([...area(white), ...area(paper), ...area(ink), edge])) ?? {}
+  const { numbers, palette } = indexColors(Uint32Array.from([...area(white), ...area(paper), ...area(ink), edge])) ?? {}
   const shown = (at: number) => [...(palette ?? []).slice((numbers?.[at] ?? 0) * 3).slice(0, 3)]
   expect([0, 300, 600, 900].map(shown)).toEqual([
     [0xff, 0xff, 0xff],
@@ -16,5 +15,5 @@ it('keeps the colours of areas, rounds those between, and leaves photos alone', 
     [0x92, 0x92, 0x92],
   ])
   const photo = Uint32Array.from({ length: 5000 }, (_, at) => (0xff000000 | (at * 7919)) >>> 0)
-  expect(indexColours(photo)).toBeNull()
+  expect(indexColors(photo)).toBeNull()
 })

@@ -22,7 +22,7 @@ export function bulletStyles(body: string): string {
 
 export const mono = 'ui-monospace, SFMono-Regular, Menlo, Monaco, Consolas, "Liberation Mono", monospace'
 
-const calloutColours: Record<CalloutKind, string> = {
+const calloutColors: Record<CalloutKind, string> = {
   note: '#3b82f6',
   tip: '#16a34a',
   important: '#8b5cf6',
@@ -31,8 +31,8 @@ const calloutColours: Record<CalloutKind, string> = {
 }
 
 export function calloutStyles(body: string): string {
-  const kinds = Object.entries(calloutColours).map(
-    ([kind, colour]) => `${body} [data-callout-type="${kind}"] { --callout: ${colour}; }`,
+  const kinds = Object.entries(calloutColors).map(
+    ([kind, color]) => `${body} [data-callout-type="${kind}"] { --callout: ${color}; }`,
   )
   return `
     ${body} .callout {
@@ -56,9 +56,9 @@ const tokens: Record<string, string> = {
 
 /** Blocks of code, dark as on the page. Nothing scrolls here, so their lines wrap. */
 export function codeStyles(body: string, background: string): string {
-  const colours = Object.entries(tokens).map(([names, colour]) => {
+  const colors = Object.entries(tokens).map(([names, color]) => {
     const selectors = names.split(' ').map((name) => `${body} .hljs-${name}`)
-    return `${selectors.join(', ')} { color: ${colour}; }`
+    return `${selectors.join(', ')} { color: ${color}; }`
   })
   return `
     ${body} pre {
@@ -73,7 +73,7 @@ export function codeStyles(body: string, background: string): string {
     ${body} pre code {
       display: block; padding: 0; background: none; color: inherit; font-size: 12.5px; line-height: 1.6; white-space: inherit;
     }
-    ${colours.join('\n')}`
+    ${colors.join('\n')}`
 }
 
 const style = `

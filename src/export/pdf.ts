@@ -5,7 +5,7 @@ import { messageOf } from '@/lib/messageOf'
 import { exportDesktopPdf } from '@/platform/desktopBridge'
 import { sanitizeFileName } from './archiveNames'
 import { collectLines, cutPageSlices, type PageSlice } from './cuts'
-import { packFewColours } from './fewColours'
+import { packFewColors } from './fewColours'
 import { openHiddenFrame, waitForPictures } from './frame'
 import { buildExportHtmlDocument } from './page'
 import { encodeExportCanvas, paintPreviewSlice } from './paint'
@@ -72,7 +72,7 @@ function linksIn(article: Element, { offset, height }: PageSlice, times: number)
 
 async function encodePage(canvas: HTMLCanvasElement): Promise<PdfPicture['content']> {
   const pixels = canvas.getContext('2d')?.getImageData(0, 0, canvas.width, canvas.height).data
-  const packed = pixels && (await packFewColours(pixels))
+  const packed = pixels && (await packFewColors(pixels))
   return packed || { jpeg: await encodeExportCanvas(canvas, 'image/jpeg', jpegQuality) }
 }
 

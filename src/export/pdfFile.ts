@@ -63,13 +63,13 @@ export function buildPdf(pictures: readonly PdfPicture[], title: string): Blob {
       ),
     )
     object(() => stream('', `q ${place.map((value) => value.toFixed(3)).join(' ')} cm /P Do Q`))
-    const [colours, filter, bytes] =
+    const [colors, filter, bytes] =
       'jpeg' in content
         ? ['/DeviceRGB', '/DCTDecode', content.jpeg]
-        : [indexedColours(content.palette), '/FlateDecode', content.pixels]
+        : [indexedColors(content.palette), '/FlateDecode', content.pixels]
     const size = `/Width ${width} /Height ${height} /BitsPerComponent 8`
     object(() =>
-      stream(`/Type /XObject /Subtype /Image ${size} /ColorSpace ${colours} /Filter ${filter}`, bytes as Blob),
+      stream(`/Type /XObject /Subtype /Image ${size} /ColorSpace ${colors} /Filter ${filter}`, bytes as Blob),
     )
   }
   for (const { width, links } of pictures) {
@@ -92,7 +92,7 @@ export function buildPdf(pictures: readonly PdfPicture[], title: string): Blob {
   return new Blob(parts, { type: 'application/pdf' })
 }
 
-function indexedColours(palette: Uint8Array): string {
+function indexedColors(palette: Uint8Array): string {
   const hex = [...palette].map((byte) => byte.toString(16).padStart(2, '0')).join('')
   return `[/Indexed /DeviceRGB ${palette.length / 3 - 1} <${hex}>]`
 }

@@ -71,7 +71,7 @@ export async function readNote(note: ReadingNote, theme: DiagramTheme = 'light')
   for (const show of Object.values(shows)) await show?.(body)
   normalizeExportTables(body)
   await Promise.all([framePictures(body), drawDiagrams(body, theme)])
-  await colourCode(body)
+  await colorCode(body)
   return { body, styles: await drawFormulas(body), images }
 }
 
@@ -193,7 +193,7 @@ async function drawDiagrams(body: HTMLElement, theme: DiagramTheme): Promise<voi
 
 const languageOf = (code: HTMLElement) => /(?:^|\s)language-(\S+)/.exec(code.className)?.[1] ?? ''
 
-async function colourCode(body: HTMLElement): Promise<void> {
+async function colorCode(body: HTMLElement): Promise<void> {
   const blocks = [...body.querySelectorAll<HTMLElement>('pre > code')]
   if (blocks.length === 0) return
   const highlighter = await loadCodeHighlighter().catch(() => null)

@@ -276,7 +276,7 @@ export function writeDocument(root: SiyuanNode, around: Surroundings): string {
     let html = lines(words.has('tag') ? `#${text.replace(/^#|#$/g, '')}` : text)
     if (!html) return ''
     for (const [word, tag] of marks) if (words.has(word)) html = `<${tag}>${html}</${tag}>`
-    const style = coloursOf(propertyOf(node, 'style'))
+    const style = colorsOf(propertyOf(node, 'style'))
     if (style) html = `<span style="${asHtml(style)}">${html}</span>`
     if (words.has('a')) html = link(decode(textIn(node, 'TextMarkAHref')), html, decode(textIn(node, 'TextMarkATitle')))
     if (words.has('block-ref')) html = reference(textIn(node, 'TextMarkBlockRefID'), html)
@@ -416,7 +416,7 @@ function nameOf(path: string): string {
 }
 
 /** Colours that only the other program knows by their names are worth a highlight at most. */
-function coloursOf(style: string): string {
+function colorsOf(style: string): string {
   return style
     .split(';')
     .map((rule) => rule.trim())

@@ -180,14 +180,14 @@ function Modes({ mode, onModeChange, noteTitle }: ContextBarProps) {
 function IndexStatusBadge({ status, isShort = false }: { status: AiReliableStatus | null; isShort?: boolean }) {
   const { t } = useTranslation()
   if (!status) return null
-  const [label, colour] = !status.enabled
+  const [label, color] = !status.enabled
     ? (['aiOff', 'bg-field'] as const)
     : status.index.stale
       ? (['indexing', 'bg-warning'] as const)
       : (['indexed', 'bg-success'] as const)
   return (
     <span title={t(`aiContext.${label}`)} className="flex shrink-0 items-center gap-1.5">
-      <i aria-hidden className={clsx('size-1.5 rounded-full', colour)} />
+      <i aria-hidden className={clsx('size-1.5 rounded-full', color)} />
       <span className={clsx(isShort && 'sr-only')}>{t(`aiContext.${label}`)}</span>
     </span>
   )

@@ -60,7 +60,7 @@ const line =
 
 const lineHeight: Rule = (value) => matching(/^\d(?:\.\d{1,2})?$/)(value) && Number(value) >= 1 && Number(value) <= 3
 const alignment = maybe(oneOf('left', 'center', 'right'))
-const colour = maybe(matching(/^#[0-9a-f]{3,8}$/i))
+const color = maybe(matching(/^#[0-9a-f]{3,8}$/i))
 
 const fontSizes: Readonly<Record<string, [number, number]>> = {
   px: [8, 96],
@@ -151,8 +151,8 @@ const marks: Readonly<Record<string, Rules>> = {
     rel: maybe(matching(/^[\w\s-]{0,256}$/)),
     class: maybe(matching(/^[\w\s-]{0,128}$/)),
   },
-  highlight: { color: colour },
-  textStyle: { color: colour, fontSize: maybe(fontSize) },
+  highlight: { color: color },
+  textStyle: { color: color, fontSize: maybe(fontSize) },
 }
 
 const tableRules: Rules = {

@@ -229,13 +229,13 @@ function StorageBadge({ storage }: { storage: NonNullable<FileStats['storage']> 
         ? 'files.storage.objectFallback'
         : 'files.storage.local',
   )
-  const colour = { object: 'bg-success', fallback: 'bg-warning' }[mode] ?? 'bg-faint'
+  const color = { object: 'bg-success', fallback: 'bg-warning' }[mode] ?? 'bg-faint'
   return (
     <span
       title={detail ? `${label} · ${detail}` : label}
       className="flex shrink-0 items-center gap-1.5 font-normal text-tertiary text-xs tracking-normal max-md:hidden"
     >
-      <span className={clsx('size-1.5 rounded-full bg-[var(--color-text-faint)]', isRemote && colour)} />
+      <span className={clsx('size-1.5 rounded-full bg-[var(--color-text-faint)]', isRemote && color)} />
       {label}
       {detail && <span className="max-w-40 truncate max-xl:hidden">· {detail}</span>}
     </span>

@@ -34,7 +34,7 @@ import { actionTexts, type ReviewText } from './reviewTexts'
 interface Way {
   icon: LucideIcon
   /** The one colour of the card, its summary and the button. */
-  colour: string
+  color: string
   title: ReviewText
   description: ReviewText
   planTitle: ReviewText
@@ -48,7 +48,7 @@ interface Way {
 const ways: Readonly<Record<PackageImportStrategy, Way>> = {
   copy: {
     icon: CopyPlus,
-    colour: 'var(--color-accent-secondary)',
+    color: 'var(--color-accent-secondary)',
     title: 'copyTitle',
     description: 'copyDesc',
     planTitle: 'copyPlanTitle',
@@ -60,7 +60,7 @@ const ways: Readonly<Record<PackageImportStrategy, Way>> = {
   },
   merge: {
     icon: FolderTree,
-    colour: 'var(--syntax-word)',
+    color: 'var(--syntax-word)',
     title: 'mergeTitle',
     description: 'mergeDesc',
     planTitle: 'mergePlanTitle',
@@ -76,7 +76,7 @@ const ways: Readonly<Record<PackageImportStrategy, Way>> = {
   },
   sync: {
     icon: RefreshCw,
-    colour: 'var(--color-accent-strong)',
+    color: 'var(--color-accent-strong)',
     title: 'syncTitle',
     description: 'syncDesc',
     planTitle: 'syncPlanTitle',
@@ -133,7 +133,7 @@ export function PackageReviewDialog({ request }: { request: QueuedRequest<Packag
     <Dialog
       open
       size="xl"
-      style={{ '--way': way.colour } as CSSProperties}
+      style={{ '--way': way.color } as CSSProperties}
       dismissible={!isLoading}
       onOpenChange={() => answer({ accepted: false })}
       title={<span id="round-trip-import-review-title">{t('packageReview.title')}</span>}
@@ -251,7 +251,7 @@ function Ways({ first, strategy, isLoading, onChoose }: WaysProps) {
       <Heading>{t('packageReview.strategyTitle')}</Heading>
       <div className="mt-2 grid gap-2.5 md:grid-cols-3">
         {strategies.map((key) => {
-          const { icon: Icon, title, description, colour } = ways[key]
+          const { icon: Icon, title, description, color } = ways[key]
           const isChosen = key === strategy
           return (
             <button
@@ -260,7 +260,7 @@ function Ways({ first, strategy, isLoading, onChoose }: WaysProps) {
               aria-pressed={isChosen}
               disabled={isLoading || (key === 'sync' && !maySync)}
               onClick={() => onChoose(key)}
-              style={{ '--way': colour } as CSSProperties}
+              style={{ '--way': color } as CSSProperties}
               className={clsx(
                 'flex flex-col gap-1.5 rounded-card border p-3 text-left text-sm text-tertiary disabled:cursor-not-allowed',
                 isChosen

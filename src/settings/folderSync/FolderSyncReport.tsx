@@ -116,7 +116,7 @@ export function FolderSyncReport({ folderId, onOpenNote }: { folderId: string; o
             {entries.map(({ id, createdAt, type, message }) => (
               <li key={id} className="break-words text-tertiary">
                 <span className="text-quaternary tabular-nums">{formatDayAndTime(createdAt)} </span>
-                <span className={logColour(type)}>[{type}]</span> {message}
+                <span className={logColor(type)}>[{type}]</span> {message}
               </li>
             ))}
           </ul>
@@ -126,12 +126,12 @@ export function FolderSyncReport({ folderId, onOpenNote }: { folderId: string; o
   )
 }
 
-function logColour(type: string): string {
+function logColor(type: string): string {
   if (type.includes('failed') || type === 'error') return 'text-danger'
   return type.includes('warn') ? 'text-warning' : 'text-accent-strong'
 }
 
-const icons: Readonly<Record<string, [Icon: LucideIcon, colour: string]>> = {
+const icons: Readonly<Record<string, [Icon: LucideIcon, color: string]>> = {
   new: [CirclePlus, 'text-success'],
   changed: [RefreshCw, 'text-warning'],
   renamed: [RefreshCw, 'text-warning'],
@@ -144,6 +144,6 @@ const icons: Readonly<Record<string, [Icon: LucideIcon, colour: string]>> = {
 }
 
 function FolderSyncStatusIcon({ status }: { status: string }) {
-  const [Icon, colour] = icons[status] ?? [CircleCheck, 'text-success']
-  return <Icon aria-hidden className={clsx('size-3.5 shrink-0', colour)} />
+  const [Icon, color] = icons[status] ?? [CircleCheck, 'text-success']
+  return <Icon aria-hidden className={clsx('size-3.5 shrink-0', color)} />
 }

@@ -21,7 +21,7 @@ export function SkinPicker() {
               isChosen ? 'border-accent' : 'border-line',
             )}
           >
-            <WindowPreview colours={card.preview} />
+            <WindowPreview colors={card.preview} />
             <span className="mt-2 block px-1 font-medium">{t(card.titleKey)}</span>
             <span className="mt-0.5 block px-1 pb-1 text-sm text-tertiary">{t(card.descriptionKey)}</span>
             {isChosen && (
@@ -36,23 +36,23 @@ export function SkinPicker() {
   )
 }
 
-function WindowPreview({ colours }: { colours: SkinCard['preview'] }) {
+function WindowPreview({ colors }: { colors: SkinCard['preview'] }) {
   return (
     <span
       aria-hidden
       className="flex h-20 overflow-hidden rounded-button border border-line"
-      style={{ background: colours.background }}
+      style={{ background: colors.background }}
     >
-      <span className="flex w-1/3 gap-1 p-1.5" style={{ background: colours.sidebar }}>
+      <span className="flex w-1/3 gap-1 p-1.5" style={{ background: colors.sidebar }}>
         {['#ff5f57', '#febc2e', '#28c840'].map((dot) => (
           <span key={dot} className="size-1.5 rounded-full" style={{ background: dot }} />
         ))}
       </span>
       <span className="flex flex-1 flex-col gap-1.5 p-2.5">
         {['70%', '90%', '55%'].map((width) => (
-          <span key={width} className="h-1 rounded-full opacity-45" style={{ width, background: colours.text }} />
+          <span key={width} className="h-1 rounded-full opacity-45" style={{ width, background: colors.text }} />
         ))}
-        <span className="mt-auto h-2 w-2/5 rounded-full" style={{ background: colours.accent }} />
+        <span className="mt-auto h-2 w-2/5 rounded-full" style={{ background: colors.accent }} />
       </span>
     </span>
   )

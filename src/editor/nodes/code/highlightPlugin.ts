@@ -83,7 +83,7 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
     )
   }
 
-  function colour(blocks: readonly CodeBlock[]): { decorations: Decoration[]; pending: PendingBlock[] } {
+  function color(blocks: readonly CodeBlock[]): { decorations: Decoration[]; pending: PendingBlock[] } {
     const decorations: Decoration[] = []
     const pending: PendingBlock[] = []
     if (!highlighter) return { decorations, pending }
@@ -101,7 +101,7 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
   function build(document: Node): HighlightState {
     if (!highlighter || !isEditorCapabilityEnabled('syntax-highlight')) return nothing
     if (isWindowed() && !visible) return nothing
-    const { decorations, pending } = colour(collectCodeBlocks(document, isWindowed() ? visible : null))
+    const { decorations, pending } = color(collectCodeBlocks(document, isWindowed() ? visible : null))
     return { decorations: DecorationSet.create(document, decorations), pending }
   }
 
@@ -112,7 +112,7 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
       return { ...state, decorations }
     }
     const old = changed.flatMap(({ node, pos }) => decorations.find(pos, pos + node.nodeSize))
-    const fresh = colour(changed)
+    const fresh = color(changed)
     return {
       decorations: decorations.remove(old).add(transaction.doc, fresh.decorations),
       pending: [...state.pending, ...fresh.pending],

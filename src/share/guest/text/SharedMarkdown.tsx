@@ -21,7 +21,7 @@ import { splitMarkdownSegments } from '@/markdown/preview/segments'
 import { TurnedPicture } from '@/markdown/preview/TurnedPicture'
 import { mathError } from './finishing'
 import { sharedFootnotes } from './footnotes'
-import { colourSharedCode, encodeSource, isExternalHttpLink, pixels } from './renderContent'
+import { colorSharedCode, encodeSource, isExternalHttpLink, pixels } from './renderContent'
 import { playerAddress } from './videos'
 
 const words = (text: string) => text.trim().split(/\s+/)
@@ -127,7 +127,7 @@ function Link({ node: _, href, ...rest }: Props<'a'>) {
 function Code({ node: _, className, children, ...rest }: Props<'code'>) {
   const language = /(?:^|\s)language-([\w-]+)/.exec(className ?? '')?.[1]
   if (language && isMermaidLanguage(language)) return <MermaidView source={String(children).replace(/\n$/, '')} />
-  if (language && typeof children === 'string') return <ColouredCode {...rest} language={language} text={children} />
+  if (language && typeof children === 'string') return <ColoredCode {...rest} language={language} text={children} />
   return (
     <code {...rest} className={className}>
       {children}
@@ -135,11 +135,11 @@ function Code({ node: _, className, children, ...rest }: Props<'code'>) {
   )
 }
 
-function ColouredCode({ language, text, ...rest }: Props<'code'> & { language: string; text: string }) {
+function ColoredCode({ language, text, ...rest }: Props<'code'> & { language: string; text: string }) {
   const [html, setHtml] = useState('')
   useEffect(() => {
     let isCurrent = true
-    void colourSharedCode(text, language).then((coloured) => isCurrent && setHtml(coloured))
+    void colorSharedCode(text, language).then((colored) => isCurrent && setHtml(colored))
     return () => {
       isCurrent = false
     }

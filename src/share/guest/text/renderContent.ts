@@ -328,7 +328,7 @@ function renderSharedCodeBlock(node: RichTextNode): string {
 }
 
 /** The same for code that stands in the page already. */
-export async function colourSharedCode(code: string, language: string): Promise<string> {
+export async function colorSharedCode(code: string, language: string): Promise<string> {
   await prepareHighlighting()
   return highlightSharedCode(code, language.toLowerCase())
 }
