@@ -27,6 +27,7 @@ export function createValue<Type>(initial: Type): Value<Type> {
   }
 }
 
-export function useValue<Type>(value: Value<Type>): Type {
+/** Whatever can be asked and followed. */
+export function useValue<Type>(value: Pick<Value<Type>, 'get' | 'subscribe'>): Type {
   return useSyncExternalStore(value.subscribe, value.get)
 }

@@ -1,6 +1,7 @@
 import { Files } from 'lucide-react'
-import { useMemo, useSyncExternalStore } from 'react'
+import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
+import { useValue } from '@/lib/value'
 import { isListOnlyViewMode, useAppActions, useAppValue } from '@/shell/store'
 import { useLayoutFallback } from '@/shell/useLayoutFallback'
 import { treeStore } from './treeStore'
@@ -18,7 +19,7 @@ export function AllNotesEntry({ variant, compact }: { variant: TreeVariant; comp
   const { t } = useTranslation()
   const actions = useAppActions()
   const isShown = useHasAllNotesEntry(variant)
-  const { nodes, isKnown } = useSyncExternalStore(treeStore.subscribe, treeStore.getState)
+  const { nodes, isKnown } = useValue(treeStore)
   const inTree = useMemo(
     () => nodes.filter(({ resourceType, sharedRootId }) => resourceType === 'note' && !sharedRootId).length,
     [nodes],

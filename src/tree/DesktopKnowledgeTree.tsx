@@ -197,7 +197,7 @@ function useReveal(
     const node = nodes.find((entry) => entry.resourceType === 'note' && entry.resourceId === activeNoteId)
     if (!node) return
     revealed.current = activeNoteId
-    const { expanded } = treeStore.getState()
+    const { expanded } = treeStore.get()
     const above = getNodeAncestors(node, nodes).map(({ id }) => id)
     if (above.some((id) => !expanded.has(id))) treeStore.setExpanded(new Set([...expanded, ...above]))
     requestAnimationFrame(() => requestAnimationFrame(() => scrollTo(node.id)))

@@ -144,7 +144,7 @@ function folderOf({ resourceId: id, title: name, icon, sharedRootId }: Knowledge
 }
 
 async function exportFolder(node: KnowledgeTreeNode): Promise<void> {
-  const { nodes } = treeStore.getState()
+  const { nodes } = treeStore.get()
   const inside = collectDescendantIds(node.id, groupTreeChildren(nodes))
   const below = nodes.filter((other) => other === node || (inside.has(other.id) && other.resourceType === 'notebook'))
   await (await loadExports())?.exportFolder({

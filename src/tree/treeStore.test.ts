@@ -29,7 +29,7 @@ beforeEach(() => {
 
 afterEach(() => vi.restoreAllMocks())
 
-const ids = (store: ReturnType<typeof createTreeStore>) => store.getState().nodes.map(({ id }) => id)
+const ids = (store: ReturnType<typeof createTreeStore>) => store.get().nodes.map(({ id }) => id)
 
 describe('loading the tree', () => {
   it('joins what is asked for meanwhile into one more load', async () => {
@@ -78,12 +78,12 @@ describe('loading the tree', () => {
     const loaded = store.reload()
     lists[0]?.reject(new TypeError('Failed to fetch'))
     await loaded
-    expect(store.getState()).toMatchObject({
+    expect(store.get()).toMatchObject({
       error: null,
       isKnown: false,
       expanded: new Set(['notebook:house', 'note:loose']),
     })
-    expect(store.getState().nodes).toMatchObject([
+    expect(store.get().nodes).toMatchObject([
       { id: 'notebook:house', parentId: null, childCount: 1 },
       { id: 'note:barrel', parentId: 'notebook:house', updatedAt: '2026-01-01T00:00:00.000Z' },
       { id: 'note:loose', parentId: null },
@@ -101,7 +101,7 @@ describe('loading the tree', () => {
     const again = store.reload()
     lists[1]?.reject(new TypeError('Failed to fetch'))
     await again
-    expect([ids(store), store.getState().expanded.size]).toEqual([['notebook:house', 'note:loose'], 0])
+    expect([ids(store), store.get().expanded.size]).toEqual([['notebook:house', 'note:loose'], 0])
     clearOfflineQueue()
     provideApiServices({ getAllNotebooks: undefined, getAllNotes: undefined })
   })
@@ -120,7 +120,7 @@ describe('loading the tree', () => {
     write('new', 'createNote', { notebookId: 'house', title: 'New' })
     write('of another space', 'createNote', { notebookId: 'club' })
     store.takeWaitingWrites()
-    expect(store.getState().nodes.slice(2)).toMatchObject([
+    expect(store.get().nodes.slice(2)).toMatchObject([
       { id: 'note:barrel', parentId: 'notebook:garden', title: 'Rain barrel' },
       { id: 'note:new', parentId: 'notebook:house', title: 'New' },
     ])
@@ -138,19 +138,19 @@ describe('loading the tree', () => {
       nodes: [node('root'), node('open', { parentId: 'root', isExpanded: 1 }), node('x', { parentId: 'root' })],
     })
     await first
-    expect([...store.getState().expanded]).toEqual(['root', 'open'])
+    expect([...store.get().expanded]).toEqual(['root', 'open'])
 
     store.setExpanded(new Set())
     const second = store.reload()
     lists[1]?.reject(new Error('away'))
     await second
-    expect(store.getState()).toMatchObject({ error: 'away', isLoading: false })
+    expect(store.get()).toMatchObject({ error: 'away', isLoading: false })
     expect(ids(store)).toHaveLength(3)
 
     const third = store.reload()
     lists[2]?.resolve({ nodes: [node('root')] })
     await third
-    expect(store.getState()).toMatchObject({ error: null, expanded: new Set() })
+    expect(store.get()).toMatchObject({ error: null, expanded: new Set() })
   })
 
   it('shows what another window has made of a note, without a new list', async () => {

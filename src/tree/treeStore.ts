@@ -97,7 +97,7 @@ export function createTreeStore() {
   }
 
   return {
-    getState: (): TreeState => state,
+    get: (): TreeState => state,
     subscribe(listener: () => void) {
       listeners.add(listener)
       return () => listeners.delete(listener)

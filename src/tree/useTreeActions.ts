@@ -56,20 +56,20 @@ export function useTreeActions(variant: TreeVariant) {
     const storeExpansion = (nodes: readonly KnowledgeTreeNode[]) => {
       const own = nodes.filter((node) => !node.sharedRootId)
       void forEachFew(own, ({ id }) => {
-        const isExpanded = treeStore.getState().expanded.has(id)
+        const isExpanded = treeStore.get().expanded.has(id)
         return knowledgeTreeApi.update(id, { isExpanded }).catch(() => {}) // only a convenience
       })
     }
 
     const setOpen = (nodes: readonly KnowledgeTreeNode[], open: boolean) => {
-      const expanded = new Set(treeStore.getState().expanded)
+      const expanded = new Set(treeStore.get().expanded)
       for (const { id } of nodes) open ? expanded.add(id) : expanded.delete(id)
       treeStore.setExpanded(expanded)
       storeExpansion(nodes)
     }
 
     const toggle = (node: KnowledgeTreeNode) => {
-      if (isUnlocked(node)) setOpen([node], !treeStore.getState().expanded.has(node.id))
+      if (isUnlocked(node)) setOpen([node], !treeStore.get().expanded.has(node.id))
       else setPassword({ node, mode: 'unlock', afterwards: () => setOpen([node], true) })
     }
 
@@ -112,7 +112,7 @@ export function useTreeActions(variant: TreeVariant) {
           return
         }
         setFilter('')
-        if (parent && !treeStore.getState().expanded.has(parent.id)) setOpen([parent], true)
+        if (parent && !treeStore.get().expanded.has(parent.id)) setOpen([parent], true)
         setNewNode({ parentId: parent?.id ?? null, kind, title: defaultNodeTitle(kind), saving: false, error: null })
       },
 
@@ -125,7 +125,7 @@ export function useTreeActions(variant: TreeVariant) {
         }
         const imports = await loadCode(() => import('./imports/importIntoTree'))
         if (!imports) return
-        const context = { parent, nodes: treeStore.getState().nodes }
+        const context = { parent, nodes: treeStore.get().nodes }
         const noteId =
           kind === 'markdown'
             ? await imports.importMarkdownFilesIntoKnowledgeTree(context)
@@ -137,7 +137,7 @@ export function useTreeActions(variant: TreeVariant) {
         if (!noteId) return
         if (parent) setOpen([parent], true)
         await finish(typeof kind === 'string' ? 'node-imported' : 'knowledge-tree-files-dropped')
-        const node = treeStore.getState().nodes.find(({ resourceId }) => resourceId === noteId)
+        const node = treeStore.get().nodes.find(({ resourceId }) => resourceId === noteId)
         if (node && typeof kind === 'string') openNote(node)
       },
 
@@ -259,7 +259,7 @@ export function useTreeActions(variant: TreeVariant) {
 
       /** Below another node, by dropping it there. */
       async drop(sourceId: string, targetId: string): Promise<void> {
-        const { nodes } = treeStore.getState()
+        const { nodes } = treeStore.get()
         const source = nodes.find(({ id }) => id === sourceId)
         const target = nodes.find(({ id }) => id === targetId)
         if (!source || !target || source === target) return
@@ -277,7 +277,7 @@ export function useTreeActions(variant: TreeVariant) {
       passwordChanged(id: string, isProtected: boolean): void {
         removeFolderUnlockToken(id)
         if (isProtected) {
-          const expanded = new Set(treeStore.getState().expanded)
+          const expanded = new Set(treeStore.get().expanded)
           expanded.delete(id)
           treeStore.setExpanded(expanded)
         }
@@ -304,7 +304,7 @@ export function useTreeActions(variant: TreeVariant) {
 }
 
 async function askHowToRemove(node: KnowledgeTreeNode): Promise<'subtree' | 'promote' | null> {
-  const { nodes } = treeStore.getState()
+  const { nodes } = treeStore.get()
   if (node.childCount === 0 && !nodes.some(({ parentId }) => parentId === node.id)) {
     const isAgreed = await showConfirmDialog({
       title: t('tree.delete.trashTitle'),

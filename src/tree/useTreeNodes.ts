@@ -1,8 +1,9 @@
-import { useEffect, useState, useSyncExternalStore } from 'react'
+import { useEffect, useState } from 'react'
 import { folderSessionChangedEvent, getUnlockedFolderIds } from '@/api/folderUnlock'
 import { type ListedNote, realtimeClient } from '@/api/realtime'
 import { getCurrentWorkspace, personalWorkspace, workspaceChangedEvent } from '@/api/session'
 import { on, type SornaEvents } from '@/lib/events'
+import { useValue } from '@/lib/value'
 import { refreshSource } from '@/notes/refreshSpace'
 import { SYNC_SNAPSHOT_APPLIED_EVENT } from '@/offline'
 import { useMediaQuery } from '@/ui/useMediaQuery'
@@ -22,7 +23,7 @@ export function useTreeSurfaceActive(variant: TreeVariant): boolean {
 export function useTreeNodes(isActive: boolean): TreeState {
   // Before the first drawing, which must not show what belongs to another space.
   useState(treeStore.enterSpace)
-  const state = useSyncExternalStore(treeStore.subscribe, treeStore.getState)
+  const state = useValue(treeStore)
   useEffect(() => (isActive ? followTree() : undefined), [isActive])
   return state
 }
@@ -86,7 +87,7 @@ function followTree(): () => void {
 }
 
 function findNote(noteId: unknown): KnowledgeTreeNode | undefined {
-  return treeStore.getState().nodes.find((node) => node.resourceType === 'note' && node.resourceId === noteId)
+  return treeStore.get().nodes.find((node) => node.resourceType === 'note' && node.resourceId === noteId)
 }
 
 /**
@@ -103,7 +104,7 @@ function takeListedNote(note: ListedNote): boolean {
     treeStore.dropLeaf(node.id)
     return false
   }
-  const { nodes } = treeStore.getState()
+  const { nodes } = treeStore.get()
   const folder = getNodeAncestors(node, nodes).findLast(({ nodeType }) => nodeType === 'folder')
   // Outside all folders, its space stands there.
   const listed = nodes.find(({ id }) => id === `notebook:${note.notebookId}`)

@@ -15,11 +15,11 @@ type NoteActions = Pick<NoteListActions, 'trash' | 'move'>
 
 export const isUnanswered = (error: unknown) => error instanceof TypeError
 
-const find = (id: string | null) => treeStore.getState().nodes.find((node) => node.id === id)
+const find = (id: string | null) => treeStore.get().nodes.find((node) => node.id === id)
 const isNotebook = (node: KnowledgeTreeNode | undefined) => node?.resourceType === 'notebook'
 
 export async function trashWithoutServer(node: KnowledgeTreeNode, notes: NoteActions): Promise<boolean> {
-  if (isNotebook(node) || treeStore.getState().nodes.some(({ parentId }) => parentId === node.id)) return false
+  if (isNotebook(node) || treeStore.get().nodes.some(({ parentId }) => parentId === node.id)) return false
   await notes.trash([{ id: node.resourceId }])
   return true
 }

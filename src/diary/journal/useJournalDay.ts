@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useState, useSyncExternalStore } from 'react'
+import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 import type { DiaryPost } from '@/api/routes/diary'
@@ -6,6 +6,7 @@ import type { NoteBacklink } from '@/api/routes/notes'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { addDaysToDateKey } from '@/lib/dateKeys'
 import { latest } from '@/lib/latest'
+import { useValue } from '@/lib/value'
 import { checkJournal, type JournalScope } from '@/notes/journals/journals'
 import { toast } from '@/shell/feedback'
 import { knowledgeTreeApi } from '@/tree/knowledgeTreeApi'
@@ -73,7 +74,7 @@ async function linksTo(noteId: string): Promise<NoteBacklink[] | null> {
 
 /** The space's knowledge tree: the one that the sidebar shows, or read once for another space. */
 export function useSpaceTree(space: string): readonly KnowledgeTreeNode[] {
-  const { nodes, isKnown } = useSyncExternalStore(treeStore.subscribe, treeStore.getState)
+  const { nodes, isKnown } = useValue(treeStore)
   const isOpen = space === getCurrentWorkspace()
   const [others, setOthers] = useState<readonly KnowledgeTreeNode[]>([])
   useEffect(() => {

@@ -1,13 +1,6 @@
+import { useValue } from '@/lib/value'
 import '@/editor/texts'
-import {
-  useCallback,
-  useEffect,
-  useImperativeHandle,
-  useLayoutEffect,
-  useRef,
-  useState,
-  useSyncExternalStore,
-} from 'react'
+import { useCallback, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
 import { ToTopButton } from '../BackToTop'
 import type { RichTextEditorInputs } from '../editorInputs'
 import type { EditorHandle } from '../saveContract'
@@ -40,7 +33,7 @@ export function WindowedTiptapEditor({ sections, onFallback, ref, ...inputs }: W
         onFallback: () => latest.current.onFallback(),
       }),
   )
-  const { shown, active, stats, version } = useSyncExternalStore(windowed.subscribe, windowed.getState)
+  const { shown, active, stats, version } = useValue(windowed)
   const scroller = useRef<HTMLDivElement>(null)
   const [toolbars, setToolbars] = useState<HTMLDivElement | null>(null)
   const [heights, setHeights] = useState<Readonly<Record<string, number>>>({})

@@ -95,7 +95,7 @@ export class WindowedNote {
     this.state = { shown: new Set([first]), active: first, stats: this.outline.count(), version }
   }
 
-  readonly getState = () => this.state
+  readonly get = () => this.state
   readonly subscribe = (listener: () => void) => {
     this.listeners.add(listener)
     return () => {

@@ -1,7 +1,7 @@
+import { useValue } from '@/lib/value'
 import '../texts'
 import clsx from 'clsx'
 import { CircleAlert, CircleCheck } from 'lucide-react'
-import { useSyncExternalStore } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Spinner } from '@/ui/Spinner'
 import './siyuanProgress.css'
@@ -10,7 +10,7 @@ import { siyuanProgress } from './siyuanProgress'
 /** What becomes of a SiYuan archive, from the pick to the last note. Stands at the foot of the import's controls. */
 export function SiyuanProgressCard() {
   const { t } = useTranslation()
-  const state = useSyncExternalStore(siyuanProgress.subscribe, siyuanProgress.get)
+  const state = useValue(siyuanProgress)
   const percent = Math.round(Math.min(100, Math.max(0, state?.percent ?? 0)))
   return (
     <div data-sorna-siyuan-import-progress-host role="status" aria-live="polite" aria-atomic>

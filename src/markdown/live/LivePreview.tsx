@@ -1,6 +1,7 @@
 import { EditorView } from '@codemirror/view'
-import { memo, useCallback, useEffect, useLayoutEffect, useState, useSyncExternalStore } from 'react'
+import { memo, useCallback, useEffect, useLayoutEffect, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { useValue } from '@/lib/value'
 import { MarkdownPreview } from '../preview/MarkdownPreview'
 import { findMarkdownTasks } from '../preview/tasks'
 import { setLivePreview } from '../source/createView'
@@ -15,7 +16,7 @@ const settleDelay = 200
 export function LivePreview({ view, editable }: { view: EditorView; editable: boolean }) {
   const [places] = useState(() => new BlockPlaces())
   const [references, setReferences] = useState(() => collectReferences(view.state.doc.toString()))
-  const drawn = useSyncExternalStore(places.subscribe, places.get)
+  const drawn = useValue(places)
 
   useLayoutEffect(() => {
     let timer: ReturnType<typeof setTimeout> | undefined

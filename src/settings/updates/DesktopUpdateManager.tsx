@@ -1,6 +1,7 @@
+import { useValue } from '@/lib/value'
 import '../texts'
 import { CircleAlert, Download, ExternalLink, Minimize2, TriangleAlert, X } from 'lucide-react'
-import { type ReactNode, useEffect, useRef, useState, useSyncExternalStore } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { canDesktop, type DesktopUpdateStatus } from '@/platform/desktopBridge'
@@ -19,7 +20,7 @@ import {
 import { desktopUpdater, type UpdaterState } from './desktopUpdater'
 
 export function useDesktopUpdater(): UpdaterState {
-  return useSyncExternalStore(desktopUpdater.subscribe, desktopUpdater.getState)
+  return useValue(desktopUpdater)
 }
 
 /** Only in the desktop program, and there also before anybody signs in. */

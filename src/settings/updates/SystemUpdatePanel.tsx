@@ -1,8 +1,9 @@
+import { useValue } from '@/lib/value'
 import { useSending } from '@/shell/feedback/useSending'
 import '../texts'
 import clsx from 'clsx'
 import { CircleCheck, RefreshCw, TriangleAlert } from 'lucide-react'
-import { type ReactNode, useEffect, useState, useSyncExternalStore } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import {
@@ -33,7 +34,7 @@ export function SystemUpdatePanel() {
 
 function Panel() {
   const { t } = useTranslation()
-  const { status, isForbidden, error, job } = useSyncExternalStore(serverUpgrade.subscribe, serverUpgrade.getState)
+  const { status, isForbidden, error, job } = useValue(serverUpgrade)
   const [isBusy, setBusy] = useState(false)
   const [preflight, setPreflight] = useState<SystemUpdatePreflight | null>(null)
   const [waiting, setWaiting] = useState<Action | null>(null)
@@ -235,7 +236,7 @@ const newestLines = 18
 
 function Job({ job, isBusy, onCancel }: { job: SystemUpdateJob; isBusy: boolean; onCancel(): void }) {
   const { t } = useTranslation()
-  const { isConnectionLost } = useSyncExternalStore(serverUpgrade.subscribe, serverUpgrade.getState)
+  const { isConnectionLost } = useValue(serverUpgrade)
   const isRunning = isInProgress(job)
   return (
     <div className="flex flex-col gap-2 rounded-card border border-line bg-surface p-3.5">

@@ -18,7 +18,7 @@ const shell = {
 }
 let updater: DesktopUpdater
 let stop: () => void
-const dialog = () => updater.getState().dialog
+const dialog = () => updater.get().dialog
 
 function open(): void {
   updater = createDesktopUpdater()
@@ -68,7 +68,7 @@ it('installs only once everything typed is saved', async () => {
   shell.quitAndInstall.mockImplementation(async () => void order.push('installed'))
   tell({ status: 'downloaded', version: '1.1.0' })
   await updater.installNow()
-  expect([order, dialog(), updater.getState().isBusy]).toEqual([['saved'], 'downloaded', false])
+  expect([order, dialog(), updater.get().isBusy]).toEqual([['saved'], 'downloaded', false])
   maySave = true
   await updater.installNow()
   expect(order).toEqual(['saved', 'saved', 'installed'])
@@ -77,7 +77,7 @@ it('installs only once everything typed is saved', async () => {
   expect(heard).toHaveBeenCalledTimes(1)
   shell.quitAndInstall.mockRejectedValue(new Error('No rights'))
   await updater.installNow()
-  expect([dialog(), updater.getState().status?.message]).toEqual(['error', 'No rights'])
+  expect([dialog(), updater.get().status?.message]).toEqual(['error', 'No rights'])
   takeBack()
 })
 
@@ -91,7 +91,7 @@ it('checks by itself without a word of failures, and tells those that were asked
   updater.closeDialog()
   shell.checkForUpdates.mockRejectedValue(new Error('gone'))
   await updater.checkNow()
-  expect(describeDesktopUpdate(updater.getState().status)).toContain('gone')
+  expect(describeDesktopUpdate(updater.get().status)).toContain('gone')
 
   updater.setChecksByItself(false)
   stop()
@@ -120,7 +120,7 @@ it.each([
 ] as const)('knows a missing installer by %o', (failure, isMissing) => {
   expect(isMissingUpdateAsset(failure)).toBe(isMissing)
   tell({ status: 'error', ...failure })
-  expect([dialog(), updater.getState().missingAsset !== null]).toEqual(['error', isMissing])
+  expect([dialog(), updater.get().missingAsset !== null]).toEqual(['error', isMissing])
 })
 
 it('writes what the shell tells for people', () => {

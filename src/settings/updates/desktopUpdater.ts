@@ -123,7 +123,7 @@ export function createDesktopUpdater() {
   }
 
   return {
-    getState: () => state,
+    get: () => state,
     subscribe(listener: () => void) {
       listeners.add(listener)
       return () => void listeners.delete(listener)

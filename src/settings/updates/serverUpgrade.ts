@@ -91,7 +91,7 @@ export function createServerUpgrade(reload = () => location.reload()) {
   }
 
   return {
-    getState: () => state,
+    get: () => state,
     subscribe(listener: () => void) {
       listeners.add(listener)
       return () => void listeners.delete(listener)

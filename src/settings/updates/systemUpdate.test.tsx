@@ -92,9 +92,9 @@ it('follows an upgrade past the server’s absence, and begins anew once all is 
   upgrade.follow(running)
   answers['/jobs/j%2F1'] = () => [502, {}]
   await vi.advanceTimersByTimeAsync(800)
-  expect(upgrade.getState().isConnectionLost).toBe(true)
+  expect(upgrade.get().isConnectionLost).toBe(true)
   await end()
-  expect([upgrade.getState().job?.status, reload.mock.calls.length]).toEqual(['completed', 0])
+  expect([upgrade.get().job?.status, reload.mock.calls.length]).toEqual(['completed', 0])
   maySave = true
   upgrade.follow(running)
   await end()
@@ -109,7 +109,7 @@ it('stops asking for a job that the new server doesn’t know', async () => {
   answers['/jobs/j%2F1'] = () => [404, {}]
   await vi.advanceTimersByTimeAsync(60_000)
   expect(asked.map(({ path }) => path)).toEqual(['/jobs/j%2F1', '/status'])
-  expect([upgrade.getState().job, upgrade.getState().status?.latest?.version]).toEqual([null, '2.0.0'])
+  expect([upgrade.get().job, upgrade.get().status?.latest?.version]).toEqual([null, '2.0.0'])
 })
 
 it('shortens what is too long to read', () => {

@@ -1,8 +1,9 @@
 import clsx from 'clsx'
 import { Pencil, Trash2, User } from 'lucide-react'
-import { memo, useEffect, useState, useSyncExternalStore } from 'react'
+import { memo, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { DiaryPost } from '@/api/routes/diary'
+import { useValue } from '@/lib/value'
 import { Button } from '@/ui/Button'
 import { MediaTiles, MomentControls } from '../composer/MomentControls'
 import { MomentMarkdown } from '../MomentMarkdown'
@@ -104,7 +105,7 @@ interface MomentEditorProps {
 function MomentEditor({ item, workspaceId, onCancel, onSaved }: MomentEditorProps) {
   const { t } = useTranslation()
   const unsent = changeOf(item, workspaceId)
-  const state = useSyncExternalStore(unsent.subscribe, unsent.get)
+  const state = useValue(unsent)
   const isUploading = state.items.some(({ status }) => status === 'uploading')
   const hasFailed = state.items.some(({ status }) => status === 'error')
 

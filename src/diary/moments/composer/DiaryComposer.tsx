@@ -1,6 +1,7 @@
 import clsx from 'clsx'
-import { type DragEvent, useRef, useState, useSyncExternalStore } from 'react'
+import { type DragEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { useValue } from '@/lib/value'
 import { Button } from '@/ui/Button'
 import { MomentTextArea } from '../MomentTextArea'
 import { unsentFor } from '../newMoment'
@@ -18,7 +19,7 @@ interface DiaryComposerProps {
 export function DiaryComposer({ workspaceId, autoFocus }: DiaryComposerProps) {
   const { t } = useTranslation()
   const unsent = unsentFor(workspaceId)
-  const state = useSyncExternalStore(unsent.subscribe, unsent.get)
+  const state = useValue(unsent)
   const { text, items, isSending, isRestored, isUnkept } = state
   const depth = useRef(0)
   const [isOver, setOver] = useState(false)
