@@ -56,19 +56,32 @@ export async function withBenchPage<T>(
   }
 }
 
+/** Hands `measure` a browser and the built client, or a page of this folder, for a server of its own. */
+export async function withClient<T>(
+  page: string | undefined,
+  measure: (browser: Browser, clientFolder: string) => Promise<T>,
+): Promise<T> {
+  const clientFolder = await buildPages(page)
+  const browser = await chromium.launch({ executablePath: findChromium(), timeout: 180_000 })
+  try {
+    return await measure(browser, clientFolder)
+  } finally {
+    await browser.close()
+    await rm(clientFolder, { recursive: true })
+  }
+}
+
 /** Hands `measure` a browser and our own server, with an empty data folder, which serves the client or a page of this folder. */
-export async function withServer<T>(
+export function withServer<T>(
   page: string | undefined,
   measure: (browser: Browser, server: Awaited<ReturnType<typeof startTestServer>>) => Promise<T>,
 ): Promise<T> {
-  const clientFolder = await buildPages(page)
-  const server = await startTestServer({ clientFolder })
-  const browser = await chromium.launch({ executablePath: findChromium(), timeout: 180_000 })
-  try {
-    return await measure(browser, server)
-  } finally {
-    await browser.close()
-    await server.close()
-    await rm(clientFolder, { recursive: true })
-  }
+  return withClient(page, async (browser, clientFolder) => {
+    const server = await startTestServer({ clientFolder })
+    try {
+      return await measure(browser, server)
+    } finally {
+      await server.close()
+    }
+  })
 }

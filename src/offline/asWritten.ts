@@ -2,6 +2,7 @@ import type { Note } from '@/api/records'
 import { adoptAncestry, ancestryOf, baseOf, hasContentFields, joinAncestry, learnServerText } from './ancestry'
 import type { Ancestry } from './ancestryRecords'
 import { holdText, keepSent, prepareJoin, recallBase } from './grownFrom'
+import { joinTitles } from './joinTitles'
 import { isOtherPageOpen, pageId } from './page'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem, queuedPayloadOf } from './queue/items'
 
@@ -46,7 +47,8 @@ export async function asWritten(copy: Note): Promise<Note> {
   const isOwn = ({ page, body }: OfflineQueueItem) =>
     typeof body?.content === 'string' && !isOtherPageOpen(page) && Number(body.version ?? copy.version) >= copy.version
   if (!waiting.some(isOwn)) learnServerText({ ...copy, title: serverTitleOf(copy, waiting) })
-  return copy
+  const title = titleAsWritten(copy, waiting)
+  return title === copy.title ? copy : { ...copy, title }
 }
 
 const versionOf = ({ body }: OfflineQueueItem) => Number(body?.version ?? 0)
@@ -55,6 +57,24 @@ const versionOf = ({ body }: OfflineQueueItem) => Number(body?.version ?? 0)
 function serverTitleOf(copy: Note, waiting: readonly OfflineQueueItem[]): string {
   const named = waiting.find((item) => typeof item.body?.title === 'string' && versionOf(item) >= copy.version)
   return named?.ancestry?.base?.titleText ?? copy.title
+}
+
+/** With what each of them has made of it, and what the server had made of it by then. */
+function titleAsWritten(copy: Note, waiting: readonly OfflineQueueItem[]): string {
+  let base = serverTitleOf(copy, waiting)
+  let title = base
+  const takeServerTitle = (next = base) => {
+    title = joinTitles(base, title, next)
+    base = next
+  }
+  for (const item of [...waiting].sort((a, b) => versionOf(a) - versionOf(b))) {
+    const own = item.body?.title
+    if (typeof own !== 'string') continue
+    takeServerTitle(item.ancestry?.base?.titleText)
+    title = joinTitles(base, own, title)
+  }
+  if (!waiting.some((item) => versionOf(item) >= copy.version)) takeServerTitle(copy.title)
+  return title
 }
 
 async function joinWaiting(
@@ -67,16 +87,14 @@ async function joinWaiting(
   const newest = waiting.find((item) => versionOf(item) === version)
   const start = newest ? await recallBase(copy.id, newest.ancestry) : copy.content
   if (start === undefined) return null
-  let note: Note = { ...copy, version, content: start }
+  let note: Note = { ...copy, title: titleAsWritten(copy, waiting), version, content: start }
   let ancestry: Ancestry | undefined
   for (const item of waiting) {
     if (item === own || !item.ancestry || typeof item.body?.content !== 'string') continue
     const joined = (await prepareJoin(copy.id, item.ancestry))(queuedPayloadOf(item), note)
     // Where two have written in one block, the second text becomes a copy.
     if (!joined) continue
-    const { title } = item.body
-    const isNamed = typeof title === 'string' && title !== item.ancestry.base?.titleText
-    note = { ...note, ...(isNamed && { title }), content: joined.content, contentText: joined.contentText }
+    note = { ...note, content: joined.content, contentText: joined.contentText }
     ancestry = joinAncestry(ancestry, item.ancestry, true)
   }
   if (!ancestry || note.content === start) return null

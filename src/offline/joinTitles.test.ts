@@ -8,6 +8,7 @@ it.each([
   ['Plan of 2026', 'My plan of 2026', 'Plan of 2027', 'My plan of 2027'],
   ['Plan of 2026', 'Plan', 'Plan of 2026 theirs', 'Plan theirs'],
   ['Plan', 'Plan half', 'Plan half a word', 'Plan half a word'],
+  ['Plan', 'Plan of t', 'Plan of the team', 'Plan of the team t'],
   // An earlier name by this writer has arrived, and others have gone on from it.
   ['Plan', 'Plan one two', 'Plan one theirs', 'Plan one theirs two'],
   ['会议', '会议记录', '会议纪要', '会议纪要记录'],

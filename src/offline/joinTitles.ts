@@ -34,8 +34,9 @@ export function joinTitles(base: string, own: string, other: string, sent: reado
   if (own === base || own === other) return other
   if (other === base) return own
   const [old, mine, theirs] = [wordsOf(base), wordsOf(own), wordsOf(other)]
-  const later = laterOf(old, mine, theirs)
-  if (later) return later === 'own' ? own : other
+  // Half a word of one is no beginning of another's.
+  if (isWithin(old, mine) && isWithin(mine, theirs)) return other
+  if (isWithin(old, theirs) && isWithin(theirs, mine)) return own
   const hasArrived = (words: Words) => [mine, theirs].every((now) => goesOn(words, now)) && !goesOn(words, old)
   return write(joinWords(sent.map(wordsOf).findLast(hasArrived) ?? old, mine, theirs), [other, own]) || other
 }
@@ -50,6 +51,8 @@ function write(words: Words, titles: readonly string[]): string {
     return title + (isApart || titles.some((known) => known.includes(`${last} ${word}`)) ? ' ' : '') + word
   }, '')
 }
+
+const isWithin = (words: Words, others: Words) => findCommon(words, others).length === words.length
 
 function joinWords(base: Words, own: Words, other: Words): string[] {
   const [mine, theirs] = [findChanges(base, own), findChanges(base, other)]

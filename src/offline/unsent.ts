@@ -1,6 +1,6 @@
 import type { ContentFormat } from '@/api/records'
-import { adoptAncestry, forgetOwnTexts, hasContentFields, type TitleOrigin, withPassed } from './ancestry'
-import type { NotePayload } from './ancestryRecords'
+import { adoptAncestry, forgetOwnTexts, hasContentFields, withPassed } from './ancestry'
+import type { Ancestry, NotePayload } from './ancestryRecords'
 import { findOwnToBe, listWaitingTexts } from './asWritten'
 import { removeConflictRecord } from './conflicts/records'
 import {
@@ -33,8 +33,8 @@ export function notesWithUnsentChanges(): ReadonlySet<string> {
 export interface QueuedText extends Omit<NotePayload, 'version'> {
   /** The server version the text was written against. Absent for a title alone, which fits any version. */
   baseVersion?: number
-  /** The same of a title alone, for `titleOver`. */
-  origin?: TitleOrigin
+  /** Of a title alone. */
+  ancestry?: Ancestry | undefined
 }
 
 /**
@@ -77,9 +77,7 @@ export function takeOverQueuedText(noteId: string): QueuedText | null {
   }
   if (!item) return null
   const text = queuedPayloadOf(item)
-  if (text.content === undefined) {
-    return { ...text, origin: { ancestry: item.ancestry, baseVersion: Number(item.body?.version ?? 0) } }
-  }
+  if (text.content === undefined) return { ...text, ancestry: item.ancestry }
   const baseVersion = item.type === 'createNote' ? 1 : Number(item.body?.version ?? 0)
   adoptAncestry(noteId, baseVersion, withPassed(item.ancestry, text))
   keepSent(noteId, text.content)

@@ -108,8 +108,12 @@ function mergeInto(host: OfflineQueueItem, item: OfflineQueueItem, body: Body): 
 
 /** Was the new text written on top of the queued one? Not when the note was read afresh in between. */
 function continues(host: OfflineQueueItem, item: Pick<OfflineQueueItem, 'body' | 'ancestry'>): boolean {
-  const content = host.body?.content
-  if (typeof content !== 'string') return true
+  const { content, title } = host.body ?? {}
+  if (typeof content !== 'string') {
+    const next = item.body?.title
+    const isRenamed = typeof title === 'string' && typeof next === 'string' && next !== title
+    return !isRenamed || descendsFrom(item.ancestry, 'title', title)
+  }
   const version = versionOf(item.body)
   return (
     version === undefined ||

@@ -18,6 +18,7 @@ import {
 } from '@/offline'
 import { ancestryOf, titleBeside } from '@/offline/ancestry'
 import { growFromShown } from '@/offline/asWritten'
+import { getOfflineSnapshot } from '@/offline/snapshots'
 import { toast } from '@/shell/feedback'
 import type { NoteTab } from '@/shell/store'
 import { saveAgain, saveUpdate } from './save'
@@ -137,6 +138,8 @@ async function takeNewerVersion(session: NoteSession): Promise<void> {
   session.hasHeldNotice = false
   try {
     const remote = await api.getNote(session.noteId)
+    // This device's copy holds words that still wait here: it doesn't tell what the server has.
+    if (getOfflineSnapshot(session.noteId)) return
     if (!session.isShown || !isNewerNoteVersion(session.note, remote)) return
     if (session.shared) session.shared.takeVersion(remote)
     else if (isSaving()) session.hasHeldNotice = true

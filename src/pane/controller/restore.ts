@@ -12,7 +12,7 @@ import {
   takeOverDraft,
   takeOverQueuedText,
 } from '@/offline'
-import { ancestryOf, descendsFrom, rebaseOrJoin, titleOver } from '@/offline/ancestry'
+import { ancestryOf, descendsFrom, rebaseOrJoin, titleBeside, titleOver } from '@/offline/ancestry'
 import { goOnAmongOthers, growFromShown, holdsWaitingWords } from '@/offline/asWritten'
 import { isNamedAnew } from '@/offline/joinTitles'
 import { pageId } from '@/offline/page'
@@ -47,7 +47,7 @@ export function showWaitingText(session: NoteSession, { evenShown = false } = {}
     const { content = note.content, contentText = note.contentText } = waiting
     const isTitleAlone = waiting.content === undefined
     const named = waiting.title ?? note.title
-    const title = (waiting.origin && titleOver(note, named, waiting.origin)) ?? named
+    const title = (isTitleAlone && titleBeside(note.title, named, waiting.ancestry)) || named
     const text = { title, content, contentText }
     if (isSameText(note, text) && !evenShown) return
     const baseVersion = waiting.baseVersion ?? note.version

@@ -1,4 +1,4 @@
-import { cleanup } from '@testing-library/react'
+import { act, cleanup } from '@testing-library/react'
 import { IDBFactory } from 'fake-indexeddb'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
@@ -25,10 +25,16 @@ async function openWindow() {
   const page = await openPage()
   const { openPane } = await import('./testPane')
   const { realtimeClient } = await import('@/api/realtime')
+  const { renameNote } = await import('@/notes/commands/renameNote')
   const pane = await openPane(await page.api.getNote('n1'))
   pane.editor.joinText = () => true
   realtimeClient.connect()
-  return { page, pane, realtimeClient }
+  /** As the list and the tree do it. */
+  const rename = async (word: string) => {
+    const note = await page.api.getNote('n1')
+    await renameNote({ app: pane.actions, getState: () => pane.state }, note, `${note.title} ${word}`)
+  }
+  return { page, pane, realtimeClient, rename }
 }
 
 async function storm(seed: number, steps: number, contentFormat: Note['contentFormat']) {
@@ -37,7 +43,7 @@ async function storm(seed: number, steps: number, contentFormat: Note['contentFo
   server.add({ id: 'n1', title, content: 'text', contentFormat })
   const documents = new TestDocuments()
   documents.create('n1', 'text')
-  const words: Record<string, string[]> = { own: [], device: [], other: [] }
+  const words: Record<string, string[]> = { own: [], list: [], device: [], other: [] }
   const log: string[] = []
   let shown = await openWindow()
   const tell = () => shown.realtimeClient.emit('note:list-updated', { note: { ...(server.notes.get('n1') as Note) } })
@@ -65,6 +71,20 @@ async function storm(seed: number, steps: number, contentFormat: Note['contentFo
         await shown.pane.settled()
       },
       pause: () => shown.pane.settled(),
+      [`named in the list, list${step}`]: async () => {
+        // Who has half a title in the field has left it by then.
+        shown.pane.editor.flushSave()
+        await shown.pane.settled()
+        await act(() => shown.rename(`list${step}.`))
+        words.list?.push(`list${step}.`)
+      },
+      [`another window writes other${step}`]: async () => {
+        const { api } = await openPage()
+        const note = await api.getNote('n1').catch(() => null)
+        if (!note) return
+        words.other?.push(`other${step}.`)
+        await api.updateNote('n1', { title: `${note.title} other${step}.`, version: note.version }).catch(() => {})
+      },
       [`device writes device${step}`]: () => {
         server.change('n1', { title: `${server.notes.get('n1')?.title} device${step}.` })
         words.device?.push(`device${step}.`)
@@ -119,6 +139,8 @@ async function storm(seed: number, steps: number, contentFormat: Note['contentFo
   }
   const stored = server.notes.get('n1')?.title ?? ''
   const found = Object.keys(words).map((name) => stored.split(' ').filter((word) => word.startsWith(name)))
+  // Each of the other windows has one word, and comes when it can.
+  for (const lists of [found, Object.values(words)]) lists.at(-1)?.sort()
   const state = { shown: shown.pane.editor.title, notes: server.notes.size, left: shown.page.countQueuedWrites() }
   return { found, expected: Object.values(words), stored, state, log: log.join('\n') }
 }
