@@ -8,7 +8,10 @@ import { listMarkdownBlocks } from './noteBlocks'
 const listMarkdownHeadings = (text: string) => listHeadings(text, 'markdown')
 const note = 'note:0a1b2c3d-1111-4222-8333-444455556666'
 
-/** One note must not keep the server from everybody else. A search that starts again at each mark takes minutes here. */
+/**
+ * One note must not keep the server from everybody else. A search that starts again at each mark takes minutes here.
+ * Only the work counts: other tests may keep the machine busy.
+ */
 test.each([
   ['blanks', ' '],
   ['blank lines', ' \n'],
@@ -30,9 +33,9 @@ test.each([
     listMarkdownHeadings,
     markdownToHtml,
   ]) {
-    const start = performance.now()
+    const start = process.cpuUsage()
     read(text)
-    expect(performance.now() - start, read.name).toBeLessThan(3000)
+    expect(process.cpuUsage(start).user / 1000, read.name).toBeLessThan(3000)
   }
 })
 
