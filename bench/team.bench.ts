@@ -218,8 +218,8 @@ async function addNote(browser: Browser, team: Team): Promise<BenchRow[]> {
   let mine = await add('Saved meanwhile')
   // By then a page has brought what it keeps for times without the server.
   await sleep(20_000)
-  // What a page asks for when a note is new, the others ask for as well.
-  const [first] = opened
+  // What a page asks for when a note is new, the others ask for as well: those who may do the same.
+  const [, first] = opened
   if (first) first.paths.length = 0
   await add('To learn from')
   await sleep(5000)
@@ -234,7 +234,7 @@ async function addNote(browser: Browser, team: Team): Promise<BenchRow[]> {
     return performance.now() - begun
   })
   const others = Array.from({ length: pageCount - realPages }, (_, page) =>
-    Promise.all(paths.map((path) => team.read(path, page % people.length))),
+    Promise.all(paths.map((path) => team.read(path, 1 + (page % (people.length - 1))))),
   )
   let isOver = false
   const all = Promise.all([...shown, ...others]).finally(() => {

@@ -170,3 +170,16 @@ it('a device that missed 500 changes gets these and nothing else', async () => {
   await reader.refresh()
   expect(reader.last?.parts[0]).toMatchObject({ notes: [], folders: [], gone: [] })
 })
+
+it('members who may do the same share one answer', async () => {
+  const [ella, fay, gus] = await Promise.all(['ella', 'fay', 'gus'].map((name) => server.register(name)))
+  const { body: team } = await ella!.ask<{ id: string }>('/workspaces', { method: 'POST', body: { name: 'Team' } })
+  const invite = { method: 'POST', body: { role: 'editor', maxUses: 2 } }
+  const { body } = await ella!.ask<{ code: string }>(`/workspaces/${team.id}/invites`, invite)
+  const answers: unknown[] = []
+  for (const member of [fay!, gus!]) await member.ask('/workspaces/join', { method: 'POST', body })
+  for (const member of [fay!, gus!]) {
+    answers.push((await member.ask(`/knowledge-tree/?workspaceId=${team.id}&since=&client=test`)).body)
+  }
+  expect(answers[1]).toEqual(answers[0])
+})

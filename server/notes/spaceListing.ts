@@ -154,7 +154,8 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
   }
 
   const describe = (space: Space) => ({
-    userId: space.userId,
+    // A workspace is asked for in the name of whoever asks. Its members share one answer.
+    userId: space.workspaceId === null ? space.userId : '',
     workspaceId: space.workspaceId,
     // For pages of an earlier version.
     looseFolder: spaceValue(space),

@@ -94,7 +94,7 @@ export function titleOver(
   own: string,
   { ancestry, baseVersion }: TitleOrigin,
 ): string | null {
-  return note.version > baseVersion ? titleBeside(note.title, own, ancestry) : own
+  return note.version >= baseVersion ? titleBeside(note.title, own, ancestry) : own
 }
 
 // ---- what this page knows, by note and server version ----

@@ -59,21 +59,22 @@ function serverTitleOf(copy: Note, waiting: readonly OfflineQueueItem[]): string
   return named?.ancestry?.base?.titleText ?? copy.title
 }
 
-/** With what each of them has made of it, and what the server had made of it by then. */
+/** With what each of them has made of it, from the oldest on, and what the server had made of it by then. */
 function titleAsWritten(copy: Note, waiting: readonly OfflineQueueItem[]): string {
-  let base = serverTitleOf(copy, waiting)
+  const named = waiting
+    .filter((item) => typeof item.body?.title === 'string')
+    .sort((a, b) => versionOf(a) - versionOf(b))
+  let base = named[0]?.ancestry?.base?.titleText ?? serverTitleOf(copy, waiting)
   let title = base
   const takeServerTitle = (next = base) => {
     title = joinTitles(base, title, next)
     base = next
   }
-  for (const item of [...waiting].sort((a, b) => versionOf(a) - versionOf(b))) {
-    const own = item.body?.title
-    if (typeof own !== 'string') continue
+  for (const item of named) {
     takeServerTitle(item.ancestry?.base?.titleText)
-    title = joinTitles(base, own, title)
+    title = joinTitles(base, String(item.body?.title), title)
   }
-  if (!waiting.some((item) => versionOf(item) >= copy.version)) takeServerTitle(copy.title)
+  if (named.every((item) => versionOf(item) < copy.version)) takeServerTitle(copy.title)
   return title
 }
 

@@ -224,8 +224,9 @@ export function saveDraft(text: NoteDraft): boolean {
     ancestry,
   }
 
-  // Versions that this very text brought about are no conflict.
-  const isOwnStep = !!own && (isConfirmedSlot(own.slot, own.draft) || grewThrough(own.draft, ancestry?.base))
+  // Versions that this very text brought about are no conflict, nor are those that came while only a title was typed.
+  const isOwnStep =
+    !!own && (own.draft.isTitleAlone || isConfirmedSlot(own.slot, own.draft) || grewThrough(own.draft, ancestry?.base))
   const merged = mergeDraftWithPrevious(draft, isOwnStep ? undefined : own?.draft)
   if (own && sameText(own.draft, merged) && own.draft.baseVersion === merged.baseVersion) {
     const states = ['conflicted', 'serverVersion', 'isTitleAlone'] as const

@@ -270,7 +270,8 @@ export function settleQueuedText(
 
     const isNewer = (name: string) => item.writtenAt >= sentAt && item.body?.[name] !== sent[name as keyof NotePayload]
     const newer = isNewer('title') || isNewer('content')
-    const wasSent = (name: string) => (name === 'title' ? sent.title : sent.content) !== undefined
+    const wasSent = (name: string) =>
+      sent[name === 'contentText' ? 'content' : (name as keyof NotePayload)] !== undefined
     const left = pick(item.body, (name) => !isTextField(name) || !wasSent(name) || newer)
     if (!hasContentFields(left)) return withoutText(item)
     // Text by somebody else may stand beside the saved field: then the older version must stay, to be noticed.

@@ -151,7 +151,7 @@ function takeAnswer(session: NoteSession, { turn, generation, sentAt, body }: Se
   if (isTitleAlone && isTextKnown && saved.content === note.content && title === note.title) {
     confirmNoteSave(saved, sentAt)
   }
-  if (session.shared) saveTypedTitle(draftOf(note, session.note), false)
+  if (session.shared || typed?.isTitleAlone) saveTypedTitle(draftOf(note, session.note), false)
   else if (isTextKnown) clearDraft(id)
   session.setFlags({ isTextUnkept: false })
   endStatus(session, 'saved')

@@ -130,7 +130,9 @@ async function storm(seed: number, steps: number, contentFormat: Note['contentFo
   }
   server.isDown = false
   server.losesNextAnswer = false
-  for (let round = 0; round < 4; round += 1) {
+  const isQuiet = () => shown.pane.editor.title === server.notes.get('n1')?.title
+  // What the queue has brought is looked for two seconds later.
+  for (let round = 0; round < 4 || (round < 30 && !isQuiet()); round += 1) {
     shown.pane.editor.flushSave()
     await shown.pane.settled()
     await shown.page.syncNow()
@@ -139,8 +141,8 @@ async function storm(seed: number, steps: number, contentFormat: Note['contentFo
   }
   const stored = server.notes.get('n1')?.title ?? ''
   const found = Object.keys(words).map((name) => stored.split(' ').filter((word) => word.startsWith(name)))
-  // Each of the other windows has one word, and comes when it can.
-  for (const lists of [found, Object.values(words)]) lists.at(-1)?.sort()
+  // Another window has one word each, and comes when it can; names from the list pass those that wait.
+  for (const lists of [found, Object.values(words)]) for (const at of [1, 3]) lists[at]?.sort()
   const state = { shown: shown.pane.editor.title, notes: server.notes.size, left: shown.page.countQueuedWrites() }
   return { found, expected: Object.values(words), stored, state, log: log.join('\n') }
 }
