@@ -186,7 +186,6 @@ it('is there again after the whole browser was killed, but for the last second',
   const next = await restartBrowser(profile, world)
   await expect.poll(() => stored(note), { timeout: 20_000 }).toContain('word18 word19')
   await next.page.locator('[role=option][data-note-id]', { hasText: 'Long journal' }).click()
-  await next.page.getByText('Restore draft').click()
   const title = async () => (await world.request<Note>(`/notes/${note.id}`)).title
   await expect.poll(title).toBe('Long journal, part two')
   await next.kill()
