@@ -83,9 +83,10 @@ const compressible: Record<string, string> = {
 }
 /** The smaller one first; browsers offer it where nobody on the way could choke on it. */
 const codings = ['br', 'gzip'] as const
+/** Any tighter, the page's code would take half a minute of the threads that all answers wait for, and hardly shrink. */
 const packers = {
-  br: (content: Buffer) => promisify(brotliCompress)(content, { params: { [constants.BROTLI_PARAM_QUALITY]: 9 } }),
-  gzip: (content: Buffer) => promisify(gzip)(content, { level: 9 }),
+  br: (content: Buffer) => promisify(brotliCompress)(content, { params: { [constants.BROTLI_PARAM_QUALITY]: 5 } }),
+  gzip: (content: Buffer) => promisify(gzip)(content),
 }
 const packed = new Map<string, Buffer>()
 
