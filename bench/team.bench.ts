@@ -1,5 +1,6 @@
 import { execFile, spawn } from 'node:child_process'
 import { mkdtemp, rm } from 'node:fs/promises'
+import { get } from 'node:http'
 import { createServer } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -110,8 +111,12 @@ async function startTeam(clientFolder: string) {
     space,
     inSpace,
     ask,
-    /** An answer to its end. */
-    read: async (path: string, who = 0) => void (await (await request(path, { who })).arrayBuffer()),
+    /** An answer to its end, packed as it came: the other pages unpack theirs on machines of their own. */
+    read: (path: string, who = 0) =>
+      new Promise<void>((resolve, reject) => {
+        const headers = { Authorization: `Bearer ${tokens[who]}`, 'Accept-Encoding': 'gzip, deflate, br' }
+        get(`${url}/api${path}`, { headers }, (answer) => answer.resume().once('end', resolve)).once('error', reject)
+      }),
     async fill() {
       for (let at = 0; at < noteCount; at += 1000) {
         const notes = Array.from({ length: 1000 }, (_, index) => noteAt(at + index))
