@@ -10,7 +10,6 @@ import { type TextKey, t } from '@/i18n'
 import { messageOf } from '@/lib/messageOf'
 import type { OnProgress } from '@/lib/transferProgress'
 import { toast } from '@/shell/feedback'
-import type { ExportFormat } from './commands/exports'
 import { freshNote } from './commands/freshNote'
 
 /** What the menus say while something leaves the system, and afterwards. */
@@ -71,14 +70,16 @@ async function tell(said: Said, work: (onProgress: OnProgress) => Promise<boolea
 /** Makes a file of a note, and brings it where people want it. false: it failed. */
 type Writer = (note: Note, onProgress: OnProgress) => Promise<boolean | 'canceled'>
 
-const writers: Record<ExportFormat, Writer> = {
+const writers = {
   md: (note, onProgress) => exportSingleNote(note, { onProgress }),
   pdf: writePdf,
   // What fails there is told in its own dialog.
   png: async (note) => (await exportNoteAsImage(note, { format: 'png' })) || 'canceled',
   jpg: async (note) => (await exportNoteAsImage(note, { format: 'jpg' })) || 'canceled',
   docx: writeWord,
-}
+} satisfies Record<string, Writer>
+
+export type ExportFormat = keyof typeof writers
 
 export async function exportNote(
   { id, title }: Pick<Note, 'id' | 'title'>,

@@ -1,6 +1,6 @@
 import type { Note } from '@/api/records'
-import type { Ancestry, BaseMark, NotePayload, TextMark } from './ancestryRecords'
-import { holdText, type Join, prepareJoin } from './grownFrom'
+import type { Ancestry, BaseMark, Join, NotePayload, TextMark } from './ancestryRecords'
+import { holdText, prepareJoin } from './grownFrom'
 import { joinTitles } from './joinTitles'
 import { contentFingerprint } from './snapshots'
 

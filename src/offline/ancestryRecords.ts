@@ -1,4 +1,4 @@
-import type { ContentFormat } from '@/api/records'
+import type { ContentFormat, Note } from '@/api/records'
 
 /* What every edit carries of the texts it grew from: see `ancestry.ts`. */
 
@@ -25,4 +25,21 @@ export interface Ancestry {
   base?: BaseMark
   /** Texts the edit passed through since; any of them may have reached the server. */
   passed: TextMark[]
+}
+
+export interface JoinedText {
+  content: string
+  contentText: string
+  /** The server has all of it already. */
+  isDelivered: boolean
+}
+
+/** null: both wrote in one block, or nobody knows what they began with. */
+export type Join = (mine: NotePayload, server: Note) => JoinedText | null
+
+export interface GrownFrom {
+  /** What the server held when the edit began. */
+  base?: string
+  /** Earlier states of the edit that may have reached the server. */
+  sent: string[]
 }

@@ -1,7 +1,6 @@
 import { type DBSchema, type IDBPDatabase, openDB } from 'idb'
-import type { Note } from '@/api/records'
 import type { LocalNote } from '@/api/services'
-import type { Ancestry, NotePayload } from './ancestryRecords'
+import type { Ancestry, GrownFrom, Join } from './ancestryRecords'
 import { pageId } from './page'
 import { contentFingerprint } from './snapshots'
 
@@ -10,23 +9,6 @@ import { contentFingerprint } from './snapshots'
  * they were begun, and what was sent since without an answer. Two writers' changes can be joined only over them. They lie
  * in the browser's database until the server has the words, whatever happens to this page.
  */
-
-export interface JoinedText {
-  content: string
-  contentText: string
-  /** The server has all of it already. */
-  isDelivered: boolean
-}
-
-/** null: both wrote in one block, or nobody knows what they began with. */
-export type Join = (mine: NotePayload, server: Note) => JoinedText | null
-
-export interface GrownFrom {
-  /** What the server held when the edit began. */
-  base?: string
-  /** Earlier states of the edit that may have reached the server. */
-  sent: string[]
-}
 
 interface Kept {
   noteId: string

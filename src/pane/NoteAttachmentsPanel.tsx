@@ -21,7 +21,7 @@ import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { Spinner } from '@/ui/Spinner'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
-import type { NotePanelProps } from './NotePanels'
+import type { NotePanelProps } from './notePanelProps'
 
 const kinds = ['all', 'image', 'doc', 'video', 'audio', 'other'] as const
 type Kind = (typeof kinds)[number]

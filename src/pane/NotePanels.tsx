@@ -1,17 +1,10 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import type { Note } from '@/api/records'
 import { on } from '@/lib/events'
 import { loadCode } from '@/shell/feedback'
 import { type OnFirstUse, onFirstUse } from '@/ui/onFirstUse'
 import { focusOrigin, giveFocusBack } from '@/ui/returnFocus'
-import type { NoteController } from './controller'
+import type { NotePanelProps } from './notePanelProps'
 import type { NotePanelName } from './openNotePanel'
-
-export interface NotePanelProps {
-  note: Note
-  controller: NoteController
-  onClose(): void
-}
 
 type PanelOfPane = Exclude<NotePanelName, 'split'>
 

@@ -1,24 +1,10 @@
 import { useTranslation } from 'react-i18next'
 import { Dialog } from '@/ui/Dialog'
 import { onFirstUse } from '@/ui/onFirstUse'
+import type { SettingsTabId } from './SettingsContent'
 
 /** The window opens at once, its panels follow. */
 export const SettingsContent = onFirstUse(async () => (await import('./SettingsContent')).SettingsContent)
-
-export type SettingsTabId =
-  | 'appearance'
-  | 'switches'
-  | 'shortcuts'
-  | 'ai'
-  | 'security'
-  | 'tokens'
-  | 'users'
-  | 'workspaces'
-  | 'data'
-  | 'offlineSync'
-  | 'folderSync'
-  | 'download'
-  | 'about'
 
 interface SettingsModalProps {
   open: boolean

@@ -6,11 +6,11 @@ import type { ContextMenuControl } from '@/shell/store'
 import { ContextMenu, type ContextMenuItem } from '@/ui/ContextMenu'
 import { CreateWorkspaceDialog } from './CreateWorkspaceDialog'
 import { DeleteWorkspaceDialog } from './DeleteWorkspaceDialog'
+import type { WorkspaceDialog } from './dialog'
 import { EditWorkspaceDialog } from './EditWorkspaceDialog'
 import { JoinWorkspaceDialog } from './JoinWorkspaceDialog'
 import { WorkspaceManageDialog } from './manage/WorkspaceManageDialog'
 import { managesWorkspace } from './roles'
-import type { WorkspaceDialog } from './WorkspaceSwitcher'
 import { putWorkspace, reloadWorkspaces, switchWorkspace, useWorkspaces } from './workspaces'
 
 interface WorkspaceDialogsProps {

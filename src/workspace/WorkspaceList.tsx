@@ -7,7 +7,7 @@ import type { Workspace } from '@/api/routes/accounts'
 import { personalWorkspace } from '@/api/session'
 import { IconButton } from '@/ui/IconButton'
 import { IconText } from '@/ui/IconText'
-import type { WorkspaceDialog } from './WorkspaceSwitcher'
+import type { WorkspaceDialog } from './dialog'
 import { DEFAULT_WORKSPACE_ICON } from './workspaceChange'
 import { useCurrentWorkspace, useWorkspaces } from './workspaces'
 

@@ -9,11 +9,9 @@ import { dialogOnFirstUse, onFirstUse } from '@/ui/onFirstUse'
 import { Popover } from '@/ui/Popover'
 import { Spinner } from '@/ui/Spinner'
 import { Tooltip } from '@/ui/Tooltip'
+import type { WorkspaceDialog } from './dialog'
 import { managesWorkspace } from './roles'
 import { switchWorkspace, useShownSpace } from './workspaces'
-
-export type WorkspaceDialog =
-  { kind: 'create' | 'join' } | { kind: 'members' | 'edit' | 'delete'; workspace: Workspace }
 
 function Waiting() {
   return (

@@ -2,10 +2,11 @@ import { FileImage, FileText, FileType, FileType2, type LucideIcon, Printer } fr
 import { t } from '@/i18n'
 import { isNativeApp } from '@/platform/nativeApp'
 import { loadCode } from '@/shell/feedback'
+import type { ExportFormat } from '../exportNote'
 import type { CommandNote, NoteCommand } from './command'
 
 interface FormatEntry {
-  format: string
+  format: ExportFormat
   name: string
   icon: LucideIcon
   /** Only lists and trees offer it, not the open note's own menu. */
@@ -20,8 +21,6 @@ const formats = [
   { format: 'jpg', name: 'JPG', icon: FileImage },
   { format: 'docx', name: 'Word', icon: FileType2 },
 ] as const satisfies readonly FormatEntry[]
-
-export type ExportFormat = (typeof formats)[number]['format']
 
 /** Whoever may only read takes nothing away. */
 function mayExport([note]: readonly CommandNote[]): boolean {

@@ -10,7 +10,7 @@ import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { Spinner } from '@/ui/Spinner'
-import type { NotePanelProps } from '../NotePanels'
+import type { NotePanelProps } from '../notePanelProps'
 import { noteText } from './noteText'
 import { promptFor } from './titleAndTags'
 

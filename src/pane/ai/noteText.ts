@@ -1,4 +1,4 @@
-import type { NotePanelProps } from '../NotePanels'
+import type { NotePanelProps } from '../notePanelProps'
 
 /** What the editor shows by now, as plain text. */
 export function noteText({ note, controller }: Pick<NotePanelProps, 'note' | 'controller'>): string {

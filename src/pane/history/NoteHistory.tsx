@@ -1,4 +1,4 @@
-import type { NotePanelProps } from '../NotePanels'
+import type { NotePanelProps } from '../notePanelProps'
 import { VersionHistoryPanel } from './VersionHistoryPanel'
 
 /** The history of the note on screen. */

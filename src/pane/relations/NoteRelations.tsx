@@ -1,4 +1,4 @@
-import type { NotePanelProps } from '../NotePanels'
+import type { NotePanelProps } from '../notePanelProps'
 import { KnowledgeRelationsPanel } from './KnowledgeRelationsPanel'
 
 /** The links of the note on screen. */
