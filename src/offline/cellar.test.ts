@@ -83,6 +83,27 @@ it('on a full device, mirrors of the server make room for words', async () => {
   expect(shelfOf(page).keep('a', { text: 'kept' })).toBe(true)
 })
 
+it('on a full device, the next window still knows which notes have words that wait', async () => {
+  const store = Storage.prototype.setItem
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, value) {
+    if (/shared-text|disk-copy-at/.test(key)) throw new DOMException('full', 'QuotaExceededError')
+    store.call(this, key, value)
+  })
+  async function open() {
+    const page = await openPage()
+    return { ...page, ...(await import('./shared/sharedNotes')) }
+  }
+  const first = await open()
+  first.markSharedNote('n1', true)
+  expect([...first.listWaitingSharedNotes()]).toEqual(['n1'])
+  await vi.waitFor(async () => expect(await readDisk()).toContain('"n1"'))
+  first.leave()
+  const next = await open()
+  expect([...next.listLeftSharedNotes().keys()]).toEqual(['n1'])
+  next.unmarkSharedNote('n1', next.listLeftSharedNotes().get('n1'))
+  await vi.waitFor(async () => expect(await readDisk()).not.toContain('"n1"'))
+})
+
 it('without locks of the browser, windows still take turns', async () => {
   const pages = [await openPage(), await openPage()]
   let inside = 0

@@ -77,6 +77,25 @@ async function writeWaiting(): Promise<void> {
   }
 }
 
+/** What lies on the disk, while local storage is full. Only this page sees it, and the next one after its start. */
+const unplaced = new Map<string, string>()
+
+/** For the few words without which nobody would look for what lies in another database. */
+export function keepOnDiskAlone(key: string, text: string): void {
+  unplaced.set(key, text)
+  copyToDisk(key, text)
+}
+
+/** Local storage has found room for it after all. */
+export const setPlaced = (key: string) => unplaced.delete(key)
+
+export function dropUnplaced(key: string): void {
+  if (unplaced.delete(key)) copyToDisk(key, null)
+}
+
+export const readUnplaced = (prefix: string): string[] =>
+  [...unplaced].flatMap(([key, text]) => (key.startsWith(prefix) ? text : []))
+
 let tellRecovered = () => {}
 /** Local storage holds all that this device has. For whoever sends words that an earlier visit has left. */
 export const recovered = new Promise<void>((resolve) => {
@@ -152,6 +171,14 @@ function takeOver(newer: Copy[]): void {
   if (newer.length === 0) return
   // What was removed makes room for the rest.
   for (const [key, text] of newer) if (text === undefined) localStorage.removeItem(key)
-  for (const [key, text] of newer) if (text !== undefined) localStorage.setItem(key, text)
-  localStorage.setItem(timeKey, String(Math.max(...newer.map(([, , time]) => time))))
+  for (const [key, text] of newer) {
+    if (text === undefined) continue
+    try {
+      localStorage.setItem(key, text)
+    } catch {
+      unplaced.set(key, text)
+    }
+  }
+  // What found no room is taken over by a later start.
+  if (unplaced.size === 0) localStorage.setItem(timeKey, String(Math.max(...newer.map(([, , time]) => time))))
 }

@@ -1,3 +1,4 @@
+import { dropUnplaced, keepOnDiskAlone, readUnplaced, setPlaced } from '../diskCopy'
 import { readJson, removeKey, storeText } from '../localSpace'
 import { isOtherPageOpen, pageId } from '../page'
 import { getOfflineScope } from '../scope'
@@ -29,8 +30,9 @@ export function markSharedNote(noteId: string, isWaiting: boolean): void {
   const mark: SharedNoteMark = { noteId, page: pageId, isWaiting }
   try {
     storeText(keyOf(mark), JSON.stringify(mark))
+    setPlaced(keyOf(mark))
   } catch {
-    // Full: the words are in their copy all the same, and leave with the next visit to the note.
+    keepOnDiskAlone(keyOf(mark), JSON.stringify(mark))
   }
   tellChange()
 }
@@ -50,7 +52,10 @@ export function setUnkept(noteId: string, isUnkept: boolean): void {
 
 /** The server has all words of these marks. */
 export function unmarkSharedNote(noteId: string, pages: readonly string[] = [pageId]): void {
-  for (const page of pages) removeKey(keyOf({ noteId, page }))
+  for (const page of pages) {
+    removeKey(keyOf({ noteId, page }))
+    dropUnplaced(keyOf({ noteId, page }))
+  }
   tellChange()
 }
 
@@ -58,7 +63,8 @@ function readMarks(): SharedNoteMark[] {
   try {
     const own = prefix()
     const keys = Object.keys(localStorage).filter((key) => key.startsWith(own))
-    return keys.map((key) => readJson<SharedNoteMark>(key)).filter((mark) => mark !== null)
+    const unplaced = readUnplaced(own).map((text) => JSON.parse(text) as SharedNoteMark)
+    return [...keys.map((key) => readJson<SharedNoteMark>(key)).filter((mark) => mark !== null), ...unplaced]
   } catch {
     return []
   }
