@@ -166,7 +166,7 @@ export class RealtimeClient {
   }
 
   isOpen(): boolean {
-    return this.ws?.readyState === WebSocket.OPEN
+    return this.ws !== null && this.ws.readyState === WebSocket.OPEN
   }
 
   /** This page's name at the server while the socket is open. */

@@ -1,4 +1,5 @@
 import { IDBFactory } from 'fake-indexeddb'
+import { openDB } from 'idb'
 import { afterEach, expect, it, vi } from 'vitest'
 import type { Note } from '@/api/records'
 import type { ConflictResolvedDetail } from './index'
@@ -95,6 +96,16 @@ class Editor {
   }
 }
 
+/** The browser's database has what local storage has. */
+async function untilOnDisk(): Promise<void> {
+  await vi.waitUntil(async () => {
+    const db = await openDB('sorna-disk-copy')
+    const times: number[] = db.objectStoreNames.contains('times') ? await db.getAll('times') : []
+    db.close()
+    return Math.max(0, ...times) >= (Number(localStorage.getItem('sorna-disk-copy-at')) || 0)
+  })
+}
+
 async function storm(seed: number, steps: number, isAlone: boolean) {
   const roll = dice(seed)
   const server = new TestServer()
@@ -171,7 +182,7 @@ async function storm(seed: number, steps: number, isAlone: boolean) {
         return startAgain()
       },
       'browser is killed': async () => {
-        await new Promise((resolve) => setTimeout(resolve, 20)) // the last moment may be lost
+        await untilOnDisk() // the last moment may be lost
         server.crashBrowser()
         // Local storage reaches the disk late.
         const onDisk = savedStorage[Math.max(0, step - roll(8))]!
