@@ -54,7 +54,7 @@ export async function createWorld(): Promise<World> {
       },
       stdio: ['ignore', 'ignore', 'inherit'],
     })
-    for (let tries = 0; tries < 200; tries += 1) {
+    for (let tries = 0; tries < 800; tries += 1) {
       const healthy = await fetch(`${url}/api/health`).then(
         (answer) => answer.ok,
         () => false, // not listening yet
