@@ -31,8 +31,13 @@ async function openNotes() {
 
 const signOut = async () => localStorage.removeItem('sorna-token')
 
-it('nothing stays on the device of somebody who signs out', async () => {
+it.each(['a device', 'a full device'])('nothing stays on %s of somebody who signs out', async (device) => {
   const { page } = await openNotes()
+  const store = Storage.prototype.setItem
+  vi.spyOn(Storage.prototype, 'setItem').mockImplementation(function (this: Storage, key, value) {
+    if (device === 'a full device') throw new DOMException('full', 'QuotaExceededError')
+    store.call(this, key, value)
+  })
   await page.leaveDevice(signOut)
   expect((await databases()).filter((name) => name.includes('u1'))).toEqual([])
   expect(Object.keys(localStorage).filter((key) => key.includes('u1'))).toEqual([])

@@ -94,22 +94,34 @@ export interface LeftAccount extends Account {
   unsent: string[]
 }
 
+/** There was no room to write it down. */
+let unwritten: LeftAccount | null = null
+
 export function listLeftAccounts(): LeftAccount[] {
+  let written: LeftAccount[] = []
   try {
-    return JSON.parse(readStorage(leftKey) || '[]')
+    written = JSON.parse(readStorage(leftKey) || '[]')
   } catch {
-    return []
+    // Nobody has left.
   }
+  return unwritten ? [...written.filter(isOther(unwritten)), unwritten] : written
 }
 
 const isOther = (account: Account) => (other: Account) => scopeOf(other) !== scopeOf(account)
 
-/** Their copies go as soon as that is possible, at the next start at the latest. */
+/** Their copies go as soon as that is possible, at the next start at the latest. A full device keeps nobody signed in. */
 export function markLeftAccount(account: LeftAccount): void {
-  localStorage.setItem(leftKey, JSON.stringify([...listLeftAccounts().filter(isOther(account)), account]))
+  const left = JSON.stringify([...listLeftAccounts().filter(isOther(account)), account])
+  try {
+    localStorage.setItem(leftKey, left)
+  } catch {
+    unwritten = account
+    dropMirrors(account.userId, () => true)
+  }
 }
 
 export function unmarkLeftAccount(account: Account): void {
+  if (unwritten && !isOther(account)(unwritten)) unwritten = null
   const others = listLeftAccounts().filter(isOther(account))
   if (others.length > 0) localStorage.setItem(leftKey, JSON.stringify(others))
   else localStorage.removeItem(leftKey)
