@@ -13,6 +13,7 @@ import { refreshSource } from './refreshSpace'
 
 /** Other people's saves arrive one by one; the list loads once for all of them. */
 const reloadPause = 300
+const changePause = 400
 
 interface NoteRows {
   /** What the list shows, in its order. */
@@ -119,6 +120,19 @@ function useServerNews(shown: { readonly current: { view: NoteListView } }, acti
         actions.refreshNotes()
       }, reloadPause)
     }
+    // Ten people who write would have a long list sorted anew ten times a second.
+    const waiting = new Map<string, Partial<NoteListItem>>()
+    let changeTimer: ReturnType<typeof setTimeout> | undefined
+    const showWaiting = () => {
+      changeTimer = waiting.size > 0 ? setTimeout(showWaiting, changePause) : undefined
+      for (const [id, change] of waiting) {
+        const row = getState().notes.find((one) => one.id === id)
+        // The list may have come anew meanwhile.
+        const isOlder = row && change.version !== undefined && change.version < row.version
+        if (row && !isOlder) actions.updateNoteInList({ id, ...change })
+      }
+      waiting.clear()
+    }
     const showChange = ({ note }: RealtimeMessages['note:list-updated']) => {
       // Icons are the cards' own business.
       if (!note?.id || note.icon !== undefined) return
@@ -130,7 +144,9 @@ function useServerNews(shown: { readonly current: { view: NoteListView } }, acti
       const known = listedFields.filter((field) => note[field] !== undefined)
       const change = Object.fromEntries(known.map((field) => [field, note[field]]))
       // Only the next list says how long a new text is.
-      actions.updateNoteInList({ id: note.id, ...change, ...('contentText' in change && { textLength: undefined }) })
+      const shownChange = { ...change, ...('contentText' in change && { textLength: undefined }) }
+      waiting.set(note.id, { ...waiting.get(note.id), ...shownChange })
+      if (!changeTimer) showWaiting()
       // It may have left the view.
       if (!mayBelongToView(note, shown.current.view)) reloadSoon()
     }
@@ -147,6 +163,7 @@ function useServerNews(shown: { readonly current: { view: NoteListView } }, acti
     realtimeClient.connect()
     return () => {
       clearTimeout(timer)
+      clearTimeout(changeTimer)
       for (const stop of unsubscribe) stop()
     }
   }, [actions, getState, shown])

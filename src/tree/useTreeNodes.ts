@@ -40,10 +40,12 @@ const messageDelay = 300
 function followTree(): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined
   const reload = () => void treeStore.reload()
+  let heardAt = 0
   function reloadSoon(): void {
-    const heardAt = Date.now()
-    clearTimeout(timer)
-    timer = setTimeout(() => {
+    heardAt = Date.now()
+    // While others write without a pause, news come all the same.
+    timer ??= setTimeout(() => {
+      timer = undefined
       if (treeStore.lastLoadStartedAt() <= heardAt) reload()
     }, messageDelay)
   }
