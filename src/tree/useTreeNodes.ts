@@ -56,9 +56,12 @@ function followTree(): () => void {
   }
 
   /** What another place has changed shows here at once. */
-  function followNote(change?: SornaEvents['sorna:note-changed']): void {
+  function followNote(change?: SornaEvents['sorna:note-changed']) {
     const node = change && findNote(change.id)
+    // Where the live line is blocked, nobody else tells of it.
+    if (change?.notebookId !== undefined || change?.isTrashed === 0) reloadSoon()
     if (!node) return
+    if (change.isTrashed === 1) return treeStore.dropLeaf(node.id)
     const { title = node.title, isPinned = node.isPinned, isFavorite = node.isFavorite } = change
     treeStore.patchNode(node.id, { title, isPinned, isFavorite })
   }
