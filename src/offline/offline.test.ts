@@ -294,6 +294,51 @@ describe('another device', () => {
     expect(server.texts()).toContain('T2')
   })
 
+  const line = (text: string, at: number) => {
+    const attrs = { blockId: `blk_line${at}` }
+    return { type: 'paragraph', attrs, content: [{ type: 'text', text }] }
+  }
+  const rich = (...lines: string[]) => JSON.stringify({ type: 'doc', content: lines.map(line) })
+  const plain = (...lines: string[]) => lines.join('\n\n')
+  const nothing = () => {}
+  const lostAnswer = () => {
+    server.losesNextAnswer = true
+  }
+  const edit = () => server.change(copies()[0]!.id, { content: rich('edited') })
+  const trash = () => server.change(copies()[0]!.id, { isTrashed: 1 })
+
+  it.each([
+    ['a rich text', 'tiptap-json', rich, 0, nothing, ['Head|a1|a2|a3']],
+    ['Markdown', 'markdown', plain, 0, nothing, ['Head|a1|a2|a3']],
+    ['a rich text, and the first answer gets lost', 'tiptap-json', rich, 0, lostAnswer, ['Head|a1 on|a2|a3']],
+    ['a rich text, and a later answer gets lost', 'tiptap-json', rich, 1, lostAnswer, ['Head|a1|a2 on|a3']],
+    ['a rich text whose copy somebody edits', 'tiptap-json', rich, 1, edit, ['edited', 'Head|a2|a3']],
+    ['a rich text whose copy somebody throws away', 'tiptap-json', rich, 1, trash, ['Head|a1', 'Head|a2|a3']],
+  ] as const)(
+    'writes in the same paragraph at each pause: %s',
+    async (_, contentFormat, write, at, meanwhile, expected) => {
+      server.add({ id: 'n1', content: write('Head', 'old'), contentFormat })
+      const page = await openPage()
+      for (const [round, own] of ['a1', 'a2', 'a3'].entries()) {
+        note = await page.api.getNote('n1')
+        server.change('n1', { content: write('Head', `their${round + 1}`) })
+        expect(await page.type(note, write('Head', own))).toBe('VERSION_CONFLICT')
+        if (round === at) {
+          meanwhile()
+          await page.syncNow()
+          if (page.countQueuedWrites() > 0) await page.type(note, write('Head', `${own} on`))
+        }
+        await page.syncNow()
+      }
+      const linesOf = ({ content }: Note) =>
+        contentFormat === 'markdown'
+          ? content.split('\n\n')
+          : JSON.parse(content).content.map((block: ReturnType<typeof line>) => block.content[0]!.text)
+      expect(copies().map((copy) => linesOf(copy).join('|'))).toEqual(expected)
+      expect(page.countQueuedWrites()).toBe(0)
+    },
+  )
+
   it('may rename the note while its text is written here', async () => {
     const page = await openPage()
     note = await page.api.getNote('n1')

@@ -19,6 +19,7 @@ import {
 } from '../queue/items'
 import { withQueueLock } from '../queue/replay'
 import { markQueueItemFailed } from '../queue/retry'
+import { getOfflineScope } from '../scope'
 import { isOutOfReach, readNoteFromServer } from '../serverNote'
 import { clearOfflineSnapshot } from '../snapshots'
 import { deriveConflictCopyId } from './copyId'
@@ -79,28 +80,63 @@ function resolveLocalConflictContent(item: OfflineQueueItem, server: Note | null
   }
 }
 
-/** A writer who goes on typing meanwhile gets one copy, not one more with every sync. */
-async function updateConflictCopy({ copy }: OfflineQueueItem, local: LocalSide): Promise<Note | null> {
+/**
+ * Where the words went that have left a writer's screen. What the same page writes in the same note later, and can't be
+ * joined either, comes behind them.
+ */
+const lastCopies = new Map<string, ConflictCopy>()
+const writerOf = ({ noteId, page }: OfflineQueueItem) => [getOfflineScope(), page, noteId].join(' ')
+
+interface FiledText {
+  conflictCopy: Note
+  /** How many blocks of the copy were there before this text. */
+  kept: number
+}
+
+/** A writer who goes on typing gets one copy, not one more with every sync or every pause. */
+async function updateConflictCopy(
+  item: OfflineQueueItem,
+  server: Note | null,
+  local: LocalSide,
+): Promise<FiledText | null> {
+  const copy = item.copy ?? lastCopies.get(writerOf(item))
   if (!copy) return null
   try {
     const stored = await readNoteFromServer(copy.id)
-    if (stored.content === local.content) return stored
+    if (!copy.kept && stored.content === local.content) return { conflictCopy: stored, kept: 0 }
     const { title, content } = markOf(stored)
+    const isAsMade = [copy, copy.sent].some((made) => made?.title === title && made?.content === content)
     // Somebody works in it by now.
-    if (title !== copy.title || content !== copy.content || stored.isTrashed || stored.isLocked) return null
-    const { contentText, contentFormat = stored.contentFormat } = local
-    return await api.updateNoteConfirmed(copy.id, {
-      title: conflictCopyTitle(local.title, new Date()),
-      content: local.content,
-      contentText,
-      contentFormat,
-      version: stored.version,
-    })
+    if (!isAsMade || stored.isTrashed || stored.isLocked) return null
+    const next = copy.kept ? await behindEarlier(stored, copy.kept, server, local) : inPlace(local)
+    if (!next) return null
+    const { kept, ...text } = next
+    if (text.content === stored.content) return { conflictCopy: stored, kept }
+    patchQueueItem(item.id, { copy: { ...copy, kept, sent: markOf(text) } })
+    const { contentFormat = stored.contentFormat } = local
+    const conflictCopy = await api.updateNoteConfirmed(copy.id, { ...text, contentFormat, version: stored.version })
+    return { conflictCopy, kept }
   } catch (error) {
-    const { status } = error as { status?: number }
-    if (status === 404 || status === 409) return null
+    const { status = 0 } = error as { status?: number }
+    if (isOutOfReach(error) || [409, 413].includes(status)) return null
     throw error
   }
+}
+
+const inPlace = ({ title, content, contentText }: LocalSide) => ({
+  title: conflictCopyTitle(title, new Date()),
+  content,
+  contentText,
+  kept: 0,
+})
+
+async function behindEarlier(copy: Note, kept: number, server: Note | null, local: LocalSide) {
+  const isNamed = copy.title.includes(local.title) || local.title === server?.title
+  const formats = [copy, server ?? copy, local].map(({ contentFormat }) => contentFormat ?? 'tiptap-json')
+  if (!isNamed || new Set(formats).size > 1) return null
+  const { withLaterWords } = await import('./laterWords')
+  const text = withLaterWords(copy, kept, local.content, server?.content ?? '')
+  return text && { title: copy.title, ...text }
 }
 
 /** Beside the note, or in the writer's personal space when they may not write there any more. */
@@ -114,6 +150,8 @@ async function createConflictCopy(item: OfflineQueueItem, server: Note | null, l
     contentText: local.contentText,
     contentFormat: local.contentFormat ?? server?.contentFormat,
   }
+  // Should the answer get lost, what is typed on meanwhile still finds this copy.
+  patchQueueItem(item.id, { copy: { id, sent: markOf(copy) } })
   try {
     if (server && isWritableNote(server)) {
       const { notebookId, workspaceId } = server
@@ -166,12 +204,15 @@ async function resolveConflictItem(item: OfflineQueueItem): Promise<ConflictReso
     throw error
   })
   const resolvedLocal = resolveLocalConflictContent(item, note)
-  const conflictCopy =
+  const { conflictCopy, kept } =
     note && isSameNote(resolvedLocal, note)
-      ? undefined
-      : ((await updateConflictCopy(item, resolvedLocal)) ?? (await createConflictCopy(item, note, resolvedLocal)))
+      ? { conflictCopy: undefined, kept: 0 }
+      : ((await updateConflictCopy(item, note, resolvedLocal)) ?? {
+          conflictCopy: await createConflictCopy(item, note, resolvedLocal),
+          kept: 0,
+        })
 
-  const copy = conflictCopy && { id: conflictCopy.id, ...markOf(conflictCopy) }
+  const copy = conflictCopy && { id: conflictCopy.id, ...markOf(conflictCopy), kept }
   const stored = loadOfflineQueue().find(({ id }) => id === item.id)
   if (!stored || payloadKey(stored) !== payloadKey(item) || !removeQueueItem(item.id)) {
     const holdsSame = ({ noteId, body }: OfflineQueueItem) =>
@@ -182,13 +223,14 @@ async function resolveConflictItem(item: OfflineQueueItem): Promise<ConflictReso
     if (typedOn && copy) patchQueueItem(typedOn.id, { copy })
     throw new Error(t('offline.conflict.changedMeanwhile'))
   }
+  if (copy && item.page !== disowned) lastCopies.set(writerOf(item), { ...copy, kept: Number.POSITIVE_INFINITY })
   const draft = readDraft(item.noteId, item.page)
   if (draft?.conflicted) forceClearDraft(item.noteId, item.page)
   confirmDrafts(item.noteId, resolvedLocal, item.ancestry)
   removeConflictRecord(item.noteId, item.page)
   if (item.page === pageId) clearOfflineSnapshot(item.noteId)
   const isElsewhere = !!conflictCopy && conflictCopy.notebookId !== note?.notebookId
-  if (isElsewhere && !item.copy) tellOfPlace(item.noteId, note, resolvedLocal)
+  if (isElsewhere && !item.copy?.content) tellOfPlace(item.noteId, note, resolvedLocal)
   return { noteId: item.noteId, note, conflictCopy, resolvedLocal, copy, isElsewhere }
 }
 
@@ -207,7 +249,7 @@ function tellOfPlace(noteId: string, note: Note | null, local: LocalSide): void 
   })
 }
 
-/** Resolves every conflicted text, oldest first, each with a copy of its own. */
+/** Resolves every conflicted text, oldest first, with one copy for each page that has written in a note. */
 export function autoResolveVersionConflicts(): Promise<ConflictResolutionResult> {
   return withQueueLock(async () => {
     const items = loadOfflineQueue().filter((item) => item.type === 'updateNote' && isVersionConflictItem(item))

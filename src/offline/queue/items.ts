@@ -39,6 +39,10 @@ export interface OfflineQueueItem extends Omit<OfflineWrite, 'body'>, QueueFailu
 /** A conflict copy as it was made here. */
 export interface ConflictCopy extends TextMark {
   id: string
+  /** How many of its blocks come from earlier conflicts of the same writer, and stay. */
+  kept?: number
+  /** What a request was to make of it. Its answer may have been lost. */
+  sent?: TextMark
 }
 
 const queueStorageKey = 'sorna-offline-queue'
