@@ -195,28 +195,32 @@ export function useTreeActions(variant: TreeVariant) {
           toast.warning(t('notes.rename.locked'))
           return
         }
-        const answer = await showPromptDialog({
-          title: t('tree.rename'),
-          defaultValue: node.title,
-          confirmText: t('common.save'),
-        })
-        const title = answer?.trim()
-        if (!title || title === node.title) return
-        if (note) {
-          // Its latest version, which may have grown while the question stood, and so may its name.
-          const latest = await api.getNote(note.id).catch(() => note)
-          const joined = joinTitles(node.title, title, latest.title)
-          if ((await renameNote({ app, getState }, latest, joined)) === null) {
-            treeStore.patchNode(node.id, { title: joined })
+        // A name that the server refuses stands in the question again.
+        for (let typed = node.title, isDone = false; !isDone; ) {
+          const answer = await showPromptDialog({
+            title: t('tree.rename'),
+            defaultValue: typed,
+            confirmText: t('common.save'),
+          })
+          const title = answer?.trim()
+          if (!title || title === node.title) return
+          if (note) {
+            // Its latest version, which may have grown while the question stood, and so may its name.
+            const latest = await api.getNote(note.id).catch(() => note)
+            const joined = joinTitles(node.title, title, latest.title)
+            if ((await renameNote({ app, getState }, latest, joined)) === null) {
+              treeStore.patchNode(node.id, { title: joined })
+            }
+            return
           }
-          return
+          typed = title
+          isDone = await attempt(async () => {
+            await knowledgeTreeApi.update(node.id, { title })
+            treeStore.patchNode(node.id, { title })
+            toast.success(t('tree.renamed'))
+            notifyKnowledgeTreeChanged('node-renamed')
+          }, 'tree.renameFailed')
         }
-        await attempt(async () => {
-          await knowledgeTreeApi.update(node.id, { title })
-          treeStore.patchNode(node.id, { title })
-          toast.success(t('tree.renamed'))
-          notifyKnowledgeTreeChanged('node-renamed')
-        }, 'tree.renameFailed')
       },
 
       async changeIcon(node: KnowledgeTreeNode, icon: string): Promise<void> {

@@ -50,18 +50,24 @@ const Tasks = onFirstUse(async () => (await import('@/tasks/page/TaskCenterHost'
   WayOut: MobileViewHeader,
 })
 
+const MindMaps = onFirstUse(async () => (await import('@/mindmap/MindMapPage')).MindMapPage, {
+  WayOut: MobileViewHeader,
+})
+
+const Diary = onFirstUse(async () => (await import('@/diary/DailyRecordsHub')).DailyRecordsHub, {
+  WayOut: MobileViewHeader,
+})
+
 /** The views that fill the main area. */
 const pages: Record<PageViewMode, ComponentType> = {
   tasks: Tasks,
-  mindmaps: onFirstUse(async () => (await import('@/mindmap/MindMapPage')).MindMapPage, { WayOut: MobileViewHeader }),
+  mindmaps: MindMaps,
   shares: onFirstUse(async () => (await import('@/share/links/ShareManagementPage')).ShareManagementPage, {
     WayOut: MobileViewHeader,
   }),
   'ai-chat': onFirstUse(async () => (await import('./AiChatPage')).AiChatPage, { WayOut: MobileViewHeader }),
   files: onFirstUse(async () => (await import('./FilesPage')).FilesPage, { WayOut: MobileViewHeader }),
-  diary: onFirstUse(async () => (await import('@/diary/DailyRecordsHub')).DailyRecordsHub, {
-    WayOut: MobileViewHeader,
-  }),
+  diary: Diary,
 }
 
 /** Always there while somebody is signed in, after the main area: indicators, banners, keys. */
@@ -152,6 +158,8 @@ export const loadedAhead: readonly (() => Promise<unknown>)[] = [
   LivePreviewOnFirstUse.load,
   AttachmentDetailDrawer.load,
   Tasks.load,
+  Diary.load,
+  MindMaps.load,
   () => import('@/tasks/offline/api'),
   async () => (await import('@/tasks/page/planningScreens')).loadPlanningScreens(),
   () => import('@/notes/convertNote'),
