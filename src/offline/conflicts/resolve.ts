@@ -105,14 +105,14 @@ async function updateConflictCopy(
     const stored = await readNoteFromServer(copy.id)
     if (!copy.kept && stored.content === local.content) return { conflictCopy: stored, kept: 0 }
     const { title, content } = markOf(stored)
-    const isAsMade = [copy, copy.sent].some((made) => made?.title === title && made?.content === content)
+    const isAsMade = [copy, ...(copy.made ?? [])].some((made) => made.title === title && made.content === content)
     // Somebody works in it by now.
     if (!isAsMade || stored.isTrashed || stored.isLocked) return null
     const next = copy.kept ? await behindEarlier(stored, copy.kept, server, local) : inPlace(local)
     if (!next) return null
     const { kept, ...text } = next
     if (text.content === stored.content) return { conflictCopy: stored, kept }
-    patchQueueItem(item.id, { copy: { ...copy, kept, sent: markOf(text) } })
+    patchQueueItem(item.id, { copy: { id: copy.id, made: [markOf(stored), markOf(text)], kept } })
     const { contentFormat = stored.contentFormat } = local
     const conflictCopy = await api.updateNoteConfirmed(copy.id, { ...text, contentFormat, version: stored.version })
     return { conflictCopy, kept }
@@ -151,7 +151,7 @@ async function createConflictCopy(item: OfflineQueueItem, server: Note | null, l
     contentFormat: local.contentFormat ?? server?.contentFormat,
   }
   // Should the answer get lost, what is typed on meanwhile still finds this copy.
-  patchQueueItem(item.id, { copy: { id, sent: markOf(copy) } })
+  patchQueueItem(item.id, { copy: { id, made: [markOf(copy)] } })
   try {
     if (server && isWritableNote(server)) {
       const { notebookId, workspaceId } = server
@@ -212,7 +212,7 @@ async function resolveConflictItem(item: OfflineQueueItem): Promise<ConflictReso
           kept: 0,
         })
 
-  const copy = conflictCopy && { id: conflictCopy.id, ...markOf(conflictCopy), kept }
+  const copy = conflictCopy && { id: conflictCopy.id, made: [markOf(conflictCopy)], kept }
   const stored = loadOfflineQueue().find(({ id }) => id === item.id)
   if (!stored || payloadKey(stored) !== payloadKey(item) || !removeQueueItem(item.id)) {
     const holdsSame = ({ noteId, body }: OfflineQueueItem) =>
@@ -230,7 +230,7 @@ async function resolveConflictItem(item: OfflineQueueItem): Promise<ConflictReso
   removeConflictRecord(item.noteId, item.page)
   if (item.page === pageId) clearOfflineSnapshot(item.noteId)
   const isElsewhere = !!conflictCopy && conflictCopy.notebookId !== note?.notebookId
-  if (isElsewhere && !item.copy?.content) tellOfPlace(item.noteId, note, resolvedLocal)
+  if (isElsewhere && item.copy?.kept === undefined) tellOfPlace(item.noteId, note, resolvedLocal)
   return { noteId: item.noteId, note, conflictCopy, resolvedLocal, copy, isElsewhere }
 }
 

@@ -36,13 +36,13 @@ export interface OfflineQueueItem extends Omit<OfflineWrite, 'body'>, QueueFailu
   copy?: ConflictCopy
 }
 
-/** A conflict copy as it was made here. */
+/** A conflict copy as it was made here. Earlier clients, who know of one text alone, kept its marks on the copy itself. */
 export interface ConflictCopy extends TextMark {
   id: string
-  /** How many of its blocks come from earlier conflicts of the same writer, and stay. */
+  /** What requests were to make of it. The answer to the last one may have been lost. */
+  made?: TextMark[]
+  /** How many of its blocks come from earlier conflicts of the same writer, and stay. Unknown before the first answer. */
   kept?: number
-  /** What a request was to make of it. Its answer may have been lost. */
-  sent?: TextMark
 }
 
 const queueStorageKey = 'sorna-offline-queue'
