@@ -24,6 +24,8 @@ interface Caret {
   count: number
   /** What stands between its last letter and the caret, as a rule a space. */
   gap: string
+  /** Whoever writes between two words has a space behind the caret, too. */
+  isBeforeSpace: boolean
 }
 
 /** Before the editor goes, if the keyboard is in it. */
@@ -73,8 +75,11 @@ function readCaret(editor: MountedEditor): Caret {
   const after = places.findIndex((place) => place > head)
   const count = after < 0 ? places.length : after
   const last = places[count - 1] ?? head
-  const gap = editor.kind === 'markdown' ? editor.view.state.sliceDoc(last, head) : textBetween(editor.view, last, head)
-  return { letters: letters.slice(Math.max(0, count - lettersCompared), count), count, gap }
+  const isMarkdown = editor.kind === 'markdown'
+  const gap = isMarkdown ? editor.view.state.sliceDoc(last, head) : textBetween(editor.view, last, head)
+  const next = isMarkdown ? editor.view.state.sliceDoc(head, head + 1) : textInLine(editor.view, head, 1)
+  const isBeforeSpace = next === ' '
+  return { letters: letters.slice(Math.max(0, count - lettersCompared), count), count, gap, isBeforeSpace }
 }
 
 /** The nearest place behind the same letters, or behind as many of them as are there. */
@@ -97,7 +102,7 @@ async function writeOn(editor: MountedEditor, caret: Caret): Promise<void> {
   if (editor.kind === 'markdown') {
     const { view } = editor
     const end = place ?? view.state.doc.length
-    const { there, missing } = compareGap(caret.gap, view.state.sliceDoc(end, end + caret.gap.length))
+    const { there, missing } = compareGap(caret, view.state.sliceDoc(end, end + caret.gap.length + 1))
     view.focus()
     view.dispatch({ selection: { anchor: end + there }, scrollIntoView: true })
     if (missing + text) view.dispatch(view.state.replaceSelection(missing + text), { userEvent: 'input.type' })
@@ -105,8 +110,7 @@ async function writeOn(editor: MountedEditor, caret: Caret): Promise<void> {
   }
   const { view } = editor
   const end = place ?? view.state.doc.content.size - 1
-  const lineEnd = view.state.doc.resolve(end).end()
-  const { there, missing } = compareGap(caret.gap, textBetween(view, end, Math.min(lineEnd, end + caret.gap.length)))
+  const { there, missing } = compareGap(caret, textInLine(view, end, caret.gap.length + 1))
   view.focus()
   const selection = TextSelection.create(view.state.doc, end + there)
   view.dispatch(view.state.tr.setSelection(selection).scrollIntoView())
@@ -123,10 +127,15 @@ function textBetween({ state }: RichTextView, from: number, to: number): string 
   return state.doc.textBetween(from, to, undefined, '\uFFFC')
 }
 
-/** A space at the end of a line, just typed, gets lost on the way into the other format. */
-function compareGap(gap: string, text: string): { there: number; missing: string } {
+const textInLine = (view: RichTextView, from: number, length: number) =>
+  textBetween(view, from, Math.min(view.state.doc.resolve(from).end(), from + length))
+
+/** A space that was just typed gets lost on the way into the other format, at the end of a line and beside another one. */
+function compareGap({ gap, isBeforeSpace }: Caret, text: string): { there: number; missing: string } {
   let there = 0
   while (there < gap.length && gap[there] === text[there] && text[there] !== '\n') there += 1
+  // The only one left stands behind the caret.
+  if (isBeforeSpace && text[there] !== ' ' && text[there - 1] === ' ') there -= 1
   const rest = gap.slice(there)
   return { there, missing: /^ *$/.test(rest) ? rest : '' }
 }
