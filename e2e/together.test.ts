@@ -133,3 +133,29 @@ it('a note becomes rich text and Markdown again while somebody writes in it with
   await away.context().close()
   await home.context().close()
 })
+
+it('whoever writes in the middle of a line is taken along into rich text, with every word once', async () => {
+  const { page, note } = await openNewNote(world, 'Taken along', 'markdown')
+  await isLive(page)
+  await page.keyboard.type('one  two')
+  for (let step = 0; step < ' two'.length; step += 1) await page.keyboard.press('ArrowLeft')
+  const words = Array.from({ length: 30 }, (_, index) => `v${index + 1}`).join(' ')
+  const typing = page.keyboard.type(words, { delay: 60 })
+  await expect.poll(() => stored(note), { timeout: 20_000, interval: 50 }).toContain('v7')
+  async function convert(): Promise<boolean> {
+    const { content: text, version } = await world.request<Note>(`/notes/${note.id}`)
+    const content = JSON.stringify({ type: 'doc', content: [{ type: 'paragraph', content: [{ type: 'text', text }] }] })
+    const body = { content, contentText: text, contentFormat: 'tiptap-json', version }
+    return world.request(`/notes/${note.id}`, { method: 'PUT', body }).then(
+      () => true,
+      () => false,
+    )
+  }
+  await expect.poll(convert, { timeout: 20_000, interval: 20 }).toBe(true)
+  await typing
+  const readText = async () => (await world.request<Note>(`/notes/${note.id}`)).contentText
+  await expect.poll(readText, patience).toBe(`one ${words} two`)
+  const notes = await world.request<Note[]>('/notes')
+  expect(notes.filter(({ title }) => title.startsWith(note.title))).toHaveLength(1)
+  await page.context().close()
+})

@@ -106,6 +106,28 @@ it('keeps what is written without a line, counts it, and brings it over with one
   expect(countWaitingSharedNotes()).toBe(0)
 })
 
+it('knows what the server has of a text that is being written', async () => {
+  await open()
+  expect(provider.readStoredText()).toBe(null)
+  answerJoin()
+  const undo = new Y.UndoManager(provider.text)
+  const type = (at: number, key: string) => provider.text.insert(at, key)
+  type(6, ' a')
+  realtimeClient.emit('y:ack', { noteId: 'n1', operationId: updates()[0]?.operationId })
+  type(8, 'b')
+  type(9, 'c')
+  provider.text.delete(0, 2)
+  provider.text.delete(6, 1)
+  server.getText('content').insert(0, 'Is ')
+  const update = bytesToBase64(Y.encodeStateAsUpdate(server))
+  realtimeClient.emit('y:update', { noteId: 'n1', update })
+  refuse('other_format')
+  type(0, 'late ')
+  expect(provider.text.toString()).toBe('late Is ored ac')
+  expect(provider.readStoredText()).toBe('Is stored a')
+  undo.destroy()
+})
+
 it.each([
   ['forbidden', true],
   ['other_format', true],

@@ -15,6 +15,7 @@ import { createClientUuid, pageId } from '../page'
 import { type DurabilitySnapshot, DurabilityTracker } from './durability'
 import { buildYjsDatabaseName, haveCommonHistory, LocalCopy } from './localCopy'
 import { listLeftSharedNotes, markSharedNote, unmarkSharedNote } from './sharedNotes'
+import { textWithout } from './storedText'
 
 export interface CollaborationUser {
   userId: string
@@ -76,6 +77,8 @@ export class YjsNoteProvider {
   private readonly unsubscribers: (() => void)[] = []
   private syncTimer: ReturnType<typeof setTimeout> | undefined
   private readonly ackTimers = new Map<string, ReturnType<typeof setTimeout>>()
+  /** Changes made here that the server has not stored, by operation. null: the two have not met. */
+  private unstored: Map<string, Uint8Array> | null = null
 
   constructor(
     readonly noteId: string,
@@ -129,6 +132,11 @@ export class YjsNoteProvider {
   /** This browser's own document, with text in it, for when there is no server to ask. */
   get hasLocalText(): boolean {
     return this.doc.store.clients.size > 0
+  }
+
+  /** What the server's document says, as far as this page has heard. null: it never met it. */
+  readStoredText(): string | null {
+    return this.unstored && textWithout(this.text, this.unstored.values())
   }
 
   on<Name extends keyof ProviderEvents>(name: Name, listener: (detail: ProviderEvents[Name]) => void): () => void {
@@ -192,6 +200,7 @@ export class YjsNoteProvider {
         Y.applyUpdate(this.doc, state, this)
         const isWhole = this.isKnownTo(state)
         if (isWhole) {
+          this.unstored?.clear()
           this.showDurability(this.durability.markServerBaseline(note.updatedAt))
           this.forgetEarlierPages()
         }
@@ -360,6 +369,7 @@ export class YjsNoteProvider {
   }
 
   private pushLocalDiff(state: Uint8Array, persistedAt = new Date().toISOString()): void {
+    this.unstored = new Map()
     if (this.isKnownTo(state)) {
       this.showDurability(this.durability.markServerBaseline(persistedAt))
       return
@@ -376,6 +386,7 @@ export class YjsNoteProvider {
     this.showDurability(this.durability.markLocalChange())
     this.tell('edit', undefined)
     if (this.isUploadReady) this.sendDurableUpdate(update, { localChanges: 1 })
+    else this.unstored?.set(createClientUuid(), update)
   }
 
   private get isUploadReady(): boolean {
@@ -393,6 +404,7 @@ export class YjsNoteProvider {
       return
     }
     const operationId = `${this.noteId}:${createClientUuid()}`
+    this.unstored?.set(operationId, update)
     if ('coversAllLocalChanges' in carried) this.joinOperation = operationId
     this.showDurability(this.durability.markSent(operationId, carried))
     if (!realtimeClient.yUpdate(this.noteId, update, operationId)) {
@@ -422,6 +434,7 @@ export class YjsNoteProvider {
     if (!operationId) return
     this.hasGap = false
     this.clearAckTimer(operationId)
+    this.unstored?.delete(operationId)
     this.showDurability(this.durability.acknowledge(operationId, persistedAt))
   }
 

@@ -12,6 +12,8 @@ it.each([
   ['rich text', rich('one', 'two'), rich('one and more', 'two'), 'markdown', 'one\n\ntwo', 'one and more\n\ntwo'],
   ['Markdown', 'one\n\ntwo', 'one and more\n\ntwo', 'tiptap-json', rich('one', 'two'), 'one and more\n\ntwo'],
   ['words half of which were there', 'one', 'one and more', 'tiptap-json', rich('one and'), 'one and more'],
+  ['a line with two spaces', 'a v1  b', 'a v1 v2 v  b', 'tiptap-json', rich('a v1 b'), 'a v1 v2 v b'],
+  ['a word that goes on', 'a v1 v b', 'a v1 v2 v3 b', 'tiptap-json', rich('a v1 v b'), 'a v1 v2 v3 b'],
   [
     'beside a change of others',
     rich('one', 'two'),

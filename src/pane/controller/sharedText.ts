@@ -308,6 +308,7 @@ class Participation implements SharedNote {
     this.isLeaving = true
     const { session, provider } = this
     try {
+      if (reason === 'other_format') this.learnConvertedText()
       // The copy ends with this text: what closed windows have left there has to be in it.
       if (provider.hasUnread) await provider.takeUnread({ isLast: true })
       const server = reason === 'line' && this.isDirty ? await provider.exchange() : null
@@ -328,6 +329,14 @@ class Participation implements SharedNote {
     this.stop()
     if (beginsAnew(reason)) this.beginAnew()
     else void checkVersion(session, 'left')
+  }
+
+  /** Whatever is here beyond it has to be brought into the other format, and nothing else. */
+  private learnConvertedText(): void {
+    const { id, version, title } = this.session.note
+    const content = this.provider.readStoredText()
+    if (!this.isJoined || content === null) return
+    learnServerText({ id, version, title: ancestryOf(id, version)?.base?.titleText ?? title, content })
   }
 
   private get isWrittenOn(): boolean {

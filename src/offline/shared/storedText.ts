@@ -1,0 +1,42 @@
+import * as Y from 'yjs'
+
+type Ranges = Map<number, { clock: number; len: number }[]>
+
+/** What a shared text says without the changes given, whoever has written on since. */
+export function textWithout(text: Y.Text, changes: Iterable<Uint8Array>): string {
+  const added: Ranges = new Map()
+  const removed: Ranges = new Map()
+  for (const change of changes) {
+    const { structs, ds } = Y.decodeUpdate(change)
+    for (const { id, length } of structs) addRange(added, id.client, { clock: id.clock, len: length })
+    for (const [client, ranges] of ds.clients) for (const range of ranges) addRange(removed, client, range)
+  }
+  let result = ''
+  for (let item = text._start; item; item = item.right) {
+    // Of what was removed, the editor's undo keeps the letters.
+    if (!(item.content instanceof Y.ContentString)) continue
+    const { id, content, deleted } = item
+    const isTouched = deleted ? removed.has(id.client) : added.has(id.client)
+    if (!isTouched) result += deleted ? '' : content.str
+    else {
+      for (let at = 0; at < content.str.length; at += 1) {
+        const clock = id.clock + at
+        const isThere = !deleted || isIn(removed, id.client, clock)
+        if (isThere && !isIn(added, id.client, clock)) result += content.str[at]
+      }
+    }
+  }
+  return result
+}
+
+/** Letters typed one after the other make one range. */
+function addRange(ranges: Ranges, client: number, { clock, len }: { clock: number; len: number }): void {
+  const known = ranges.get(client) ?? []
+  const last = known.at(-1)
+  if (last && last.clock + last.len === clock) last.len += len
+  else known.push({ clock, len })
+  ranges.set(client, known)
+}
+
+const isIn = (ranges: Ranges, client: number, at: number) =>
+  ranges.get(client)?.some(({ clock, len }) => at >= clock && at < clock + len) ?? false
