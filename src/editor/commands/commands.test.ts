@@ -1,8 +1,9 @@
+import type { JSONContent } from '@tiptap/core'
 import { afterAll, afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import type { Attachment } from '@/api/records'
 import { subscribeToasts, type Toast } from '@/shell/feedback'
-import { block, doc, openEditor, outline, p, select, type } from '../testEditor'
+import { block, doc, openEditor, outline, p, press, select, type } from '../testEditor'
 import { dismissNoteLinkPicker, followNoteLinkTrigger } from '../viewState/noteLinkTrigger'
 import { toggleCodeBlockMerged } from './insertBlocks'
 import { insertImageFromFile } from './insertMedia'
@@ -55,6 +56,58 @@ describe('a picture from a file', () => {
 })
 
 describe('the code block button', () => {
+  const roads: Record<string, (opened: ReturnType<typeof openEditor>) => void> = {
+    button: ({ session }) => toggleCodeBlockMerged(session),
+    keys: ({ editor }) => void press(editor, 'c', { ctrlKey: true, altKey: true }),
+    typing: ({ editor }) => {
+      editor.commands.setTextSelection(1)
+      type(editor, '``` ')
+    },
+  }
+  const formula = { type: 'mathInline', attrs: { latex: 'b' } }
+  const picture = { type: 'image', attrs: { src: '/a.png' } }
+  const footnote = { type: 'footnoteReference', attrs: { identifier: '1' } }
+  const line = (...parts: JSONContent[]) => block('paragraph', { type: 'text', text: 'in ' }, ...parts)
+
+  it.each(Object.entries(roads))('and its other roads remove nothing from a line: %s', (road, run) => {
+    const result = (selected: boolean, ...parts: JSONContent[]) => {
+      const opened = openEditor(doc(line(...parts)))
+      if (selected) opened.editor.commands.setNodeSelection(4)
+      else opened.editor.commands.focus('end')
+      run(opened)
+      return outline(opened.editor)
+    }
+    const typed = road === 'typing' ? '``` ' : ''
+    for (const selected of [false, true]) {
+      expect(result(selected, formula, { type: 'hardBreak' }, formula)).toBe('codeBlock("in $b$\\n$b$")')
+      expect(result(selected, picture, formula)).toBe(`paragraph("${typed}in ", image, mathInline)`)
+      expect(result(selected, footnote)).toBe(`paragraph("${typed}in ", footnoteReference)`)
+    }
+  })
+
+  it('changes a formula only where its line becomes code', () => {
+    const list = block('taskList', block('taskItem', line(formula)))
+    const { editor, session } = openEditor(doc(line(formula), list))
+    editor.commands.selectAll()
+    press(editor, 'c', { ctrlKey: true, altKey: true })
+    expect(outline(editor)).toBe('codeBlock("in $b$"), taskList(taskItem(paragraph("in ", mathInline)))')
+    editor.commands.focus('end')
+    toggleCodeBlockMerged(session)
+    expect(outline(editor)).toBe('codeBlock("in $b$"), codeBlock("in $b$")')
+  })
+
+  it('takes formulas and dividers between blocks along, and leaves blocks with a video alone', () => {
+    const result = (...blocks: JSONContent[]) => {
+      const { editor, session } = openEditor(doc(p('a'), ...blocks, p('b')))
+      editor.commands.setTextSelection({ from: 1, to: editor.state.doc.content.size - 1 })
+      toggleCodeBlockMerged(session)
+      return outline(editor)
+    }
+    const formulaBlock = { type: 'mathBlock', attrs: { latex: 'x' } }
+    expect(result(formulaBlock, { type: 'horizontalRule' })).toBe('codeBlock("a\\n$$x$$\\n---\\nb")')
+    expect(result({ type: 'video', attrs: { src: '/v.mp4' } })).toBe('paragraph("a"), video, paragraph("b")')
+  })
+
   it('makes one block of several, whatever they hold', () => {
     const list = block('bulletList', block('listItem', p('b')), block('listItem', p('c')))
     const { editor, session } = openEditor(doc(p('a'), list, p('d')))

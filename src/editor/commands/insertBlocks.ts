@@ -5,6 +5,7 @@ import { placeCaretBehind } from '@/content/schema/typedBlock'
 import { type TextIn, t } from '@/i18n'
 import type { EditorSession } from '../editorSession'
 import { leaveSelectedNode } from '../keyboard/writeBehind'
+import { canSpellOut, codeSource, fitsCode } from '../nodes/code/spellOut'
 
 /** What is selected stays, and the new block goes behind it. */
 function chainBehind(editor: Editor): ChainedCommands {
@@ -72,9 +73,15 @@ export function insertEmptyMathBlock({ editor }: EditorSession): void {
   }
 }
 
+/** Not where it would remove a picture, a footnote or a video. */
+export function canToggleCodeBlock({ state }: Editor): boolean {
+  const range = findTopLevelRange(state)
+  return range ? range.blocks.every(fitsCode) : canSpellOut(state)
+}
+
 /** Several selected blocks become one code block with a line for each, not a code block for each. */
 export function toggleCodeBlockMerged({ editor }: EditorSession): void {
-  if (!editor) return
+  if (!editor || !canToggleCodeBlock(editor)) return
   const range = findTopLevelRange(editor.state)
   if (!range || editor.isActive('codeBlock')) {
     editor.chain().focus().toggleCodeBlock().run()
@@ -103,8 +110,7 @@ function findTopLevelRange({ doc, selection }: EditorState): { from: number; to:
 
 /** A line for every text block that a block holds: lists, quotes and tables too. */
 function textLines(block: Node): string[] {
-  if (block.isTextblock) {
-    return [block.textBetween(0, block.content.size, '\n', (leaf) => (leaf.type.name === 'hardBreak' ? '\n' : ''))]
-  }
+  if (block.isTextblock) return [block.textBetween(0, block.content.size, '\n', codeSource)]
+  if (block.isLeaf) return [codeSource(block)]
   return block.children.flatMap(textLines)
 }

@@ -1,3 +1,4 @@
+import { InputRule } from '@tiptap/core'
 import { CodeBlock } from '@tiptap/extension-code-block'
 import { blockEmbed as plainBlockEmbed } from '@/content/schema/blockEmbed'
 import {
@@ -10,6 +11,7 @@ import { tableRow as plainTableRow } from '@/content/schema/tables'
 import { video as plainVideo } from '@/content/schema/video'
 import { CodeBlockView } from './code/CodeBlockView'
 import { createCodeBlockHighlightPlugin } from './code/highlightPlugin'
+import { spellOut } from './code/spellOut'
 import { componentNodeView } from './componentNodeView'
 import { FootnoteDefinitionView, FootnoteReferenceView } from './footnotes/FootnoteViews'
 import { footnoteNumbers } from './footnotes/footnoteNumbers'
@@ -45,6 +47,21 @@ export const tableRow = plainTableRow.extend({ addProseMirrorPlugins: () => [cre
 
 export const codeBlock = CodeBlock.extend({
   addNodeView: () => componentNodeView(CodeBlockView, { contentAs: 'code' }),
+  addCommands() {
+    return {
+      ...this.parent?.(),
+      toggleCodeBlock:
+        (attributes) =>
+        ({ tr, commands }) =>
+          spellOut(tr) && commands.toggleNode(this.name, 'paragraph', attributes),
+    }
+  },
+  addInputRules() {
+    return (this.parent?.() ?? []).map(
+      ({ find, handler }) =>
+        new InputRule({ find, handler: (typed) => (spellOut(typed.state.tr) ? handler(typed) : null) }),
+    )
+  },
   addProseMirrorPlugins() {
     return [...(this.parent?.() ?? []), createCodeBlockHighlightPlugin()]
   },

@@ -41,6 +41,7 @@ import type { TextIn } from '@/i18n'
 import { getActiveListKind } from '../activeList'
 import { openAiAssistant } from '../commands/aiAssistant'
 import {
+  canToggleCodeBlock,
   insertDivider,
   insertEmptyMathBlock,
   insertMermaidFlowchart,
@@ -197,6 +198,7 @@ export const codeBlockEntry: ToolbarButtonEntry = {
   icon: SquareCode,
   run: toggleCodeBlockMerged,
   isActive: isIn(({ type }) => type.name === 'codeBlock'),
+  isEnabled: canToggleCodeBlock,
   isEssential: true,
 }
 
