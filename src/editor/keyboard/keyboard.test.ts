@@ -59,6 +59,15 @@ describe('Tab', () => {
   })
 })
 
+it('the keys of the shortcut help do nothing else, wherever "/" stands', () => {
+  const { editor } = openEditor(doc(p('a')))
+  const pressSeven = (key: string) => press(editor, key, { keyCode: 55, ctrlKey: true, shiftKey: true })
+  pressSeven('/')
+  expect(outline(editor)).toBe('paragraph("a")')
+  pressSeven('&')
+  expect(outline(editor)).toBe('orderedList(listItem(paragraph("a")))')
+})
+
 it('Backspace at a start takes back indentation, then the heading', () => {
   const heading = { type: 'heading', attrs: { level: 2, indent: 1 }, content: [{ type: 'text', text: 'a' }] }
   const { editor } = openEditor(doc(heading))

@@ -2,6 +2,7 @@ import { type Editor, Extension } from '@tiptap/core'
 import { NodeSelection, Plugin, TextSelection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 import { followTabKey } from '@/lib/followTabKey'
+import { matchesShortcut } from '@/shell/shortcuts'
 import type { EditorSession } from '../editorSession'
 import { joinAdjacentLists } from '../joinLists'
 import { editLink } from '../links'
@@ -41,13 +42,21 @@ export function createKeyboardExtension(session: EditorSession) {
       return [
         new Plugin({
           view: (view) => ({ destroy: follow(view) }),
-          // Kept from lists and tables, too, which have their own use for it.
-          props: { handleDOMEvents: { keydown: (_view, event) => event.key === 'Tab' && !indents } },
+          props: {
+            handleDOMEvents: {
+              // Tab is kept from lists and tables, too, which have their own use for it. The help has its keys to itself:
+              // where "/" is Shift+7, they would number the line as well.
+              keydown: (_view, event) =>
+                event.key === 'Tab' ? !indents : isChord(event) && matchesShortcut('shortcut-help', event),
+            },
+          },
         }),
       ]
     },
   })
 }
+
+const isChord = ({ ctrlKey, metaKey, altKey }: KeyboardEvent) => ctrlKey || metaKey || altKey
 
 /** Backspace at a block's very start takes back its indentation first, then its being a heading. */
 function leaveIndentOrHeading(editor: Editor): boolean {
