@@ -22,6 +22,7 @@ import type { KnowledgeStats } from '@/api/routes/ai'
 import { workspaceChangedEvent } from '@/api/session'
 import { on } from '@/lib/events'
 import { isComposing } from '@/lib/isComposing'
+import { useValue } from '@/lib/value'
 import { toast } from '@/shell/feedback'
 import { PageHeader } from '@/shell/PageHeader'
 import { useAppValue } from '@/shell/store'
@@ -40,6 +41,7 @@ import { ConversationList } from './ConversationList'
 import { KnowledgeToolsSection } from './KnowledgeToolsSection'
 import { openAttachment } from './openAttachment'
 import type { AskKnowledge, KnowledgeScope } from './receiveAnswer'
+import type { TypedQuestions } from './typedQuestion'
 import { useKnowledgeChat } from './useKnowledgeChat'
 
 export interface KnowledgeChatProps {
@@ -173,7 +175,7 @@ export function KnowledgeChatPanel({
           />
           <div className="mx-auto w-full max-w-[768px] shrink-0 px-6 pb-[calc(var(--safe-area-bottom,0px)+8px)] max-md:px-4">
             <ScopeBar choice={scopeChoice} />
-            <Composer isAnswering={isAnswering} onSend={chat.send} onStop={chat.stop} />
+            <Composer typed={chat.typed} isAnswering={isAnswering} onSend={chat.send} onStop={chat.stop} />
           </div>
         </div>
       </div>
@@ -382,6 +384,7 @@ function Start({ stats, onAsk, tools }: StartProps) {
 }
 
 interface ComposerProps {
+  typed: TypedQuestions
   isAnswering: boolean
   onSend(question: string): void
   onStop(): void
@@ -389,10 +392,10 @@ interface ComposerProps {
 
 const maxInputHeight = 96
 
-function Composer({ isAnswering, onSend, onStop }: ComposerProps) {
+function Composer({ typed, isAnswering, onSend, onStop }: ComposerProps) {
   const { t } = useTranslation()
 
-  const [question, setQuestion] = useState('')
+  const question = useValue(typed.text)
   const field = useRef<HTMLTextAreaElement>(null)
   // biome-ignore lint/correctness/useExhaustiveDependencies: the field grows with its text
   useLayoutEffect(() => {
@@ -404,7 +407,6 @@ function Composer({ isAnswering, onSend, onStop }: ComposerProps) {
   const send = () => {
     if (isAnswering || !question.trim()) return
     onSend(question)
-    setQuestion('')
   }
   return (
     <>
@@ -418,7 +420,7 @@ function Composer({ isAnswering, onSend, onStop }: ComposerProps) {
           aria-disabled={isAnswering}
           aria-label={t('aiChat.placeholder')}
           placeholder={t('aiChat.placeholder')}
-          onChange={(event) => setQuestion(event.target.value)}
+          onChange={(event) => typed.write(event.target.value)}
           onKeyDown={(event) => {
             if (event.key !== 'Enter' || event.shiftKey || isComposing(event.nativeEvent)) return
             event.preventDefault()

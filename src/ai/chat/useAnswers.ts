@@ -12,6 +12,7 @@ import {
   toStoredMessage,
 } from './messages'
 import { type AskKnowledge, type KnowledgeScope, receiveAnswer } from './receiveAnswer'
+import type { TypedQuestions } from './typedQuestion'
 import type { Conversations } from './useConversations'
 import type { StoreInOrder } from './useStoreInOrder'
 
@@ -20,10 +21,11 @@ interface AnswersOptions {
   scope: KnowledgeScope | null
   talks: Conversations
   store: StoreInOrder
+  typed: TypedQuestions
 }
 
 /** Questions and their answers, of which one is received at a time. */
-export function useAnswers({ ask, scope, talks, store }: AnswersOptions) {
+export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) {
   const [isAnswering, setAnswering] = useState(false)
   const running = useRef<AbortController>(null)
   useEffect(() => () => running.current?.abort(), [])
@@ -63,25 +65,41 @@ export function useAnswers({ ask, scope, talks, store }: AnswersOptions) {
     isRunning: () => running.current !== null,
     stop: () => running.current?.abort(),
 
+    /** Nothing is asked before the server has the question. One that it refuses stands in the field again. */
     async send(text: string) {
       const question = text.trim()
       const controller = question ? begin() : null
       if (!controller) return
+      const questionId = typed.send(question, nextMessageId('u'))
+      const refuse = () => {
+        typed.refused()
+        end()
+      }
+      const isStopped = new Promise<false>((resolve) => {
+        // Who only leaves the chat still sends the question.
+        controller.signal.addEventListener('abort', () => isClosed.current || resolve(false))
+      })
+      const isStored = (write: () => Promise<unknown>) => Promise.race([store(write), isStopped])
       // It joins what was said before, which may still be on its way.
       await talks.opening.current
       let id = current.current.activeId
       if (!id) {
-        // Without the server's list, the talk goes on by itself.
-        id = await talks.add().catch(() => undefined)
-        if (id) show(id, current.current.messages)
+        const isAdded = await isStored(async () => {
+          id = await talks.add()
+        })
+        if (!isAdded) return refuse()
       }
       const createdAt = new Date().toISOString()
-      const asked: AiChatMessage = { id: nextMessageId('u'), role: 'user', content: question, createdAt }
+      const asked: AiChatMessage = { id: questionId, role: 'user', content: question, createdAt }
       const answer = newAnswer(createdAt)
-      const before = current.current.messages
+      const before = current.current.messages.filter((message) => message.id !== questionId)
       talks.forgetError()
       show(id, [...before, asked, answer])
-      void store(() => api.appendAiChatHistory(toStoredMessage(asked, id)))
+      if (!(await isStored(() => api.appendAiChatHistory(toStoredMessage(asked, id))))) {
+        update(id, () => before)
+        return refuse()
+      }
+      typed.taken()
       nameAfter(question, id)
 
       const put = putInto(id)

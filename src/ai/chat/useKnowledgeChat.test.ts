@@ -51,3 +51,76 @@ it('stores a question before its answer, and keeps an answer until there is anot
   await act(() => result.current.remove(result.current.messages[0]?.id ?? ''))
   expect(shown()).toEqual(['Why?', 'second'])
 })
+
+it('keeps what is typed in each conversation until the server has it, and sends it once', async () => {
+  const talks = ['talk', 'other'].map((id) => ({ id, title: id }) as AiConversation)
+  vi.mocked(api.aiConversations.list).mockResolvedValue({ conversations: talks })
+  const openChat = async () => {
+    const chat = renderHook(() => useKnowledgeChat(ask, null))
+    await waitFor(() => expect(chat.result.current.isLoading).toBe(false))
+    return chat
+  }
+  let { result, unmount } = await openChat()
+  const field = () => result.current.typed.text.get()
+  const openTalk = (id: string) => act(async () => result.current.open(id))
+  result.current.typed.write('Where are the keys?')
+  await openTalk('other')
+  expect(field()).toBe('')
+  result.current.typed.write('Half a')
+  await openTalk('talk')
+
+  // Refused: neither asked nor shown. The second time, only the answer is lost.
+  const append = vi.mocked(api.appendAiChatHistory)
+  append.mockRejectedValueOnce(new Error('no'))
+  answers = ['Behind the boiler']
+  await act(() => result.current.send(field()))
+  expect([field(), result.current.messages, answers.length]).toEqual(['Where are the keys?', [], 1])
+  append.mockImplementationOnce(async (message) => {
+    stored.push(message)
+    throw new Error('lost')
+  })
+  await act(() => result.current.send(field()))
+  append.mockReturnValueOnce(new Promise(() => {}))
+  await act(async () => {
+    const sending = result.current.send(field())
+    await vi.waitFor(() => expect(append).toHaveBeenCalledTimes(3))
+    expect(field()).toBe('')
+    result.current.stop()
+    await sending
+  })
+  unmount()
+  ;({ result, unmount } = await openChat())
+  expect(field()).toBe('Where are the keys?')
+  await act(() => result.current.send(field()))
+  expect([field(), result.current.messages.length]).toEqual(['', 2])
+  expect(new Set(stored.filter(({ role }) => role === 'user').map(({ id }) => id)).size).toBe(1)
+
+  // Without a conversation, it goes on in the one that opens next, beside what stands there.
+  unmount()
+  vi.mocked(api.aiConversations.list).mockRejectedValueOnce(new Error('away'))
+  vi.spyOn(api.aiConversations, 'create').mockRejectedValueOnce(new Error('away'))
+  ;({ result, unmount } = await openChat())
+  result.current.typed.write('And the lamp?')
+  await act(() => result.current.send(field()))
+  expect(field()).toBe('And the lamp?')
+  await act(() => result.current.reload())
+  expect(field()).toBe('And the lamp?')
+  await openTalk('other')
+  expect(field()).toBe('Half a')
+
+  // Sent by a page that didn't live to hear of it.
+  append.mockRejectedValueOnce(new Error('lost'))
+  await act(() => result.current.send(field()))
+  const sent = append.mock.lastCall?.[0] as StoredChatMessage
+  unmount()
+  vi.mocked(api.getAiChatHistory).mockResolvedValue({ messages: [sent] })
+  ;({ result } = await openChat())
+  await openTalk('other')
+  expect(field()).toBe('')
+
+  // What stands in the field outlives its conversation.
+  result.current.typed.write('Half b')
+  result.current.typed.leave('other')
+  await openTalk('talk')
+  expect(field()).toContain('Half b')
+})

@@ -1,4 +1,5 @@
 import '../texts'
+import { useEffect, useState } from 'react'
 import { api } from '@/api'
 import { t } from '@/i18n'
 import { sliceText } from '@/lib/sliceText'
@@ -6,6 +7,7 @@ import { showConfirmDialog } from '@/shell/feedback'
 import { mayGo } from './mayGo'
 import { toStoredMessage } from './messages'
 import type { AskKnowledge, KnowledgeScope } from './receiveAnswer'
+import { createTypedQuestions } from './typedQuestion'
 import { useAnswers } from './useAnswers'
 import { useConversations } from './useConversations'
 import { useStoreInOrder } from './useStoreInOrder'
@@ -14,8 +16,13 @@ import { useStoreInOrder } from './useStoreInOrder'
 export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null) {
   const store = useStoreInOrder()
   const talks = useConversations()
+  const [typed] = useState(createTypedQuestions)
   const { conversations, activeId, messages, isLoading, loadError, current, show, update } = talks
-  const { isAnswering, isRunning, send, regenerate, stop } = useAnswers({ ask, scope, talks, store })
+  const { isAnswering, isRunning, send, regenerate, stop } = useAnswers({ ask, scope, talks, store, typed })
+  useEffect(() => typed.open(activeId), [typed, activeId])
+  useEffect(() => {
+    if (!isAnswering) typed.compare(messages)
+  }, [typed, messages, isAnswering])
 
   return {
     conversations,
@@ -24,6 +31,7 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
     isLoading,
     loadError,
     isAnswering,
+    typed,
     reload: talks.reload,
     send,
     stop,
@@ -92,7 +100,9 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
         cancelText: t('common.cancel'),
         danger: true,
       })
-      if (isSure && (await store(() => api.aiConversations.remove(id).catch(ignoreMissing)))) await talks.drop(id)
+      if (!isSure || !(await store(() => api.aiConversations.remove(id).catch(ignoreMissing)))) return
+      typed.leave(id)
+      await talks.drop(id)
     },
   }
 }
