@@ -267,7 +267,8 @@ async function followConversion(session: NoteSession, server: Note): Promise<voi
     import('./otherFormat'),
   ])
   const { unsaved } = session
-  if (!unsaved) return
+  // A save that was refused a moment earlier may have taken everything along.
+  if (!unsaved || unsaved.contentFormat === server.contentFormat) return
   const typed = { ...unsaved, content: takeSnapshot(session)?.content ?? unsaved.content }
   const isOpen = session.isShown && isWritableNote(server)
   const text = isOpen && base !== undefined ? carryWords(base, typed, server) : null
