@@ -143,6 +143,8 @@ async function storm(seed: number, steps: number, contentFormat: Note['contentFo
   const found = Object.keys(words).map((name) => stored.split(' ').filter((word) => word.startsWith(name)))
   // Another window has one word each, and comes when it can; names from the list pass those that wait.
   for (const lists of [found, Object.values(words)]) for (const at of [1, 3]) lists[at]?.sort()
+  // What it wrote without the server, and the browser died with, may come twice.
+  found[3] = [...new Set(found[3])]
   const state = { shown: shown.pane.editor.title, notes: server.notes.size, left: shown.page.countQueuedWrites() }
   return { found, expected: Object.values(words), stored, state, log: log.join('\n') }
 }
