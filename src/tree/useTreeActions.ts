@@ -90,6 +90,14 @@ export function useTreeActions(variant: TreeVariant) {
       }
     }
 
+    const renameFolder = (node: KnowledgeTreeNode, title: string) =>
+      attempt(async () => {
+        await knowledgeTreeApi.update(node.id, { title })
+        treeStore.patchNode(node.id, { title })
+        toast.success(t('tree.renamed'))
+        notifyKnowledgeTreeChanged('node-renamed')
+      }, 'tree.renameFailed')
+
     return {
       setFilter,
       setMoving,
@@ -195,32 +203,18 @@ export function useTreeActions(variant: TreeVariant) {
           toast.warning(t('notes.rename.locked'))
           return
         }
-        // A name that the server refuses stands in the question again.
-        for (let typed = node.title, isDone = false; !isDone; ) {
-          const answer = await showPromptDialog({
-            title: t('tree.rename'),
-            defaultValue: typed,
-            confirmText: t('common.save'),
-          })
-          const title = answer?.trim()
-          if (!title || title === node.title) return
-          if (note) {
-            // Its latest version, which may have grown while the question stood, and so may its name.
-            const latest = await api.getNote(note.id).catch(() => note)
-            const joined = joinTitles(node.title, title, latest.title)
-            if ((await renameNote({ app, getState }, latest, joined)) === null) {
-              treeStore.patchNode(node.id, { title: joined })
-            }
-            return
+        let title = await askForName(node, node.title)
+        if (title && note) {
+          // Its latest version, which may have grown while the question stood, and so may its name.
+          const latest = await api.getNote(note.id).catch(() => note)
+          const joined = joinTitles(node.title, title, latest.title)
+          if ((await renameNote({ app, getState }, latest, joined)) === null) {
+            treeStore.patchNode(node.id, { title: joined })
           }
-          typed = title
-          isDone = await attempt(async () => {
-            await knowledgeTreeApi.update(node.id, { title })
-            treeStore.patchNode(node.id, { title })
-            toast.success(t('tree.renamed'))
-            notifyKnowledgeTreeChanged('node-renamed')
-          }, 'tree.renameFailed')
+          return
         }
+        // A name that the server refuses stands in the question again.
+        while (title && !(await renameFolder(node, title))) title = await askForName(node, title)
       },
 
       async changeIcon(node: KnowledgeTreeNode, icon: string): Promise<void> {
@@ -328,4 +322,11 @@ async function askHowToRemove(node: KnowledgeTreeNode): Promise<'subtree' | 'pro
     ],
   })
   return choice === 'subtree' || choice === 'promote' ? choice : null
+}
+
+/** undefined: no new one. */
+async function askForName({ title }: KnowledgeTreeNode, defaultValue: string): Promise<string | undefined> {
+  const answer = await showPromptDialog({ title: t('tree.rename'), defaultValue, confirmText: t('common.save') })
+  const name = answer?.trim()
+  return name === title ? undefined : name
 }

@@ -1,3 +1,4 @@
+import { joinLeft } from '@/lib/joinLeft'
 import { createValue } from '@/lib/value'
 import { type KeptWords, openShelf, pageId } from '@/offline'
 import type { AiChatMessage } from './messages'
@@ -91,8 +92,7 @@ function without(text: string, question: string): string {
   return typed.endsWith(`\n${question}`) ? typed.slice(0, -question.length - 1) : text
 }
 
-/** One may have grown from the other. */
 function joined(one: TypedQuestion, other: TypedQuestion): TypedQuestion {
-  if (other.text.includes(one.text)) return other
-  return one.text.includes(other.text) ? one : { text: `${one.text}\n${other.text}` }
+  const text = joinLeft(one.text, other.text, '\n')
+  return [other, one].find((whole) => whole.text === text) ?? { text }
 }

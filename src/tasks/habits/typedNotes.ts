@@ -1,4 +1,5 @@
 import { dateKeyFromToday } from '@/lib/dateKeys'
+import { joinLeft } from '@/lib/joinLeft'
 import { openShelf } from '@/offline'
 
 /** What is typed for a day, until it is ticked. */
@@ -23,7 +24,7 @@ export function openTypedNote(habitId: string) {
   }
   return {
     /** undefined: nothing was typed. */
-    text: notes.length === 0 ? undefined : notes.reduce(joined),
+    text: notes.length === 0 ? undefined : notes.reduce((one, other) => joinLeft(one, other, ' ')),
     keep(note: string) {
       if (shelf.keep(habitId, { note, day: dateKeyFromToday() })) dropLeft()
     },
@@ -33,10 +34,4 @@ export function openTypedNote(habitId: string) {
       dropLeft()
     },
   }
-}
-
-/** One may have grown from the other. */
-function joined(one: string, other: string): string {
-  if (one.includes(other)) return one
-  return other.includes(one) ? other : `${one} ${other}`
 }
