@@ -27,8 +27,9 @@ const maxSilence = 120_000
 /** One bucket of an S3-compatible storage. Every step throws what the storage says. */
 export async function openObjectStorage(settings: StorageSettings) {
   const { hostname, protocol } = new URL(settings.endpoint)
-  if (!/^https?:$/.test(protocol))
+  if (!/^https?:$/.test(protocol)) {
     throw invalid('The endpoint must begin with http or https.', '端点必须以 http 或 https 开头')
+  }
   if (!settings.mayBePrivate && isPrivateHost(hostname)) {
     throw invalid('This address lies in a private network.', '该地址位于内网')
   }

@@ -81,8 +81,9 @@ export function createPublications({ db, access: everywhere, secrets }: Services
   function open(token: string): PublicationGuest {
     const guest = guestOf(findByToken.get(token) as StoredPublication | undefined)
     if (!guest) throw closed('NOT_FOUND', 404, 'It does not exist, or is no longer public.', '发布不存在或已被撤销')
-    if (isOver(guest.publication))
+    if (isOver(guest.publication)) {
       throw closed('PUBLICATION_EXPIRED', 410, 'This public link has expired.', '此公开链接已过期')
+    }
     return guest
   }
 

@@ -31,8 +31,9 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
     origin: Exclude<BackupOrigin, 'upload'>,
     onProgress?: OnProgress,
   ): Promise<BackupEntry> {
-    if (isRunning)
+    if (isRunning) {
       throw new Refusal(409, 'BACKUP_RUNNING', { en: 'A backup is being made already.', zh: '已有备份正在进行' })
+    }
     isRunning = true
     // What the copy of the database names must still be there when its turn comes.
     const letGo = files.holdRemovals()

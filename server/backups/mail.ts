@@ -48,8 +48,9 @@ export function createMailer({ db, secrets }: Services) {
     file?: { path: string; name: string }
   }): Promise<string> {
     const { enabled, host, port, secure, username, fromName, fromEmail, hasPassword } = read()
-    if (!enabled || !host)
+    if (!enabled || !host) {
       throw invalid('Mail is not set up, or switched off.', '邮件通道未配置或未启用', 'MAIL_NOT_CONFIGURED')
+    }
     const transport = createTransport({
       host,
       port,

@@ -94,8 +94,9 @@ export function createWebDavChannel({ db, secrets }: Services) {
   /** Under another name until it has arrived whole. */
   async function upload({ filename, size, path }: BackupEntry & { path: string }): Promise<void> {
     const settings = stored()
-    if (!settings?.enabled)
+    if (!settings?.enabled) {
       throw invalid('The WebDAV channel is not set up, or switched off.', 'WebDAV 通道未配置或未启用')
+    }
     try {
       const { client, directory } = await connect(settings)
       const arriving = `${directory}/.${filename}.part`

@@ -117,8 +117,9 @@ export function createImageJobs(services: Services, library: Library) {
 
   async function create(order: Order, scope: ImageLocalizationScope): Promise<ImageLocalizationJob> {
     const selection = 'noteIds' in scope ? scope : (await scan(order, scope)).snapshot
-    if (selection.noteIds.length === 0)
+    if (selection.noteIds.length === 0) {
       throw invalid('There is nothing to be done in these notes.', '没有需要处理的笔记')
+    }
     const { user } = order
     const job: ImageLocalizationJob = {
       id: randomUUID(),

@@ -68,8 +68,9 @@ export const accountRoutes: RouteFamily = (app, services) => {
     if (!user || !isRight) {
       throw new Refusal(403, 'WRONG_CREDENTIALS', { en: 'Wrong username or password.', zh: '用户名或密码错误' })
     }
-    if (user.isDisabled)
+    if (user.isDisabled) {
       throw new Refusal(403, 'LOGIN_DISABLED', { en: 'This account is disabled.', zh: '该账号已被禁用' })
+    }
     perName.succeeded(name)
     perAddress.succeeded(network)
     if (!isKnownPlace) perAccount.succeeded(username.toLowerCase())
@@ -101,8 +102,9 @@ export const accountRoutes: RouteFamily = (app, services) => {
     const place = findPlace.get(user.id, network) ? `${user.id} ${network}` : user.id
     codes.attempt(place)
     return transaction(() => {
-      if (!acceptSecondFactor(db, secrets, user, code))
+      if (!acceptSecondFactor(db, secrets, user, code)) {
         throw invalid('The code is wrong.', '验证码错误', 'TFA_INVALID_CODE')
+      }
       codes.succeeded(place)
       tickets.delete(ticketId)
       return signIn(user, request)

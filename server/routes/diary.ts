@@ -143,8 +143,9 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     const contentText = (textOf(input, 'contentText') ?? before?.contentText ?? '').trim()
     const mood = textOf(input, 'mood') ?? before?.mood ?? ''
     if (!contentText && media.length === 0) throw invalid('This moment is empty.', '内容不能为空')
-    if (contentText.length > 100_000)
+    if (contentText.length > 100_000) {
       throw new Refusal(413, 'TOO_LARGE', { en: 'This text is too long.', zh: '内容过长' })
+    }
     if (mood && !moods.includes(mood)) throw invalid('This mood is unknown.', '未知的心情')
     return {
       contentText,
@@ -241,8 +242,9 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     if (!mimeType || mimeType === 'image/svg+xml' || file.size > largest[type]) {
       db.prepare('DELETE FROM attachments WHERE id = ?').run(file.id)
       await files.remove(file.id)
-      if (!mimeType || mimeType === 'image/svg+xml')
+      if (!mimeType || mimeType === 'image/svg+xml') {
         throw invalid('This file type is not supported.', '不支持该文件类型')
+      }
       throw new Refusal(413, 'TOO_LARGE', { en: 'This file is too large.', zh: '文件过大' })
     }
     db.prepare('UPDATE attachments SET mimeType = ? WHERE id = ?').run(mimeType, file.id)
@@ -265,8 +267,9 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     const { id } = request.params
     const file = findFile.get(id) as { userId: string } | undefined
     if (!file || file.userId !== user.id) throw notFound()
-    if (isFileInUse(db, id))
+    if (isFileInUse(db, id)) {
       throw new Refusal(409, 'ATTACHMENT_IN_USE', { en: 'This file is in use.', zh: '文件正在使用中' })
+    }
     await dropFiles([id])
     return { success: true }
   })

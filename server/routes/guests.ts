@@ -91,8 +91,9 @@ export const guestRoutes: RouteFamily = (app, services) => {
       }
       const guestName =
         user && share.permission === 'edit_auth' ? nameOf(user.id) : guestNameOf(textOf(input, 'guestName'))
-      if (note.isLocked)
+      if (note.isLocked) {
         throw refusedEdit('NOTE_LOCKED', 'The owner has locked this note.', '笔记已被所有者锁定，无法继续编辑')
+      }
       const [title, content, contentText] = [
         textOf(input, 'title'),
         textOf(input, 'content'),

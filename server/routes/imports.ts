@@ -52,8 +52,9 @@ export const importRoutes: RouteFamily = (app, services) => {
     // Refused before anything is fetched.
     targetFolder(library, user, space, notebookId)
     const link = textOf(input, 'url')?.trim() ?? ''
-    if (!isArticleLink(link))
+    if (!isArticleLink(link)) {
       throw invalid('Only WeChat public-account article links are supported.', '暂只支持微信公众号文章链接')
+    }
     const isChinese = speaksChinese(request)
     const say = ({ en, zh }: Said) => (isChinese ? zh : en)
     return longWork.start(user, (onProgress) =>

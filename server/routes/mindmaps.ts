@@ -134,8 +134,9 @@ export const mindMapRoutes: RouteFamily = (app, { db, auth, access: everywhere, 
     if (folderId !== null) {
       const folder = requireFolder(user, folderId)
       const isSame = folder.workspaceId === map.workspaceId && (folder.workspaceId || folder.userId === map.userId)
-      if (!isSame)
+      if (!isSame) {
         throw invalid('The folder belongs to another space.', '文件夹不属于同一空间', 'CROSS_WORKSPACE_MOVE_FORBIDDEN')
+      }
     }
     db.prepare('UPDATE mindmaps SET folderId = ? WHERE id = ?').run(folderId, map.id)
     return { success: true }

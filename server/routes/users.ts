@@ -166,8 +166,9 @@ export const userRoutes: RouteFamily = (app, services) => {
 
   function refuseReceiver(id: string, receiver: string): void {
     const user = receiver === id ? undefined : auth.userRow(receiver)
-    if (!user || user.isDisabled)
+    if (!user || user.isDisabled) {
       throw invalid('Please choose another active user.', '请选择另一位可用的用户', 'RECEIVER_INVALID')
+    }
   }
 
   /** Other people work there, and would lose it. */

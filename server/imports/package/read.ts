@@ -171,8 +171,9 @@ export async function checkFiles(
           throw error
         },
       )
-    if (!isWhole)
+    if (!isWhole) {
       opened.errors.push(say({ en: `The attachment “${filename}” is damaged.`, zh: `附件「${filename}」已损坏` }))
+    }
   }
 }
 

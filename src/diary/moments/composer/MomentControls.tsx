@@ -24,8 +24,8 @@ export function MomentControls({ unsent, state, place }: MomentControlsProps) {
   const { mood, time, items } = state
   const images = items.filter(({ type }) => type === 'image').length
   const videos = items.length - images
-  const lacksImage = videos > 0 || images >= MAX_MOMENT_IMAGES
-  const lacksVideo = images > 0 || videos >= MAX_MOMENT_VIDEOS
+  const takesNoImage = videos > 0 || images >= MAX_MOMENT_IMAGES
+  const takesNoVideo = images > 0 || videos >= MAX_MOMENT_VIDEOS
   const isEditor = place === 'editor'
   const add = async (picked: Promise<File | null | File[]>) => {
     const files = await picked
@@ -40,8 +40,10 @@ export function MomentControls({ unsent, state, place }: MomentControlsProps) {
         size="sm"
         variant="ghost"
         icon={<ImagePlus />}
-        disabled={lacksImage}
-        title={lacksImage ? t(fullKey, { n: MAX_MOMENT_IMAGES }) : t(isEditor ? 'diary.media.image' : 'diary.addImage')}
+        disabled={takesNoImage}
+        title={
+          takesNoImage ? t(fullKey, { n: MAX_MOMENT_IMAGES }) : t(isEditor ? 'diary.media.image' : 'diary.addImage')
+        }
         aria-label={t('diary.media.image')}
         onClick={() => add(pickFiles(imageTypes))}
       >
@@ -51,8 +53,8 @@ export function MomentControls({ unsent, state, place }: MomentControlsProps) {
         )}
       </Button>
       <MediaSourceMenu
-        cameraDisabled={lacksImage}
-        videoDisabled={lacksVideo}
+        cameraDisabled={takesNoImage}
+        videoDisabled={takesNoVideo}
         onCamera={() => add(pickFile('image/*', 'environment'))}
         onVideo={() => add(pickFile(videoTypes))}
         onRecord={() => add(pickFile('video/*', 'environment'))}
