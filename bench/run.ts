@@ -28,4 +28,7 @@ function print({ name, ours, bare, goal, unit }: BenchRow): void {
   console.log(`${ratio <= goal ? '✓' : '✗'} ${name}: ${figure(ours)} ${unit}${twin} (goal: at most ${goal})`)
 }
 
-const figure = (value: number): string => (value >= 100 ? value.toFixed(0) : value.toPrecision(3))
+/** A function, since the rows above are printed before this line is reached. */
+function figure(value: number): string {
+  return value >= 100 ? value.toFixed(0) : value.toPrecision(3)
+}
