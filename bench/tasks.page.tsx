@@ -1,5 +1,5 @@
 import '@/allTexts'
-import { useRef, useState } from 'react'
+import { type ReactNode, useRef, useState } from 'react'
 import { createRoot, type Root } from 'react-dom/client'
 import type { Task } from '@/api/routes/tasks'
 import { startI18n } from '@/i18n'
@@ -71,7 +71,7 @@ function List() {
   )
 }
 
-const views: Record<string, () => React.ReactNode> = {
+const views: Record<string, () => ReactNode> = {
   bare: () => (
     <ul className="overflow-y-auto">
       {tasks.map(({ id, title }) => (

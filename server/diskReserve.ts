@@ -136,7 +136,7 @@ export function freeBytes(folder: string): number {
 function makesRoom({ method, body, routeOptions: { url = '' } }: FastifyRequest): boolean {
   if (method === 'GET' || method === 'HEAD') return false
   const { isTrashed, action } = (body ?? {}) as { isTrashed?: unknown; action?: unknown }
-  return method === 'DELETE' || Boolean(isTrashed) || action === 'delete' || roomyRoute.test(url)
+  return method === 'DELETE' || !!isTrashed || action === 'delete' || roomyRoute.test(url)
 }
 
 const roomyRoute = /\/auth\/(?:login|logout|2fa\/verify)$|[/-](?:delete|cleanup|empty|remove|undo)(?:[/-]|$)/

@@ -13,7 +13,7 @@ import type { Note } from '@/api/records'
  * One account does its worst, while somebody else wants to see her folders. `SORNA_FLOOD_SECONDS=600` lets it do so for
  * ten minutes, and says what it came to; with `SORNA_FLOOD_ONLY=sockets` in one way only.
  */
-const isLong = Boolean(process.env.SORNA_FLOOD_SECONDS)
+const isLong = !!process.env.SORNA_FLOOD_SECONDS
 const seconds = Number(process.env.SORNA_FLOOD_SECONDS || 4)
 const only = process.env.SORNA_FLOOD_ONLY
 const password = 'secret-password'

@@ -292,7 +292,7 @@ const invites = 'SELECT id, code, role, maxUses, useCount, expiresAt FROM worksp
 type StoredInvite = WorkspaceInvite & { workspaceId: string; maxUses: number }
 
 function isOver({ maxUses, useCount, expiresAt }: StoredInvite): boolean {
-  return (maxUses > 0 && useCount >= maxUses) || (Boolean(expiresAt) && expiresAt! <= serverTimestamp())
+  return (maxUses > 0 && useCount >= maxUses) || (!!expiresAt && expiresAt! <= serverTimestamp())
 }
 
 function unknownInvite(): Refusal {

@@ -12,6 +12,7 @@ import { Input } from '@/ui/Input'
 import { useFieldLayer } from '@/ui/layers'
 import { Textarea } from '@/ui/Textarea'
 import { aiFailureText } from './failure'
+import './texts'
 
 interface Status {
   kind: 'ok' | 'err'

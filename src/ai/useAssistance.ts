@@ -6,6 +6,7 @@ import { aiFailureText, nothingSaid, nothingToRead } from './failure'
 import { removeReasoningBlocks } from './text/answers'
 import { type Material, materialFor, requestSizes, type Writing } from './text/material'
 import { type AssistAction, wholeTextActions } from './text/prompts'
+import './texts'
 
 /** One request at a time; closing ends it. */
 export function useAssistance(writing: Writing) {

@@ -48,7 +48,7 @@ export function lendGuestNamePrompt(ask: AskForName): () => void {
 
 function hasStoredSessionToken(): boolean {
   try {
-    return Boolean(getAuthToken())
+    return !!getAuthToken()
   } catch {
     return false
   }

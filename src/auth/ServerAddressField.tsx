@@ -2,6 +2,7 @@ import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ServerUrlParts } from '@/api/serverAddress'
 import { formatServerInput, hasScheme, splitServerInput } from './serverCheck'
+import './texts'
 
 interface ServerAddressFieldProps {
   id?: string

@@ -23,6 +23,7 @@ import {
 import { getDeviceId } from './deviceId'
 import { wantLoginPage } from './loginPageWanted'
 import { loadRememberedCredentials, type RememberedCredentials } from './rememberLogin'
+import './texts'
 
 export type AccountToSwitchTo = Pick<SavedAccount, 'id' | 'serverUrl' | 'username'>
 

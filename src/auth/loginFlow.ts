@@ -2,6 +2,7 @@ import { callServer } from '@/api/callServer'
 import type { User } from '@/api/records'
 import { t } from '@/i18n'
 import { getDeviceId } from './deviceId'
+import './texts'
 
 export interface SignedIn {
   token: string

@@ -169,5 +169,5 @@ function promptOf(
 
 // ---- the offer, made once on each device ----
 
-export const hasAskedEnroll = () => Boolean(readChoice(askedKey))
+export const hasAskedEnroll = () => !!readChoice(askedKey)
 export const markEnrollAsked = () => writeChoice(askedKey, String(Date.now()))

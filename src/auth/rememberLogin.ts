@@ -44,7 +44,7 @@ async function load(): Promise<RememberedCredentials | null> {
   const desktop = getDesktopCredentials()
   if (desktop) {
     const login = await desktop.load()
-    return login && { ...readLogin(login), hasPassword: Boolean(login.hasPassword) }
+    return login && { ...readLogin(login), hasPassword: !!login.hasPassword }
   }
   const stored = hasSecureStorage()
     ? await (await openSecureStorage()).get(secureKey)
@@ -60,7 +60,7 @@ function readLogin(stored: Partial<Record<keyof RememberedCredentials, unknown>>
     serverUrl: textOf(stored.serverUrl),
     username: textOf(stored.username),
     password: textOf(stored.password),
-    autoLogin: Boolean(stored.autoLogin),
+    autoLogin: !!stored.autoLogin,
   }
 }
 
@@ -76,7 +76,7 @@ export async function saveRememberedCredentials({ remember, ...input }: SaveInpu
     const desktop = getDesktopCredentials()
     if (desktop) {
       const { ok, encrypted, error } = await desktop.save({ remember: true, ...login })
-      return { ok: Boolean(ok), encrypted: Boolean(encrypted), error }
+      return { ok: !!ok, encrypted: !!encrypted, error }
     }
     if (hasSecureStorage()) {
       await (await openSecureStorage()).set(secureKey, JSON.stringify({ ...login, savedAt: Date.now() }))

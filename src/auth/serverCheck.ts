@@ -10,6 +10,7 @@ import {
 import { t } from '@/i18n'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import { showConfirmDialog } from '@/shell/feedback'
+import './texts'
 
 /** `idle`: not tested since the last edit. */
 export type ConnectionStatus = 'idle' | 'checking' | 'ok' | 'fail'

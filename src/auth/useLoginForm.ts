@@ -9,6 +9,7 @@ import { loadRememberedCredentials } from './rememberLogin'
 import { emptyServer } from './serverCheck'
 import type { LoginServer } from './useLoginServer'
 import { useRememberedLogin } from './useRememberedLogin'
+import './texts'
 
 export type LoginForm = ReturnType<typeof useLoginForm>
 

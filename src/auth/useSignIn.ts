@@ -19,6 +19,7 @@ import { isUgreenAccessUrl } from './ugreenAccess'
 import type { LoginForm } from './useLoginForm'
 import type { LoginServer } from './useLoginServer'
 import { useUgreenSignIn } from './useUgreenSignIn'
+import './texts'
 
 interface SignInOptions {
   isClientMode: boolean

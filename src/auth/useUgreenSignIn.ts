@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { t } from '@/i18n'
 import { onDesktopEvent } from '@/platform/desktopBridge'
 import { isUgreenAccessUrl, openUgreenAccess } from './ugreenAccess'
+import './texts'
 
 interface LoginPageAnswers {
   /** The gateway lets requests to this server through now. */

@@ -1,5 +1,4 @@
 import './journal/texts'
-import './texts'
 import { CalendarDays, Clock, NotebookPen, Zap } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'

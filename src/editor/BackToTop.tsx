@@ -2,6 +2,7 @@ import { ArrowUp } from 'lucide-react'
 import { type RefObject, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useRichTextEditor } from './editorContext'
+import './texts'
 
 const wantedFrom = 240
 const shadowFrom = 4

@@ -8,6 +8,7 @@ import { toast } from '@/shell/feedback'
 import { useAppActions, useAppValue } from '@/shell/store'
 import { useFieldLayer } from '@/ui/layers'
 import { NoteTagColorPicker } from './NoteTagColorPicker'
+import './texts'
 
 const TAG_NAME_MAX_LENGTH = 30
 const hideDelay = 200

@@ -1,6 +1,7 @@
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { TagColorPicker } from '@/ui/TagColorPicker'
+import './texts'
 
 const width = 180
 const height = 80

@@ -1,4 +1,3 @@
-import '@/editor/texts'
 import { useEditorReadyWatchdog } from '@/content/runtime'
 import type { RichTextEditorInputs } from './editorInputs'
 import { TiptapEditorRuntime } from './TiptapEditorRuntime'

@@ -34,6 +34,7 @@ import { useFormatEvents } from './viewState/useFormatEvents'
 import { usePhoneLayout } from './viewState/usePhoneLayout'
 import './editor.css'
 import type { RichTextEditorInputs } from './editorInputs'
+import './texts'
 
 interface LiveEditor {
   editor: Editor

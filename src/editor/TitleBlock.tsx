@@ -3,6 +3,7 @@ import { formatDayAndTime, formatNumber } from '@/lib/formatDate'
 import { useValue } from '@/lib/value'
 import { TitleField, type TitleHandle } from '@/ui/TitleField'
 import { useRichTextEditor } from './editorContext'
+import './texts'
 
 interface TitleBlockProps {
   field: TitleHandle

@@ -1,14 +1,5 @@
 import type { Note } from '@/api/records'
 import {
-  type BlockPatchRequest,
-  type BlockPatchResult,
-  createBlockPatchOperationId,
-  isBlockPatchFallbackError,
-  isBlockPatchTimeout,
-  isRetryableBlockPatchError,
-  isServerUnreachable,
-} from '@/content/blockPatchRequest'
-import {
   cacheNoteContent,
   confirmNoteSave,
   isSharedHere,
@@ -19,6 +10,15 @@ import {
   saveDraft,
 } from '@/offline'
 import type { AppActions } from '@/shell/store'
+import {
+  type BlockPatchRequest,
+  type BlockPatchResult,
+  createBlockPatchOperationId,
+  isBlockPatchFallbackError,
+  isBlockPatchTimeout,
+  isRetryableBlockPatchError,
+  isServerUnreachable,
+} from './blockPatchRequest'
 import { savers, type TextOnItsWay } from './noteSavers'
 import type { EditorUpdate, NoteEditorInputs, SaveAcknowledgement } from './saveContract'
 

@@ -15,6 +15,7 @@ import { awaitsComponents } from './nodes/componentNodeView'
 import { parseRichTextContent } from './parseRichTextContent'
 import { handlePaste } from './paste/handlePaste'
 import { getCachedPlainText } from './plainText'
+import './texts'
 
 interface EditorSettings {
   session: EditorSession

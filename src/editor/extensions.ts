@@ -33,6 +33,7 @@ import { createSearchReplaceExtension } from './search/searchReplace'
 import { createSlashCommandsExtension, createSlashEventBridge } from './slash/slashCommands'
 import { table } from './tables/table'
 import { blockHighlight } from './viewState/blockHighlight'
+import './texts'
 
 /**
  * Everything the visible editor is made of, each part in its place. Of two that answer the same key or typing rule, the

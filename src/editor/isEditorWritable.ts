@@ -2,5 +2,5 @@ import type { Editor } from '@tiptap/core'
 
 /** Ask before changing a document from anything but the editor's own keys. */
 export function isEditorWritable(editor: Editor | null | undefined): editor is Editor {
-  return Boolean(editor && !editor.isDestroyed && editor.isEditable)
+  return !!(editor && !editor.isDestroyed && editor.isEditable)
 }

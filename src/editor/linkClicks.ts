@@ -5,6 +5,7 @@ import { loadCode, toast } from '@/shell/feedback'
 import type { EditorSession } from './editorSession'
 import { isEditorWritable } from './isEditorWritable'
 import { keepBlockNavigation } from './nodes/links/blockNavigation'
+import './texts'
 
 const attachment = /^\/api\/attachments\/([0-9a-fA-F-]{36})/
 

@@ -3,6 +3,7 @@ import { t } from '@/i18n'
 import { isTouchDevice } from '@/platform/isTouchDevice'
 import { showConfirmDialog, showPromptDialog, toast } from '@/shell/feedback'
 import type { EditorSession } from './editorSession'
+import './texts'
 
 export interface DetectedTarget {
   type: 'phone' | 'url'

@@ -2,6 +2,7 @@ import { Extension } from '@tiptap/core'
 import { Plugin, PluginKey } from '@tiptap/pm/state'
 import { Decoration, DecorationSet } from '@tiptap/pm/view'
 import { t } from '@/i18n'
+import './texts'
 
 /**
  * A hint in an empty first paragraph, while nothing else is written or the caret is there. The framework's own looks at

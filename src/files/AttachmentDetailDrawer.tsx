@@ -97,7 +97,7 @@ export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
 
   return (
     <Drawer
-      open={Boolean(attachmentId)}
+      open={!!attachmentId}
       onClose={onClose}
       title={t('files.details')}
       className={isExpanded ? 'md:w-[90vw]' : 'sm:w-[480px] md:w-[520px]'}

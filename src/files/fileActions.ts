@@ -6,6 +6,7 @@ import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { downloadAttachment } from './download'
 import { buildImageLinkText, directLinkOf, getImageLinkFormatLabel, type ImageLinkFormat } from './links'
+import './texts'
 
 /** Copies the link that works for anybody. True when the clipboard took it. */
 export async function copyDirectLink(file: LibraryFile, format: ImageLinkFormat): Promise<boolean> {

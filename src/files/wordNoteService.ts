@@ -2,6 +2,7 @@ import { t } from '@/i18n'
 import { DocxImportError, type ImportRemains } from './wordImport/importError'
 import { rollbackDocxImport, runDocxImport, type WordImportResult } from './wordImport/runDocxImport'
 import { reportWordImportProgress, startWordImportJob } from './wordImport/wordImportJob'
+import './wordImport/texts'
 
 /** Everything that notes and Word documents have to do with one another. Loaded on first use. */
 export { pickDocxFile } from './word/docxFile'

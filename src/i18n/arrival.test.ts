@@ -19,46 +19,25 @@ function filesIn(folder: string): string[] {
   })
 }
 
-function resolve(from: string, name: string): string[] {
-  const path = name.startsWith('@/') ? join(source, name.slice(2)) : join(dirname(from), name)
-  const found = ['', '.ts', '.tsx', '/index.ts', '/index.tsx'].map((end) => path + end)
-  return found.filter((one) => existsSync(one) && statSync(one).isFile()).slice(0, 1)
+/** The lists of texts that a file imports. */
+function textsOf(file: string, code: string): string[] {
+  return [...code.matchAll(/'([@.][^']*\/texts)'/g)]
+    .map(([, name = '']) => (name.startsWith('@/') ? join(source, name.slice(2)) : join(dirname(file), name)))
+    .filter((path) => existsSync(`${path}.ts`))
+    .map((path) => readFileSync(`${path}.ts`, 'utf8'))
 }
 
-/** All that is there once a file has been loaded, as far as it isn't loaded later. */
-function loadedWith(root: string, seen = new Set<string>()): Set<string> {
-  if (seen.has(root)) return seen
-  seen.add(root)
-  const code = readFileSync(root, 'utf8').replace(/import type [^']*'[^']+'/g, '')
-  for (const [, name = ''] of code.matchAll(/^(?:import|export)\s(?:[^'()]*?from\s+)?'([@.][^']+)'/gm)) {
-    for (const file of resolve(root, name)) loadedWith(file, seen)
-  }
-  return seen
-}
-
-it('whatever is loaded on first use brings its texts along', () => {
-  const atStart = loadedWith(join(source, 'main.ts'))
-  const known = new Set([...keysOf(texts.en?.translation as TextTree)])
+it('whoever names a text imports its list, so that both arrive together', () => {
   const inShell = new Set(keysOf(en))
-  const later = new Set<string>()
-  for (const file of filesIn(source)) {
-    for (const [, name = ''] of readFileSync(file, 'utf8').matchAll(/import\(\s*'([@.][^']+)'\s*\)/g)) {
-      for (const target of resolve(file, name)) if (!atStart.has(target)) later.add(target)
-    }
-  }
-  const missing = [...later, join(source, 'main.ts')].flatMap((root) => {
-    const files = [...loadedWith(root)].filter((file) => root.endsWith('main.ts') || !atStart.has(file))
-    const brought = files.filter((file) => file.endsWith('/texts.ts')).map((file) => readFileSync(file, 'utf8'))
-    const has = (key: string) => {
-      const name = key.split('.').at(-1) ?? ''
-      return inShell.has(key) || brought.some((text) => new RegExp(`['"\\s{]${name}['"]?:`).test(text))
-    }
-    return files
-      .filter((file) => !file.includes('/i18n/') && !file.endsWith('/texts.ts'))
-      .flatMap((file) => {
-        const used = [...readFileSync(file, 'utf8').matchAll(/'([a-zA-Z]+(?:\.\w+)+)'/g)].map(([, key = '']) => key)
-        return used.filter((key) => known.has(key) && !has(key)).map((key) => `${key} in ${relative(source, file)}`)
-      })
-  })
+  const known = new Set(keysOf(texts.en?.translation as TextTree).filter((key) => !inShell.has(key)))
+  const missing = filesIn(source)
+    .filter((file) => !file.includes('/i18n/') && !file.endsWith('/texts.ts'))
+    .flatMap((file) => {
+      const code = readFileSync(file, 'utf8')
+      const lists = textsOf(file, code)
+      const has = (key: string) => lists.some((list) => new RegExp(`['"\\s{]${key.split('.').at(-1)}['"]?:`).test(list))
+      const named = [...code.matchAll(/'([a-zA-Z]+(?:\.\w+)+)'/g)].map(([, key = '']) => key)
+      return named.filter((key) => known.has(key) && !has(key)).map((key) => `${key} in ${relative(source, file)}`)
+    })
   expect([...new Set(missing)]).toEqual([])
 })

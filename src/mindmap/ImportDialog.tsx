@@ -5,6 +5,7 @@ import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine } from '@/ui/Field'
 import { Textarea } from '@/ui/Textarea'
+import './texts'
 
 /** An outline has many lines: it needs more than one line to be pasted into. */
 export function ImportDialog({ onImport, onClose }: { onImport(text: string): Promise<void>; onClose(): void }) {

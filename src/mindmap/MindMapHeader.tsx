@@ -30,6 +30,7 @@ import { layoutOf, type MindMapNodeStyle, nodeStyleOf } from './document'
 import { type MindMapEditor, useEditor } from './editor/createEditor'
 import * as act from './editor/operations'
 import type { SaveState } from './saving'
+import './texts'
 
 interface MindMapHeaderProps {
   title: string

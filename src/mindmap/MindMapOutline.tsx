@@ -6,6 +6,7 @@ import type { MindMapNode } from './document'
 import { type MindMapEditor, useEditor } from './editor/createEditor'
 import * as act from './editor/operations'
 import { primaryOf } from './editor/state'
+import './texts'
 
 /** The whole map as an indented list, also while one branch is in focus. */
 export function MindMapOutline({ editor }: { editor: MindMapEditor }) {

@@ -5,6 +5,7 @@ import { isComposing } from '@/lib/isComposing'
 import { IconButton } from '@/ui/IconButton'
 import { type MindMapEditor, useEditor } from './editor/createEditor'
 import * as act from './editor/operations'
+import './texts'
 
 export function NodeSearchBar({ editor, onClose }: { editor: MindMapEditor; onClose(): void }) {
   const { t } = useTranslation()

@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next'
 import { Dialog } from '@/ui/Dialog'
 import { type MindMapTemplate, mindMapTemplates } from './templates'
+import './texts'
 
 export function TemplateChooser({ onChoose, onClose }: { onChoose(template: MindMapTemplate): void; onClose(): void }) {
   const { t } = useTranslation()

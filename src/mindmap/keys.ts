@@ -3,6 +3,7 @@ import { t } from '@/i18n'
 import type { MindMapEditor } from './editor/createEditor'
 import * as act from './editor/operations'
 import { primaryOf } from './editor/state'
+import './texts'
 
 interface MindMapKeys {
   editor: MindMapEditor | null

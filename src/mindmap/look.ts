@@ -1,5 +1,6 @@
 import type { TextKey } from '@/i18n'
 import type { MindMapColors } from './document'
+import './texts'
 
 interface DepthStyle {
   bg: string

@@ -1,5 +1,6 @@
 import { type TextKey, t } from '@/i18n'
 import type { MindMapDocument, MindMapNode } from './document'
+import './texts'
 
 /** A text in both languages, and what stands below it. */
 type Outline = readonly [zh: string, en: string, ...below: Outline[]]

@@ -13,6 +13,7 @@ import { createMindMapEditor, type MindMapEditor } from './editor/createEditor'
 import { isValidViewport } from './layout/layout'
 import type { MindMapList } from './list/useMindMapList'
 import { mindMapSaving as saving } from './saving'
+import './texts'
 
 export interface OpenMap {
   /** Of this opening: it stays when the document goes on in another map. */

@@ -130,7 +130,7 @@ function useNoteToRename(noteId: string | null, initialTitle: string, onClose: (
       (error) => {
         if (!isCurrent) return
         console.error('Failed to load note before rename:', error)
-        toast.error(messageOf(error, '') || t('notes.rename.failed'))
+        toast.error(messageOf(error, t('notes.rename.failed')))
         close.current()
       },
     )

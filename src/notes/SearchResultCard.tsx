@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import type { SearchHit } from '@/api/records'
 import { formatDay } from '@/lib/formatDate'
 import { Highlighted } from './highlight'
+import './texts'
 
 interface SearchResultCardProps {
   hit: SearchHit

@@ -11,6 +11,7 @@ import { messageOf } from '@/lib/messageOf'
 import type { OnProgress } from '@/lib/transferProgress'
 import { toast } from '@/shell/feedback'
 import { freshNote } from './commands/freshNote'
+import '@/export/texts'
 
 /** What the menus say while something leaves the system, and afterwards. */
 interface Said {

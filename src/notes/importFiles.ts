@@ -45,7 +45,7 @@ export async function importWordNote(context: NoteContext, notebookId: string, f
   } catch (error) {
     if (codeOf(error) === 'IMPORT_CANCELLED') return null
     console.error('创建笔记失败:', error)
-    toast.error(messageOf(error, '') || t('noteList.createFailed'))
+    toast.error(messageOf(error, t('noteList.createFailed')))
     return null
   }
 }

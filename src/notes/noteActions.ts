@@ -44,7 +44,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
 
   function fail(what: string, error: unknown): void {
     console.error(`[NoteList] ${what} failed:`, error)
-    toast.error(messageOf(error, '') || t('notes.actionFailed'))
+    toast.error(messageOf(error, t('notes.actionFailed')))
   }
 
   /** Lists on this device may still hold what a waiting change has taken away, so they are not asked then. */
@@ -80,7 +80,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
       const outcome = await writeNotes([note.id], { isTrashed: 0 })
       const [error] = outcome.errors
       if (codeOf(error) === 'NOTEBOOK_TRASHED') {
-        toast.warning(messageOf(error, '') || t('noteList.restoreNotebookTrashed'))
+        toast.warning(messageOf(error, t('noteList.restoreNotebookTrashed')))
       } else if (error) fail('restore', error)
       await settle(outcome)
     },
@@ -175,7 +175,7 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
         void actions.refreshNotebooks()
       } catch (error) {
         console.error('清空回收站失败', error)
-        toast.error(messageOf(error, '') || t('sidebar.emptyTrashFailed'))
+        toast.error(messageOf(error, t('sidebar.emptyTrashFailed')))
       }
     },
   }

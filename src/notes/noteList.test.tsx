@@ -1,4 +1,5 @@
 import { act, cleanup, fireEvent, render, screen, waitFor } from '@testing-library/react'
+import type { ReactNode } from 'react'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import { realtimeClient } from '@/api/realtime'
@@ -22,7 +23,7 @@ function Probe() {
   return null
 }
 
-function show(screenPart: React.ReactNode): void {
+function show(screenPart: ReactNode): void {
   render(
     <AppProvider>
       <Probe />

@@ -3,6 +3,7 @@ import { isAbort } from '@/api/callServer'
 import type { SearchHit } from '@/api/records'
 import { t } from '@/i18n'
 import { searchNotes } from './searchNotes'
+import './texts'
 
 interface Found {
   hits: readonly SearchHit[]

@@ -189,10 +189,7 @@ export function setMemberships(workspaceIds: readonly string[], before: readonly
 
 function isLeft({ workspaceId }: Listed): boolean {
   return (
-    Boolean(workspaceId) &&
-    workspaceId !== personalWorkspace &&
-    memberships !== null &&
-    !memberships.includes(workspaceId!)
+    !!workspaceId && workspaceId !== personalWorkspace && memberships !== null && !memberships.includes(workspaceId!)
   )
 }
 
@@ -206,7 +203,7 @@ async function pullOneByOne(
   isHere: (record: Listed) => boolean,
 ): Promise<[PromiseSettledResult<Notebook[]>, PromiseSettledResult<NoteListItem[]>]> {
   const userId = getCurrentUserId()
-  const isShared = (note: LocalNote) => !note.workspaceId && Boolean(note.userId) && note.userId !== userId
+  const isShared = (note: LocalNote) => !note.workspaceId && !!note.userId && note.userId !== userId
   // Notes made after this moment may be missing from the server's answer.
   const [localNotes, waitingBefore] = [(await getAllNotes()).filter(isHere), notesWithUnsentChanges()]
   const [notebooks, notes] = await Promise.allSettled([list<Notebook>('/notebooks'), list<NoteListItem>('/notes')])

@@ -2,6 +2,7 @@ import { Component, type ErrorInfo, type ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { t } from '@/i18n'
 import { Button } from '@/ui/Button'
+import './texts'
 
 interface EditorErrorBoundaryProps {
   children: ReactNode

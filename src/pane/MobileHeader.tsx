@@ -11,6 +11,7 @@ import { NotebookPath } from './NotebookPicker'
 import { PhoneMenu } from './PaneMenu'
 import type { PaneView } from './paneView'
 import { SyncStatusButton } from './SyncStatusButton'
+import './texts'
 
 interface MobileHeaderProps {
   note: Note

@@ -13,6 +13,7 @@ import { detectSplitLevel } from './headingSplit/splitLevel'
 import { isFullHtmlDocument } from './html/htmlNote'
 import type { NoteActions } from './noteActions'
 import { openNotePanel } from './openNotePanel'
+import './texts'
 
 type WayOut = [label: string, take: () => unknown]
 

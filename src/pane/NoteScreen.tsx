@@ -1,6 +1,3 @@
-import '@/editor/texts'
-import '@/notes/texts'
-import '@/pane/texts'
 import { type ReactNode, useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Note } from '@/api/records'

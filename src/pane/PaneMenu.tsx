@@ -36,6 +36,8 @@ import { PresenceAvatars } from './presence/PresenceAvatars'
 import { backlinks } from './relations/command'
 import { backlinkBadge, useBacklinkCount } from './relations/useBacklinkCount'
 import { shareNote } from './share/command'
+import '@/editor/texts'
+import './texts'
 
 /** What makes something else of the note. */
 const takingAway: readonly NoteCommand[] = [printNote, ...exportsOfOpenNote]

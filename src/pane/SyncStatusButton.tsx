@@ -6,6 +6,7 @@ import { formatClock, formatToTheSecond } from '@/lib/formatDate'
 import { hasOpenConflict } from '@/offline'
 import { type SyncStatus, useAppValue } from '@/shell/store'
 import { Tooltip } from '@/ui/Tooltip'
+import './texts'
 
 interface SyncState {
   syncStatus: SyncStatus

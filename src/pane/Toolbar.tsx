@@ -19,6 +19,8 @@ import { backlinks } from './relations/command'
 import { backlinkBadge, useBacklinkCount } from './relations/useBacklinkCount'
 import { SyncStatusButton } from './SyncStatusButton'
 import { shareNote } from './share/command'
+import './texts'
+import '@/notes/texts'
 
 /** The bar above an open note on wide screens. */
 export function Toolbar({ note, view }: { note: Note; view: PaneView }) {

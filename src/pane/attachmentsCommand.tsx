@@ -2,6 +2,7 @@ import { Paperclip } from 'lucide-react'
 import { t } from '@/i18n'
 import type { NoteCommand } from '@/notes/commands'
 import { openNotePanel } from './openNotePanel'
+import './texts'
 
 export const noteAttachments: NoteCommand = {
   id: 'attachments',

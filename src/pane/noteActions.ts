@@ -10,6 +10,7 @@ import { findShownNote, useAppActions, useAppSnapshot } from '@/shell/store'
 import type { NoteController } from './controller'
 import { findNeighborTab } from './tabs/tabList'
 import { useOpenTab } from './tabs/useOpenTab'
+import './texts'
 
 export interface NoteActions {
   toggleFavorite(): Promise<void>

@@ -6,6 +6,7 @@ import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { EditorFontSection } from './EditorFontSection'
 import { SettingsRow, SettingsSection } from './SettingsRow'
 import { SiteIdentitySection } from './SiteIdentitySection'
+import './texts'
 
 const languageNames = { 'zh-CN': 'language.zh', en: 'language.en' } as const
 

@@ -11,6 +11,7 @@ import { IconButton } from '@/ui/IconButton'
 import { Popover } from '@/ui/Popover'
 import { Spinner } from '@/ui/Spinner'
 import { SettingsRow } from './SettingsRow'
+import './texts'
 
 /** One font for the whole site: everybody sees which, and administrators choose it. */
 export function EditorFontSection({ isAdmin }: { isAdmin: boolean }) {

@@ -2,6 +2,7 @@ import { TriangleAlert } from 'lucide-react'
 import { Component, type ErrorInfo, type ReactNode } from 'react'
 import { t } from '@/i18n'
 import { EmptyState } from '@/ui/EmptyState'
+import './texts'
 
 /** One broken panel leaves the others usable. Each tab has a boundary of its own, so coming back is a new try. */
 export class SettingsPanelErrorBoundary extends Component<{ children: ReactNode }, { failed: boolean }> {

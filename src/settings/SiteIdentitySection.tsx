@@ -5,6 +5,7 @@ import { useSiteConfig } from '@/shell/site'
 import { Button } from '@/ui/Button'
 import { Input } from '@/ui/Input'
 import { SettingsSection } from './SettingsRow'
+import './texts'
 
 const maxIconBytes = 1_048_576
 const maxNameLetters = 20

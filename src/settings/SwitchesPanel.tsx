@@ -17,6 +17,7 @@ import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Spinner } from '@/ui/Spinner'
 import { Switch } from '@/ui/Switch'
 import { SettingsRow, SettingsSection } from './SettingsRow'
+import './texts'
 
 const markdownViews = ['source', 'preview', 'split'] as const
 
@@ -127,7 +128,7 @@ function MenuBarRow() {
     getDesktopAppInfo().then(
       (info) => {
         if (!isCurrent || !info) return
-        setHidden(Boolean(info.hideMenuBar))
+        setHidden(!!info.hideMenuBar)
         setPlatform(info.platform)
       },
       () => {}, // the switch still works

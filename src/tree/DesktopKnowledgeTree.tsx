@@ -1,6 +1,6 @@
 import clsx from 'clsx'
 import { FolderPlus, SearchX } from 'lucide-react'
-import { useEffect, useLayoutEffect, useMemo, useRef } from 'react'
+import { type RefObject, useEffect, useLayoutEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isNodeUnlocked } from '@/api/folderUnlock'
 import { useAppValue } from '@/shell/store'
@@ -58,7 +58,7 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
       (isFiltering || tree.expanded.has(node.id)) && isNodeUnlocked(node, unlocked)
     const list = (wanted: boolean) =>
       listTreeRows(
-        roots.filter((node) => Boolean(node.sharedRootId) === wanted),
+        roots.filter((node) => !!node.sharedRootId === wanted),
         children,
         isOpen,
         newIn ?? undefined,
@@ -205,7 +205,7 @@ function useReveal(
 }
 
 /** What the filter finds is read from the top; without it, the tree stands where it stood. */
-function useFilterScroll(scroller: React.RefObject<HTMLDivElement | null>, query: string): void {
+function useFilterScroll(scroller: RefObject<HTMLDivElement | null>, query: string): void {
   const before = useRef({ query: '', top: 0 })
   useLayoutEffect(() => {
     const box = scroller.current

@@ -186,11 +186,11 @@ export function countRootFolderNotes(nodes: readonly KnowledgeTreeNode[]): Map<s
 }
 
 export function isSharedRoot(node: KnowledgeTreeNode): boolean {
-  return Boolean(node.sharedRootId) && node.sharedRootId === node.id
+  return !!node.sharedRootId && node.sharedRootId === node.id
 }
 
 function canMoveWithinSharedRoot(source: KnowledgeTreeNode, target: KnowledgeTreeNode): boolean {
-  return Boolean(source.sharedRootId) && !isSharedRoot(source) && source.sharedRootId === target.sharedRootId
+  return !!source.sharedRootId && !isSharedRoot(source) && source.sharedRootId === target.sharedRootId
 }
 
 type MoveRefusal = 'ownAndShared' | 'sharedRoot' | 'intoItself'
@@ -201,7 +201,7 @@ export function refuseMove(
   target: KnowledgeTreeNode,
   children: TreeChildren,
 ): MoveRefusal | undefined {
-  if (Boolean(source.sharedRootId) !== Boolean(target.sharedRootId)) return 'ownAndShared'
+  if (!!source.sharedRootId !== !!target.sharedRootId) return 'ownAndShared'
   if (source.sharedRootId && !canMoveWithinSharedRoot(source, target)) return 'sharedRoot'
   if (collectDescendantIds(source.id, children).has(target.id)) return 'intoItself'
   return undefined

@@ -61,7 +61,7 @@ export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): C
 
   const items: ContextMenuItem[] = []
   for (const [id, group] of Object.entries(groups)) {
-    const present = group.filter((entry): entry is ContextMenuItem => Boolean(entry))
+    const present = group.filter((entry): entry is ContextMenuItem => !!entry)
     if (present.length > 0 && items.length > 0) items.push({ id, label: '', separator: true })
     items.push(...present)
   }

@@ -1,5 +1,6 @@
 import { t } from '@/i18n'
 import type { NodeMember, NodeRole } from './knowledgeTreeApi'
+import './texts'
 
 /** In the order of every list. */
 export const nodeRoles = ['readonly', 'editor', 'maintainer', 'admin'] as const satisfies readonly NodeRole[]

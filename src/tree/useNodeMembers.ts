@@ -39,7 +39,7 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
       ])
       if (isLatest()) setLoaded({ members: direct, inherits: inheritsFromParent, me })
     } catch (error) {
-      if (isLatest()) toast.error(messageOf(error, '') || t('nodeMembers.loadFailed'))
+      if (isLatest()) toast.error(messageOf(error, t('nodeMembers.loadFailed')))
     }
     if (isLatest()) setLoading(false)
   }, [ask, nodeId])
@@ -65,7 +65,7 @@ export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionCha
       await work()
       return true
     } catch (error) {
-      toast.error(messageOf(error, '') || t(`nodeMembers.${failure}`))
+      toast.error(messageOf(error, t(`nodeMembers.${failure}`)))
       return false
     } finally {
       setBusy(null)

@@ -4,6 +4,8 @@ import { Clock, Search, X } from 'lucide-react'
 import { Dialog as Radix } from 'radix-ui'
 import {
   type KeyboardEvent as ReactKeyboardEvent,
+  type ReactNode,
+  type RefObject,
   useContext,
   useDeferredValue,
   useEffect,
@@ -189,7 +191,7 @@ interface TabButtonProps {
   isActive: boolean
   disabled?: boolean
   onClick(): void
-  children: React.ReactNode
+  children: ReactNode
 }
 
 function TabButton({ label, isActive, disabled, onClick, children }: TabButtonProps) {
@@ -279,7 +281,7 @@ function EmojiGrid({ emojis, currentIcon, onChoose }: EmojiGridProps) {
 
 /** Follows what is shown, since that changes the panel's height, and the window. */
 function usePlace(
-  panel: React.RefObject<HTMLElement | null>,
+  panel: RefObject<HTMLElement | null>,
   { top, left }: EmojiPickerProps['position'],
   shown: readonly string[],
 ) {

@@ -1,4 +1,5 @@
 import { readChoice, writeChoice } from '@/lib/choices'
+import './texts'
 
 export interface EmojiCategory {
   id: 'smileys' | 'nature' | 'food' | 'activities' | 'travel' | 'objects' | 'symbols' | 'flags'

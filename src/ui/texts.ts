@@ -12,6 +12,7 @@ const zhCN = {
     rotateRight: '向右旋转',
     upright: '还原',
   },
+  tiptap: { titlePlaceholder: '笔记标题' },
   pager: { previous: '上一页', next: '下一页' },
   emojiPicker: {
     title: '选择 Emoji 图标',
@@ -44,6 +45,7 @@ const en = {
     rotateRight: 'Rotate right',
     upright: 'Reset',
   },
+  tiptap: { titlePlaceholder: 'Note Title' },
   pager: { previous: 'Previous', next: 'Next' },
   emojiPicker: {
     title: 'Choose an emoji icon',

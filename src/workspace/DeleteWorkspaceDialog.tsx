@@ -8,6 +8,7 @@ import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine } from '@/ui/Field'
 import { ownerOf } from './workspaceChange'
+import './texts'
 
 interface DeleteWorkspaceDialogProps {
   workspace: Workspace

@@ -10,6 +10,7 @@ import { ErrorLine, Field, TextField } from '@/ui/Field'
 import { Textarea } from '@/ui/Textarea'
 import { WorkspaceIconField } from './WorkspaceIconField'
 import { formOf, workspaceChange } from './workspaceChange'
+import './texts'
 
 interface EditWorkspaceDialogProps {
   workspace: Workspace

@@ -207,7 +207,7 @@ function Option({ id, user, isActive, reason, chooseLabel, onPoint, onPick }: Op
       id={id}
       role="option"
       aria-selected={isActive}
-      aria-disabled={Boolean(reason)}
+      aria-disabled={!!reason}
       onPointerMove={reason || isActive ? undefined : onPoint}
       onClick={onPick}
       className={clsx(

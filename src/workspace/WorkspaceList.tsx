@@ -1,7 +1,7 @@
 import './texts'
 import clsx from 'clsx'
 import { KeyRound, Plus, UserCog } from 'lucide-react'
-import type { MouseEvent } from 'react'
+import type { MouseEvent, ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Workspace } from '@/api/routes/accounts'
 import { personalWorkspace } from '@/api/session'
@@ -76,7 +76,7 @@ interface WorkspaceListItemProps {
   subtitle: string
   onChoose(id: string): void
   onContextMenu?(event: MouseEvent): void
-  children?: React.ReactNode
+  children?: ReactNode
 }
 
 function WorkspaceListItem({ id, icon, name, subtitle, onChoose, onContextMenu, children }: WorkspaceListItemProps) {

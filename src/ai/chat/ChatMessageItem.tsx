@@ -118,7 +118,7 @@ function Answer(props: ChatMessageItemProps) {
 }
 
 export function isAttachment({ kind, attachmentId }: AiReference) {
-  return kind === 'attachment' && Boolean(attachmentId)
+  return kind === 'attachment' && !!attachmentId
 }
 
 interface ReferenceProps {

@@ -7,6 +7,7 @@ import { isComposing } from '@/lib/isComposing'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { useFieldLayer } from '@/ui/layers'
+import '../texts'
 
 interface ConversationListProps {
   conversations: readonly AiConversation[]

@@ -1,7 +1,7 @@
 import '../texts'
 import clsx from 'clsx'
 import { CircleCheck, Copy, FileText, FolderInput, ListChecks, X } from 'lucide-react'
-import { type ChangeEvent, type DragEvent, type ReactNode, useRef, useState } from 'react'
+import { type ChangeEvent, type ComponentProps, type DragEvent, type ReactNode, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { isWritableNote } from '@/api/records'
@@ -181,7 +181,7 @@ interface CardProps {
   children: ReactNode
 }
 
-function Card({ icon, title, description, className, children, ...rest }: CardProps & React.ComponentProps<'section'>) {
+function Card({ icon, title, description, className, children, ...rest }: CardProps & ComponentProps<'section'>) {
   return (
     <section
       {...rest}

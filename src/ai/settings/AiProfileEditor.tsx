@@ -12,6 +12,7 @@ import { Spinner } from '@/ui/Spinner'
 import { KeyInput, MessageLine } from './Parts'
 import { AI_PROVIDER_PRESETS } from './providerPresets'
 import { useProfileEditor } from './useProfileEditor'
+import '../texts'
 
 type Editor = ReturnType<typeof useProfileEditor>
 

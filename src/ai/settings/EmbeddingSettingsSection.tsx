@@ -16,6 +16,7 @@ import {
 import { Figure, KeyInput, MessageLine } from './Parts'
 import { openaiUrl } from './providerPresets'
 import { useEmbeddingSettings } from './useEmbeddingSettings'
+import '../texts'
 
 type Settings = ReturnType<typeof useEmbeddingSettings>
 

@@ -1,7 +1,7 @@
 import '../texts'
 import clsx from 'clsx'
 import { CircleAlert, CircleCheck, Eye, EyeOff } from 'lucide-react'
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { IconButton } from '@/ui/IconButton'
 import { Input, type InputProps } from '@/ui/Input'
@@ -74,13 +74,7 @@ const figureTones = {
   accent: 'text-accent-strong',
 }
 
-export function Figure({
-  label,
-  tone = 'plain',
-  className,
-  children,
-  ...rest
-}: FigureProps & React.ComponentProps<'div'>) {
+export function Figure({ label, tone = 'plain', className, children, ...rest }: FigureProps & ComponentProps<'div'>) {
   return (
     <div {...rest} className={clsx('min-w-0 rounded-card bg-surface px-3 py-2.5', className)}>
       <div className="text-tertiary text-xs">{label}</div>

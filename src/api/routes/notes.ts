@@ -80,8 +80,8 @@ function pickLocalNotes(notes: LocalNote[], query: NoteQuery, workspaceId: strin
       (note) =>
         (note.workspaceId || personalWorkspace) === workspaceId &&
         (!query.notebookId || note.notebookId === query.notebookId) &&
-        (query.isFavorite !== '1' || Boolean(note.isFavorite)) &&
-        Boolean(note.isTrashed) === (query.isTrashed === '1'),
+        (query.isFavorite !== '1' || !!note.isFavorite) &&
+        !!note.isTrashed === (query.isTrashed === '1'),
     )
     .sort((a, b) => (a.updatedAt < b.updatedAt ? 1 : a.updatedAt > b.updatedAt ? -1 : 0))
     .map(({ content, __detailCached, __earlier, ...note }) => note)

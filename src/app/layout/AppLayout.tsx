@@ -1,5 +1,5 @@
 import clsx from 'clsx'
-import { type ReactNode, useEffect } from 'react'
+import { type CSSProperties, type ReactNode, useEffect } from 'react'
 import { t } from '@/i18n'
 import { whenIdle } from '@/lib/whenIdle'
 import { toast } from '@/shell/feedback'
@@ -210,7 +210,7 @@ function NoteListColumn({ children, ...rest }: { children: ReactNode; className?
         'flex min-w-0 shrink-0 select-none flex-col max-md:w-full md:w-(--note-list-width)',
         rest.className,
       )}
-      style={{ '--note-list-width': `${width}px` } as React.CSSProperties}
+      style={{ '--note-list-width': `${width}px` } as CSSProperties}
     >
       {children}
     </section>

@@ -160,7 +160,7 @@ function closeDeletedNote(
 
 /** Whoever deleted something in this window knows. */
 function isFromHere({ actorConnectionId }: { actorConnectionId?: string | null }): boolean {
-  return Boolean(actorConnectionId) && actorConnectionId === realtimeClient.getConnectionId()
+  return !!actorConnectionId && actorConnectionId === realtimeClient.getConnectionId()
 }
 
 function forgetDeletedNotes(

@@ -1,5 +1,4 @@
 import './texts'
-import '@/notes/texts'
 import clsx from 'clsx'
 import { CornerDownLeft, FileText, Search } from 'lucide-react'
 import { Dialog as Radix } from 'radix-ui'

@@ -10,6 +10,7 @@ import { Input } from '@/ui/Input'
 import { formatDataSize } from '../formatDataSize'
 import { Block, type Message, Notice } from '../parts'
 import type { SudoWrite } from '../useSudoWrites'
+import '../texts'
 
 interface BackupDirCardProps {
   status: BackupStatus | null
@@ -101,7 +102,7 @@ export function BackupDirCard({ status, write, onSwitched }: BackupDirCardProps)
             disabled={typed === '' || running !== null}
             onClick={check}
           >
-            {t(`dataManager.backup.${running === 'check' ? 'dirChecking' : 'dirCheck'}`)}
+            {t(running === 'check' ? 'dataManager.backup.dirChecking' : 'dataManager.backup.dirCheck')}
           </Button>
         </div>
       </div>
@@ -121,7 +122,7 @@ export function BackupDirCard({ status, write, onSwitched }: BackupDirCardProps)
       <p className="text-sm text-tertiary">{t('dataManager.backup.dirMigrateHint')}</p>
       {isUsable && (
         <Button busy={running === 'switch'} onClick={change} className="self-start">
-          {t(`dataManager.backup.${running === 'switch' ? 'dirSwitching' : 'dirSwitch'}`)}
+          {t(running === 'switch' ? 'dataManager.backup.dirSwitching' : 'dataManager.backup.dirSwitch')}
         </Button>
       )}
     </Block>

@@ -2,6 +2,7 @@ import { useTranslation } from 'react-i18next'
 import type { BackupStatus } from '@/api/routes/admin'
 import { formatDataSize } from '../formatDataSize'
 import { Figures, Notice } from '../parts'
+import '../texts'
 
 /** Warnings first, each with what to do; then the four figures. */
 export function BackupState({ status }: { status: BackupStatus }) {

@@ -20,6 +20,7 @@ import { ScheduleForm } from './ScheduleForm'
 import { SendBackupEmailDialog } from './SendBackupEmailDialog'
 import { SmtpSettingsPanel } from './SmtpSettingsPanel'
 import { WebDavBackupPanel } from './WebDavBackupPanel'
+import '../texts'
 
 interface Target {
   kind: 'restore' | 'mail'
@@ -116,7 +117,7 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
         {failure && <Notice message={{ kind: 'error', text: failure }} />}
         <div className="flex flex-wrap gap-2">
           <Button busy={running === 'full'} disabled={isCreating} onClick={() => create('full')}>
-            {t(`dataManager.backup.${running === 'full' ? 'creating' : 'createFull'}`)}
+            {t(running === 'full' ? 'dataManager.backup.creating' : 'dataManager.backup.createFull')}
           </Button>
           <Button
             variant="outline"
@@ -124,7 +125,7 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
             disabled={isCreating}
             onClick={() => create('db-only')}
           >
-            {t(`dataManager.backup.${running === 'db-only' ? 'creating' : 'createDb'}`)}
+            {t(running === 'db-only' ? 'dataManager.backup.creating' : 'dataManager.backup.createDb')}
           </Button>
           <Button
             variant="outline"
@@ -133,7 +134,7 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
             disabled={running !== null}
             onClick={() => picker.current?.click()}
           >
-            {t(`dataManager.backup.${running === 'upload' ? 'importing' : 'importBackup'}`)}
+            {t(running === 'upload' ? 'dataManager.backup.importing' : 'dataManager.backup.importBackup')}
           </Button>
         </div>
         <Notice message={message} />
@@ -211,7 +212,7 @@ function BackupRow({ backup, onOpen, onRemove }: BackupRowProps) {
         <p className="mt-0.5 flex flex-wrap gap-x-3 text-sm text-tertiary tabular-nums">
           <span className="w-14">{type}</span>
           <span className={type === 'full' ? undefined : 'text-warning'}>
-            {t(`dataManager.backup.${type === 'full' ? 'withFiles' : 'withoutFiles'}`)}
+            {t(type === 'full' ? 'dataManager.backup.withFiles' : 'dataManager.backup.withoutFiles')}
           </span>
           <span className="w-16">{formatDataSize(size)}</span>
           <span>{formatDayAndTime(createdAt)}</span>

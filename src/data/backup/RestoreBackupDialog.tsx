@@ -11,6 +11,7 @@ import { TextField } from '@/ui/Field'
 import { Spinner } from '@/ui/Spinner'
 import { Figures, Notice } from '../parts'
 import type { SudoWrite } from '../useSudoWrites'
+import '../texts'
 
 type Phase = 'loading' | 'preview' | 'restoring' | 'done' | 'error'
 
@@ -86,7 +87,7 @@ export function RestoreBackupDialog({ target, write, onClose, onSuccess }: Resto
         phase !== 'done' && (
           <>
             <Button variant="ghost" disabled={isBusy} onClick={onClose}>
-              {t(`dataManager.backup.${phase === 'error' ? 'close' : 'cancel'}`)}
+              {t(phase === 'error' ? 'dataManager.backup.close' : 'dataManager.backup.cancel')}
             </Button>
             {(phase === 'preview' || phase === 'restoring') && (
               <Button
@@ -95,7 +96,7 @@ export function RestoreBackupDialog({ target, write, onClose, onSuccess }: Resto
                 disabled={typed !== target.filename}
                 onClick={restore}
               >
-                {t(`dataManager.backup.${phase === 'restoring' ? 'restoring' : 'confirmRestore'}`)}
+                {t(phase === 'restoring' ? 'dataManager.backup.restoring' : 'dataManager.backup.confirmRestore')}
               </Button>
             )}
           </>

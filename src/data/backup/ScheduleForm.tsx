@@ -1,5 +1,5 @@
 import { CalendarClock } from 'lucide-react'
-import { useEffect, useId, useState } from 'react'
+import { type ReactNode, useEffect, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { AutoBackupSettings, BackupStatus } from '@/api/routes/admin'
@@ -11,6 +11,7 @@ import { Switch } from '@/ui/Switch'
 import { Block, type Message, Notice } from '../parts'
 import type { SudoWrite } from '../useSudoWrites'
 import { EMAIL_ADDRESS_PATTERN } from './mailAddress'
+import '../texts'
 
 const usual: AutoBackupSettings = {
   enabled: false,
@@ -90,7 +91,7 @@ export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
       title={t('dataManager.backup.autoConfigTitle')}
       action={
         <span className="flex items-center gap-2 text-secondary">
-          {t(`dataManager.backup.${form.enabled ? 'autoEnabledLabel' : 'autoDisabledLabel'}`)}
+          {t(form.enabled ? 'dataManager.backup.autoEnabledLabel' : 'dataManager.backup.autoDisabledLabel')}
           <Switch
             aria-label={t('dataManager.backup.autoConfigTitle')}
             checked={form.enabled}
@@ -111,7 +112,7 @@ export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
                 onChange={() => change({ mode })}
                 className="accent-accent"
               />
-              {t(`dataManager.backup.${mode === 'daily' ? 'scheduleModeDaily' : 'scheduleModeInterval'}`)}
+              {t(mode === 'daily' ? 'dataManager.backup.scheduleModeDaily' : 'dataManager.backup.scheduleModeInterval')}
             </label>
           ))}
         </div>
@@ -193,13 +194,13 @@ export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
       </fieldset>
       <Notice message={message} />
       <Button variant="outline" busy={isSaving} disabled={isUnchanged} onClick={save} className="self-end">
-        {t(`dataManager.backup.${isSaving ? 'savingAuto' : 'saveAuto'}`)}
+        {t(isSaving ? 'dataManager.backup.savingAuto' : 'dataManager.backup.saveAuto')}
       </Button>
     </Block>
   )
 }
 
-function Setting({ label, hint, children }: { label: string; hint: string; children(id: string): React.ReactNode }) {
+function Setting({ label, hint, children }: { label: string; hint: string; children(id: string): ReactNode }) {
   const id = useId()
   return (
     <div>

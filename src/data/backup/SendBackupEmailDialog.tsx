@@ -11,6 +11,7 @@ import { formatDataSize } from '../formatDataSize'
 import { type Message, Notice } from '../parts'
 import type { SudoWrite } from '../useSudoWrites'
 import { EMAIL_ADDRESS_PATTERN } from './mailAddress'
+import '../texts'
 
 const BACKUP_EMAIL_ATTACHMENT_LIMIT = 25 * 2 ** 20
 const maxNoteLength = 500

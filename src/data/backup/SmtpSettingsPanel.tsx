@@ -14,6 +14,7 @@ import type { SudoWrite } from '../useSudoWrites'
 import { Foldable } from './Foldable'
 import { EMAIL_ADDRESS_PATTERN } from './mailAddress'
 import { providerRows } from './mailProviders'
+import '../texts'
 
 const usualPort = 465
 const usual: SmtpSettings = {
@@ -82,7 +83,7 @@ export function SmtpSettingsPanel({ write }: { write: SudoWrite }) {
 
   const state = isLoaded && (
     <>
-      {t(`dataManager.smtp.${form.enabled ? 'enabled' : 'disabled'}`)}
+      {t(form.enabled ? 'dataManager.smtp.enabled' : 'dataManager.smtp.disabled')}
       {form.updatedAt && ` · ${formatDayAndTime(form.updatedAt)}`}
     </>
   )

@@ -13,6 +13,7 @@ import { useSudoWrites } from '../useSudoWrites'
 import { AttachmentStorageSection } from './AttachmentStorageSection'
 import { FullDataTransferPanel } from './FullDataTransferPanel'
 import { HealthReport } from './HealthReport'
+import '../texts'
 
 type Work = 'health' | 'scan' | 'clean' | 'vacuum' | 'repair'
 

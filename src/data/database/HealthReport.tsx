@@ -6,6 +6,7 @@ import { formatDayAndTime } from '@/lib/formatDate'
 import { Button } from '@/ui/Button'
 import { formatDataSize } from '../formatDataSize'
 import { Figures } from '../parts'
+import '../texts'
 
 const maxShown = 8
 
@@ -67,7 +68,7 @@ export function HealthReport({ report, isRepairing, onReplace, onRemoveDangling 
           items={dangling}
           action={
             <Button size="sm" variant="outline" busy={isRepairing} onClick={onRemoveDangling}>
-              {t(`dataManager.dataFile.${isRepairing ? 'repairing' : 'repairDanglingButton'}`)}
+              {t(isRepairing ? 'dataManager.dataFile.repairing' : 'dataManager.dataFile.repairDanglingButton')}
             </Button>
           }
         >

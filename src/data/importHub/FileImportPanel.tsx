@@ -110,11 +110,15 @@ function FormatChoice({ format, onChange }: { format: ImportFormat; onChange(for
             onChange={() => onChange(one)}
             className="accent-accent"
           />
-          {t(`dataManager.siyuanImportFormat${one === 'markdown' ? 'Markdown' : 'RichText'}`)}
+          {t(one === 'markdown' ? 'dataManager.siyuanImportFormatMarkdown' : 'dataManager.siyuanImportFormatRichText')}
         </label>
       ))}
       <p className="w-full text-sm text-tertiary">
-        {t(`dataManager.siyuanImportFormat${format === 'markdown' ? 'Markdown' : 'RichText'}Hint`)}
+        {t(
+          format === 'markdown'
+            ? 'dataManager.siyuanImportFormatMarkdownHint'
+            : 'dataManager.siyuanImportFormatRichTextHint',
+        )}
       </p>
     </div>
   )
@@ -156,9 +160,11 @@ function FilePicker({ method, isShown, isOff, isReading, onFiles }: FilePickerPr
           )}
         >
           <Upload aria-hidden className="mb-1 size-5 text-tertiary" />
-          <span className="font-medium">{t(`dataManager.${isSiyuan ? 'chooseSiyuanExport' : 'dropFilesHere'}`)}</span>
+          <span className="font-medium">
+            {t(isSiyuan ? 'dataManager.chooseSiyuanExport' : 'dataManager.dropFilesHere')}
+          </span>
           <span className="text-sm text-tertiary">
-            {t(`dataManager.${isSiyuan ? 'siyuanImportSupportedHint' : 'supportedFiles'}`)}
+            {t(isSiyuan ? 'dataManager.siyuanImportSupportedHint' : 'dataManager.supportedFiles')}
           </span>
         </button>
       )}

@@ -9,6 +9,7 @@ import { IconButton } from '@/ui/IconButton'
 import { Select } from '@/ui/Select'
 import { formatDataSize } from '../formatDataSize'
 import type { PickedFiles } from './usePickedFiles'
+import '../texts'
 
 const sources = {
   'siyuan-sy': 'importSourceSiyuanSy',
@@ -41,7 +42,7 @@ export function PickedFilesList({ files, isImporting, onChange, onClear }: Picke
         <Checkbox
           checked={areAll ? true : selected > 0 ? 'indeterminate' : false}
           onCheckedChange={() => onChange(files.map((file) => ({ ...file, selected: !areAll })))}
-          label={t(`dataManager.${areAll ? 'deselectAll' : 'selectAll'}`)}
+          label={t(areAll ? 'dataManager.deselectAll' : 'dataManager.selectAll')}
         />
         <span className="flex-1 text-sm text-tertiary tabular-nums">
           {t('dataManager.selectedCount', { selected, total: files.length })}
@@ -115,7 +116,7 @@ export function ImportPlace({ picked, isHere, duplicates, onDuplicates }: Import
                     onChange={() => onDuplicates(one)}
                     className="accent-accent"
                   />
-                  {t(`dataManager.${one === 'merge' ? 'duplicateMerge' : 'duplicateUnique'}`)}
+                  {t(one === 'merge' ? 'dataManager.duplicateMerge' : 'dataManager.duplicateUnique')}
                 </label>
               ))}
             </div>

@@ -1,4 +1,5 @@
 import { type TextKey, t } from '@/i18n'
+import '../texts'
 
 const maxNamed = 8
 

@@ -8,6 +8,7 @@ import type { ScopeTarget } from '../dataScope'
 import type { ImportFormat } from './importMethods'
 import { summarizeUnsupportedNodes } from './siyuanReport'
 import type { PickedFiles } from './usePickedFiles'
+import '../texts'
 
 interface FileImportOptions {
   picked: PickedFiles

@@ -13,6 +13,7 @@ import { checkPickedZip } from '@/import/siyuan/siyuanProgress'
 import { latest } from '@/lib/latest'
 import { useAppValue } from '@/shell/store'
 import type { ImportFormat } from './importMethods'
+import '../texts'
 
 export type PickedFiles = ReturnType<typeof usePickedFiles>
 

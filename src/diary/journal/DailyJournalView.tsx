@@ -46,6 +46,8 @@ import { momentMoodEmoji } from '../moments/moods'
 import { SegmentSwitch } from './SegmentSwitch'
 import { useJournalArchive } from './useJournalArchive'
 import { spaceOf, useJournalDay, useSpaceTree } from './useJournalDay'
+import './texts'
+import '../texts'
 
 const shownChildren = 8
 const shownBacklinks = 8

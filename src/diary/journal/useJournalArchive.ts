@@ -5,6 +5,7 @@ import { t } from '@/i18n'
 import { notifyKnowledgeTreeChanged } from '@/notes/refreshSpace'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { failureMessage } from '@/tree/treeStore'
+import './texts'
 
 const cleanupKey = 'sorna.journalArchive.lastCleanupId'
 const shownCandidates = 6

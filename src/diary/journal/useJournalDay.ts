@@ -12,6 +12,7 @@ import { toast } from '@/shell/feedback'
 import { knowledgeTreeApi } from '@/tree/knowledgeTreeApi'
 import type { KnowledgeTreeNode } from '@/tree/model'
 import { failureMessage, treeStore } from '@/tree/treeStore'
+import './texts'
 
 const maxMoments = 100
 const maxBacklinks = 100

@@ -1,6 +1,14 @@
 import clsx from 'clsx'
 import { Bold, Code, List, ListOrdered, ListTodo, type LucideIcon, Quote } from 'lucide-react'
-import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import {
+  type ClipboardEvent,
+  type KeyboardEvent,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TextKey } from '@/i18n'
 import { on } from '@/lib/events'
@@ -8,6 +16,7 @@ import { isComposing } from '@/lib/isComposing'
 import { IconButton } from '@/ui/IconButton'
 import { MomentMarkdown } from './MomentMarkdown'
 import { applyDiaryMarkdownFormat, type DiaryFormat } from './markdownFormat'
+import '../texts'
 
 const formats: readonly [DiaryFormat, LucideIcon, TextKey][] = [
   ['bold', Bold, 'diary.markdownBold'],
@@ -26,7 +35,7 @@ interface MomentTextAreaProps {
   onChange(value: string): void
   onSubmit(): void
   onEscape?(): void
-  onPaste?(event: React.ClipboardEvent): void
+  onPaste?(event: ClipboardEvent): void
   autoFocus?: boolean
   /** The composer takes reports in; the editors of old moments don't. */
   takesReports?: boolean

@@ -2,6 +2,7 @@ import { resolveAttachmentUrl } from '@/api'
 import type { DiaryPost, MomentMedia } from '@/api/routes/diary'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { type TextKey, t } from '@/i18n'
+import '../texts'
 
 export const MAX_MOMENT_IMAGES = 9
 export const MAX_MOMENT_VIDEOS = 1

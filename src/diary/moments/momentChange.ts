@@ -9,6 +9,7 @@ import { momentMediaList } from './media'
 import { toDatetimeLocalValue } from './momentTime'
 import { bodyOf, isForLater, withFilesSent } from './sending'
 import { releasePreview, UnsentMoment } from './unsent'
+import '../texts'
 
 /** The change of an old moment comes back with its card. */
 class MomentChange extends UnsentMoment {

@@ -1,6 +1,7 @@
 import { t } from '@/i18n'
 import { isDateKey, toDateKey } from '@/lib/dateKeys'
 import { parseServerDate } from '@/lib/serverTime'
+import '../texts'
 
 const two = (value: number) => String(value).padStart(2, '0')
 

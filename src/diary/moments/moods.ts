@@ -1,4 +1,5 @@
 import type { TextKey } from '@/i18n'
+import '../texts'
 
 /** In the order of the picker. */
 export const MOMENT_MOODS = [

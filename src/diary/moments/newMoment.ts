@@ -7,6 +7,7 @@ import { dropExpired, type KeptMoment, listKept, shelfOfWriter } from './kept'
 import { clockOf } from './momentTime'
 import { isOnTheWay, sendMoment } from './sending'
 import { emptyState, releasePreview, UnsentMoment } from './unsent'
+import '../texts'
 
 /** The new moment of a space. */
 export class NewMoment extends UnsentMoment {

@@ -7,6 +7,7 @@ import { showConfirmDialog, toast } from '@/shell/feedback'
 import type { KeptMedia, KeptMoment } from './kept'
 import { diaryMediaUrl, type MediaKind, sortOutFiles } from './media'
 import { isForLater, uploadFile } from './sending'
+import '../texts'
 
 /** A picture or video on its way into a moment. */
 export interface ComposerMediaItem {

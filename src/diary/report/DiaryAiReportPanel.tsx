@@ -1,4 +1,3 @@
-import '../texts'
 import './texts'
 import { Check, Copy, Sparkles } from 'lucide-react'
 import { useState } from 'react'

@@ -6,6 +6,7 @@ import { dateKeyFromToday, isDateKey, parseLocalDateKey } from '@/lib/dateKeys'
 import { parseServerDate } from '@/lib/serverTime'
 import { clockOf, momentDay } from '../moments/momentTime'
 import { findMood } from '../moments/moods'
+import '../texts'
 
 export type ReportKind = 'week' | 'month' | 'custom'
 

@@ -9,6 +9,7 @@ import type { EditorSession, PictureEdit } from '../editorSession'
 import { isSvgImageSource, toEditedImageFile } from '../pictureEditor/editedFile'
 import { downloadEmbeddedImage, imageDownloadName } from './downloads'
 import { holdPicture, replaceMedia, replacePicture } from './replacePicture'
+import '../texts'
 
 type ImageAttributes = { src: string } & Partial<Record<'title' | 'alt' | 'width' | 'rotation' | 'flipX', unknown>>
 

@@ -6,6 +6,7 @@ import { type TextIn, t } from '@/i18n'
 import type { EditorSession } from '../editorSession'
 import { leaveSelectedNode } from '../keyboard/writeBehind'
 import { canSpellOut, codeSource, fitsCode } from '../nodes/code/spellOut'
+import '../texts'
 
 /** What is selected stays, and the new block goes behind it. */
 function chainBehind(editor: Editor): ChainedCommands {

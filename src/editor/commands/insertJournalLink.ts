@@ -12,6 +12,7 @@ import {
 import { toast } from '@/shell/feedback'
 import type { EditorSession } from '../editorSession'
 import { atThisPlace, insertAt } from './insertMedia'
+import '@/notes/journals/texts'
 
 /** Links the journal of that day, behind whatever is typed until it is there. */
 function insertJournalLink(session: EditorSession, dateKey: string): Promise<void> {

@@ -9,6 +9,7 @@ import { documentText } from '../documentText'
 import type { EditorSession } from '../editorSession'
 import type { InsertAnchor } from '../insertAnchor'
 import { isHttpUrl } from '../links'
+import '../texts'
 
 /** Insertions that finish later: each holds its place from the first click to the end. */
 export async function atThisPlace(session: EditorSession, run: (anchor: InsertAnchor) => Promise<void>): Promise<void> {

@@ -5,6 +5,7 @@ import { toast } from '@/shell/feedback'
 import type { EditorSession } from '../editorSession'
 import { selectedImage } from './images'
 import { holdPicture, replacePicture } from './replacePicture'
+import '../texts'
 
 const ownFiles = /^\/api\/(?:attachments|files)\//
 const otherFiles = /\.(?:pdf|docx?|xlsx?|pptx?|zip|rar|7z|tar|gz|mp3|mp4|avi|mov|wmv|flv|exe|bat|cmd|sh|ps1)$/

@@ -4,6 +4,7 @@ import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { captureFromNote } from '@/shell/taskCapture'
 import type { EditorSession } from '../editorSession'
+import '../texts'
 
 export async function copySelectionText({ editor }: EditorSession): Promise<void> {
   if (!editor || editor.state.selection.empty) return

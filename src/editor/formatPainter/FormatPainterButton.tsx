@@ -5,6 +5,7 @@ import { useValue } from '@/lib/value'
 import { useLayer } from '@/ui/layers'
 import { useRichTextEditor } from '../editorContext'
 import { ToolbarButton } from '../ui/ToolbarButton'
+import '../texts'
 
 export function FormatPainterButton() {
   const { t } = useTranslation()

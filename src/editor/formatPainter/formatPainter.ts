@@ -3,6 +3,7 @@ import { t } from '@/i18n'
 import { createValue, type Value } from '@/lib/value'
 import { toast } from '@/shell/feedback'
 import { applyTextFormat, type CapturedTextFormat, captureTextFormat } from './textFormat'
+import '../texts'
 
 const selectionPause = 140
 

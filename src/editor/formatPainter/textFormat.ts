@@ -157,5 +157,5 @@ function paintBlock(tr: Transaction, block: Node, position: number, format: Bloc
   } else {
     tr.setNodeMarkup(position, type, Object.fromEntries(declared), block.marks)
   }
-  return !withType || Boolean(fits)
+  return !withType || !!fits
 }

@@ -15,7 +15,7 @@ declare module '@tiptap/core' {
 
 const maxIndent = 8
 const indentable = ['paragraph', 'heading', 'blockquote', 'codeBlock', 'bulletList', 'orderedList', 'taskList']
-const isIndentable = (node: Node | null | undefined) => Boolean(node && indentable.includes(node.type.name))
+const isIndentable = (node: Node | null | undefined) => !!(node && indentable.includes(node.type.name))
 const isList = (node: Node | null | undefined) => /^(?:bullet|ordered|task)List$/.test(node?.type.name ?? '')
 const isListItem = (node: Node | null | undefined) => /^(?:list|task)Item$/.test(node?.type.name ?? '')
 

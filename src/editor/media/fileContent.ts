@@ -9,6 +9,7 @@ import { t } from '@/i18n'
 import { changeNoteText } from '@/offline'
 import { parseOpenSlice } from '../plainText'
 import { formatAttachmentLinkSize, isVideoFile, uploadEditorImage, uploadEditorVideo, withPictureType } from './uploads'
+import '../texts'
 
 /** An uploaded file as it stands in a note. */
 type FileContent = (schema: Schema) => Node | Slice | undefined

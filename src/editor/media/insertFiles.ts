@@ -12,6 +12,7 @@ import { clampPosition, type InsertAnchor } from '../insertAnchor'
 import { isEditorWritable } from '../isEditorWritable'
 import { addToLeftNote, attachmentLink, uploadAsContent } from './fileContent'
 import { type FollowFile, isVideoFile, uploadFailureReason, uploadFailureText } from './uploads'
+import '../texts'
 
 type FileSource = 'editor' | 'paste' | 'drag-drop'
 

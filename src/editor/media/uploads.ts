@@ -4,6 +4,7 @@ import { toInlineAttachmentUrl } from '@/content/videoLines'
 import { type TextIn, t } from '@/i18n'
 import { announce, type SornaEvents } from '@/lib/events'
 import { messageOf } from '@/lib/messageOf'
+import '../texts'
 
 /* Puts files on the server as attachments of a note, and tells the page about pictures and videos on their way. */
 

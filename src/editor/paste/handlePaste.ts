@@ -20,6 +20,7 @@ import { extractRtfImagesAsync } from './rtf/rtfImageWorkerClient'
 import { countRtfPictures } from './rtf/rtfPictures'
 import { looksLikeCode, looksLikeMarkdown } from './textKinds'
 import { wikiLinksToAnchors } from './wikiLinks'
+import '../texts'
 
 /** What plain text can't say. Where HTML brings it, the text beside is only its shadow, however much it looks like code. */
 const structure = 'h1,h2,h3,h4,h5,h6,ul,ol,blockquote,img,a[href]'

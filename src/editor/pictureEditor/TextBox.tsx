@@ -6,6 +6,7 @@ import { IconButton } from '@/ui/IconButton'
 import type { Point } from '@/ui/pictureGestures'
 import type { Pens } from './useDrawing'
 import { linesAsShown } from './writtenLines'
+import '../texts'
 
 interface TextBoxProps {
   point: Point

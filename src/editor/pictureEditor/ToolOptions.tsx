@@ -2,6 +2,7 @@ import type { CSSProperties } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
 import type { Pens, Tool } from './useDrawing'
+import '../texts'
 
 export const IMAGE_EDIT_COLORS = [
   '#ff3b30',

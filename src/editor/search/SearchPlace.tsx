@@ -7,6 +7,7 @@ import { useRichTextEditor } from '../editorContext'
 import { isEditorAddressed, isEditorAsked } from '../focusedEditor'
 import { ToolbarButton } from '../ui/ToolbarButton'
 import { SearchReplacePanel } from './SearchReplacePanel'
+import '../texts'
 
 /** The button in the toolbar. A phone's narrow rows leave it to the note's menu. */
 export function SearchButton() {

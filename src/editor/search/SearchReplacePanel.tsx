@@ -13,6 +13,7 @@ import { replaceAllMatches, replaceMatch, tellSearch } from './replaceMatches'
 import { scrollMatchIntoView } from './scrollMatchIntoView'
 import { buildSearchExpression, wrapMatchIndex } from './searchMatches'
 import { readSearch } from './searchReplace'
+import '../texts'
 
 const switches = [
   ['caseSensitive', CaseSensitive],

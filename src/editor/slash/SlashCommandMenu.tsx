@@ -6,6 +6,7 @@ import { getPageHeight, getVisibleHeight } from '@/platform/visibleHeight'
 import { useLayer } from '@/ui/layers'
 import type { SlashMenuPosition } from './slashCommands'
 import { filterSlashItems, type SlashCommandItem } from './slashItems'
+import '../texts'
 
 interface SlashCommandMenuProps {
   editor: Editor

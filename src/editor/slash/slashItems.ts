@@ -42,6 +42,7 @@ import { toggleBulletListAndJoin, toggleOrderedListAndJoin } from '../joinLists'
 import { editLink } from '../links'
 import { insertPictures } from '../media/chooseMedia'
 import { insertLibraryFile } from '../media/insertFiles'
+import '../texts'
 
 export interface SlashCommandItem {
   id: string

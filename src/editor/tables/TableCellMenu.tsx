@@ -30,6 +30,7 @@ import type { SelectionMenu } from '../ui/trackBubbleMenus'
 import { cellToolsWidth, findPhoneInCell } from './phoneInCell'
 import { TableResizeDialog } from './TableResizeDialog'
 import { losesText, readTableSize, resizeTable, type TableSize } from './tableSize'
+import '../texts'
 
 type CellMenu = Extract<SelectionMenu, { kind: 'table' }>
 

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import type { TableSize } from './tableSize'
+import '../texts'
 
 const maxMost: TableSize = { rows: 50, cols: 20 }
 

@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { insertTableOfSize } from '../commands/insertBlocks'
 import { useRichTextEditor } from '../editorContext'
 import { ToolbarPopover } from '../ui/ToolbarPopover'
+import '../texts'
 
 const maxRows = 8
 const maxCols = 10

@@ -8,6 +8,7 @@ import { Button } from '@/ui/Button'
 import { useRichTextEditor } from '../editorContext'
 import { useCaret } from './caret'
 import { ToolbarPopover } from './ToolbarPopover'
+import '../texts'
 
 const tabs = [
   { id: 'fg', label: 'textTab', palette: TEXT_COLOR_PALETTE, start: '#ef4444' },
@@ -46,7 +47,7 @@ export function ColorMenu() {
           <i className="absolute inset-x-0 -bottom-0.5 h-0.5 rounded-full" style={{ backgroundColor: fg }} />
         </span>
       }
-      isActive={Boolean(fg || bg)}
+      isActive={!!(fg || bg)}
       className="w-56"
     >
       {() => (

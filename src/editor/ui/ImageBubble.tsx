@@ -9,6 +9,7 @@ import { FloatingBar } from './FloatingBar'
 import { type ImageAction, imageActions, imageSizes } from './imageActions'
 import { ToolbarButton, ToolbarDivider } from './ToolbarButton'
 import { ToolbarPopover } from './ToolbarPopover'
+import '../texts'
 
 /** For actions that stay pressed. */
 export function useIsPressed({ isPressed }: ImageAction): boolean | undefined {

@@ -12,6 +12,7 @@ import { editLink } from '../links'
 import { FloatingBar } from './FloatingBar'
 import { ToolbarButton, ToolbarDivider } from './ToolbarButton'
 import type { BubbleMenus, LinkMenu } from './trackBubbleMenus'
+import '../texts'
 
 /** At the link under the caret or the mouse. */
 export function LinkBubble({ menu, menus }: { menu: LinkMenu; menus: BubbleMenus }) {

@@ -19,6 +19,7 @@ import {
   styleMenus,
 } from './toolbarEntries'
 import type { SelectionMenu } from './trackBubbleMenus'
+import '../texts'
 
 /** Over selected text. */
 export function TextBubble({ menu }: { menu: Extract<SelectionMenu, { kind: 'text' }> }) {

@@ -9,6 +9,7 @@ import { findBlockAround, useCaret } from './caret'
 import { EntryButton, ToolbarButton, ToolbarDivider, ToolbarRow } from './ToolbarButton'
 import { phoneGroups, tableEntries, toolbarGroups } from './toolbarEntries'
 import { rememberToolbarHeight } from './toolbarHeight'
+import '../texts'
 
 const foldedKey = 'sorna-editor-tools-folded'
 /** Whoever folds the tools wants that in the next note and beside it as well. null: as it was kept on this device. */

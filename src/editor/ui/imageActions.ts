@@ -26,6 +26,7 @@ import {
 import { isLocalizableImageUrl, localizeSelectedImage } from '../commands/localizeImage'
 import type { EditorSession } from '../editorSession'
 import { flipSelectedImage, rotateSelectedImage } from '../nodes/images/turnImage'
+import '../texts'
 
 /** What can be done with the selected picture. The bubble and the phone's sheet draw these, in this order. */
 export interface ImageAction {

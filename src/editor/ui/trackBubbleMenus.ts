@@ -60,7 +60,7 @@ const hoverDelay = 150
 const panels = '[data-popover], [data-editor-bar]'
 
 /** A panel or a bar of ours has the focus: whoever uses it still means the selection. */
-const isFocusInPanel = () => Boolean(document.activeElement?.closest(panels))
+const isFocusInPanel = () => !!document.activeElement?.closest(panels)
 
 export function createBubbleMenus(): BubbleMenus {
   const link = createValue<LinkMenu | null>(null)

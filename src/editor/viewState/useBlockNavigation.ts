@@ -9,6 +9,7 @@ import {
   takePendingBlockNavigation,
 } from '../nodes/links/blockNavigation'
 import { showBlock } from './blockHighlight'
+import '../texts'
 
 const attempts = 20
 

@@ -20,7 +20,7 @@ export function WindowedEditorSection(props: WindowedEditorSectionProps) {
   const { section, index, children, height, onVisibility, onComposition, onFocus } = props
   const element = useRef<HTMLElement>(null)
   const isFirst = index === 0
-  const isMounted = Boolean(children)
+  const isMounted = !!children
 
   useEffect(() => {
     const { current } = element

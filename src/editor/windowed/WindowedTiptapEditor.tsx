@@ -1,6 +1,5 @@
-import { useValue } from '@/lib/value'
-import '@/editor/texts'
 import { useCallback, useEffect, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
+import { useValue } from '@/lib/value'
 import { ToTopButton } from '../BackToTop'
 import type { RichTextEditorInputs } from '../editorInputs'
 import type { EditorHandle } from '../saveContract'

@@ -13,6 +13,7 @@ import { FileTypeIcon } from '../FileTypeIcon'
 import { formatFileSize } from '../formats'
 import { getImageLinkFormatLabel, type ImageLinkFormat, imageLinkFormats } from '../links'
 import type { FileManagerState } from './useFileManager'
+import '../texts'
 
 export interface FileViewProps {
   items: readonly LibraryFile[]

@@ -15,7 +15,7 @@ import {
   Trash2,
   Upload,
 } from 'lucide-react'
-import { type DragEvent, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { type DragEvent, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { FileStats, LibraryFile } from '@/api/routes/files'
 import { formatNumber } from '@/lib/formatDate'
@@ -198,7 +198,7 @@ function Header({ state, onUpload }: { state: FileManagerState; onUpload(): void
 }
 
 interface HeaderButtonProps extends React.ComponentProps<typeof IconButton> {
-  icon: React.ReactNode
+  icon: ReactNode
 }
 
 /** With its words where there is room for them. */

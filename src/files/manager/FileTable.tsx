@@ -14,6 +14,7 @@ import { FileTypeIcon } from '../FileTypeIcon'
 import { formatFileSize, formatServerDateTime } from '../formats'
 import type { FileViewProps } from './FileGrid'
 import type { FileManagerState } from './useFileManager'
+import '../texts'
 
 interface FileTableProps extends FileViewProps {
   onJumpToNote(noteId: string): void

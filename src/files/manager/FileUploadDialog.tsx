@@ -15,6 +15,7 @@ import { Input } from '@/ui/Input'
 import { useFieldLayer } from '@/ui/layers'
 import { Select } from '@/ui/Select'
 import { formatFileSize } from '../formats'
+import '../texts'
 
 interface PendingUpload {
   id: number

@@ -1,5 +1,6 @@
 import type { AttachmentFolder, LibraryFile } from '@/api/routes/files'
 import { t } from '@/i18n'
+import '../texts'
 
 export type FileGroupMode = 'flat' | 'notebook' | 'folder'
 

@@ -26,6 +26,7 @@ import {
   storeGroupMode,
   storePageSize,
 } from './stored'
+import '../texts'
 
 export type FileManagerCategory = 'all' | 'image' | 'file' | 'myUploads' | 'unreferenced'
 export type ReferenceFilter = 'all' | 'referenced' | 'unreferenced'

@@ -3,6 +3,7 @@ import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { isDownloadAllowed } from '@/api/attachmentAccess'
 import { Spinner } from '@/ui/Spinner'
+import '../texts'
 
 export interface PreviewProps {
   /** As it loads: signed, or a copy on this device. */

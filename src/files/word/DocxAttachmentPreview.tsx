@@ -1,4 +1,3 @@
-import '../texts'
 import './texts'
 import clsx from 'clsx'
 import { FileWarning, RotateCcw, Upload, ZoomIn, ZoomOut } from 'lucide-react'

@@ -1,4 +1,3 @@
-import './texts'
 import { api } from '@/api'
 import { formatWordImportSize } from './docxArchive'
 import { withDocxEnding, withoutDocxEnding } from './docxFile'

@@ -122,7 +122,9 @@ function Remains({ remains: { note, title, attachmentIds } }: { remains: ImportR
   const { t } = useTranslation()
   return (
     <ul className="mt-1.5 list-disc pl-4 text-secondary">
-      {note !== 'gone' && <li>{t(`wordImport.remains.${note === 'trashed' ? 'trashed' : 'note'}`, { title })}</li>}
+      {note !== 'gone' && (
+        <li>{t(note === 'trashed' ? 'wordImport.remains.trashed' : 'wordImport.remains.note', { title })}</li>
+      )}
       {attachmentIds.length > 0 && <li>{t('wordImport.remains.pictures', { count: attachmentIds.length })}</li>}
       <li>{t('wordImport.remains.retry')}</li>
     </ul>

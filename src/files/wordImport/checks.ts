@@ -3,6 +3,7 @@ import { t } from '@/i18n'
 import { formatWordImportSize, WORD_IMPORT_LIMITS } from '../word/docxArchive'
 import { isDocxName } from '../word/docxFile'
 import { type DocxImportError, importError } from './importError'
+import './texts'
 
 /** What a file can be refused for before it is read. */
 export function checkWordImportFile(file: Pick<File, 'name' | 'size'>): DocxImportError | null {

@@ -4,6 +4,8 @@ import type { ConvertedDocx } from './convertDocx'
 import type { DocxWorkerMessage } from './docxImport.worker'
 import { DocxImportError, importError } from './importError'
 import type { WordImportProgress } from './wordImportJob'
+import './texts'
+import '../word/texts'
 
 interface ParsedDocx extends ConvertedDocx {
   parseDurationMs: number

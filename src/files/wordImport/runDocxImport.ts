@@ -22,6 +22,7 @@ import {
 } from './importedHtml'
 import { parseDocxInWorker } from './parseDocxInWorker'
 import type { WordImportMetrics, WordImportProgress, WordImportStage } from './wordImportJob'
+import './texts'
 
 interface DocxImportOptions {
   file: File

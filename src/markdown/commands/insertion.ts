@@ -1,6 +1,7 @@
 import type { EditorView } from '@codemirror/view'
 import { t } from '@/i18n'
 import { focusLater, type MarkdownCommand } from './formatting'
+import '@/editor/texts'
 
 /** Replaces the main selection. The caret goes behind the text, or selects the part that `select` names. */
 function insertAtSelection(view: EditorView, text: string, select?: { from: number; to: number }): boolean {

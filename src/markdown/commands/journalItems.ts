@@ -14,6 +14,8 @@ import {
 import { toast } from '@/shell/feedback'
 import type { InsertPlaces } from '../shell/insertPlaces'
 import type { MarkdownSlashItem } from './slashItems'
+import '@/editor/texts'
+import '@/notes/journals/texts'
 
 /** Days whose journals can be linked; the links go where the caret stood, whatever is typed meanwhile. */
 export function buildMarkdownJournalSlashItems(places: InsertPlaces): MarkdownSlashItem[] {

@@ -32,6 +32,7 @@ import {
   toggleMarkdownTaskList,
 } from './formatting'
 import { insertHorizontalRule, insertTableTemplate } from './insertion'
+import '@/editor/texts'
 
 export interface MarkdownSlashItem {
   id: string

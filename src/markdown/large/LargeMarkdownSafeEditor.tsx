@@ -120,10 +120,18 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
         <LargeNoteBanner
           className={lowPane}
           tone={mode === 'lightweight-edit' ? 'warning' : 'info'}
-          title={t(`markdown.largeDocument.${mode === 'lightweight-edit' ? 'lightweightMode' : 'viewportMode'}`)}
+          title={t(
+            mode === 'lightweight-edit'
+              ? 'markdown.largeDocument.lightweightMode'
+              : 'markdown.largeDocument.viewportMode',
+          )}
           size={formatDocumentSize(characters)}
         >
-          {t(`markdown.largeDocument.${mode === 'lightweight-edit' ? 'lightweightModeDesc' : 'viewportModeDesc'}`)}
+          {t(
+            mode === 'lightweight-edit'
+              ? 'markdown.largeDocument.lightweightModeDesc'
+              : 'markdown.largeDocument.viewportModeDesc',
+          )}
         </LargeNoteBanner>
       )}
       <div className="flex-none px-6 pt-5 pb-2 max-md:px-[18px] max-md:pt-3">
@@ -176,10 +184,10 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
           <span>{formatNumber(words) + t('tiptap.words')}</span>
           <span className="max-md:hidden">·</span>
           <span className="max-md:hidden">
-            {t(`markdown.largeDocument.${snapshot === null ? 'sourceMode' : 'snapshotPreview'}`)}
+            {t(snapshot === null ? 'markdown.largeDocument.sourceMode' : 'markdown.largeDocument.snapshotPreview')}
           </span>
           <span className="ml-auto truncate">
-            {t(`markdown.largeDocument.${isShared ? 'collaborationDebounced' : 'autoSave'}`)}
+            {t(isShared ? 'markdown.largeDocument.collaborationDebounced' : 'markdown.largeDocument.autoSave')}
           </span>
         </div>
       )}

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import type { CodeHighlighter } from '@/content/runtime/codeHighlighter'
 import { loadCodeHighlighter } from '@/content/runtime/loadCodeHighlighter'
 import { copyTextToClipboard } from '@/platform/clipboard'
+import '@/editor/texts'
 
 const labels: Record<string, string> = {
   bash: 'Bash',

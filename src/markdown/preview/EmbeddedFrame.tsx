@@ -5,6 +5,7 @@ import { getServerUrl } from '@/api'
 import { getAppPath, matchPublicRoute } from '@/shell/paths'
 import { detectEmbedPassword } from './embedPassword'
 import { useEmbedPassword } from './useEmbedPassword'
+import '@/editor/texts'
 
 const permissions =
   'accelerometer; autoplay; clipboard-write; encrypted-media; gyroscope; picture-in-picture; fullscreen'

@@ -1,6 +1,16 @@
 import '@/editor/texts'
 import clsx from 'clsx'
-import { memo, type Ref, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import {
+  memo,
+  type Ref,
+  type RefObject,
+  useCallback,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import { useTranslation } from 'react-i18next'
 import Markdown, { type Options } from 'react-markdown'
 import rehypeRaw from 'rehype-raw'
@@ -162,7 +172,7 @@ interface SegmentProps {
   segment: MarkdownSegment
   source: string
   prepared: PreparedMarkdown
-  container: React.RefObject<HTMLDivElement | null>
+  container: RefObject<HTMLDivElement | null>
 }
 
 /** A piece of a long text. Far from the viewport it is only as high as it was when last drawn. */

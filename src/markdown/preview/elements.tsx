@@ -187,7 +187,7 @@ function Input({ node, type, checked, ...rest }: Props<'input'>) {
     <input
       type="checkbox"
       aria-labelledby={id}
-      checked={Boolean(checked)}
+      checked={!!checked}
       disabled={!canChange}
       onChange={(event) => position !== undefined && onTaskChange?.(position, event.target.checked)}
     />

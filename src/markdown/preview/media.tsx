@@ -8,6 +8,7 @@ import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { IconButton } from '@/ui/IconButton'
 import { TurnedPicture } from './TurnedPicture'
+import '@/editor/texts'
 
 const open = (url: string) => window.open(url, '_blank', 'noopener,noreferrer')
 

@@ -1,4 +1,3 @@
-import '@/editor/texts'
 import type { ListItem, Root } from 'mdast'
 import remarkGfm from 'remark-gfm'
 import remarkParse from 'remark-parse'

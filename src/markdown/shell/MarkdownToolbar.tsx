@@ -11,6 +11,7 @@ import { focusLater, type MarkdownCommand } from '../commands/formatting'
 import type { TextSource } from '../source/createView'
 import { compactEntries, type ToolbarEntry, type ToolKind, toolbarGroups } from './toolbarEntries'
 import { type MarkdownViewMode, viewModes } from './viewMode'
+import '@/editor/texts'
 
 interface ToolbarProps {
   getView(): EditorView | null

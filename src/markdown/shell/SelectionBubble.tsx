@@ -13,6 +13,7 @@ import { IconButton } from '@/ui/IconButton'
 import { focusLater } from '../commands/formatting'
 import { EntryButton } from './MarkdownToolbar'
 import { aiEntry, captureEntry, inlineEntries, type ToolKind } from './toolbarEntries'
+import '@/editor/texts'
 
 /** With all its tools, so that none of them lies beside a phone's screen. */
 const barWidth = 344

@@ -1,6 +1,7 @@
 import type { PointerEvent as ReactPointerEvent, RefObject } from 'react'
 import { useTranslation } from 'react-i18next'
 import { clampSplitRatio } from './viewMode'
+import '@/editor/texts'
 
 interface SplitHandleProps {
   /** Whose width is shared out. */

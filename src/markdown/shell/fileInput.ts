@@ -4,6 +4,7 @@ import { t } from '@/i18n'
 import { pickFile } from '@/platform/pickFile'
 import { toast } from '@/shell/feedback'
 import type { FilePickerKind } from './toolbarEntries'
+import '@/editor/texts'
 
 const accepted: Record<Exclude<FilePickerKind, 'library'>, string> = { image: 'image/*', video: 'video/*', file: '' }
 

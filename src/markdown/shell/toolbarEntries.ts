@@ -37,6 +37,7 @@ import {
   toggleStrikethrough,
 } from '../commands/formatting'
 import { insertHorizontalRule, insertLinkTemplate, insertTableTemplate } from '../commands/insertion'
+import '@/editor/texts'
 
 /** "library": one that is on the server already. */
 export type FilePickerKind = 'image' | 'video' | 'file' | 'library'

@@ -16,6 +16,7 @@ import { changeNoteText } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { fileLink, imageLine, nameWithoutExtension, videoBlock } from './fileMarkup'
 import type { InsertPlace, InsertPlaces } from './insertPlaces'
+import '@/editor/texts'
 
 type UploadSource = 'editor' | 'paste' | 'drag-drop'
 

@@ -4,6 +4,7 @@ import { onBlockNavigation, takePendingBlockNavigation } from '@/editor/nodes/li
 import { t } from '@/i18n'
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
+import '@/editor/texts'
 
 /** Brings the block that a followed link names into view, now and whenever another link leads here. */
 export function followBlockNavigation(noteId: string, view: EditorView): () => void {

@@ -15,6 +15,7 @@ import { type Command, EditorView, keymap, type Panel } from '@codemirror/view'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import { isShown } from './blockMarkerSet'
+import '@/editor/texts'
 
 const isFindable: SearchQuery['test'] = (_match, state, from, to) => isShown(state, from, to)
 

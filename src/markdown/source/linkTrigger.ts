@@ -34,7 +34,7 @@ export function noteLinkTrigger(report: (link: OpenNoteLink | null) => void): Ex
     if (!query) dismissed = -1
     const isTyped = query && query.from !== dismissed && view.hasFocus && !isInCode(state, head)
     if (!isTyped && !isOpen) return
-    isOpen = Boolean(isTyped)
+    isOpen = !!isTyped
     if (!isTyped) {
       report(null)
       return

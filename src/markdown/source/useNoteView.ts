@@ -24,6 +24,7 @@ import type { SourceEditorInputs } from '../editorInputs'
 import type { TextCounts } from './countText'
 import { createMarkdownView, localTextSource, setDarkTheme, setEditable } from './createView'
 import { noteText, type SessionPace, SourceSession, type SourceSessionHost } from './sourceSession'
+import '@/editor/texts'
 
 export interface NoteView {
   view: EditorView

@@ -2,6 +2,7 @@ import { type MouseEvent, memo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { MindMapLayoutResult } from '../layout/layout'
 import { type CanvasView, useCanvasView } from './view'
+import '../texts'
 
 /** Seen however large the map is. */
 const thin = { strokeWidth: 1, vectorEffect: 'non-scaling-stroke' } as const

@@ -7,6 +7,7 @@ import { joinMindMaps } from '../joinMaps'
 import { commitNodeEdit } from './operations'
 import { applyChange, type Change, type EditorState, type Operation, openState, travelled } from './state'
 import { updateNodeById } from './tree'
+import '../texts'
 
 export type MindMapEditor = ReturnType<typeof createMindMapEditor>
 
@@ -17,7 +18,7 @@ export function createMindMapEditor(map: MindMap, save: Save) {
   const stored = parseMindMapData(map.data)
   let state = openState(stored ?? documentNamed(map.title))
   /** Nothing may replace data that can't be read, unless the user says so. */
-  let isUnreadable = stored === null && Boolean(map.data)
+  let isUnreadable = stored === null && !!map.data
   let typed: { id: string; text: string; isSaved: boolean } | null = null
   const listeners = new Set<() => void>()
   const canWrite = map.permission === undefined || !['read', 'comment'].includes(map.permission)

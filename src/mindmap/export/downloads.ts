@@ -7,6 +7,7 @@ import { mindMapToMarkdown } from './markdown'
 import { renderPng } from './png'
 import { buildMindMapSvg } from './svg'
 import { buildXmind } from './xmind'
+import '../texts'
 
 export type MindMapFormat = 'png' | 'svg' | 'xmind' | 'md'
 

@@ -1,6 +1,7 @@
 import { t } from '@/i18n'
 import type { MindMapDocument } from '../document'
 import { type ImportedNode, nodeCounter } from './sanitize'
+import '../texts'
 
 /** Of an outline that people bring. */
 const maxNodes = 5000

@@ -1,6 +1,7 @@
 import { t } from '@/i18n'
 import type { MindMapDocument } from '../document'
 import { type ImportedNode, mindMapImportMaxDepth, mindMapImportMaxNodes, nodeCounter } from './sanitize'
+import '../texts'
 
 const shaped = /^[\w-]*(?:\(\((.*)\)\)|\((.*)\)|\[(.*)\]|\{\{(.*)\}\})$/
 

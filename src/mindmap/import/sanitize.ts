@@ -1,5 +1,6 @@
 import { t } from '@/i18n'
 import type { MindMapNode } from '../document'
+import '../texts'
 
 /** Of what a model draws. */
 export const mindMapImportMaxNodes = 80

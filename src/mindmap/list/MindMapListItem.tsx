@@ -7,6 +7,7 @@ import { formatDay } from '@/lib/formatDate'
 import { IconButton } from '@/ui/IconButton'
 import { useLongPress } from '@/ui/useLongPress'
 import type { ListedMap } from './useMindMapList'
+import '../texts'
 
 interface MindMapListItemProps {
   item: ListedMap

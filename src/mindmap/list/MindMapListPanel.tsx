@@ -13,6 +13,7 @@ import { IconButton } from '@/ui/IconButton'
 import { useFieldLayer } from '@/ui/layers'
 import { MindMapListItem } from './MindMapListItem'
 import type { ListedMap, MindMapList } from './useMindMapList'
+import '../texts'
 
 interface MindMapListPanelProps {
   list: MindMapList

@@ -10,6 +10,7 @@ import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { mindMapSaving } from '../saving'
+import '../texts'
 
 export type ListedMap = Omit<MindMap, 'data'>
 

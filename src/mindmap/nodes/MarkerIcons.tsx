@@ -1,4 +1,6 @@
-const icons: Record<string, React.ReactNode> = {
+import type { ReactNode } from 'react'
+
+const icons: Record<string, ReactNode> = {
   done: (
     <>
       <circle cx="8" cy="8" r="7" fill="#22c55e" />

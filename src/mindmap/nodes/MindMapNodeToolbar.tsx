@@ -28,6 +28,7 @@ import type { MindMapLayoutNode, MindMapLayoutResult } from '../layout/layout'
 import { mindMapMarkers, mindMapSwatches, mindMapThemes } from '../look'
 import { MindMapMarkerIcons } from './MarkerIcons'
 import { placeToolbar } from './placeToolbar'
+import '../texts'
 
 const foldWidth = 18
 

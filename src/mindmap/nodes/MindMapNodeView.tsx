@@ -8,6 +8,7 @@ import { countDescendants } from '../editor/tree'
 import type { MindMapLayoutNode } from '../layout/layout'
 import { openableLink } from '../links'
 import { MindMapMarkerIcons } from './MarkerIcons'
+import '../texts'
 
 /** Always the same functions. */
 export interface NodeActions {
@@ -55,7 +56,7 @@ function NodeView(props: MindMapNodeViewProps) {
   // What leads nowhere is shown as text.
   const hint = [note, link ? undefined : data.link].filter(Boolean).join('\n')
   // Most nodes are a box with a text in it, and nothing else.
-  const isRich = isEditing || Boolean(markers || data.link || note)
+  const isRich = isEditing || !!(markers || data.link || note)
   const hasFold = !isEditing && (node.children.length > 0 || collapsed)
   return (
     <>

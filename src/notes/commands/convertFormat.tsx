@@ -48,7 +48,7 @@ export const convertFormat: NoteCommand = {
       context.app.refreshNotes()
     } catch (error) {
       console.error('Converting a note failed:', error)
-      toast.error(messageOf(error, '') || t('tree.actionFailed'))
+      toast.error(messageOf(error, t('tree.actionFailed')))
     }
   },
 }

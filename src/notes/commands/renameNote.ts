@@ -27,7 +27,7 @@ export async function renameNote(
     if (!isQueuedWrite(error)) {
       console.error('Failed to rename note:', error)
       noteChanged(context, { id: note.id, title: note.title })
-      const message = messageOf(error, '') || t('notes.rename.failed')
+      const message = messageOf(error, t('notes.rename.failed'))
       toast.error(message)
       return message
     }

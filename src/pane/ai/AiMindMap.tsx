@@ -1,5 +1,4 @@
 import '../texts'
-import '@/editor/texts'
 import '@/editor/nodes/code/code.css'
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'

@@ -7,6 +7,7 @@ import type { Note } from '@/api/records'
 import type { NotebookSuggestion } from '@/api/routes/ai'
 import { toast } from '@/shell/feedback'
 import { Spinner } from '@/ui/Spinner'
+import '../texts'
 
 interface NotebookSuggestionsProps {
   note: Pick<Note, 'id' | 'notebookId'>

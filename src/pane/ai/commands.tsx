@@ -7,6 +7,7 @@ import { loadCode } from '@/shell/feedback'
 import { Spinner } from '@/ui/Spinner'
 import { openNotePanel } from '../openNotePanel'
 import { type AiAction, isAiRunning, runOnce } from './running'
+import '../texts'
 
 /*
  * What a model can do for a note. Each action belongs to the note that it was started for, whatever is on screen when the
@@ -14,7 +15,7 @@ import { type AiAction, isAiRunning, runOnce } from './running'
  */
 
 const mayChange = (note: CommandNote) => isWritableNote(note) && !note.isLocked && !note.isTrashed
-const hasText = ({ contentText }: CommandNote) => Boolean(contentText?.trim())
+const hasText = ({ contentText }: CommandNote) => !!contentText?.trim()
 
 function aiCommand(
   id: string,
@@ -23,7 +24,7 @@ function aiCommand(
   run: NoteCommand['run'],
   action?: AiAction,
 ): NoteCommand {
-  const isRunning = ([note]: readonly CommandNote[]) => Boolean(action && note && isAiRunning(action, note.id))
+  const isRunning = ([note]: readonly CommandNote[]) => !!(action && note && isAiRunning(action, note.id))
   return {
     id,
     label: () => t(labelKey),

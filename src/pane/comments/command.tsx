@@ -2,6 +2,7 @@ import { MessageSquareText } from 'lucide-react'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
 import type { NoteCommand } from '@/notes/commands'
+import '../texts'
 
 export const noteComments: NoteCommand = {
   id: 'note_comments',

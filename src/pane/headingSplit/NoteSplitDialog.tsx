@@ -88,7 +88,7 @@ export function NoteSplitDialog({ session, onClose }: NoteSplitDialogProps) {
     } catch (error) {
       const { code, blockLinkCount = 0 } = error instanceof NoteSplitError ? error : {}
       if (code === 'BLOCK_LINKS_REQUIRE_CONFIRMATION' && blockLinkCount > 0) setBlockLinks(blockLinkCount)
-      else setError(messageOf(error, '') || t('noteSplit.failed'))
+      else setError(messageOf(error, t('noteSplit.failed')))
     }
     setBusy(null)
   }
@@ -101,7 +101,7 @@ export function NoteSplitDialog({ session, onClose }: NoteSplitDialogProps) {
       show((await undoNoteSplit(result.sourceNote.id, result.operationId)).sourceNote)
       onClose()
     } catch (error) {
-      setError(messageOf(error, '') || t('noteSplit.undoFailed'))
+      setError(messageOf(error, t('noteSplit.undoFailed')))
       setBusy(null)
     }
   }
@@ -231,7 +231,7 @@ function useLatestText(session: NoteSession) {
         if (latest.contentFormat === 'markdown' || latest.contentFormat === 'tiptap-json') setNote(latest)
         else setLoadError(t('noteSplit.unsupported'))
       } catch (error) {
-        setLoadError(messageOf(error, '') || t('noteSplit.loadFailed'))
+        setLoadError(messageOf(error, t('noteSplit.loadFailed')))
       }
     }
     void load()

@@ -4,6 +4,7 @@ import { t } from '@/i18n'
 import type { NoteCommand } from '@/notes/commands'
 import { openNotePanel } from '../openNotePanel'
 import { detectSplitLevel } from './splitLevel'
+import '../texts'
 
 /** For the note on screen: whether it can be cut is seen in its text. */
 export const splitByHeadings: NoteCommand = {

@@ -3,6 +3,7 @@ import { callServer, isAbort } from '@/api/callServer'
 import type { Note, NoteSplitRequest, NoteSplitResult } from '@/api/records'
 import { route } from '@/api/routeHelpers'
 import { resolvedLanguage, t } from '@/i18n'
+import './texts'
 
 export class NoteSplitError extends Error {
   override readonly name = 'NoteSplitError'

@@ -2,7 +2,7 @@ import '../texts'
 import '@/pane/texts'
 import clsx from 'clsx'
 import { CloudOff, History, X } from 'lucide-react'
-import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, type Ref, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
@@ -173,7 +173,7 @@ function ClearButtons({ noteId, onCleared }: { noteId: string; onCleared(): void
 }
 
 interface VersionListProps {
-  ref: React.Ref<HTMLDivElement>
+  ref: Ref<HTMLDivElement>
   list: ReturnType<typeof useVersions>
   selectedId: string | undefined
   onSelect(version: NoteVersion): void

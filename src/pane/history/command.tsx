@@ -3,6 +3,7 @@ import { isWritableNote } from '@/api/records'
 import { t } from '@/i18n'
 import type { NoteCommand } from '@/notes/commands'
 import { openNotePanel } from '../openNotePanel'
+import '../texts'
 
 export const versionHistory: NoteCommand = {
   id: 'version_history',

@@ -2,6 +2,7 @@ import type { TFunction } from 'i18next'
 import type { NoteVersion } from '@/api/routes/sharing'
 import { normalizeToMarkdown } from '@/content/contentFormat'
 import { type Age, formatRecentTime, formatRelative } from '@/lib/formatDate'
+import '../texts'
 
 const formatNames: Record<string, string> = { markdown: 'Markdown', 'tiptap-json': 'Rich Text', html: 'HTML' }
 

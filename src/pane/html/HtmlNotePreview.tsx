@@ -1,4 +1,3 @@
-import '@/editor/texts'
 import { type Ref, useEffect, useImperativeHandle, useLayoutEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { resolveAttachmentUrl } from '@/api'
@@ -14,6 +13,7 @@ import {
 } from './htmlNote'
 import { buildHtmlOutline, scrollToHtmlHeading } from './htmlOutline'
 import '@/editor/editor.css'
+import '@/ui/texts'
 
 type HtmlPreviewInputs = Pick<NoteEditorInputs, 'note' | 'onTagsChange' | 'onHeadingsChange' | 'onEditorReady'> & {
   ref?: Ref<EditorHandle>

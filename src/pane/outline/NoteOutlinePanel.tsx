@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import type { DocumentHeading } from '@/editor/saveContract'
 import { IconButton } from '@/ui/IconButton'
 import { ScrollArea } from '@/ui/ScrollArea'
+import '../texts'
 
 interface NoteOutlinePanelProps {
   headings: readonly DocumentHeading[]

@@ -6,6 +6,7 @@ import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
 import { ScrollArea } from '@/ui/ScrollArea'
 import { OutlineEntries } from './NoteOutlinePanel'
+import '../texts'
 
 interface PhoneOutlineProps {
   open: boolean

@@ -2,6 +2,7 @@ import { CloudOff } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
+import './texts'
 
 export function RelationsFailed({ onRetry }: { onRetry(): void }) {
   const { t } = useTranslation()

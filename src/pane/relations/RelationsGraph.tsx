@@ -12,6 +12,7 @@ import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { RelationsFailed } from './RelationsFailed'
 import { filterGraph, type GraphLinkType, layOutGraph } from './relations'
+import './texts'
 
 interface RelationsGraphProps {
   noteId: string

@@ -3,6 +3,7 @@ import { mayShareNote } from '@/api/records'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
 import type { NoteCommand } from '@/notes/commands'
+import '../texts'
 
 export const shareNote: NoteCommand = {
   id: 'share_note',

@@ -1,5 +1,3 @@
-import '@/editor/texts'
-import '@/notes/texts'
 import '@/pane/texts'
 import { ArrowLeftRight, BookOpen, PanelLeftClose, X } from 'lucide-react'
 import { type CSSProperties, useState } from 'react'

@@ -8,6 +8,7 @@ import { useNoteController } from '../controller'
 import { NoteBody } from '../NoteBody'
 import { NoteNotice } from '../NoteNotice'
 import { useNoteActions } from '../noteActions'
+import '../texts'
 
 /** What the pane's header has to know of the note below it. */
 export interface SideState {

@@ -10,6 +10,7 @@ import { IconButton } from '@/ui/IconButton'
 import { Popover } from '@/ui/Popover'
 import { ScrollArea } from '@/ui/ScrollArea'
 import type { NoteTabs } from './useNoteTabs'
+import '../texts'
 
 /** A new note in a tab of its own. Without a notebook at hand, the menu goes on to ask for one. */
 export function NewTabButton({ actions }: { actions: NoteTabs }) {

@@ -6,6 +6,7 @@ import { Popover } from '@/ui/Popover'
 import { ScrollArea } from '@/ui/ScrollArea'
 import { TabIcon } from './TabIcon'
 import type { NoteTabs } from './useNoteTabs'
+import '../texts'
 
 interface TabSwitcherProps {
   tabs: readonly NoteTab[]

@@ -11,6 +11,7 @@ import { toast } from '@/shell/feedback'
 import { type EditorSplitState, type NoteTab, useAppActions, useAppSnapshot } from '@/shell/store'
 import { type DropMark, findNeighborTab, keepTabsBeside, moveTab, type TabText, textOfTab } from './tabList'
 import { useOpenTab } from './useOpenTab'
+import '../texts'
 
 /** What people do with the open tabs. `isCreating`: a new note is on its way. */
 export function useNoteTabs() {

@@ -5,6 +5,7 @@ import { APP_VERSION } from '@/lib/appVersion'
 import { AuthorStoryModal } from './AuthorStoryModal'
 import { VersionInfoPanel } from './VersionInfoPanel'
 import { WhatsNewModal } from './WhatsNewModal'
+import '../texts'
 
 /** What the application can do. Each stands here once it is true. */
 const abilities = ['featureEditor', 'featureAI', 'featureMindMap', 'featureSync', 'featureSelfHost'] as const

@@ -9,6 +9,7 @@ import { ErrorLine, TextField } from '@/ui/Field'
 import { RoleField } from './RoleField'
 import { type CreateUserForm, passwordFault } from './userForms'
 import type { WithTabSudo } from './useTabSudo'
+import './texts'
 
 interface CreateUserDialogProps {
   form: CreateUserForm

@@ -12,6 +12,7 @@ import { ErrorLine } from '@/ui/Field'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import type { WithTabSudo } from './useTabSudo'
+import './texts'
 
 interface DeleteUserDialogProps {
   user: ManagedUser

@@ -12,6 +12,7 @@ import { SettingsRow } from '../SettingsRow'
 import { RoleField } from './RoleField'
 import { type EditUserForm, editUserForm, userChange } from './userForms'
 import type { WithTabSudo } from './useTabSudo'
+import './texts'
 
 interface EditUserDialogProps {
   user: ManagedUser

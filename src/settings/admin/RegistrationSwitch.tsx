@@ -7,6 +7,7 @@ import { Button } from '@/ui/Button'
 import { Spinner } from '@/ui/Spinner'
 import { Switch } from '@/ui/Switch'
 import { SettingsRow } from '../SettingsRow'
+import './texts'
 
 /** Nothing can be switched while nobody knows whether it is on. */
 export function RegistrationSwitch() {

@@ -9,6 +9,7 @@ import { Dialog } from '@/ui/Dialog'
 import { ErrorLine, TextField } from '@/ui/Field'
 import { passwordFault } from './userForms'
 import type { WithTabSudo } from './useTabSudo'
+import './texts'
 
 interface ResetPasswordDialogProps {
   user: ManagedUser

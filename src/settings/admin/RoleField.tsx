@@ -2,6 +2,7 @@ import { useTranslation } from 'react-i18next'
 import type { User } from '@/api/records'
 import { Field } from '@/ui/Field'
 import { Select } from '@/ui/Select'
+import './texts'
 
 export function RoleField({ value, onChange }: { value: User['role']; onChange(role: User['role']): void }) {
   const { t } = useTranslation()

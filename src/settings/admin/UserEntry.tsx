@@ -6,6 +6,7 @@ import { Badge } from '@/ui/Badge'
 import { IconButton } from '@/ui/IconButton'
 import { UserAvatar } from '@/workspace/UserAvatar'
 import { userDisplayName } from '@/workspace/userDisplayName'
+import './texts'
 
 interface UserEntryProps {
   user: ManagedUser

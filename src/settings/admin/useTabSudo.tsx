@@ -7,6 +7,7 @@ import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine, TextField } from '@/ui/Field'
+import './texts'
 
 export type WithTabSudo = <T>(
   action: (sudoToken: string) => Promise<T>,

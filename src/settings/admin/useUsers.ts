@@ -6,6 +6,7 @@ import type { ManagedUser } from '@/api/routes/accounts'
 import { latest } from '@/lib/latest'
 import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
+import './texts'
 
 export interface UserFilters {
   q: string

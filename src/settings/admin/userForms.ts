@@ -1,4 +1,5 @@
 import type { ManagedUser, NewUser, UserChange } from '@/api/routes/accounts'
+import './texts'
 
 export interface CreateUserForm {
   username: string

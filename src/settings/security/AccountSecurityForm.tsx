@@ -12,6 +12,7 @@ import { Input } from '@/ui/Input'
 import { type AccountForm, readAccountChange, type StoredProfile } from './accountChange'
 import { PasswordInput } from './PasswordInput'
 import { SecuritySection } from './SecuritySection'
+import './texts'
 
 const successTime = 1200
 const shakeTime = 500

@@ -10,6 +10,7 @@ import { Button } from '@/ui/Button'
 import { Select } from '@/ui/Select'
 import { Switch } from '@/ui/Switch'
 import { SecuritySection } from './SecuritySection'
+import './texts'
 
 const FOLDER_AUTO_LOCK_CHOICES = [0, 5, 15, 30, 60] as const
 

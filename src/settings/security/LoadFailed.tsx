@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
+import './texts'
 
 export function LoadFailed({ onRetry }: { onRetry(): void }) {
   const { t } = useTranslation()

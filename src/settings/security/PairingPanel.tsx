@@ -8,6 +8,7 @@ import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { OtpauthQrCode } from './OtpauthQrCode'
+import './texts'
 
 interface PairingPanelProps {
   setup: TwoFactorSetup

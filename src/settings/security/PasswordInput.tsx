@@ -1,6 +1,7 @@
 import { Eye, EyeOff } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { Input, type InputProps } from '@/ui/Input'
+import './texts'
 
 interface PasswordInputProps extends Omit<InputProps, 'type'> {
   visible: boolean

@@ -2,6 +2,7 @@ import { Copy, Download } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { saveBlobLocally } from '@/files/download'
 import { Button } from '@/ui/Button'
+import './texts'
 
 interface RecoveryCodesPanelProps {
   codes: readonly string[]

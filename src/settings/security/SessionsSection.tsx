@@ -14,6 +14,7 @@ import { Spinner } from '@/ui/Spinner'
 import { LoadFailed } from './LoadFailed'
 import { EndButton, SecuritySection } from './SecuritySection'
 import { sessionDeviceLabel } from './sessionDeviceLabel'
+import './texts'
 
 export function SessionsSection() {
   const { t } = useTranslation()

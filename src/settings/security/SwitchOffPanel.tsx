@@ -4,6 +4,7 @@ import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Input } from '@/ui/Input'
 import { EndButton } from './SecuritySection'
+import './texts'
 
 interface SwitchOffPanelProps {
   /** Settles without an effect when the user gives no password. */

@@ -16,6 +16,7 @@ import { RecoveryCodesPanel } from './RecoveryCodesPanel'
 import { EndButton, LinkButton, SecuritySection } from './SecuritySection'
 import { SwitchOffPanel } from './SwitchOffPanel'
 import { useNotice } from './useNotice'
+import './texts'
 
 type Panel =
   | { mode: 'idle' }

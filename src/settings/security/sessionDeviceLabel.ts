@@ -1,4 +1,5 @@
 import { t } from '@/i18n'
+import './texts'
 
 type Marks = readonly (readonly [mark: RegExp, name: string])[]
 

@@ -33,7 +33,7 @@ export function AccessTokensPage() {
       const answer = await accessTokenRequest<{ notebooks?: TokenNotebookOption[] }>('/tokens/notebook-options')
       setNotebooks(answer.notebooks ?? [])
     } catch (error) {
-      toast.error(messageOf(error, '') || t('accessTokens.notebooksFailed'))
+      toast.error(messageOf(error, t('accessTokens.notebooksFailed')))
     }
   }
 
@@ -76,7 +76,7 @@ export function AccessTokensPage() {
       toast.success(t('accessTokens.revokeDone'))
       void load()
     } catch (error) {
-      toast.error(messageOf(error, '') || t('accessTokens.revokeFailed'))
+      toast.error(messageOf(error, t('accessTokens.revokeFailed')))
     }
   }
 
@@ -170,7 +170,7 @@ function useAccessTokens() {
     } catch (error) {
       if (!isLatest()) return
       setFailed(true)
-      toast.error(messageOf(error, '') || t('accessTokens.loadFailed'))
+      toast.error(messageOf(error, t('accessTokens.loadFailed')))
     }
     setLoading(false)
   }, [ask])

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import type { TokenUsageReport } from '@/api/routes/accounts'
 import { formatNumericDay } from '@/lib/formatDate'
 import { usageBars, usageChart } from './tokenUsage'
+import './texts'
 
 const { width, height, sideMargin, top, plotHeight, baseLine, labelLine } = usageChart
 

@@ -7,6 +7,7 @@ import type {
 import { hasText, t } from '@/i18n'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { parseServerDate } from '@/lib/serverTime'
+import './texts'
 
 /** What the dialogs fill in. */
 export interface AccessTokenForm extends NewAccessToken {

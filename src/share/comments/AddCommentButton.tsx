@@ -8,6 +8,7 @@ import { IconButton } from '@/ui/IconButton'
 import { canCommentOnNote } from './anchor'
 import { openInlineComments } from './openComments'
 import { anchorOfSelection, type PendingSelectionComment } from './selection'
+import './texts'
 
 /** The last button of the bars over selected text. */
 export function AddCommentButton({ editor, Button }: SelectionToolProps) {

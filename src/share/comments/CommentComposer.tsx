@@ -7,6 +7,7 @@ import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { shortenCommentQuote } from './anchor'
 import type { CommentDraft, Conversation } from './conversations'
+import './texts'
 
 const maxCommentLength = 1000
 

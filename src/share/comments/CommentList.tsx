@@ -10,6 +10,7 @@ import { ScrollArea } from '@/ui/ScrollArea'
 import { Spinner } from '@/ui/Spinner'
 import { CommentThreadCard, type ThreadActions } from './CommentThreadCard'
 import type { Conversation } from './conversations'
+import './texts'
 
 interface CommentListProps {
   conversation: Conversation

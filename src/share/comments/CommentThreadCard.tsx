@@ -7,6 +7,7 @@ import { RelativeTime } from '@/notes/RelativeTime'
 import { IconButton, type IconButtonProps } from '@/ui/IconButton'
 import { parseCommentAnchor, readableQuote, shortenCommentQuote } from './anchor'
 import { formatCommentAge } from './commentAge'
+import './texts'
 
 /** What is done with a thread. Always the same functions, so that a card is drawn again only for its own sake. */
 export interface ThreadActions {
@@ -29,7 +30,7 @@ interface CommentThreadCardProps {
 export const CommentThreadCard = memo(function CommentThreadCard(props: CommentThreadCardProps) {
   const { comment, replies, isActive, userId, mayComment, mayManage, actions } = props
   const { t } = useTranslation()
-  const isResolved = Boolean(comment.isResolved)
+  const isResolved = !!comment.isResolved
   const mayDelete = ({ userId: author }: NoteComment) => mayManage || (author !== null && author === userId)
   return (
     <li

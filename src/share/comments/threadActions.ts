@@ -3,6 +3,7 @@ import { t } from '@/i18n'
 import { messageOf } from '@/lib/messageOf'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import type { Conversations } from './conversations'
+import './texts'
 
 /* What the panel of a note offers, each with its message in the end. */
 

@@ -4,6 +4,7 @@ import { messageOf } from '@/lib/messageOf'
 import { useValue } from '@/lib/value'
 import { toast } from '@/shell/feedback'
 import { createConversations, emptyConversation } from './conversations'
+import './texts'
 
 const pollInterval = 10_000
 /** Nobody waits for highlights, and whoever looks through notes passes many. */

@@ -50,7 +50,7 @@ export function SharedComments({ ref, shareToken, shared, nickname }: SharedComm
     } catch (error) {
       if (codeOf(error) !== COMMENT_CANCELLED) {
         console.error('提交评论失败:', error)
-        toast.error(messageOf(error, '') || t('guestPage.commentFailed'))
+        toast.error(messageOf(error, t('guestPage.commentFailed')))
       }
     }
     setSending(false)

@@ -10,6 +10,7 @@ import { Button, type ButtonProps } from '@/ui/Button'
 import { Spinner } from '@/ui/Spinner'
 import type { useGuestEditing } from './useGuestEditing'
 import type { SharedNote } from './useSharedNote'
+import '../texts'
 
 interface HeaderProps {
   ownerName: string

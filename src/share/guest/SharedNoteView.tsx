@@ -1,7 +1,7 @@
 import './texts'
 import clsx from 'clsx'
 import { CloudOff, FileLock2 } from 'lucide-react'
-import { type CSSProperties, useCallback, useEffect, useRef, useState } from 'react'
+import { type CSSProperties, type RefObject, useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { RichTextEditor } from '@/pane/editors'
 import { EmptyState } from '@/ui/EmptyState'
@@ -178,8 +178,8 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
 
 /** The small title joins the header when the large one has gone. */
 function useTitlePassed(
-  scroller: React.RefObject<HTMLElement | null>,
-  title: React.RefObject<HTMLElement | null>,
+  scroller: RefObject<HTMLElement | null>,
+  title: RefObject<HTMLElement | null>,
   isShown: boolean,
 ): boolean {
   const [isPassed, setPassed] = useState(false)

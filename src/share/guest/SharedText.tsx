@@ -1,6 +1,5 @@
-import '@/editor/texts'
 import clsx from 'clsx'
-import { type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { type MouseEvent, type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import type { SharedNoteContent } from '@/api/routes/sharing'
 import { detectFormat } from '@/content/formats'
 import { sanitizeSharedHtml } from '@/content/sanitize'
@@ -118,7 +117,7 @@ function SharedHtml({ content, onDrawn, ...others }: TextProps) {
 
 interface FinishedProps {
   content: string
-  element: React.RefObject<HTMLDivElement | null>
+  element: RefObject<HTMLDivElement | null>
   onDrawn: SharedTextProps['onDrawn']
 }
 

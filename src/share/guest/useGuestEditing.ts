@@ -116,7 +116,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
       setMessage(t(`guestPage.${code}`))
       void leaveEditing()
     } else if (code === 'LOGIN_REQUIRED') void signInAgain()
-    else setMessage(messageOf(error, '') || t('guestPage.error'))
+    else setMessage(messageOf(error, t('guestPage.error')))
   })
 
   /** The session may only have been renewed since; else the text waits in the tab until they are back. */
@@ -145,7 +145,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
       return await refreshSharedContent()
     } catch (error) {
       console.error('刷新内容失败:', error)
-      toast.error(messageOf(error, '') || t('guestPage.refreshFailed'))
+      toast.error(messageOf(error, t('guestPage.refreshFailed')))
       return null
     }
   }
@@ -204,7 +204,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
         known = await askForViewer()
         if (!known) return goToSignIn(shareToken)
       } catch (error) {
-        toast.error(messageOf(error, '') || t('guestPage.loadFailed'))
+        toast.error(messageOf(error, t('guestPage.loadFailed')))
         return
       }
     }

@@ -52,7 +52,7 @@ export function useSharedNote(shareToken: string) {
         }
       }
     } catch (error) {
-      if (isLatest()) setLoadError(messageOf(error, '') || t('guestPage.loadFailed'))
+      if (isLatest()) setLoadError(messageOf(error, t('guestPage.loadFailed')))
     }
     if (isLatest()) setLoading(false)
   }, [ask, shareToken, take])
@@ -78,7 +78,7 @@ export function useSharedNote(shareToken: string) {
       }
       return ''
     } catch (error) {
-      return messageOf(error, '') || t('guestPage.checkFailed')
+      return messageOf(error, t('guestPage.checkFailed'))
     }
   }
 

@@ -26,7 +26,7 @@ interface CardProps {
 export function NoteShareLinkCard({ link, address, isEdited, isCopied, onCopy, onEdit, onAct }: CardProps) {
   const { t } = useTranslation()
   const { shareToken, viewCount = 0, maxViews } = link
-  const isOn = Boolean(link.isActive)
+  const isOn = !!link.isActive
   const expiry = parseServerDate(link.expiresAt)
   const word = (label: TextIn<'shareLinks'>, onClick: () => void) => (
     <Button size="sm" variant="ghost" className="px-2! font-normal! max-md:h-9! max-md:px-1.5!" onClick={onClick}>

@@ -1,6 +1,6 @@
 import './texts'
 import { Copy, TriangleAlert, X } from 'lucide-react'
-import { useId, useState } from 'react'
+import { type ReactElement, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
@@ -24,7 +24,7 @@ export function PublicOriginPanel({ publicOrigin, variant }: PublicOriginPanelPr
   const [isOpen, setOpen] = useState(false)
   const isAdministrator = useIsAdministrator()
   const { label, message } = publicOriginRiskText(publicOrigin)
-  const panel = (trigger: React.ReactElement) => (
+  const panel = (trigger: ReactElement) => (
     <Popover
       open={isOpen}
       onOpenChange={setOpen}

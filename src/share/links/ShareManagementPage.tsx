@@ -52,7 +52,7 @@ export function ShareManagementPage() {
     app.setViewMode('all')
     openNote(noteId, {
       summary: { title: noteTitle },
-      onError: (failure) => toast.error(messageOf(failure, '') || t('shareManagement.noteFailed')),
+      onError: (failure) => toast.error(messageOf(failure, t('shareManagement.noteFailed'))),
     })
   }
   const rowProps = (share: ManagedNoteShare): ShareRowProps => ({

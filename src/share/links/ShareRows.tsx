@@ -13,7 +13,7 @@ import {
   RotateCcw,
   Trash2,
 } from 'lucide-react'
-import type { ReactNode } from 'react'
+import type { ComponentProps, ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { ManagedNoteShare, ShareStatus } from '@/api/routes/sharing'
 import type { TextIn } from '@/i18n'
@@ -188,7 +188,7 @@ export function ShareManagementCard(props: ShareRowProps) {
 
 function Actions({ share, size, className, ...props }: ShareRowProps & { size?: 'lg'; className: string }) {
   const { t } = useTranslation()
-  const isOn = Boolean(share.isActive)
+  const isOn = !!share.isActive
   const actions: [TextIn<'shareManagement'>, LucideIcon, () => void][] = [
     ['copy', Copy, props.onCopy],
     ['open', ExternalLink, props.onOpen],
@@ -216,6 +216,6 @@ function Actions({ share, size, className, ...props }: ShareRowProps & { size?: 
   )
 }
 
-function ShareRowActionButton({ danger, ...rest }: React.ComponentProps<typeof IconButton>) {
+function ShareRowActionButton({ danger, ...rest }: ComponentProps<typeof IconButton>) {
   return <IconButton {...rest} danger={danger} className={danger ? 'text-danger!' : undefined} />
 }

@@ -59,7 +59,7 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
         edit(initial)
       }
     } catch (error) {
-      if (isLatest()) toast.error(messageOf(error, '') || t('shareLinks.loadFailed'))
+      if (isLatest()) toast.error(messageOf(error, t('shareLinks.loadFailed')))
     }
     if (isLatest()) setLoading(false)
   }, [ask, noteId, initialShareId, edit])
@@ -100,7 +100,7 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
       announce('sorna:note-shares-changed')
       void load()
     } catch (error) {
-      toast.error(messageOf(error, '') || t('shareLinks.saveFailed'))
+      toast.error(messageOf(error, t('shareLinks.saveFailed')))
     } finally {
       setSaving(false)
     }
@@ -140,7 +140,7 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
       announce('sorna:note-shares-changed')
       void load()
     } catch (error) {
-      toast.error(messageOf(error, '') || t('shareLinks.actionFailed'))
+      toast.error(messageOf(error, t('shareLinks.actionFailed')))
     }
   }
 

@@ -20,7 +20,7 @@ export function usePublicOriginForm(texts: { saved: string; restored: string; fa
       toast.success(origin ? texts.saved : texts.restored)
       return true
     } catch (error) {
-      toast.error(messageOf(error, '') || texts.failed)
+      toast.error(messageOf(error, texts.failed))
       return false
     } finally {
       setSaving(false)

@@ -70,7 +70,7 @@ export function useShareManagement() {
         const last = Math.max(1, Math.ceil(next.total / SHARE_MANAGEMENT_PAGE_SIZE))
         if (page > last) setFilters((known) => ({ ...known, page: last }))
       } catch (error) {
-        if (isLatest()) setError(messageOf(error, '') || t('shareManagement.loadFailed'))
+        if (isLatest()) setError(messageOf(error, t('shareManagement.loadFailed')))
       }
       if (isLatest()) setBusy(null)
     },
@@ -131,7 +131,7 @@ export function useShareManagement() {
       announce('sorna:note-shares-changed')
       void refresh()
     } catch (error) {
-      toast.error(messageOf(error, '') || t('shareManagement.actionFailed'))
+      toast.error(messageOf(error, t('shareManagement.actionFailed')))
     }
   }
 

@@ -34,7 +34,7 @@ export function NotebookShareJoinPage({ token }: { token: string }) {
       (offer) => isCurrent && setState({ offer }),
       (error) => {
         if (!isCurrent) return
-        setState(isSignedOut(error) ? 'signed-out' : { failure: messageOf(error, '') || t('joinNotebook.loadFailed') })
+        setState(isSignedOut(error) ? 'signed-out' : { failure: messageOf(error, t('joinNotebook.loadFailed')) })
       },
     )
     return () => {
@@ -51,7 +51,7 @@ export function NotebookShareJoinPage({ token }: { token: string }) {
       navigateToAppPath('/')
     } catch (error) {
       if (isSignedOut(error)) setState('signed-out')
-      else toast.error(messageOf(error, '') || t('joinNotebook.joinFailed'))
+      else toast.error(messageOf(error, t('joinNotebook.joinFailed')))
     }
     setJoining(false)
   }

@@ -78,7 +78,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
     let isCurrent = true
     setLoading(true)
     load()
-      .catch((error) => isCurrent && toast.error(messageOf(error, '') || t('notebookSharing.loadFailed')))
+      .catch((error) => isCurrent && toast.error(messageOf(error, t('notebookSharing.loadFailed'))))
       .finally(() => isCurrent && setLoading(false))
     return () => {
       isCurrent = false
@@ -96,7 +96,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
       await load()
       return true
     } catch (error) {
-      toast.error(messageOf(error, '') || failed)
+      toast.error(messageOf(error, failed))
       await load().catch(() => {}) // the failure was told
       return false
     } finally {
@@ -192,7 +192,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
         if (detachedFromParent) toast.info(t('notebookSharing.detached'))
         return true
       } catch (error) {
-        toast.error(messageOf(error, '') || t('notebookSharing.transferFailed'))
+        toast.error(messageOf(error, t('notebookSharing.transferFailed')))
         return false
       } finally {
         setBusy(false)

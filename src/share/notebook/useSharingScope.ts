@@ -75,7 +75,7 @@ export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
       await work()
       if (done) toast.success(done)
     } catch (error) {
-      toast.error(messageOf(error, '') || failed)
+      toast.error(messageOf(error, failed))
     } finally {
       if (isLong) setBusy(false)
     }
@@ -86,7 +86,7 @@ export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
     try {
       setComments(await publicationApi.getManagedComments(notebookId))
     } catch (error) {
-      toast.error(messageOf(error, '') || t('sharingScope.commentsFailed'))
+      toast.error(messageOf(error, t('sharingScope.commentsFailed')))
     }
   }
 

@@ -3,6 +3,7 @@ import { CloudOff, Lock } from 'lucide-react'
 import {
   type CSSProperties,
   type MouseEvent,
+  type ReactNode,
   type SubmitEvent,
   useCallback,
   useLayoutEffect,
@@ -65,7 +66,7 @@ export function PublicNotebookView({ token }: { token: string }) {
   return <Reading notebook={notebook} />
 }
 
-function SecretForm({ notebook, toSpace }: { notebook: PublicNotebook; toSpace: React.ReactNode }) {
+function SecretForm({ notebook, toSpace }: { notebook: PublicNotebook; toSpace: ReactNode }) {
   const { t } = useTranslation()
   const { info, verify } = notebook
   const [secret, setSecret] = useState('')

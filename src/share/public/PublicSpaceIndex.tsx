@@ -20,7 +20,7 @@ export function PublicSpaceIndex() {
   useEffect(() => {
     publicationApi
       .getPublicIndex()
-      .then(setNotebooks, (error) => setFailure(messageOf(error, '') || t('publicNotebook.spaceFailed')))
+      .then(setNotebooks, (error) => setFailure(messageOf(error, t('publicNotebook.spaceFailed'))))
   }, [])
 
   return (

@@ -53,7 +53,7 @@ export function usePublicNotebook(token: string) {
         if (isLatest()) setState('secret')
       }
     } catch (error) {
-      if (isLatest()) setState({ failure: messageOf(error, '') || t('publicNotebook.unavailable') })
+      if (isLatest()) setState({ failure: messageOf(error, t('publicNotebook.unavailable')) })
     }
   }, [ask, token, accessToken])
 
@@ -87,7 +87,7 @@ export function usePublicNotebook(token: string) {
         setNoteLoading(false)
         // Another secret was set meanwhile, or the notebook is no longer public: the page learns which.
         if (isStatus(error, 401)) void load()
-        else toast.error(messageOf(error, '') || t('publicNotebook.noteFailed'))
+        else toast.error(messageOf(error, t('publicNotebook.noteFailed')))
       },
     )
     return () => void askNote()
@@ -99,7 +99,7 @@ export function usePublicNotebook(token: string) {
       keepAccessToken(token, answer.accessToken)
       setAccessToken(answer.accessToken)
     } catch (error) {
-      toast.error(messageOf(error, '') || t('publicNotebook.verifyFailed'))
+      toast.error(messageOf(error, t('publicNotebook.verifyFailed')))
     }
   }
 
@@ -117,7 +117,7 @@ export function usePublicNotebook(token: string) {
       navigateToAppPath('/')
     } catch (error) {
       if (isStatus(error, 401)) goToSignIn()
-      else toast.error(messageOf(error, '') || t('publicNotebook.joinFailed'))
+      else toast.error(messageOf(error, t('publicNotebook.joinFailed')))
     }
     setJoining(false)
   }
@@ -129,7 +129,7 @@ export function usePublicNotebook(token: string) {
       if (noteId === note?.id) setComments((known) => [...known, said])
       return true
     } catch (error) {
-      toast.error(messageOf(error, '') || t('publicNotebook.commentFailed'))
+      toast.error(messageOf(error, t('publicNotebook.commentFailed')))
       return false
     }
   }

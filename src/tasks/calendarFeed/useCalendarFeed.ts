@@ -5,6 +5,7 @@ import type { CalendarFeed } from '@/api/routes/habits'
 import type { TextKey } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import { useFreshLoad } from '../panels/useFreshLoad'
+import '../texts'
 
 type FeedAction = 'create' | 'update' | 'disable' | 'enable' | 'rotate'
 

@@ -14,6 +14,7 @@ import {
 } from '../model/dependencies'
 import { isDone } from '../model/tree'
 import { titleText } from '../rows/titleParts'
+import '../texts'
 
 interface DependencyAreaProps {
   task: Task

@@ -14,6 +14,7 @@ import { Input } from '@/ui/Input'
 import { Select } from '@/ui/Select'
 import { taskPriorities } from '../rows/marks'
 import { DateField } from './DateField'
+import '../texts'
 
 interface Suggestion extends SuggestedSubtask {
   selected: boolean

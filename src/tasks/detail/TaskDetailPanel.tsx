@@ -28,6 +28,7 @@ import { DateField } from './DateField'
 import { TaskAiBreakdown } from './TaskAiBreakdown'
 import { useTaskDates } from './useTaskDates'
 import { useTypedText } from './useTypedText'
+import '../texts'
 
 const TaskDescriptionPreview = onFirstUse(
   async () => (await import('./TaskDescriptionPreview')).TaskDescriptionPreview,

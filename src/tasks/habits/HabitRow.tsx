@@ -51,7 +51,7 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
     setRunning(null)
   }
 
-  const isArchived = Boolean(habit.archivedAt)
+  const isArchived = !!habit.archivedAt
   const isBusy = running !== null
   return (
     <article className="flex flex-wrap items-center gap-x-3 gap-y-2 py-3">

@@ -1,5 +1,4 @@
 import './texts'
-import '@/tasks/texts'
 import {
   CalendarDays,
   CheckCheck,

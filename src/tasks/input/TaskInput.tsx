@@ -1,6 +1,15 @@
 import clsx from 'clsx'
 import { ImagePlus, Plus, X } from 'lucide-react'
-import { type ClipboardEvent, memo, type RefObject, useCallback, useMemo, useRef, useState } from 'react'
+import {
+  type ClipboardEvent,
+  type DragEvent,
+  memo,
+  type RefObject,
+  useCallback,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { TaskAttachmentUpload } from '@/api/routes/tasks'
@@ -14,6 +23,7 @@ import { parseQuickCapture, splitRecognizedSegments } from '../capture/parser'
 import { useLatest } from '../page/useLatest'
 import { useTaskPicture } from '../rows/useTaskPicture'
 import { pictureMarkup, uploadTaskPictures } from './pictures'
+import '../texts'
 
 interface TaskInputProps {
   value: string
@@ -94,7 +104,7 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
     onChange((text) => text.replace(new RegExp(`!\\[[^\\]]*\\]\\(/api/task-attachments/${id}\\)\\s?`, 'g'), ''))
   }
 
-  const carriesFiles = (event: React.DragEvent) => event.dataTransfer.types.includes('Files')
+  const carriesFiles = (event: DragEvent) => event.dataTransfer.types.includes('Files')
   return (
     <div className="min-w-0 flex-1">
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a place to drop pictures; the button does the same */}

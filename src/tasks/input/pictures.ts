@@ -3,6 +3,7 @@ import type { TaskAttachmentUpload } from '@/api/routes/tasks'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
+import '../texts'
 
 const maxPictureSize = 50 * 2 ** 20
 

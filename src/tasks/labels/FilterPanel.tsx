@@ -9,6 +9,7 @@ import { taskPriorities } from '../rows/marks'
 import { LabelChip } from './LabelDialogs'
 import type { TaskLabel } from './metadata'
 import type { DueRange, TaskSmartFilter } from './smartFilter'
+import '../texts'
 
 const dueRanges: readonly DueRange[] = ['all', 'pending', 'today', 'week', 'overdue', 'completed']
 const statuses = ['todo', 'doing', 'blocked', 'done'] as const

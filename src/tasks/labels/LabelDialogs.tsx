@@ -16,6 +16,7 @@ import { projectColors } from '../projects/useTaskProjects'
 import { titleText } from '../rows/titleParts'
 import { type TaskLabel, taskMetadata } from './metadata'
 import type { TaskLabels } from './useTaskMetadata'
+import '../texts'
 
 interface LabelsDialogProps {
   store: TaskLabels

@@ -31,6 +31,7 @@ import {
   type TaskSmartFilter,
 } from './smartFilter'
 import { type TaskLabels, useTaskMetadata } from './useTaskMetadata'
+import '../texts'
 
 /** A bar of saved views above the task page. While one of them, or any filter, is on, its tasks stand in the page's place. */
 export function TaskSmartViewShell({ children }: { children: ReactNode }) {

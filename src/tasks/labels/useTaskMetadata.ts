@@ -5,6 +5,7 @@ import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
 import { emptyTaskMetadata, type TaskMetadata, taskMetadata } from './metadata'
+import '../texts'
 
 export type TaskLabels = ReturnType<typeof useTaskMetadata>
 

@@ -96,7 +96,7 @@ export function parseRepeatEndCount(text: string): number | null {
 }
 
 export function repeats(task: Pick<Task, 'repeatRule'>): boolean {
-  return Boolean(task.repeatRule) && task.repeatRule !== 'none'
+  return !!task.repeatRule && task.repeatRule !== 'none'
 }
 
 const frequencyOf: Partial<Record<Task['repeatRule'], RepeatFrequency>> = {

@@ -1,5 +1,4 @@
 import './texts'
-import '@/tasks/texts'
 import clsx from 'clsx'
 import { Plus, RefreshCw, Search, Star, Sun, TriangleAlert, X } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useState } from 'react'

@@ -21,6 +21,7 @@ import {
   waitingScopes,
 } from './state'
 import { takeLeftTexts } from './typedTexts'
+import '../texts'
 
 /** The members that ask the server and nothing else. */
 export type ServerMembers = Pick<

@@ -2,6 +2,7 @@ import { CircleCheck, Trash2 } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
 import type { VisibleTask } from '../model/tree'
+import '../texts'
 
 interface BatchBarProps {
   chosenIds: ReadonlySet<string>

@@ -9,6 +9,7 @@ import { Spinner } from '@/ui/Spinner'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { planningScreens } from './planningScreens'
 import type { Habits } from './useHabits'
+import '../texts'
 
 const filters = ['active', 'archived', 'all'] as const
 
@@ -18,9 +19,7 @@ export function HabitsTab({ store }: { store: Habits }) {
   const [title, setTitle] = useState('')
   const mayWrite = useMayWriteInSpace()
   const { HabitRow, HabitStatsStrip } = planningScreens
-  const shown = store.habits.filter(
-    (habit) => filter === 'all' || Boolean(habit.archivedAt) === (filter === 'archived'),
-  )
+  const shown = store.habits.filter((habit) => filter === 'all' || !!habit.archivedAt === (filter === 'archived'))
 
   const create = async () => {
     const typed = title.trim()

@@ -8,6 +8,7 @@ import { Popover } from '@/ui/Popover'
 import { CalendarDialogs } from '../calendarFeed/CalendarDialogs'
 import { type TaskViewKind, viewKinds } from './navigation'
 import { planningScreens } from './planningScreens'
+import '../texts'
 
 interface MoreToolsProps {
   /** Reminders of today, and missed ones. */

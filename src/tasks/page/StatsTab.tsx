@@ -8,6 +8,7 @@ import { toast } from '@/shell/feedback'
 import { PageHeader } from '@/shell/PageHeader'
 import { planningScreens } from './planningScreens'
 import type { Habits } from './useHabits'
+import '../texts'
 
 interface StatsTabProps {
   tasks: readonly Task[]

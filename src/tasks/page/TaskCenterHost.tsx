@@ -1,4 +1,3 @@
-import '@/tasks/texts'
 import { useEffect, useState } from 'react'
 import { getCurrentWorkspace, workspaceChangedEvent } from '@/api/session'
 import { on } from '@/lib/events'

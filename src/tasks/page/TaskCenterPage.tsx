@@ -33,6 +33,7 @@ import { useTaskActions } from './useTaskActions'
 import { useTaskList } from './useTaskList'
 import { useTaskView } from './useTaskView'
 import { useTypingKeys } from './useTypingKeys'
+import '../texts'
 
 const { TaskInbox, MyDay, TaskTimePlanner } = planningScreens
 

@@ -11,6 +11,7 @@ import type { ShownTasks } from './useShownTasks'
 import type { TaskActions } from './useTaskActions'
 import type { TaskList } from './useTaskList'
 import type { TaskView } from './useTaskView'
+import '../texts'
 
 const { TaskKanbanBoard, TaskMonthCalendar, TaskGanttView } = planningScreens
 

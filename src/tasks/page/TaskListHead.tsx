@@ -9,6 +9,7 @@ import { IconButton } from '@/ui/IconButton'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { viewKinds } from './navigation'
 import type { TaskView } from './useTaskView'
+import '../texts'
 
 interface TaskListHeadProps {
   view: TaskView

@@ -4,6 +4,7 @@ import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TaskFilter, TaskStats } from '@/api/routes/tasks'
 import { inboxTab, planTabs, type TaskTab, taskFilters } from './navigation'
+import '../texts'
 
 interface TaskNavigationProps {
   tab: TaskTab

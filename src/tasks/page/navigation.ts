@@ -17,6 +17,7 @@ import {
 } from 'lucide-react'
 import type { TaskFilter, TaskStats } from '@/api/routes/tasks'
 import type { TextKey } from '@/i18n'
+import '../texts'
 
 export type TaskTab = 'inbox' | 'tasks' | 'my-day' | 'planner' | 'habits' | 'stats'
 export type TaskViewKind = 'list' | 'board' | 'calendar' | 'timeline'

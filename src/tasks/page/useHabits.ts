@@ -7,6 +7,7 @@ import { showConfirmDialog, toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
 import { useToday } from '../clock'
 import { upsertById } from '../model/lists'
+import '../texts'
 
 export type Habits = ReturnType<typeof useHabits>
 

@@ -4,6 +4,7 @@ import { taskDueDay, taskTimePart } from '../model/fields'
 import type { ShownTasks } from './useShownTasks'
 import type { TaskList } from './useTaskList'
 import type { TaskView } from './useTaskView'
+import '../texts'
 
 export type TaskActions = ReturnType<typeof useTaskActions>
 

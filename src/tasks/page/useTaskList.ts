@@ -14,6 +14,7 @@ import { isDone, withDescendants } from '../model/tree'
 import { hasWaited, taskOffline } from '../offline/install'
 import { isLocalEntityId } from '../offline/state'
 import { useLatest } from './useLatest'
+import '../texts'
 
 export type TaskList = ReturnType<typeof useTaskList>
 

@@ -1,3 +1,5 @@
+import '../texts'
+
 export const REMINDER_CENTER_GROUPS = ['missed', 'today', 'upcoming', 'disabled'] as const
 
 type Translate = (

@@ -8,6 +8,7 @@ import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { Input } from '@/ui/Input'
 import { projectColors } from './useTaskProjects'
+import '../texts'
 
 interface ProjectDialogProps {
   project: TaskProject

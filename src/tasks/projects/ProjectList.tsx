@@ -12,6 +12,7 @@ import { Menu, MenuItem } from '@/ui/Menu'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { ProjectDialog } from './ProjectDialog'
 import type { TaskProjects } from './useTaskProjects'
+import '../texts'
 
 interface ProjectListProps {
   store: TaskProjects

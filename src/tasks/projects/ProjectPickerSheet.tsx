@@ -7,6 +7,7 @@ import { isComposing } from '@/lib/isComposing'
 import { Dialog } from '@/ui/Dialog'
 import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
+import '../texts'
 
 interface ProjectChipProps {
   selectedProjectId: string | null

@@ -4,6 +4,7 @@ import type { TaskProject, TaskProjectChange } from '@/api/routes/tasks'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import { refusalText } from '@/workspace/workspaces'
+import '../texts'
 
 /** A new project begins with the first one. */
 export const projectColors = [

@@ -12,6 +12,7 @@ import { refusalText } from '@/workspace/workspaces'
 import { taskDueDay } from '../model/fields'
 import { notificationState, testTaskNotification } from './notifications'
 import { customOffsetMinutes, describeReminderOffset, REMINDER_PRESETS } from './offsets'
+import '../texts'
 
 interface ReminderBoxProps {
   task: Task

@@ -1,4 +1,5 @@
 import type { TextKey } from '@/i18n'
+import '../texts'
 
 export const REMINDER_PRESETS = [
   { minutes: 0, labelKey: 'tasks.reminder.atDue' },

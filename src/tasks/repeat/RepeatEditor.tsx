@@ -17,6 +17,7 @@ import {
   readRepeatRuleDraft,
   serializeRepeatRule,
 } from '../model/repeat'
+import '../texts'
 
 interface RepeatEditorProps {
   task: Task

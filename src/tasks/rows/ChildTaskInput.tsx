@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
+import '../texts'
 
 interface ChildTaskInputProps {
   parentId: string

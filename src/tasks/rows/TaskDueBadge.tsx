@@ -7,6 +7,7 @@ import { formatWholeWeekday } from '@/lib/formatDate'
 import { useNow } from '../clock'
 import { taskDatePart, taskTimePart } from '../model/fields'
 import { isTaskOverdue } from '../model/filter'
+import '../texts'
 
 interface TaskDueBadgeProps {
   dateStr: string | null

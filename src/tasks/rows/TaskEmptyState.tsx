@@ -3,6 +3,7 @@ import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
+import '../texts'
 
 const icons = {
   'no-tasks': <ListTodo />,

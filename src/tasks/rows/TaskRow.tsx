@@ -14,6 +14,7 @@ import { PriorityFlag, TaskCheck } from './marks'
 import { TaskDueBadge } from './TaskDueBadge'
 import { TaskTitleView } from './TaskTitleView'
 import { titleText } from './titleParts'
+import '../texts'
 
 /** What rows do. Always the same functions, so that one changed row is drawn alone. */
 export interface TaskRowActions {

@@ -3,6 +3,7 @@ import { Check, Flag } from 'lucide-react'
 import type { Task, TaskPriority } from '@/api/routes/tasks'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { isDone } from '../model/tree'
+import '../texts'
 
 /** High, medium, low: in this order everywhere. */
 export const taskPriorities = [

@@ -8,6 +8,7 @@ import { checkinStatusClass, percentOf } from '../planning/stats'
 import { monthDays, weekDays, yearMonths } from './figures'
 import { CardGrid, StatCard, StatsEmptyState, StatsSection, StatsTabs } from './parts'
 import { useDatePatterns } from './useDatePatterns'
+import '../texts'
 
 interface HabitFiguresProps {
   now: Date

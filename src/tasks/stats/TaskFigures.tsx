@@ -9,6 +9,7 @@ import { titleText } from '../rows/titleParts'
 import { type DatedEvent, heatMap, projectRows, weekTrend } from './figures'
 import { CardGrid, ProjectProgressList, StatCard, StatsEmptyState, StatsItems, StatsSection, StatsTabs } from './parts'
 import { useDatePatterns } from './useDatePatterns'
+import '../texts'
 
 interface TaskFiguresProps extends TaskStatsPageProps {
   now: Date

@@ -8,6 +8,7 @@ import { Button } from '@/ui/Button'
 import { Input } from '@/ui/Input'
 import { refusalText } from '@/workspace/workspaces'
 import { buildTemplateItems } from './items'
+import '../texts'
 
 export function SaveTaskTemplateForm({ task, allTasks }: { task: Task; allTasks: readonly Task[] }) {
   const { t } = useTranslation()

@@ -15,6 +15,7 @@ import { Spinner } from '@/ui/Spinner'
 import { refusalText } from '@/workspace/workspaces'
 import { DateField } from '../detail/DateField'
 import { TaskEmptyState } from '../rows/TaskEmptyState'
+import '../texts'
 
 interface TaskTemplatesDialogProps {
   projects: readonly TaskProject[]

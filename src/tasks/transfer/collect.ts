@@ -3,6 +3,7 @@ import { t } from '@/i18n'
 import type { OnProgress } from '@/lib/transferProgress'
 import { type TaskBackup, validateTaskBackupV2 } from './format'
 import { openTaskServer } from './taskServer'
+import './texts'
 
 const atOnce = 8
 

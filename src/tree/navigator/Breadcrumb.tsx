@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { IconText } from '@/ui/IconText'
 import type { KnowledgeTreeNode } from '../model'
 import { nodeTitle } from '../nodeTitle'
+import './texts'
 
 interface BreadcrumbProps {
   /** Root first; the last one is listed now. */

@@ -7,6 +7,7 @@ import { isSharedRoot, type KnowledgeTreeNode } from '../model'
 import { nodeTitle } from '../nodeTitle'
 import { NodeIcon, type TreeRowHandlers } from '../TreeRow'
 import type { TreeVariant } from '../useTreeNodes'
+import './texts'
 
 interface NavigatorRowProps {
   node: KnowledgeTreeNode

@@ -7,6 +7,7 @@ import { useMayWriteInSpace } from '@/workspace/workspaces'
 import type { KnowledgeTreeNode, TreeSortMode } from '../model'
 import { nodeTitle } from '../nodeTitle'
 import { RefreshSpaceButton, TreeFilterBox, TreeMoreMenu, TreeSortMenu } from '../TreeControls'
+import './texts'
 
 interface NavigatorToolbarProps {
   isCompact: boolean

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { type RefObject, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { isNodeUnlocked } from '@/api/folderUnlock'
 import type { KnowledgeTreeNode } from '../model'
 import { rowSelector } from '../useTreeKeys'
@@ -38,7 +38,7 @@ export function useLevel(nodes: NavigatorNodes, unlocked: ReadonlySet<string>, i
 
 /** Each list begins at its top, and stands where it stood when one comes back to it. */
 export function useListPlace(
-  scroller: React.RefObject<HTMLDivElement | null>,
+  scroller: RefObject<HTMLDivElement | null>,
   list: string,
   folder: KnowledgeTreeNode | undefined,
 ) {

@@ -84,7 +84,7 @@ function WorkspaceInviteRow({ invite, onDelete }: { invite: WorkspaceInvite; onD
 
   const end = parseServerDate(invite.expiresAt)
   const isExpired = end !== null && end !== undefined && end.getTime() < Date.now()
-  const isUsedUp = Boolean(invite.maxUses) && invite.useCount >= (invite.maxUses ?? 0)
+  const isUsedUp = !!invite.maxUses && invite.useCount >= (invite.maxUses ?? 0)
   const states = [isExpired && t('workspaceManage.expired'), isUsedUp && t('workspaceManage.usedUp')].filter(Boolean)
 
   const copy = async () => {

@@ -19,6 +19,7 @@ import { useMayWriteInSpace } from '@/workspace/workspaces'
 import { momentMediaList, momentPlainText } from '../media'
 import { formatMomentClock, momentDay } from '../momentTime'
 import { findMood } from '../moods'
+import '@/diary/texts'
 
 const pageSize = 200
 export const weekdayKeys = ['mon', 'tue', 'wed', 'thu', 'fri', 'sat', 'sun'] as const

@@ -13,6 +13,7 @@ import { changeOf, endChange, isBeingChanged } from '../momentChange'
 import { formatMomentTime } from '../momentTime'
 import { momentMoodEmoji } from '../moods'
 import { MomentImageGrid, MomentVideo } from './MomentMedia'
+import '@/diary/texts'
 
 const armedFor = 3000
 

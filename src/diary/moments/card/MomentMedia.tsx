@@ -5,6 +5,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { useLayer } from '@/ui/layers'
 import { diaryMediaUrl, diaryThumbnailUrl } from '../media'
+import '@/diary/texts'
 
 export function MomentImageGrid({ ids }: { ids: readonly string[] }) {
   const { t } = useTranslation()

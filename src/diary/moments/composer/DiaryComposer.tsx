@@ -6,6 +6,7 @@ import { Button } from '@/ui/Button'
 import { MomentTextArea } from '../MomentTextArea'
 import { unsentFor } from '../newMoment'
 import { MediaTiles, MomentControls } from './MomentControls'
+import '@/diary/texts'
 
 const longText = 500
 

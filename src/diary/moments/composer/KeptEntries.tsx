@@ -7,6 +7,7 @@ import { type KeptMoment, listChanges } from '../kept'
 import { momentPlainText } from '../media'
 import type { NewMoment } from '../newMoment'
 import { isOnTheWay, onSending } from '../sending'
+import '@/diary/texts'
 
 interface KeptEntriesProps {
   unsent: NewMoment

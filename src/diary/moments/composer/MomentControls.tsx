@@ -11,6 +11,7 @@ import { Spinner } from '@/ui/Spinner'
 import { imageTypes, MAX_MOMENT_IMAGES, MAX_MOMENT_VIDEOS, videoTypes } from '../media'
 import { findMood, MOMENT_MOODS } from '../moods'
 import type { ComposerMediaItem, UnsentMoment, UnsentState } from '../unsent'
+import '@/diary/texts'
 
 interface MomentControlsProps {
   unsent: UnsentMoment

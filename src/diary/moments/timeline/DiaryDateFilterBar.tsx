@@ -6,6 +6,7 @@ import type { TextKey } from '@/i18n'
 import { Button } from '@/ui/Button'
 import { Input } from '@/ui/Input'
 import { Popover } from '@/ui/Popover'
+import '@/diary/texts'
 
 export type DatePreset = 'all' | 'today' | 'week' | 'month' | 'custom'
 

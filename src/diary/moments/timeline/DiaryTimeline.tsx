@@ -23,6 +23,7 @@ import { lastSent, onSending } from '../sending'
 import { type DatePreset, DiaryDateFilterBar } from './DiaryDateFilterBar'
 import { MomentsStatsSidebar } from './MomentsStatsSidebar'
 import { useMoments } from './useMoments'
+import '@/diary/texts'
 
 const VideoFeed = onFirstUse(async () => (await import('../MomentVideoFeed')).VideoFeed, { Waiting: () => null })
 

@@ -2,6 +2,7 @@ import { CalendarDays, ChevronRight } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import type { DiaryPost, DiaryStats } from '@/api/routes/diary'
 import { MOMENT_MOODS, momentMoodEmoji } from '../moods'
+import '@/diary/texts'
 
 interface MomentsStatsSidebarProps {
   stats: DiaryStats | null

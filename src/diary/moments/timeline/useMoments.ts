@@ -7,6 +7,7 @@ import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
 import { endChange } from '../momentChange'
 import { lastSent, onSending } from '../sending'
+import '@/diary/texts'
 
 const pageSize = 20
 

@@ -26,6 +26,7 @@ import { listCodeLanguages } from './codeLanguages'
 import { CODE_BLOCK_THEMES, setCodeBlockTheme, useCodeBlockTheme } from './codeThemes'
 import { DeferredMermaidView } from './DeferredMermaidView'
 import { dissolveCodeBlock } from './dissolveCodeBlock'
+import '@/editor/texts'
 
 export function CodeBlockView(view: NodeViewProps) {
   const { t } = useTranslation()

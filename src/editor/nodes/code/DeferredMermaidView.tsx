@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next'
 import { useHeavyNodeRendering } from '@/content/runtime'
 import { MermaidView } from './MermaidView'
+import '@/editor/texts'
 
 /** A diagram that waits until it comes near the viewport, or in lightweight notes until somebody asks for it. */
 export function DeferredMermaidView({ source }: { source: string }) {

@@ -11,6 +11,7 @@ import { toast } from '@/shell/feedback'
 import { Spinner } from '@/ui/Spinner'
 import { openLinkExternally } from '../../commands/selection'
 import { MermaidZoomViewer } from './MermaidZoomViewer'
+import '@/editor/texts'
 
 /** A source that is being typed is not drawn at every key. */
 const drawDelay = 250

@@ -4,6 +4,7 @@ import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
+import '@/editor/texts'
 
 const minScale = 0.25
 const maxScale = 6

@@ -7,6 +7,7 @@ import { renderLatex } from '@/content/typesetter'
 import { type NodeViewProps, selectNode } from '../componentNodeView'
 import { useEditInPlace } from '../useEditInPlace'
 import { useFootnoteNumber } from './footnoteNumbers'
+import '@/editor/texts'
 
 export function FootnoteReferenceView(view: NodeViewProps) {
   const identifier = String(view.node.attrs.identifier ?? '')

@@ -51,7 +51,7 @@ function touchesReference(transaction: Transaction): boolean {
     const after = transaction.docs[index + 1] ?? transaction.doc
     let isFound = false
     transaction.mapping.maps[index]?.forEach((oldStart, oldEnd, newStart, newEnd) => {
-      isFound ||= Boolean(before && holdsReference(before, oldStart, oldEnd)) || holdsReference(after, newStart, newEnd)
+      isFound ||= !!(before && holdsReference(before, oldStart, oldEnd)) || holdsReference(after, newStart, newEnd)
     })
     return isFound
   })

@@ -13,6 +13,7 @@ import { fetchImageAsLocalUrl, isOwnAttachment } from './imageSource'
 import { createResizeHandles } from './resizeImage'
 import { whenNear } from './whenNear'
 import './images.css'
+import '@/editor/texts'
 
 /** Pictures come by the hundred, so they are drawn without components. */
 export const imageNodeView = (): NodeViewRenderer => (props) => new ImageNodeView(props)

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 import { Spinner } from '@/ui/Spinner'
 import { openNoteLink } from './openNoteLink'
 import { useNoteLinkResolution } from './useNoteLinkResolution'
+import '@/editor/texts'
 
 /** One block of another note, as it reads now. */
 export function BlockEmbedCard({ href }: { href: string }) {

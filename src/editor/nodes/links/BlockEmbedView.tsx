@@ -2,6 +2,7 @@ import { useTranslation } from 'react-i18next'
 import { useHeavyNodeRendering } from '@/content/runtime'
 import type { NodeViewProps } from '../componentNodeView'
 import { BlockEmbedCard } from './BlockEmbedCard'
+import '@/editor/texts'
 
 export function BlockEmbedView({ node, selected }: NodeViewProps) {
   const { t } = useTranslation()

@@ -7,6 +7,7 @@ import { placeCard } from './NoteLinkHoverPreview'
 import { NoteLinkPreviewCard } from './NoteLinkPreviewCard'
 import { openNoteLink } from './openNoteLink'
 import { type NoteLinkResolutionState, useNoteLinkResolution } from './useNoteLinkResolution'
+import '@/editor/texts'
 
 const shownBlockText = 48
 const hideDelay = 160

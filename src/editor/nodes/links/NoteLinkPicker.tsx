@@ -25,6 +25,7 @@ import { toast } from '@/shell/feedback'
 import { openNotes } from '@/shell/openNotes'
 import { useLayer } from '@/ui/layers'
 import { Spinner } from '@/ui/Spinner'
+import '@/editor/texts'
 
 interface NoteSearchHit {
   id: string

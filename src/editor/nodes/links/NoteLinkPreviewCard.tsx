@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { Spinner } from '@/ui/Spinner'
 import { openNoteLink } from './openNoteLink'
 import { useNoteLinkResolution } from './useNoteLinkResolution'
+import '@/editor/texts'
 
 export function NoteLinkPreviewCard({ href, compact = false }: { href: string; compact?: boolean }) {
   const { t } = useTranslation()

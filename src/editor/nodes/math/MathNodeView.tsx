@@ -5,6 +5,7 @@ import { useHeavyNodeRendering } from '@/content/runtime'
 import { type NodeViewProps, selectNode } from '../componentNodeView'
 import { useEditInPlace } from '../useEditInPlace'
 import { MathView } from './MathView'
+import '@/editor/texts'
 
 export function MathInlineView(props: NodeViewProps) {
   return <MathNodeView {...props} displayMode={false} />

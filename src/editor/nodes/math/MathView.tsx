@@ -3,6 +3,7 @@ import { TriangleAlert } from 'lucide-react'
 import { type MouseEventHandler, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { type RenderedLatex, renderLatex } from '@/content/typesetter'
+import '@/editor/texts'
 
 interface MathViewProps {
   source: string

@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next'
 import { Dialog } from '@/ui/Dialog'
 import { type ShownVideo, videoActions } from './videoActions'
+import '@/editor/texts'
 
 interface VideoActionsSheetProps {
   video: ShownVideo

@@ -13,6 +13,7 @@ import { mobileMediaQuery } from '../../media/mobileMediaLayout'
 import { type NodeViewProps, selectNode } from '../componentNodeView'
 import { captureVideoPoster, formatVideoDuration, playFullscreen, togglePlaying } from './player'
 import { VideoActionsSheet } from './VideoActionsSheet'
+import '@/editor/texts'
 
 interface VideoFileProps {
   view: NodeViewProps

@@ -6,6 +6,7 @@ import { isFrameableAddress } from '@/content/schema/resolveVideoEmbed'
 import { type VideoAttributes, videoFrameAllow, videoFrameSandbox } from '@/content/schema/video'
 import type { NodeViewProps } from '../componentNodeView'
 import { VideoFile } from './VideoFile'
+import '@/editor/texts'
 
 export function VideoNodeView(view: NodeViewProps) {
   const attributes = view.node.attrs as VideoAttributes

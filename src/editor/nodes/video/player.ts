@@ -1,5 +1,6 @@
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
+import '@/editor/texts'
 
 const posterWidth = 640
 const maxPoster = 1_500_000

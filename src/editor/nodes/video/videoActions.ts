@@ -13,6 +13,7 @@ import { classifyMediaFiles } from '../../media/mediaFiles'
 import { type FollowFile, uploadEditorVideo, uploadFailureReason } from '../../media/uploads'
 import type { NodeViewProps } from '../componentNodeView'
 import { playFullscreen, togglePlaying } from './player'
+import '@/editor/texts'
 
 export interface ShownVideo {
   view: NodeViewProps

@@ -5,6 +5,7 @@ import { charactersLeft, readAsDataUrl } from '../../commands/insertMedia'
 import type { EditorSession } from '../../editorSession'
 import { fillEmptyImageSources } from '../pastedImages'
 import type { RtfPicture } from './rtfPictures'
+import '@/editor/texts'
 
 const uploadsAtOnce = 3
 

@@ -23,6 +23,7 @@ import { mathError } from './finishing'
 import { sharedFootnotes } from './footnotes'
 import { colorSharedCode, encodeSource, isExternalHttpLink, pixels } from './renderContent'
 import { playerAddress } from './videos'
+import '@/editor/texts'
 
 const words = (text: string) => text.trim().split(/\s+/)
 

@@ -6,6 +6,7 @@ import { renderLatex } from '@/content/typesetter'
 import { t } from '@/i18n'
 import { decodeSource, escapeSharedNoteHtml } from './renderContent'
 import { playerAddress } from './videos'
+import '@/editor/texts'
 
 /** Fills the placeholders of a text that stands in the page. The answer leaves to the next call what isn't filled yet. */
 type Cancel = () => void

@@ -2,10 +2,11 @@ import { callServer, isAbort } from '@/api/callServer'
 import type { ContentFormat } from '@/api/records'
 import { route } from '@/api/routeHelpers'
 import { getBaseUrl } from '@/api/serverAddress'
+import type { MarkdownBlockPatchOperation } from '@/content/markdownBlocks'
+import type { BlockPatchOperation } from '@/content/richTextPatch'
 import { t } from '@/i18n'
 import { randomUuid } from '@/lib/randomUuid'
-import type { MarkdownBlockPatchOperation } from './markdownBlocks'
-import type { BlockPatchOperation } from './richTextPatch'
+import './texts'
 
 /* Saving a note block by block: only what changed is sent, against a version of the note that both sides know. */
 
