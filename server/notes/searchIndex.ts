@@ -67,6 +67,24 @@ function putIntoIndex(db: Database, note: Pick<IndexedNote, 'id' | 'title'>, bod
   )
 }
 
+/**
+ * The notes that match a query, for a FROM. It asks for the expression, and for how many of the best to look at, or -1.
+ * These are picked by the index alone: looking at every match takes several times as long. CROSS keeps that order. The
+ * newest come first already, so that among thousands of equals none has to make room for the next.
+ */
+export function bestMatches(weightOfTitle: number): string {
+  return `(
+      SELECT number, rank
+      FROM (
+        SELECT rowid AS number, bm25(note_search, ${weightOfTitle}, 1) AS rank FROM note_search
+        WHERE note_search MATCH ? ORDER BY rowid DESC LIMIT -1
+      )
+      ORDER BY rank, number DESC LIMIT ?
+    )
+    CROSS JOIN note_search_ids ON note_search_ids.rowid = number
+    CROSS JOIN notes ON notes.id = note_search_ids.noteId`
+}
+
 /** For data folders from before code was searched. */
 export function indexMarkdownAgain(db: Database): void {
   const ids = db

@@ -3,7 +3,7 @@ import type { SearchHit } from '@/api/records'
 import { findNotebook } from '../notes/folders'
 import { sameSpace } from '../notes/library'
 import { findNoteHead } from '../notes/notes'
-import { type IndexedText, searchedText, sourceFilesOf, sourceTextOf } from '../notes/searchIndex'
+import { bestMatches, type IndexedText, searchedText, sourceFilesOf, sourceTextOf } from '../notes/searchIndex'
 import { countMatches, excerpt, highlight, matchExpression, matchedField, queryTerms } from '../notes/searchText'
 import { listedFolder, listedFolderColumn } from '../notes/tree'
 import type { RouteFamily } from '../services'
@@ -35,23 +35,11 @@ export const searchRoutes: RouteFamily = (app, { auth, access, db, documents }) 
   function bestOf(where: string): Statement {
     if (lastQuery?.where === where) return lastQuery.best
     const best = db.prepare(
-      // Picked first, by the index alone: looking at every match takes several times as long. CROSS keeps that order.
-      // The newest come first already, so that among thousands of equals none has to make room for the next.
       `SELECT notes.id, notes.userId, notes.workspaceId, ${listedFolderColumn} AS notebookId, notebooks.name AS notebookName,
          notes.title, substr(notes.contentText, 1, IIF(${size} > ${shortText}, 500, ${shortText})) AS contentText,
          notes.contentFormat, ${size} AS size, notes.isPinned, notes.isFavorite, notes.updatedAt
        FROM (
-         SELECT notes.rowid AS place, rank
-         FROM (
-           SELECT number, rank
-           FROM (
-             SELECT rowid AS number, bm25(note_search, 8, 1) AS rank FROM note_search
-             WHERE note_search MATCH ? ORDER BY rowid DESC LIMIT -1
-           )
-           ORDER BY rank, number DESC LIMIT ?
-         )
-         CROSS JOIN note_search_ids ON note_search_ids.rowid = number
-         CROSS JOIN notes ON notes.id = note_search_ids.noteId
+         SELECT notes.rowid AS place, rank FROM ${bestMatches(8)}
          WHERE notes.isTrashed = 0 AND ${where}
          ORDER BY rank, notes.updatedAt DESC LIMIT ${maxHits}
        ) AS best

@@ -1,7 +1,7 @@
 import type { FastifyRequest } from 'fastify'
 import { estimateTokens, truncateToTokenBudget } from '@/ai/text/tokens'
 import type { ContentFormat, ReliableContextMode } from '@/api/records'
-import { type IndexedText, searchedText } from '../../notes/searchIndex'
+import { bestMatches, type IndexedText, searchedText } from '../../notes/searchIndex'
 import { notFound, speaksChinese } from '../../refusal'
 import type { Services } from '../../services'
 import type { SignedInUser, Space } from '../../types'
@@ -157,16 +157,12 @@ export function createEvidence(services: Services) {
   }
 
   function findByWords(expression: string, { where, values }: { where: string; values: string[] }): string[] {
-    return db
-      .prepare(
-        `SELECT notes.id FROM note_search
-           JOIN note_search_ids ON note_search_ids.rowid = note_search.rowid
-           JOIN notes ON notes.id = note_search_ids.noteId
-         WHERE note_search MATCH ? AND ${where}
-         ORDER BY bm25(note_search, 4, 1) LIMIT ${maxFound}`,
-      )
+    const find = db
+      .prepare(`SELECT notes.id FROM ${bestMatches(4)} WHERE ${where} ORDER BY rank, number DESC LIMIT ${maxFound}`)
       .pluck()
-      .all(expression, ...values) as string[]
+    const found = find.all(expression, maxFound * 8, ...values) as string[]
+    // The best of all may lie elsewhere.
+    return found.length === maxFound ? found : (find.all(expression, -1, ...values) as string[])
   }
 
   function findNewest({ where, values }: { where: string; values: string[] }): string[] {
