@@ -40,6 +40,16 @@ const givenTo = `
   SELECT node, right, mayDownload, mayReshare FROM node_grants AS given WHERE userId = ? AND (kind = 'override'
     OR NOT EXISTS (SELECT 1 FROM node_grants WHERE userId = given.userId AND node = given.node AND kind = 'override'))`
 
+const treeTables: Record<string, { kind: 'note' | 'notebook'; folder: string }> = {
+  notes: { kind: 'note', folder: 'notes.notebookId' },
+  notebooks: { kind: 'notebook', folder: 'notebooks.id' },
+}
+
+/** Does one right include the other? */
+export function holds(held: Right | 'none' | undefined, right: Right): boolean {
+  return held !== undefined && held !== 'none' && rights.indexOf(held) >= rights.indexOf(right)
+}
+
 /** All nodes for which one of the `chosen` grants is the nearest. */
 function decidedBy(chosen: string): string {
   return `
@@ -52,16 +62,6 @@ function decidedBy(chosen: string): string {
       FROM decided JOIN notes ON notes.treeParent = decided.node
       WHERE 'note:' || notes.id NOT IN (SELECT node FROM given)
   )`
-}
-
-const treeTables: Record<string, { kind: 'note' | 'notebook'; folder: string }> = {
-  notes: { kind: 'note', folder: 'notes.notebookId' },
-  notebooks: { kind: 'notebook', folder: 'notebooks.id' },
-}
-
-/** Does one right include the other? */
-export function holds(held: Right | 'none' | undefined, right: Right): boolean {
-  return held !== undefined && held !== 'none' && rights.indexOf(held) >= rights.indexOf(right)
 }
 
 /** The one place that decides who may do what. Routes ask here; none compares owners, roles or grants itself. */

@@ -12,8 +12,6 @@ const margin = 128 * 2 ** 10
 /** Pages that leave the database at once: 8 MB, which nobody notices. */
 const pagesAtOnce = 2000
 
-const pathOf = (folder: string) => join(folder, 'reserve')
-
 /**
  * Deleting needs space, too: the database writes down what it does. On a full disk nobody could make room, so a few
  * megabytes are kept, and lent to whoever deletes or signs in. The start of the server is lent them here, before
@@ -24,6 +22,8 @@ export function lendDiskReserve(folder: string): { size: number } {
   if (size > 0 && freeBytes(folder) < maxKept) rmSync(pathOf(folder))
   return { size }
 }
+
+const pathOf = (folder: string) => join(folder, 'reserve')
 
 /** 0 for what isn't there. */
 const sizeOf = (path: string) => statSync(path, { throwIfNoEntry: false })?.size ?? 0

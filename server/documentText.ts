@@ -27,11 +27,6 @@ const readers: Readonly<Record<string, (bytes: Uint8Array) => Promise<string>>> 
 
 const sameAs: Readonly<Record<string, string>> = { '.htm': '.html', '.markdown': '.md' }
 
-function readerFor(filename: string) {
-  const extension = extname(filename).toLowerCase()
-  return readers[sameAs[extension] ?? extension]
-}
-
 export const documentExtensions: readonly string[] = [...Object.keys(readers), ...Object.keys(sameAs)]
 
 /** A document as Markdown. Pictures of Word files stand in it as data. */
@@ -51,6 +46,11 @@ export async function documentMarkdown(bytes: Uint8Array, filename: string): Pro
       zh: '文档已损坏、受保护或过大，无法读取',
     })
   }
+}
+
+function readerFor(filename: string) {
+  const extension = extname(filename).toLowerCase()
+  return readers[sameAs[extension] ?? extension]
 }
 
 const readAs = async (kind: Kind, bytes: Uint8Array) => (await read({ kind, bytes })) as string

@@ -26,39 +26,7 @@ interface Fate {
 /** The database itself drops these rows, or their owner's name, with the account or the workspace. */
 const byItself = ''
 
-/** What somebody wrote in other people's workspaces stays there, and goes to their owners. */
-function leaveToOwners(table: string): string {
-  return `UPDATE ${table} SET userId = (SELECT userId FROM workspace_members
-     WHERE workspace_members.workspaceId = ${table}.workspaceId AND role = 'owner')
-   WHERE userId = @user AND workspaceId IS NOT NULL;`
-}
-
-function content(table: string): Fate {
-  return {
-    workspaceDeleted: `UPDATE ${table} SET workspaceId = NULL, userId = @owner WHERE workspaceId = @workspace`,
-    accountDeleted: `${leaveToOwners(table)} DELETE FROM ${table} WHERE userId = @user`,
-    handedOver: `${leaveToOwners(table)} UPDATE ${table} SET userId = @receiver WHERE userId = @user`,
-  }
-}
-
 const personal: Fate = { workspaceDeleted: byItself, accountDeleted: byItself, handedOver: byItself }
-
-/**
- * Whatever opened a workspace's folders to others ends with the workspace. It also ends where the folder would now be
- * public, or invite people, in the receiver's name.
- */
-function ofFolders(table: string, end: string): Fate {
-  return {
-    workspaceDeleted: `DELETE FROM ${table}
-    WHERE notebookId IN (SELECT id FROM notebooks WHERE workspaceId = @workspace)`,
-    accountDeleted: byItself,
-    handedOver: `
-    ${end} WHERE notebookId IN (
-      SELECT id FROM notebooks WHERE (userId = @user AND workspaceId IS NULL)
-        OR workspaceId IN (SELECT workspaceId FROM workspace_members WHERE userId = @user AND role = 'owner'));
-    UPDATE ${table} SET userId = @receiver WHERE userId = @user`,
-  }
-}
 
 /** What somebody said beside others' notes stays, under the name it was said with. */
 const keepName = `UPDATE note_comments SET userId = NULL,
@@ -151,6 +119,49 @@ export const ownedTables: Readonly<Record<string, Fate>> = {
   fonts: personal,
 }
 
+/** Inside a transaction. All content goes to the owner's personal space. */
+export function deleteWorkspace(db: Database, workspace: string): void {
+  const owner = db
+    .prepare("SELECT userId FROM workspace_members WHERE workspaceId = ? AND role = 'owner'")
+    .pluck()
+    .get(workspace) as string
+  const parties = { workspace, owner, user: '', receiver: '' }
+  for (const { workspaceDeleted } of Object.values(ownedTables)) run(db, workspaceDeleted, parties)
+  db.prepare('DELETE FROM workspaces WHERE id = ?').run(workspace)
+}
+
+/** What somebody wrote in other people's workspaces stays there, and goes to their owners. */
+function leaveToOwners(table: string): string {
+  return `UPDATE ${table} SET userId = (SELECT userId FROM workspace_members
+     WHERE workspace_members.workspaceId = ${table}.workspaceId AND role = 'owner')
+   WHERE userId = @user AND workspaceId IS NOT NULL;`
+}
+
+function content(table: string): Fate {
+  return {
+    workspaceDeleted: `UPDATE ${table} SET workspaceId = NULL, userId = @owner WHERE workspaceId = @workspace`,
+    accountDeleted: `${leaveToOwners(table)} DELETE FROM ${table} WHERE userId = @user`,
+    handedOver: `${leaveToOwners(table)} UPDATE ${table} SET userId = @receiver WHERE userId = @user`,
+  }
+}
+
+/**
+ * Whatever opened a workspace's folders to others ends with the workspace. It also ends where the folder would now be
+ * public, or invite people, in the receiver's name.
+ */
+function ofFolders(table: string, end: string): Fate {
+  return {
+    workspaceDeleted: `DELETE FROM ${table}
+    WHERE notebookId IN (SELECT id FROM notebooks WHERE workspaceId = @workspace)`,
+    accountDeleted: byItself,
+    handedOver: `
+    ${end} WHERE notebookId IN (
+      SELECT id FROM notebooks WHERE (userId = @user AND workspaceId IS NULL)
+        OR workspaceId IN (SELECT workspaceId FROM workspace_members WHERE userId = @user AND role = 'owner'));
+    UPDATE ${table} SET userId = @receiver WHERE userId = @user`,
+  }
+}
+
 function run(db: Database, step: Step, parties: Parties) {
   if (typeof step === 'function') return step(db, parties)
   for (const statement of step.split(';').filter((part) => part.trim())) db.prepare(statement).run(parties)
@@ -188,17 +199,6 @@ function leaveFiles(db: Database, { user, receiver }: Parties): void {
     if (heir) db.prepare('UPDATE attachments SET userId = ? WHERE id = ?').run(heir, id)
     else db.prepare('DELETE FROM attachments WHERE id = ?').run(id)
   }
-}
-
-/** Inside a transaction. All content goes to the owner's personal space. */
-export function deleteWorkspace(db: Database, workspace: string): void {
-  const owner = db
-    .prepare("SELECT userId FROM workspace_members WHERE workspaceId = ? AND role = 'owner'")
-    .pluck()
-    .get(workspace) as string
-  const parties = { workspace, owner, user: '', receiver: '' }
-  for (const { workspaceDeleted } of Object.values(ownedTables)) run(db, workspaceDeleted, parties)
-  db.prepare('DELETE FROM workspaces WHERE id = ?').run(workspace)
 }
 
 /**

@@ -12,12 +12,6 @@ const lifetime = 60 * 60_000
 
 const staged = new WeakMap<FileStore, Map<string, StagedDownload>>()
 
-function downloadsOf(files: FileStore): Map<string, StagedDownload> {
-  const known = staged.get(files) ?? new Map<string, StagedDownload>()
-  staged.set(files, known)
-  return known
-}
-
 /** Lends a finished export to whoever knows its token, for an hour. Browsers save files from an address best. */
 export function stageDownload(files: FileStore, download: StagedDownload): string {
   const token = randomBytes(32).toString('base64url')
@@ -29,6 +23,12 @@ export function stageDownload(files: FileStore, download: StagedDownload): strin
     download.file.drop().catch((error) => console.error('An export is still on the disk:', error))
   }, lifetime).unref()
   return token
+}
+
+function downloadsOf(files: FileStore): Map<string, StagedDownload> {
+  const known = staged.get(files) ?? new Map<string, StagedDownload>()
+  staged.set(files, known)
+  return known
 }
 
 export function findStagedDownload(files: FileStore, token: string): StagedDownload | undefined {

@@ -6,19 +6,20 @@ const maxSide = 480
 const maxPixels = 200_000_000
 const maxAtOnce = 2
 
-/** The library comes with a build for most machines; where there is none, the pictures themselves are shown. */
-function loadSharp() {
-  return import('sharp').then(
-    ({ default: sharp }) => sharp,
-    () => undefined,
-  )
-}
 let library: ReturnType<typeof loadSharp> | undefined
 
 export async function hasThumbnail(mimeType: string): Promise<boolean> {
   if (!drawable.test(mimeType)) return false
   library ??= loadSharp()
   return (await library) !== undefined
+}
+
+/** The library comes with a build for most machines; where there is none, the pictures themselves are shown. */
+function loadSharp() {
+  return import('sharp').then(
+    ({ default: sharp }) => sharp,
+    () => undefined,
+  )
 }
 
 const drawing = new Map<string, Promise<string | undefined>>()

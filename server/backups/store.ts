@@ -30,7 +30,6 @@ export const manifestInZip = 'backup.json'
 export const keyInZip = 'secret.key'
 
 export const directorySetting = 'backup.directory'
-const isBackup = (name: string) => /^[^.].*\.(?:bak|zip)$/i.test(name)
 
 export type BackupStore = ReturnType<typeof createBackupStore>
 
@@ -190,6 +189,8 @@ export function createBackupStore({ settings, db, files }: Services) {
     describe,
   }
 }
+
+const isBackup = (name: string) => /^[^.].*\.(?:bak|zip)$/i.test(name)
 
 /** Made by a clock that was ahead. Nobody knows when that was. */
 export function isAhead({ createdAt }: Pick<BackupEntry, 'createdAt'>, now = new Date()): boolean {

@@ -9,9 +9,6 @@ interface FramePage extends Page {
   send<T extends keyof RealtimeMessages>(type: T, message: RealtimeMessages[T]): void
 }
 
-const bytesOf = (value: unknown) => new Uint8Array(Buffer.from(String(value), 'base64'))
-const encoded = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64')
-
 /** What pages say about shared notes, and what they hear in return. */
 export function createDocumentFrames(documents: NoteDocuments) {
   const frames: Record<string, (page: FramePage, noteId: string, message: Message) => void> = {
@@ -49,3 +46,7 @@ export function createDocumentFrames(documents: NoteDocuments) {
     return frame !== undefined
   }
 }
+
+const bytesOf = (value: unknown) => new Uint8Array(Buffer.from(String(value), 'base64'))
+
+const encoded = (bytes: Uint8Array) => Buffer.from(bytes).toString('base64')

@@ -18,14 +18,6 @@ import { invalid } from '../refusal'
 import type { RouteFamily } from '../services'
 import { readSetting } from '../siteSettings'
 
-function bytesOf(path: string): number {
-  try {
-    return statSync(path).size
-  } catch {
-    return 0 // side files come and go
-  }
-}
-
 /** The database as one file, what it takes, and its upkeep. */
 export const dataFileRoutes: RouteFamily = (app, services) => {
   const { auth, db, settings, longWork } = services
@@ -193,6 +185,14 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
     const removed = health.removeDangling(user, idsOf(input, 'attachmentIds'), idsOf(input, 'noteIds'), hosts)
     return { ...removed, health: await health.report(usualGrace, hosts) }
   })
+}
+
+function bytesOf(path: string): number {
+  try {
+    return statSync(path).size
+  } catch {
+    return 0 // side files come and go
+  }
 }
 
 function idsOf(input: Input, name: string): string[] {

@@ -14,10 +14,6 @@ interface InSpace {
 
 const maxNotes = 1_000_000
 
-function textList(value: unknown): string[] | undefined {
-  return Array.isArray(value) ? value.filter((name): name is string => typeof name === 'string') : undefined
-}
-
 export const importRoutes: RouteFamily = (app, services) => {
   const { auth, longWork } = services
   const library = createLibrary(services)
@@ -61,4 +57,8 @@ export const importRoutes: RouteFamily = (app, services) => {
       importArticle(filing, link, { user, space, notebookId, say }, onProgress),
     )
   })
+}
+
+function textList(value: unknown): string[] | undefined {
+  return Array.isArray(value) ? value.filter((name): name is string => typeof name === 'string') : undefined
 }

@@ -23,8 +23,6 @@ interface OneWorkspace {
   Querystring: { date?: string }
 }
 
-const languageOf = (request: FastifyRequest): JournalLanguage => (speaksChinese(request) ? 'zh' : 'en')
-
 /** One note for each day: everybody's own, and the team's. */
 export const journalRoutes: RouteFamily = (app, services) => {
   const { db, auth, transaction, realtime } = services
@@ -110,3 +108,5 @@ export const journalRoutes: RouteFamily = (app, services) => {
     return transaction(() => undoCleanup(db, user, cleanupId))
   })
 }
+
+const languageOf = (request: FastifyRequest): JournalLanguage => (speaksChinese(request) ? 'zh' : 'en')

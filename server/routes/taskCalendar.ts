@@ -39,11 +39,6 @@ const fileType = 'text/calendar; charset=utf-8'
 const round = 5 * 60_000
 const maxPause = 60 * 60_000
 
-const hashOf = (text: string) => createHash('sha256').update(text).digest('hex')
-function keyOf({ pathPrefix, userId, feedId }: StoredTarget): string {
-  return `${pathPrefix ? `${pathPrefix.replace(/^\/+|\/+$/g, '')}/` : ''}${userId}/${feedId}.ics`
-}
-
 /** Tasks in other people's calendars: by a link with a secret in it, and as a copy in an object storage. */
 export const taskCalendarRoutes: RouteFamily = (app, services) => {
   const { db, auth, secrets } = services
@@ -330,6 +325,12 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
   }
   const timer = setInterval(copyAll, round).unref()
   app.addHook('onClose', async () => clearInterval(timer))
+}
+
+const hashOf = (text: string) => createHash('sha256').update(text).digest('hex')
+
+function keyOf({ pathPrefix, userId, feedId }: StoredTarget): string {
+  return `${pathPrefix ? `${pathPrefix.replace(/^\/+|\/+$/g, '')}/` : ''}${userId}/${feedId}.ics`
 }
 
 function fieldsOf(input: Input, stored: StoredTarget | undefined) {

@@ -16,23 +16,11 @@ export interface StoredReminder extends Pick<Task, 'title' | 'dueAt' | 'dueDate'
 
 type Reminder = Pick<StoredReminder, 'dueAt' | 'dueDate' | 'offsetMinutes' | 'snoozedUntil'>
 
-/** When it fires, in milliseconds since the epoch; undefined: the task has no due date. */
-function reminderAt(reminder: Reminder, zone: string): number | undefined {
-  if (reminder.snoozedUntil) return Date.parse(reminder.snoozedUntil)
-  const day = taskDueDay(reminder)
-  if (!day) return undefined
-  return instantOf(reminder.dueAt ?? `${day}T${morning}`, zone) - reminder.offsetMinutes * 60_000
-}
-
 interface Window {
   /** Both in milliseconds since the epoch; the first belongs to the window, the second to the next one. */
   since: number
   until: number
   zone: string
-}
-
-function isWithin(moment: number | undefined, { since, until }: Window): moment is number {
-  return moment !== undefined && moment >= since && moment < until
 }
 
 /** A snoozed reminder fires again, so a notice names reminder and moment. */
@@ -43,6 +31,18 @@ export function firedReminders(reminders: readonly StoredReminder[], window: Win
       ? { reminderId: `${reminder.id}@${moment}`, type: 'task_reminder' as const, taskTitle: reminder.title }
       : []
   })
+}
+
+/** When it fires, in milliseconds since the epoch; undefined: the task has no due date. */
+function reminderAt(reminder: Reminder, zone: string): number | undefined {
+  if (reminder.snoozedUntil) return Date.parse(reminder.snoozedUntil)
+  const day = taskDueDay(reminder)
+  if (!day) return undefined
+  return instantOf(reminder.dueAt ?? `${day}T${morning}`, zone) - reminder.offsetMinutes * 60_000
+}
+
+function isWithin(moment: number | undefined, { since, until }: Window): moment is number {
+  return moment !== undefined && moment >= since && moment < until
 }
 
 /** Each morning, for tasks whose day has passed. */

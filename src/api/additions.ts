@@ -14,10 +14,6 @@ import { isDesktopLocalServer, shouldRefuseOfflineUpload, UploadRequestError, up
 // What `api` offers beyond its plain routes: outer functions that receive the plain member, and writes that must not
 // be queued.
 
-function notifyNotebooksInvalidated(reason = 'unknown'): void {
-  announce('sorna:notebooks-invalidated', { reason })
-}
-
 type Member<A extends unknown[], T> = (...args: A) => Promise<T>
 
 /** Announces a changed notebook tree after the call succeeded. */
@@ -31,6 +27,10 @@ export function announcing<A extends unknown[], T>(
     if (concerns(...args)) notifyNotebooksInvalidated(reason)
     return answer
   }
+}
+
+function notifyNotebooksInvalidated(reason = 'unknown'): void {
+  announce('sorna:notebooks-invalidated', { reason })
 }
 
 /** Announces after the call that files came or went. */

@@ -4,14 +4,9 @@ import { directJson, route, withQuery, workspaceQuery } from './routeHelpers'
 
 /* The providers of models that a user has entered. Only the server talks to them, and it may take its time. */
 
-const failure = (status: number) => t('api.failed.request', { status })
 const profilesPath = '/user-preferences/ai-profiles'
 
 type Method = 'POST' | 'PUT' | 'DELETE'
-
-function profiles<T>(path = '', method?: Method, body?: object): Promise<T> {
-  return directJson<T>(profilesPath + path, { method, body, failure })
-}
 
 interface ActiveProfile {
   activeProfileId: string
@@ -34,6 +29,12 @@ export const aiProfilesApi = {
 
 export function discoverEmbeddingModels(probe: EmbeddingProbe) {
   return directJson<{ models: AiModel[] }>('/ai/embeddings/models', { method: 'POST', body: probe, failure })
+}
+
+const failure = (status: number) => t('api.failed.request', { status })
+
+function profiles<T>(path = '', method?: Method, body?: object): Promise<T> {
+  return directJson<T>(profilesPath + path, { method, body, failure })
 }
 
 export function testEmbeddingModel(probe: EmbeddingProbe): Promise<EmbeddingTest> {

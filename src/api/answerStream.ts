@@ -10,6 +10,18 @@ export type { AiReference, AiTurn }
 
 type OnReferences = (references: AiReference[]) => void
 
+/** The writing assistant. Gives the whole text; `onChunk` gets it piece by piece as it arrives. */
+export function aiChat(
+  action: string,
+  text: string,
+  context?: string,
+  onChunk?: (chunk: string) => void,
+  customPrompt?: string,
+  signal?: AbortSignal,
+): Promise<string> {
+  return streamAnswer('/ai/chat', { action, text, context, customPrompt: customPrompt || undefined }, signal, onChunk)
+}
+
 /** The JSON values that stand one after the other in a payload, or the trimmed payload alone. */
 function splitJsonValues(payload: string): string[] {
   const text = payload.trim()
@@ -97,18 +109,6 @@ async function readAnswer(
     return false
   })
   return answer
-}
-
-/** The writing assistant. Gives the whole text; `onChunk` gets it piece by piece as it arrives. */
-export function aiChat(
-  action: string,
-  text: string,
-  context?: string,
-  onChunk?: (chunk: string) => void,
-  customPrompt?: string,
-  signal?: AbortSignal,
-): Promise<string> {
-  return streamAnswer('/ai/chat', { action, text, context, customPrompt: customPrompt || undefined }, signal, onChunk)
 }
 
 interface AiAskOptions {

@@ -27,15 +27,6 @@ const probes = [
 
 class HeadTimeout extends Error {}
 
-/** A GET whose answer must begin within the limit. */
-async function fetchWithin(timeout: number, url: string): Promise<Response> {
-  try {
-    return await callServer(url, { token: null, timeout }, (response) => response)
-  } catch (error) {
-    throw isAbort(error) ? new HeadTimeout() : error
-  }
-}
-
 /** Asks a server whether it is one of ours, before anybody signs in to it. Never fails. */
 export async function testServerConnection(serverAddress: string): Promise<ConnectionTest> {
   const url = `${serverAddress.replace(/\/+$/, '')}/api/health`
@@ -49,6 +40,15 @@ export async function testServerConnection(serverAddress: string): Promise<Conne
     console.error('[api] testServerConnection failed', { url, error: message })
     if (error instanceof HeadTimeout) return { ok: false, error: t('login.timeout', { url }), isSilent: true }
     return { ok: false, error: message + t('login.requestHint', { url }) }
+  }
+}
+
+/** A GET whose answer must begin within the limit. */
+async function fetchWithin(timeout: number, url: string): Promise<Response> {
+  try {
+    return await callServer(url, { token: null, timeout }, (response) => response)
+  } catch (error) {
+    throw isAbort(error) ? new HeadTimeout() : error
   }
 }
 

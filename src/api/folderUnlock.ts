@@ -17,6 +17,8 @@ type FolderUnlockTokenMap = Record<string, string>
 type FoldersLocked = SornaEvents[typeof foldersLockedEvent]
 export type FolderLockReason = FoldersLocked['reason']
 
+export const getUnlockedFolderIds = () => new Set(Object.keys(getValidFolderUnlockTokens()))
+
 function readStoredTokens(): FolderUnlockTokenMap {
   try {
     const stored: unknown = JSON.parse(sessionStorage.getItem(tokensKey) ?? '{}')
@@ -42,8 +44,6 @@ function getValidFolderUnlockTokens(): FolderUnlockTokenMap {
     return {}
   }
 }
-
-export const getUnlockedFolderIds = () => new Set(Object.keys(getValidFolderUnlockTokens()))
 
 /** The notebooks that a password closes, with all below them. `unlocked` holds ids of the content tree. */
 export function findLockedNotebookIds(notebooks: readonly Notebook[], unlocked: ReadonlySet<string>): Set<string> {

@@ -41,13 +41,6 @@ const batchFrame = 512
 const noteFrame = 256
 const pathEntryFrame = 8
 
-/** In characters. Serialising a large note only to measure it would cost as much as sending it. */
-function estimateImportNoteSize(note: ImportNote): number {
-  const texts = [note.title, note.content, note.contentText, note.createdAt, note.updatedAt, note.notebookName]
-  const path = (note.notebookPath ?? []).reduce((size, name) => size + name.length + pathEntryFrame, 0)
-  return texts.reduce((size, text) => size + (text?.length ?? 0), noteFrame + path)
-}
-
 export function splitImportBatches(notes: readonly ImportNote[]): ImportNote[][] {
   const batches: ImportNote[][] = []
   let batch: ImportNote[] = []
@@ -63,6 +56,13 @@ export function splitImportBatches(notes: readonly ImportNote[]): ImportNote[][]
     batchSize += size
   }
   return batch.length > 0 ? [...batches, batch] : batches
+}
+
+/** In characters. Serialising a large note only to measure it would cost as much as sending it. */
+function estimateImportNoteSize(note: ImportNote): number {
+  const texts = [note.title, note.content, note.contentText, note.createdAt, note.updatedAt, note.notebookName]
+  const path = (note.notebookPath ?? []).reduce((size, name) => size + name.length + pathEntryFrame, 0)
+  return texts.reduce((size, text) => size + (text?.length ?? 0), noteFrame + path)
 }
 
 function saysTooLarge(error: unknown): boolean {

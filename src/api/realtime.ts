@@ -360,6 +360,15 @@ export class RealtimeClient {
 /** The fields that the client itself reads; listeners know those of their own type. */
 type ServerMessage = { type: string } & RealtimeMessages['connected'] & RealtimeMessages['force-logout']
 
+/** Slice by slice: one call with all bytes of a large update would overflow the argument list. */
+export function bytesToBase64(bytes: Uint8Array): string {
+  let text = ''
+  for (let start = 0; start < bytes.length; start += base64Slice) {
+    text += String.fromCharCode(...bytes.subarray(start, start + base64Slice))
+  }
+  return btoa(text)
+}
+
 function parseMessage(data: unknown): ServerMessage | null {
   if (typeof data !== 'string') return null
   const message: unknown = ignoringFailure(() => JSON.parse(data))
@@ -372,15 +381,6 @@ function ignoringFailure<T>(attempt: () => T): T | undefined {
   } catch {
     return undefined
   }
-}
-
-/** Slice by slice: one call with all bytes of a large update would overflow the argument list. */
-export function bytesToBase64(bytes: Uint8Array): string {
-  let text = ''
-  for (let start = 0; start < bytes.length; start += base64Slice) {
-    text += String.fromCharCode(...bytes.subarray(start, start + base64Slice))
-  }
-  return btoa(text)
 }
 
 export function base64ToBytes(text: string): Uint8Array {

@@ -17,11 +17,6 @@ export interface RegisterConfig {
   userCount?: number
 }
 
-/** The sign-in page asks the server that was typed there, before its address is stored. */
-function apiBaseOf(serverAddress?: string): string {
-  return serverAddress ? `${serverAddress.replace(/\/+$/, '')}/api` : getBaseUrl()
-}
-
 export function registerAccount(
   request: RegistrationRequest,
   serverAddress?: string,
@@ -36,6 +31,11 @@ export function registerAccount(
     if (!response.ok) throw await failedAnswer(response, (status) => t('login.registerFailed', { error: status }))
     return response.json()
   })
+}
+
+/** The sign-in page asks the server that was typed there, before its address is stored. */
+function apiBaseOf(serverAddress?: string): string {
+  return serverAddress ? `${serverAddress.replace(/\/+$/, '')}/api` : getBaseUrl()
 }
 
 export function getRegisterConfig(serverAddress?: string): Promise<RegisterConfig> {

@@ -19,12 +19,13 @@ interface ReliableAskCallbacks {
   onDiagnostics?(diagnostics: AiDiagnostics): void
 }
 
-const reliablePath = (path: string) => withQuery(`/user-preferences/ai-reliable${path}`, workspaceQuery())
-const failure = (status: number) => t('api.failed.request', { status })
-
 export function getAiReliableStatus(): Promise<AiReliableStatus> {
   return directJson<AiReliableStatus>(reliablePath('/status'), { cache: 'no-store', failure })
 }
+
+const reliablePath = (path: string) => withQuery(`/user-preferences/ai-reliable${path}`, workspaceQuery())
+
+const failure = (status: number) => t('api.failed.request', { status })
 
 /** Off: no text leaves for any model, until it is on again. */
 export function setAiConfigEnabled(enabled: boolean): Promise<AiReliableStatus> {

@@ -27,10 +27,6 @@ export class ApiError extends Error {
   }
 }
 
-function asRecord(value: unknown): Record<string, unknown> {
-  return value && typeof value === 'object' && !Array.isArray(value) ? (value as Record<string, unknown>) : {}
-}
-
 /** Builds the error from the body of a failing answer; `fallback` speaks when the body has no `error`. */
 export function apiErrorFrom(status: number, body: unknown, fallback = `Request failed: ${status}`): ApiError {
   const { error, code, currentVersion, manifest } = asRecord(body)
@@ -40,6 +36,10 @@ export function apiErrorFrom(status: number, body: unknown, fallback = `Request 
     currentVersion: typeof currentVersion === 'number' ? currentVersion : undefined,
     manifest: manifest && typeof manifest === 'object' ? asRecord(manifest) : undefined,
   })
+}
+
+function asRecord(value: unknown): Record<string, unknown> {
+  return value && typeof value === 'object' && !Array.isArray(value) ? (value as Record<string, unknown>) : {}
 }
 
 interface ApiRequestOptions extends Omit<RequestInit, 'body' | 'headers'> {

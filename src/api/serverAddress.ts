@@ -20,15 +20,15 @@ export interface ServerUrlParts {
 
 const emptyParts: ServerUrlParts = { protocol: 'http', host: '', port: '', path: '' }
 
-function isIpv6LikeHost(text: string): boolean {
-  const host = text.trim()
-  return host.startsWith('[') ? host.includes(']') : host.split(':').length > 2
-}
-
 export function bracketIpv6Host(text: string): string {
   const host = text.trim()
   if (host.startsWith('[') && host.endsWith(']')) return host
   return isIpv6LikeHost(host) ? `[${host}]` : host
+}
+
+function isIpv6LikeHost(text: string): boolean {
+  const host = text.trim()
+  return host.startsWith('[') ? host.includes(']') : host.split(':').length > 2
 }
 
 function cleanPath(path: string): string {

@@ -2,12 +2,6 @@ const sessionKey = 'sorna-share-session-v1'
 
 let unstoredId: string | undefined
 
-function newSessionId(): string {
-  if (typeof crypto.randomUUID === 'function') return crypto.randomUUID()
-  const digits = () => Math.random().toString(36).slice(2)
-  return `${Date.now().toString(36)}-${digits()}-${digits()}`
-}
-
 /** Tells the guests of a share link apart: one random id per tab. */
 export function getShareSessionId(): string {
   try {
@@ -20,6 +14,12 @@ export function getShareSessionId(): string {
     unstoredId ??= newSessionId()
     return unstoredId
   }
+}
+
+function newSessionId(): string {
+  if (typeof crypto.randomUUID === 'function') return crypto.randomUUID()
+  const digits = () => Math.random().toString(36).slice(2)
+  return `${Date.now().toString(36)}-${digits()}-${digits()}`
 }
 
 export function shareSessionHeaders(headers?: HeadersInit): Headers {

@@ -6,11 +6,6 @@ interface SudoResult<T> {
   sudoToken: string
 }
 
-function wantsFreshToken(error: unknown): boolean {
-  const code = (error as { code?: unknown } | null)?.code
-  return code === 'SUDO_REQUIRED' || code === 'SUDO_INVALID'
-}
-
 /**
  * Runs a call that the server protects with the user's password, asked for at most once.
  * Gives `null` when the user gave none.
@@ -31,4 +26,9 @@ export async function withSudo<T>(
   if (!password) return null
   const { sudoToken } = await api.requestSudoToken(password)
   return { result: await action(sudoToken), sudoToken }
+}
+
+function wantsFreshToken(error: unknown): boolean {
+  const code = (error as { code?: unknown } | null)?.code
+  return code === 'SUDO_REQUIRED' || code === 'SUDO_INVALID'
 }

@@ -16,16 +16,6 @@ import { TooltipProvider } from '@/ui/Tooltip'
 import { AppLayout } from './layout/AppLayout'
 import { followSignIn, isClientMode, type SignIn, type SignInState } from './signIn'
 
-function Verifying() {
-  const { t } = useTranslation()
-  return (
-    <div role="status" className="flex h-dvh flex-col items-center justify-center gap-3 bg-bg text-tertiary">
-      <Spinner className="size-5" />
-      {t('auth.verifying')}
-    </div>
-  )
-}
-
 /** Whoever is signed in doesn't wait for it. */
 const LoginPage = onFirstUse(async () => (await import('@/auth/LoginPage')).LoginPage, { Waiting: Verifying })
 
@@ -111,5 +101,15 @@ export function AuthGate() {
       isUnexpected={wasSignedIn.current}
       onDisconnect={clientMode ? () => signIn.current?.disconnect() : undefined}
     />
+  )
+}
+
+function Verifying() {
+  const { t } = useTranslation()
+  return (
+    <div role="status" className="flex h-dvh flex-col items-center justify-center gap-3 bg-bg text-tertiary">
+      <Spinner className="size-5" />
+      {t('auth.verifying')}
+    </div>
   )
 }

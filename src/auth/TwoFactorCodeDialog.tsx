@@ -21,11 +21,6 @@ import {
 /** Long enough to read why the password is asked for again. */
 const farewell = 300
 
-function startOver(): void {
-  clearTwoFactorChallenge()
-  location.reload()
-}
-
 interface CodeDialogProps {
   challenge: TwoFactorLoginChallenge
   isAnswering: { current: boolean }
@@ -168,6 +163,11 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
       </Dialog.Portal>
     </Dialog.Root>
   )
+}
+
+function startOver(): void {
+  clearTwoFactorChallenge()
+  location.reload()
 }
 
 interface VerifyAnswer {

@@ -17,11 +17,6 @@ interface FolderAutoLockOptions {
 
 export const BACKGROUND_LOCK_DELAY_MS = 5 * 60_000
 
-/** Both in milliseconds since the epoch. */
-function isBackgroundLockDue(backgroundSince: number, now: number): boolean {
-  return now - backgroundSince >= BACKGROUND_LOCK_DELAY_MS
-}
-
 /** Timers beyond this fire at once. */
 const maxTimer = 2 ** 31 - 1
 const activityEvents = ['pointerdown', 'keydown', 'touchstart', 'wheel', 'scroll'] as const
@@ -140,4 +135,9 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
     forgetTimers()
     stopFollowingApp()
   }
+}
+
+/** Both in milliseconds since the epoch. */
+function isBackgroundLockDue(backgroundSince: number, now: number): boolean {
+  return now - backgroundSince >= BACKGROUND_LOCK_DELAY_MS
 }

@@ -41,14 +41,14 @@ const choices: {
   codeBlockTheme: CODE_BLOCK_THEMES,
 }
 
-function isAllowed(key: keyof UserPreferences, value: unknown): boolean {
-  const listed = (choices as { [K in keyof UserPreferences]?: readonly unknown[] })[key]
-  return listed ? listed.includes(value) : typeof value === 'boolean'
-}
-
 /** The server stores nothing else. */
 export function isAllowedPreference(key: string, value: unknown): boolean {
   return Object.hasOwn(DEFAULT_USER_PREFERENCES, key) && isAllowed(key as keyof UserPreferences, value)
+}
+
+function isAllowed(key: keyof UserPreferences, value: unknown): boolean {
+  const listed = (choices as { [K in keyof UserPreferences]?: readonly unknown[] })[key]
+  return listed ? listed.includes(value) : typeof value === 'boolean'
 }
 
 function recordOf(input: unknown): Record<string, unknown> {

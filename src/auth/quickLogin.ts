@@ -36,6 +36,15 @@ export const isQuickLoginPlatformSupported = isAndroidApp
 
 // ---- what the phone lends; null: it can't ----
 
+export async function checkBiometry(): Promise<BiometryStatus> {
+  try {
+    return (await (await lentBiometry())?.check()) ?? noBiometry
+  } catch (error) {
+    console.warn('[quickLogin] checkBiometry failed:', error)
+    return noBiometry
+  }
+}
+
 async function lent<Service>(name: string, open: () => Promise<Service>): Promise<Service | null> {
   if (!isQuickLoginPlatformSupported()) return null
   try {
@@ -47,16 +56,8 @@ async function lent<Service>(name: string, open: () => Promise<Service>): Promis
 }
 
 const lentStorage = () => lent('secure-storage', openSecureStorage)
-const lentBiometry = () => lent('biometric-auth', openBiometry)
 
-export async function checkBiometry(): Promise<BiometryStatus> {
-  try {
-    return (await (await lentBiometry())?.check()) ?? noBiometry
-  } catch (error) {
-    console.warn('[quickLogin] checkBiometry failed:', error)
-    return noBiometry
-  }
-}
+const lentBiometry = () => lent('biometric-auth', openBiometry)
 
 async function hasLock(): Promise<boolean> {
   const { available, deviceSecure } = await checkBiometry()

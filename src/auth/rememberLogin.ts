@@ -29,8 +29,6 @@ interface SaveResult {
 const secureKey = 'rememberLogin.v1'
 const browserKey = 'sorna-remember-login-v1'
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
-
 export async function loadRememberedCredentials(): Promise<RememberedCredentials | null> {
   try {
     return await load()
@@ -39,6 +37,8 @@ export async function loadRememberedCredentials(): Promise<RememberedCredentials
     return null
   }
 }
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 
 async function load(): Promise<RememberedCredentials | null> {
   const desktop = getDesktopCredentials()

@@ -28,6 +28,17 @@ const shortestLife = 30
 
 let pending: TwoFactorLoginChallenge | null = null
 
+export function loadTwoFactorChallenge(now = Date.now()): TwoFactorLoginChallenge | null {
+  const stored = readStored()
+  const candidate = pending ?? parse(stored)
+  if (isValid(candidate, now)) {
+    pending = candidate
+    return candidate
+  }
+  if (candidate || stored) clearTwoFactorChallenge()
+  return null
+}
+
 function saveTwoFactorChallenge(input: ChallengeInput, now = Date.now()): TwoFactorLoginChallenge | null {
   const ticket = String(input.ticket ?? '').trim()
   const verifyUrl = input.verifyUrl.trim()
@@ -46,17 +57,6 @@ function saveTwoFactorChallenge(input: ChallengeInput, now = Date.now()): TwoFac
   }
   announce('sorna:two-factor-login-challenge')
   return pending
-}
-
-export function loadTwoFactorChallenge(now = Date.now()): TwoFactorLoginChallenge | null {
-  const stored = readStored()
-  const candidate = pending ?? parse(stored)
-  if (isValid(candidate, now)) {
-    pending = candidate
-    return candidate
-  }
-  if (candidate || stored) clearTwoFactorChallenge()
-  return null
 }
 
 export function clearTwoFactorChallenge(): void {

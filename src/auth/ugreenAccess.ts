@@ -7,6 +7,8 @@ import { getDesktopBridge, openDesktopUgreenWorkspace } from '@/platform/desktop
  * own first and keeps it in cookies. The desktop shell has a window for that.
  */
 
+export const isUgreenAccessUrl = (url: string) => toUgreenAccessUrl(url) !== ''
+
 /** The address in its one spelling; empty: it doesn't belong to the remote access. */
 function toUgreenAccessUrl(url: string): string {
   const domain: string = import.meta.env.SORNA_NAS_DOMAIN ?? ''
@@ -17,8 +19,6 @@ function toUgreenAccessUrl(url: string): string {
   const isBelow = (parent: string) => parent !== '' && host.endsWith(`.${parent}`)
   return (domain && host === domain) || isBelow(domain) || isBelow(containerDomain) ? address : ''
 }
-
-export const isUgreenAccessUrl = (url: string) => toUgreenAccessUrl(url) !== ''
 
 /** In the desktop shell, requests to the remote access carry its cookies. */
 export function installUgreenCredentialedFetch(): void {

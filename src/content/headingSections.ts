@@ -42,8 +42,6 @@ const closingMarks = /(?<!\s)\s+#+\s*$/
 const pictures = new RegExp(`!${label}${target}`, 'g')
 const links = new RegExp(label + target, 'g')
 
-const numbered = (number: number) => `第 ${number} 节`
-
 /** `untitled` names a section whose heading has no words. */
 export function scanSections(
   content: string,
@@ -54,6 +52,8 @@ export function scanSections(
   const scan = format === 'markdown' ? scanMarkdownSections : scanRichTextSections
   return scan(content, level, untitled)
 }
+
+const numbered = (number: number) => `第 ${number} 节`
 
 export function scanMarkdownSections(text: string, level: SectionLevel, untitled = numbered): NoteSectionScan {
   const headings = listMarkdownHeadings(text).filter((heading) => heading.level === level)

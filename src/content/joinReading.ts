@@ -30,12 +30,6 @@ export interface Grid {
 
 export const evenTable = ''
 
-function shapeOf(rows: readonly (readonly RichTextNode[])[], width: number): string {
-  const spans = rows.map((row) => row.map(({ attrs }) => `${attrs?.colspan ?? 1}x${attrs?.rowspan ?? 1}`).join())
-  const even = Array(width).fill('1x1').join()
-  return spans.every((row) => row === even) ? evenTable : spans.join(';')
-}
-
 export type Blocks = Map<string, Block>
 
 interface Reading {
@@ -45,6 +39,12 @@ interface Reading {
 }
 
 export const cellName = (table: string, row: string, column: string) => `${table}|${row}|${column}`
+
+function shapeOf(rows: readonly (readonly RichTextNode[])[], width: number): string {
+  const spans = rows.map((row) => row.map(({ attrs }) => `${attrs?.colspan ?? 1}x${attrs?.rowspan ?? 1}`).join())
+  const even = Array(width).fill('1x1').join()
+  return spans.every((row) => row === even) ? evenTable : spans.join(';')
+}
 
 const containers = new Set(['doc', 'listItem', 'taskItem', 'blockquote', 'tableCell', 'tableHeader'])
 

@@ -29,81 +29,8 @@ const textAt = (cx: InlineContext, position: number) => cx.text.slice(position -
 /** A formula that starts inside a code span's backticks, or ends there, is none. */
 const splitsCode = (source: string) => (source.match(/`/g)?.length ?? 0) % 2 === 1
 
-function parseInlineMath(cx: InlineContext, next: number, position: number): number {
-  if (next !== dollar) return -1
-  const rest = textAt(cx, position)
-  const display = /^\$\$([\s\S]+?)\$\$/.exec(rest)
-  if (display?.[1] && !splitsCode(display[1])) {
-    return cx.addElement(cx.elt('DisplayMath', position, position + display[0].length))
-  }
-  if (/[\\$\w]/.test(cx.slice(position - 1, position))) return -1
-  const inline = /^\$([^\s$]|[^\s$][^$\n]*?[^\s$])\$(?![\w$])/.exec(rest)
-  if (!inline?.[1] || splitsCode(inline[1])) return -1
-  return cx.addElement(cx.elt('InlineMath', position, position + inline[0].length))
-}
-
-/** Whether a line opens a formula that fills lines of its own: nothing may stand behind its closing marks. */
-function opensMathBlock(line: Line): boolean {
-  const text = line.text.slice(line.pos)
-  if (line.indent - line.baseIndent >= 4 || !text.startsWith('$$')) return false
-  const closing = text.indexOf('$$', 3)
-  return closing === -1 || /^[ \t]*(?:\^blk_[\w-]{6,}[ \t]*)?$/.test(text.slice(closing + 2))
-}
-
-function parseMathBlock(cx: BlockContext, line: Line): boolean {
-  if (!opensMathBlock(line)) return false
-  const from = cx.lineStart + line.pos
-  const parts = []
-  let isClosed = false
-  for (
-    let start = line.pos + 2, closing = line.text.indexOf('$$', start + 1);
-    ;
-    closing = line.text.indexOf('$$', start)
-  ) {
-    const end = closing === -1 ? line.text.length : closing
-    if (end > start) parts.push(cx.elt('MathText', cx.lineStart + start, cx.lineStart + end))
-    if (closing !== -1) {
-      const tail = closing + 2
-      if (line.text.slice(tail).trim()) {
-        const content = cx.parser.parseInline(line.text.slice(tail), cx.lineStart + tail)
-        parts.push(cx.elt('MathTail', cx.lineStart + tail, cx.lineStart + line.text.length, content))
-      }
-      isClosed = true
-      cx.nextLine()
-      break
-    }
-    // Lines know how deep in lists and quotes they are; the declaration leaves it out.
-    if (!cx.nextLine() || (line as Line & { depth: number }).depth < cx.depth) break
-    parts.push(...line.markers)
-    start = line.basePos
-  }
-  cx.addElement(cx.elt(isClosed ? 'MathBlock' : 'UnclosedMath', from, Math.max(cx.prevLineEnd(), from), parts))
-  return true
-}
-
 const definitionPattern = /^\[\^[^\]\s]+\]:/
 const definedFootnotes = /^[ \t>]*\[\^([^\]\s]+)\]:/gm
-
-function opensFootnote(line: Line): boolean {
-  return line.pos === line.basePos && definitionPattern.test(line.text.slice(line.pos))
-}
-
-function parseFootnoteDefinition(cx: BlockContext, line: Line): boolean {
-  if (!opensFootnote(line)) return false
-  const from = cx.lineStart + line.pos
-  const base = line.basePos
-  const label = definitionPattern.exec(line.text.slice(line.pos))?.[0].length ?? 0
-  const parts = [cx.elt('FootnoteText', from + label, cx.lineStart + line.text.length)]
-  while (cx.nextLine() && (line as Line & { depth: number }).depth >= cx.depth) {
-    const isBlank = !line.text.slice(line.basePos).trim()
-    const indent = /^(?: {4}|\t)/.exec((isBlank ? cx.peekLine() : line.text).slice(base))?.[0].length
-    if (!indent) break
-    parts.push(...line.markers)
-    if (!isBlank) parts.push(cx.elt('FootnoteText', cx.lineStart + base + indent, cx.lineStart + line.text.length))
-  }
-  cx.addElement(cx.elt('FootnoteDefinition', from, Math.max(cx.prevLineEnd(), from), parts))
-  return true
-}
 
 const htmlBlock = new RegExp(
   `^</?(?:${[
@@ -122,30 +49,6 @@ const longHtml: readonly [start: RegExp, end: RegExp][] = [
   [/^<pre(?:\s|>|$)/i, /<\/pre>/i],
 ]
 
-/**
- * HTML ends with a blank line, in a quote too. What begins with a tag that notes don't hold is text; a comment or
- * script is text as a whole.
- */
-function parseHtml(cx: BlockContext, line: Line): boolean {
-  const start = line.next === lessThan ? line.text.slice(line.pos) : ''
-  const end = longHtml.find(([opening]) => opening.test(start))?.[1]
-  const tag = /^<\/?([a-z][a-z0-9]*)/i.exec(start)?.[1]?.toLowerCase() ?? ''
-  const isNoteTag = noteTags.has(tag) || tag === 'iframe'
-  if (!end && !(isNoteTag && htmlBlock.test(start))) return false
-  const from = cx.lineStart + line.pos
-  const marks = []
-  let hasEnded = end?.test(start)
-  while (cx.nextLine() && !hasEnded && (line as Line & { depth: number }).depth >= cx.depth) {
-    const text = line.text.slice(line.basePos)
-    if (!end && !text.trim()) break
-    marks.push(...line.markers)
-    hasEnded = end?.test(text)
-  }
-  const name = isNoteTag ? 'HTMLBlock' : 'CommentBlock'
-  cx.addElement(cx.elt(name, from, Math.max(cx.prevLineEnd(), from), marks))
-  return true
-}
-
 /** Beyond this many marks in one paragraph the rest are text: each may look for its partner among all others. */
 const maxMarks = 20_000
 const marksSet = new Set([...'*_~=[]'].map((mark) => mark.charCodeAt(0)))
@@ -157,39 +60,6 @@ const htmlEnds: readonly [start: string, end: string][] = [
 ]
 
 const progress = new WeakMap<InlineContext, ReturnType<typeof progressOf>>()
-
-/** Steps over what the rules below would search the rest of the paragraph for, again and again. */
-function skipSlowText(cx: InlineContext, next: number, position: number): number {
-  if (next === blankCode) {
-    let end = position + 1
-    while (cx.char(end) === blankCode) end += 1
-    return cx.char(end) === lineFeed ? -1 : end
-  }
-  if (marksSet.has(next)) return isBeyondLimit(cx) ? position + 1 : -1
-  const end = next === lessThan && htmlEnds.find(([start]) => textAt(cx, position).startsWith(start))?.[1]
-  return !end || comesLater(cx, end, position) ? -1 : position + 1
-}
-
-function progressOf(cx: InlineContext): { marks: number; lastPlaces: Map<string, number> } {
-  const known = progress.get(cx)
-  if (known) return known
-  const started = { marks: 0, lastPlaces: new Map<string, number>() }
-  progress.set(cx, started)
-  return started
-}
-
-function isBeyondLimit(cx: InlineContext): boolean {
-  const own = progressOf(cx)
-  own.marks += 1
-  return own.marks > maxMarks
-}
-
-function comesLater(cx: InlineContext, text: string, position: number): boolean {
-  const { lastPlaces } = progressOf(cx)
-  const last = lastPlaces.get(text) ?? cx.text.lastIndexOf(text)
-  lastPlaces.set(text, last)
-  return last >= position - cx.offset
-}
 
 const highlightDelimiter = { resolve: 'Highlight', mark: 'HighlightMark' }
 
@@ -254,15 +124,6 @@ const dialect: MarkdownConfig = {
   ],
 }
 
-/** The name under which a link finds its definition. */
-function referenceLabel(text: string): string {
-  return text
-    .replace(/^\[|\]$/g, '')
-    .trim()
-    .replace(/\s+/g, ' ')
-    .toLowerCase()
-}
-
 /** What the library keeps to itself. */
 interface Internals {
   inlineParsers: ((cx: InlineContext, next: number, position: number) => number)[]
@@ -274,6 +135,205 @@ const { inlineParsers, inlineNames } = plainParser as unknown as Internals
 const standardParser = (name: string) => inlineParsers[inlineNames.indexOf(name)] as Internals['inlineParsers'][number]
 const parseLinkEnd = standardParser('LinkEnd')
 const parseAddress = standardParser('Autolink')
+
+interface Definition {
+  node: SyntaxNode
+  address: string
+}
+
+export interface ParsedMarkdown {
+  tree: Tree
+  /** The text that the tree belongs to. */
+  source: string
+  /** Where a link without an address of its own leads, if it does. */
+  definitionOf(link: SyntaxNode): Definition | undefined
+  /** Where those definitions begin that a link uses. */
+  usedDefinitions: ReadonlySet<number>
+}
+
+/** Lists and quotes within each other on one line; a backslash makes text of the next. */
+const maxDeepest = /^(?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t]))){50}(?=[ \t]*(?:>|[-*+]|\d))/gm
+
+const formulaPattern = /(?<![\\$\w])\$[^\s$][^$\n]*[^\s$]\$(?![\w$])/g
+
+/** What a mark means can depend on text far below, so some texts are read twice. */
+export function parseNoteMarkdown(text: string): ParsedMarkdown {
+  const definitions = new Map<string, Definition>()
+  const isDefined = (label: string) => definitions.has(referenceLabel(label))
+  const footnotes = new Set([...text.matchAll(definedFootnotes)].map(([, id = '']) => id.toLowerCase()))
+  const parser = parserWith(isDefined, footnotes)
+  const read = (text: string) => parser.parse(withoutBarsInFormulas(text))
+  let source = text.replace(maxDeepest, '$&\\')
+  let tree = read(source)
+  const unclosed = findNodes(tree, 'UnclosedMath')
+  if (unclosed.length > 0) {
+    const starts = [0, ...unclosed.map(({ from }) => from + 2)]
+    source = starts.map((start, index) => source.slice(start, unclosed[index]?.from)).join('\\$\\$')
+    tree = read(source)
+  }
+  const textOf = ({ from, to }: SyntaxNode) => source.slice(from, to)
+  for (const node of findNodes(tree, 'LinkReference')) {
+    const [label, address] = [node.getChild('LinkLabel'), node.getChild('URL')]
+    if (!label || !address || isDefined(textOf(label))) continue
+    definitions.set(referenceLabel(textOf(label)), { node, address: addressOf(textOf(address)) })
+  }
+  const usedDefinitions = new Set<number>()
+  function definitionOf(link: SyntaxNode): Definition | undefined {
+    const label = link.getChild('LinkLabel')
+    const [open, close] = link.getChildren('LinkMark')
+    const hasAddress = link.getChildren('URL').some((url) => close && url.from >= close.to)
+    if (definitions.size === 0 || hasAddress) return undefined
+    const named = label && definitions.get(referenceLabel(textOf(label)))
+    return named ?? (open && close && definitions.get(referenceLabel(source.slice(open.to, close.from))))
+  }
+  if (definitions.size > 0) {
+    tree = read(source)
+    for (const link of [...findNodes(tree, 'Link'), ...findNodes(tree, 'Image')]) {
+      const definition = definitionOf(link)
+      if (definition) usedDefinitions.add(definition.node.from)
+    }
+  }
+  return { tree, source, definitionOf, usedDefinitions }
+}
+
+function parseInlineMath(cx: InlineContext, next: number, position: number): number {
+  if (next !== dollar) return -1
+  const rest = textAt(cx, position)
+  const display = /^\$\$([\s\S]+?)\$\$/.exec(rest)
+  if (display?.[1] && !splitsCode(display[1])) {
+    return cx.addElement(cx.elt('DisplayMath', position, position + display[0].length))
+  }
+  if (/[\\$\w]/.test(cx.slice(position - 1, position))) return -1
+  const inline = /^\$([^\s$]|[^\s$][^$\n]*?[^\s$])\$(?![\w$])/.exec(rest)
+  if (!inline?.[1] || splitsCode(inline[1])) return -1
+  return cx.addElement(cx.elt('InlineMath', position, position + inline[0].length))
+}
+
+/** Whether a line opens a formula that fills lines of its own: nothing may stand behind its closing marks. */
+function opensMathBlock(line: Line): boolean {
+  const text = line.text.slice(line.pos)
+  if (line.indent - line.baseIndent >= 4 || !text.startsWith('$$')) return false
+  const closing = text.indexOf('$$', 3)
+  return closing === -1 || /^[ \t]*(?:\^blk_[\w-]{6,}[ \t]*)?$/.test(text.slice(closing + 2))
+}
+
+function parseMathBlock(cx: BlockContext, line: Line): boolean {
+  if (!opensMathBlock(line)) return false
+  const from = cx.lineStart + line.pos
+  const parts = []
+  let isClosed = false
+  for (
+    let start = line.pos + 2, closing = line.text.indexOf('$$', start + 1);
+    ;
+    closing = line.text.indexOf('$$', start)
+  ) {
+    const end = closing === -1 ? line.text.length : closing
+    if (end > start) parts.push(cx.elt('MathText', cx.lineStart + start, cx.lineStart + end))
+    if (closing !== -1) {
+      const tail = closing + 2
+      if (line.text.slice(tail).trim()) {
+        const content = cx.parser.parseInline(line.text.slice(tail), cx.lineStart + tail)
+        parts.push(cx.elt('MathTail', cx.lineStart + tail, cx.lineStart + line.text.length, content))
+      }
+      isClosed = true
+      cx.nextLine()
+      break
+    }
+    // Lines know how deep in lists and quotes they are; the declaration leaves it out.
+    if (!cx.nextLine() || (line as Line & { depth: number }).depth < cx.depth) break
+    parts.push(...line.markers)
+    start = line.basePos
+  }
+  cx.addElement(cx.elt(isClosed ? 'MathBlock' : 'UnclosedMath', from, Math.max(cx.prevLineEnd(), from), parts))
+  return true
+}
+
+function opensFootnote(line: Line): boolean {
+  return line.pos === line.basePos && definitionPattern.test(line.text.slice(line.pos))
+}
+
+function parseFootnoteDefinition(cx: BlockContext, line: Line): boolean {
+  if (!opensFootnote(line)) return false
+  const from = cx.lineStart + line.pos
+  const base = line.basePos
+  const label = definitionPattern.exec(line.text.slice(line.pos))?.[0].length ?? 0
+  const parts = [cx.elt('FootnoteText', from + label, cx.lineStart + line.text.length)]
+  while (cx.nextLine() && (line as Line & { depth: number }).depth >= cx.depth) {
+    const isBlank = !line.text.slice(line.basePos).trim()
+    const indent = /^(?: {4}|\t)/.exec((isBlank ? cx.peekLine() : line.text).slice(base))?.[0].length
+    if (!indent) break
+    parts.push(...line.markers)
+    if (!isBlank) parts.push(cx.elt('FootnoteText', cx.lineStart + base + indent, cx.lineStart + line.text.length))
+  }
+  cx.addElement(cx.elt('FootnoteDefinition', from, Math.max(cx.prevLineEnd(), from), parts))
+  return true
+}
+
+/**
+ * HTML ends with a blank line, in a quote too. What begins with a tag that notes don't hold is text; a comment or
+ * script is text as a whole.
+ */
+function parseHtml(cx: BlockContext, line: Line): boolean {
+  const start = line.next === lessThan ? line.text.slice(line.pos) : ''
+  const end = longHtml.find(([opening]) => opening.test(start))?.[1]
+  const tag = /^<\/?([a-z][a-z0-9]*)/i.exec(start)?.[1]?.toLowerCase() ?? ''
+  const isNoteTag = noteTags.has(tag) || tag === 'iframe'
+  if (!end && !(isNoteTag && htmlBlock.test(start))) return false
+  const from = cx.lineStart + line.pos
+  const marks = []
+  let hasEnded = end?.test(start)
+  while (cx.nextLine() && !hasEnded && (line as Line & { depth: number }).depth >= cx.depth) {
+    const text = line.text.slice(line.basePos)
+    if (!end && !text.trim()) break
+    marks.push(...line.markers)
+    hasEnded = end?.test(text)
+  }
+  const name = isNoteTag ? 'HTMLBlock' : 'CommentBlock'
+  cx.addElement(cx.elt(name, from, Math.max(cx.prevLineEnd(), from), marks))
+  return true
+}
+
+/** Steps over what the rules below would search the rest of the paragraph for, again and again. */
+function skipSlowText(cx: InlineContext, next: number, position: number): number {
+  if (next === blankCode) {
+    let end = position + 1
+    while (cx.char(end) === blankCode) end += 1
+    return cx.char(end) === lineFeed ? -1 : end
+  }
+  if (marksSet.has(next)) return isBeyondLimit(cx) ? position + 1 : -1
+  const end = next === lessThan && htmlEnds.find(([start]) => textAt(cx, position).startsWith(start))?.[1]
+  return !end || comesLater(cx, end, position) ? -1 : position + 1
+}
+
+function progressOf(cx: InlineContext): { marks: number; lastPlaces: Map<string, number> } {
+  const known = progress.get(cx)
+  if (known) return known
+  const started = { marks: 0, lastPlaces: new Map<string, number>() }
+  progress.set(cx, started)
+  return started
+}
+
+function isBeyondLimit(cx: InlineContext): boolean {
+  const own = progressOf(cx)
+  own.marks += 1
+  return own.marks > maxMarks
+}
+
+function comesLater(cx: InlineContext, text: string, position: number): boolean {
+  const { lastPlaces } = progressOf(cx)
+  const last = lastPlaces.get(text) ?? cx.text.lastIndexOf(text)
+  lastPlaces.set(text, last)
+  return last >= position - cx.offset
+}
+
+/** The name under which a link finds its definition. */
+function referenceLabel(text: string): string {
+  return text
+    .replace(/^\[|\]$/g, '')
+    .trim()
+    .replace(/\s+/g, ' ')
+    .toLowerCase()
+}
 
 /** The library counts an address again for each parenthesis at its end. */
 function endOfSlowAddress(cx: InlineContext, position: number): number | undefined {
@@ -346,26 +406,6 @@ function parserWith(isDefined: (label: string) => boolean, footnotes: ReadonlySe
   })
 }
 
-interface Definition {
-  node: SyntaxNode
-  address: string
-}
-
-export interface ParsedMarkdown {
-  tree: Tree
-  /** The text that the tree belongs to. */
-  source: string
-  /** Where a link without an address of its own leads, if it does. */
-  definitionOf(link: SyntaxNode): Definition | undefined
-  /** Where those definitions begin that a link uses. */
-  usedDefinitions: ReadonlySet<number>
-}
-
-/** Lists and quotes within each other on one line; a backslash makes text of the next. */
-const maxDeepest = /^(?:[ \t]*(?:>|[-*+](?=[ \t])|\d{1,9}[.)](?=[ \t]))){50}(?=[ \t]*(?:>|[-*+]|\d))/gm
-
-const formulaPattern = /(?<![\\$\w])\$[^\s$][^$\n]*[^\s$]\$(?![\w$])/g
-
 /** The bar of a formula ends no cell of a table. For the parser alone another character stands in its place. */
 function withoutBarsInFormulas(text: string): string {
   if (!text.includes('$') || !text.includes('|')) return text
@@ -383,46 +423,6 @@ function withoutBarsInFormulas(text: string): string {
     position = end
   }
   return result + text.slice(position)
-}
-
-/** What a mark means can depend on text far below, so some texts are read twice. */
-export function parseNoteMarkdown(text: string): ParsedMarkdown {
-  const definitions = new Map<string, Definition>()
-  const isDefined = (label: string) => definitions.has(referenceLabel(label))
-  const footnotes = new Set([...text.matchAll(definedFootnotes)].map(([, id = '']) => id.toLowerCase()))
-  const parser = parserWith(isDefined, footnotes)
-  const read = (text: string) => parser.parse(withoutBarsInFormulas(text))
-  let source = text.replace(maxDeepest, '$&\\')
-  let tree = read(source)
-  const unclosed = findNodes(tree, 'UnclosedMath')
-  if (unclosed.length > 0) {
-    const starts = [0, ...unclosed.map(({ from }) => from + 2)]
-    source = starts.map((start, index) => source.slice(start, unclosed[index]?.from)).join('\\$\\$')
-    tree = read(source)
-  }
-  const textOf = ({ from, to }: SyntaxNode) => source.slice(from, to)
-  for (const node of findNodes(tree, 'LinkReference')) {
-    const [label, address] = [node.getChild('LinkLabel'), node.getChild('URL')]
-    if (!label || !address || isDefined(textOf(label))) continue
-    definitions.set(referenceLabel(textOf(label)), { node, address: addressOf(textOf(address)) })
-  }
-  const usedDefinitions = new Set<number>()
-  function definitionOf(link: SyntaxNode): Definition | undefined {
-    const label = link.getChild('LinkLabel')
-    const [open, close] = link.getChildren('LinkMark')
-    const hasAddress = link.getChildren('URL').some((url) => close && url.from >= close.to)
-    if (definitions.size === 0 || hasAddress) return undefined
-    const named = label && definitions.get(referenceLabel(textOf(label)))
-    return named ?? (open && close && definitions.get(referenceLabel(source.slice(open.to, close.from))))
-  }
-  if (definitions.size > 0) {
-    tree = read(source)
-    for (const link of [...findNodes(tree, 'Link'), ...findNodes(tree, 'Image')]) {
-      const definition = definitionOf(link)
-      if (definition) usedDefinitions.add(definition.node.from)
-    }
-  }
-  return { tree, source, definitionOf, usedDefinitions }
 }
 
 function findNodes(tree: Tree, name: string): SyntaxNode[] {

@@ -9,10 +9,6 @@ import { noteTags } from './noteTags'
  */
 export const label = String.raw`\[([^[\]]*(?:\[[^[\]]*\][^[\]]*)*)\]`
 export const target = String.raw`\([^()\n]*(?:\([^()\n]*\)[^()\n]*)*\)`
-/** Text between two marks that touch it, within one paragraph. */
-function marked(mark: string, inner: string): string {
-  return `${mark}(?=[^\\s${inner}])([^${inner}\\n]*(?:\\n(?![ \\t]*\\n)[^${inner}\\n]*)*[^\\s${inner}])${mark}`
-}
 
 /** Tags that end a word: cells, lines and blocks. */
 const between = '(?:</?(?:p|div|h[1-6]|ul|ol|li|table|thead|tbody|tr|t[dh]|blockquote|pre|br|hr)\\b[^<>]*>)+'
@@ -65,6 +61,11 @@ export function markdownToPlainText(markdown: string, linkLabel = noteLinkLabel)
     .replace(/(?<![ \t])[ \t]+$/gm, '')
     .replace(/\n{3,}/g, '\n\n')
     .trim()
+}
+
+/** Text between two marks that touch it, within one paragraph. */
+function marked(mark: string, inner: string): string {
+  return `${mark}(?=[^\\s${inner}])([^${inner}\\n]*(?:\\n(?![ \\t]*\\n)[^${inner}\\n]*)*[^\\s${inner}])${mark}`
 }
 
 function withoutComments(text: string): string {

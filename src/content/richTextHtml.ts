@@ -4,16 +4,16 @@ import { getHeadlessSchema, getInlineImageSchema } from './headlessExtensions'
 
 let inertDocument: Document | undefined
 
-/** A place in a document of its own, where no script runs and nothing loads. */
-function inertElement(): HTMLElement {
-  inertDocument ??= document.implementation.createHTMLDocument()
-  return inertDocument.createElement('div')
-}
-
 export function parseInertHtml(html: string): HTMLElement {
   const container = inertElement()
   container.innerHTML = html
   return container
+}
+
+/** A place in a document of its own, where no script runs and nothing loads. */
+function inertElement(): HTMLElement {
+  inertDocument ??= document.implementation.createHTMLDocument()
+  return inertDocument.createElement('div')
 }
 
 /** Throws when the document doesn't fit the schema at all. */

@@ -21,6 +21,13 @@ const editorProfile: Config = {
   ADD_URI_SAFE_ATTR: otherAttributes,
 }
 
+let plainPurifier: typeof DOMPurify | undefined
+
+export function sanitize(html: string, settings: Config = {}): string {
+  plainPurifier ??= createPurifier()
+  return plainPurifier.sanitize(html, { ...settings, RETURN_DOM: false, RETURN_DOM_FRAGMENT: false })
+}
+
 function createPurifier(): typeof DOMPurify {
   const purifier = DOMPurify(window)
   purifier.addHook('afterSanitizeAttributes', (element) => {
@@ -28,13 +35,6 @@ function createPurifier(): typeof DOMPurify {
     element.setAttribute('rel', relBeside(element.getAttribute('href'), element.getAttribute('rel')))
   })
   return purifier
-}
-
-let plainPurifier: typeof DOMPurify | undefined
-
-export function sanitize(html: string, settings: Config = {}): string {
-  plainPurifier ??= createPurifier()
-  return plainPurifier.sanitize(html, { ...settings, RETURN_DOM: false, RETURN_DOM_FRAGMENT: false })
 }
 
 /**

@@ -15,13 +15,13 @@ export interface NoteSection extends SectionPlace {
 
 const SUBDOCUMENT_SECTION_MAX_BLOCKS = 250
 
+export const rootGuidOf = (noteId: string) => `sorna-root-${guidPart(noteId)}`
+
 function guidPart(text: unknown): string {
   return String(text ?? '')
     .replace(/[^\w-]/g, '_')
     .slice(0, 96)
 }
-
-export const rootGuidOf = (noteId: string) => `sorna-root-${guidPart(noteId)}`
 
 /** null: no rich-text document. A section begins at every heading of the first two levels, and where it would get too long. */
 export function buildSubdocumentSections(noteId: string, content: string): NoteSection[] | null {

@@ -10,23 +10,6 @@ type Typesetter = typeof import('katex')['default']
 
 let typesetter: Promise<Typesetter> | undefined
 
-/** The library and its style sheet come with the first formula. A failed load is tried again by the next one. */
-function loadMathTypesetter(): Promise<Typesetter> {
-  typesetter ??= load().catch((error: unknown) => {
-    typesetter = undefined
-    throw error
-  })
-  return typesetter
-}
-
-async function load(): Promise<Typesetter> {
-  const styles = import('katex/dist/katex.min.css').catch((error: unknown) => {
-    console.warn('The style sheet for formulas could not be loaded:', error)
-  })
-  const [katex] = await Promise.all([import('katex'), styles])
-  return katex.default
-}
-
 export async function renderLatex(source: string, { displayMode }: { displayMode: boolean }): Promise<RenderedLatex> {
   const latex = source.trim()
   if (!latex) return { html: '', error: '' }
@@ -45,4 +28,21 @@ export async function renderLatex(source: string, { displayMode }: { displayMode
     const message = messageOf(error, String(error ?? ''))
     return { html: '', error: message || 'KaTeX' }
   }
+}
+
+/** The library and its style sheet come with the first formula. A failed load is tried again by the next one. */
+function loadMathTypesetter(): Promise<Typesetter> {
+  typesetter ??= load().catch((error: unknown) => {
+    typesetter = undefined
+    throw error
+  })
+  return typesetter
+}
+
+async function load(): Promise<Typesetter> {
+  const styles = import('katex/dist/katex.min.css').catch((error: unknown) => {
+    console.warn('The style sheet for formulas could not be loaded:', error)
+  })
+  const [katex] = await Promise.all([import('katex'), styles])
+  return katex.default
 }

@@ -32,23 +32,6 @@ const days = [
   ['dayAfterTomorrow', 2],
 ] as const
 
-function loadDailyRecordsView(): DailyRecordsView {
-  try {
-    const stored = localStorage.getItem(viewKey)
-    return tabs.find(({ key }) => key === stored)?.key ?? 'moments'
-  } catch {
-    return 'moments'
-  }
-}
-
-function saveDailyRecordsView(view: DailyRecordsView): void {
-  try {
-    localStorage.setItem(viewKey, view)
-  } catch {
-    // The choice then lasts as long as the page.
-  }
-}
-
 /** Moments, their calendar, and one journal for each day. */
 export function DailyRecordsHub() {
   const { t } = useTranslation()
@@ -178,4 +161,21 @@ export function DailyRecordsHub() {
       </div>
     </div>
   )
+}
+
+function loadDailyRecordsView(): DailyRecordsView {
+  try {
+    const stored = localStorage.getItem(viewKey)
+    return tabs.find(({ key }) => key === stored)?.key ?? 'moments'
+  } catch {
+    return 'moments'
+  }
+}
+
+function saveDailyRecordsView(view: DailyRecordsView): void {
+  try {
+    localStorage.setItem(viewKey, view)
+  } catch {
+    // The choice then lasts as long as the page.
+  }
 }

@@ -20,8 +20,6 @@ interface NoteTagBarProps {
   onTagsChange?: ((tags: NoteTag[]) => void) | undefined
 }
 
-const isNamed = (name: string) => (tag: NoteTag) => tag.name.toLowerCase() === name.toLowerCase()
-
 export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) {
   const { t } = useTranslation()
   const { text, setText, shown, addTag, removeTag, recolorTag } = useNoteTags(noteId, noteTags, onTagsChange)
@@ -174,6 +172,8 @@ export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) 
     </div>
   )
 }
+
+const isNamed = (name: string) => (tag: NoteTag) => tag.name.toLowerCase() === name.toLowerCase()
 
 function useNoteTags(noteId: string, noteTags: readonly NoteTag[], onTagsChange: NoteTagBarProps['onTagsChange']) {
   const { t } = useTranslation()

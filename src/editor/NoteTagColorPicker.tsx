@@ -7,13 +7,6 @@ const width = 180
 const height = 80
 const gap = 4
 
-/** Below the dot, or above it where there is more room. */
-function placeColorPicker(dot: Pick<DOMRect, 'top' | 'bottom' | 'left' | 'width'>) {
-  const roomBelow = window.innerHeight - dot.bottom
-  const isAbove = roomBelow < height + 8 && dot.top > roomBelow
-  return { x: dot.left + dot.width / 2 - width / 2, y: isAbove ? dot.top - height - gap : dot.bottom + gap }
-}
-
 interface NoteTagColorPickerProps {
   currentColor: string
   onColorChange(color: string): void
@@ -50,4 +43,11 @@ export function NoteTagColorPicker({ currentColor, onColorChange }: NoteTagColor
       )}
     </>
   )
+}
+
+/** Below the dot, or above it where there is more room. */
+function placeColorPicker(dot: Pick<DOMRect, 'top' | 'bottom' | 'left' | 'width'>) {
+  const roomBelow = window.innerHeight - dot.bottom
+  const isAbove = roomBelow < height + 8 && dot.top > roomBelow
+  return { x: dot.left + dot.width / 2 - width / 2, y: isAbove ? dot.top - height - gap : dot.bottom + gap }
 }

@@ -1,8 +1,6 @@
 import type { EditorState } from '@tiptap/pm/state'
 import type { ListKind } from './editorSession'
 
-const isList = (name: string): name is ListKind => ['bulletList', 'orderedList', 'taskList'].includes(name)
-
 /** The innermost list around the selection's start. */
 export function getActiveListKind(state: Pick<EditorState, 'selection'>): ListKind | null {
   const { $from } = state.selection
@@ -12,3 +10,5 @@ export function getActiveListKind(state: Pick<EditorState, 'selection'>): ListKi
   }
   return null
 }
+
+const isList = (name: string): name is ListKind => ['bulletList', 'orderedList', 'taskList'].includes(name)

@@ -9,6 +9,8 @@ interface EditableState {
 
 const states = new WeakMap<Editor, EditableState>()
 
+export const getEditableState = (editor: Editor) => stateOf(editor).value
+
 function stateOf(editor: Editor): EditableState {
   let state = states.get(editor)
   if (!state) {
@@ -17,8 +19,6 @@ function stateOf(editor: Editor): EditableState {
   }
   return state
 }
-
-export const getEditableState = (editor: Editor) => stateOf(editor).value
 
 export function subscribeEditableState(editor: Editor, listener: () => void): () => void {
   const { listeners } = stateOf(editor)

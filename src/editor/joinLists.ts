@@ -2,6 +2,17 @@ import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { canJoin } from '@tiptap/pm/transform'
 
+/** Lists that a command left side by side become one. */
+export function joinAdjacentLists(editor: Editor | null | undefined): boolean {
+  if (!editor || editor.isDestroyed) return false
+  const { doc, tr } = editor.state
+  const boundaries = findJoinableListBoundaries(doc)
+  if (boundaries.length === 0) return false
+  for (const position of boundaries.reverse()) tr.join(position)
+  editor.view.dispatch(tr)
+  return true
+}
+
 /** Where two lists of the same kind and look follow each other, at any depth, in document order. */
 function findJoinableListBoundaries(document: Node): number[] {
   const boundaries: number[] = []
@@ -23,17 +34,6 @@ function findJoinableListBoundaries(document: Node): number[] {
 
 function isSameAttrs(a: object | null | undefined, b: object | null | undefined): boolean {
   return JSON.stringify(a ?? {}) === JSON.stringify(b ?? {})
-}
-
-/** Lists that a command left side by side become one. */
-export function joinAdjacentLists(editor: Editor | null | undefined): boolean {
-  if (!editor || editor.isDestroyed) return false
-  const { doc, tr } = editor.state
-  const boundaries = findJoinableListBoundaries(doc)
-  if (boundaries.length === 0) return false
-  for (const position of boundaries.reverse()) tr.join(position)
-  editor.view.dispatch(tr)
-  return true
 }
 
 export function toggleBulletListAndJoin(editor: Editor): boolean {

@@ -24,14 +24,6 @@ interface NoteContext {
   noteTitle: string
 }
 
-/** Equal for texts that are alike in their beginning and length: a name, and no proof of being the same. */
-function nameOfData(text: string): string {
-  return sha1Hex(text.length > 2048 ? `${text.slice(0, 2048)}:${text.length}` : text).slice(0, 10)
-}
-
-/** Works without https, too, where browsers offer no digest. */
-const sha1Hex = (text: string) => bytesToHex(sha1(utf8ToBytes(text)))
-
 const dataPicture = /(<img\b[^>]*?\bsrc\s*=\s*)(["'])data:image\/([\w.+-]+);base64,([^"']*)\2/gi
 
 /** Takes pasted pictures out of the text, which then names their files. Those that the folder lacks come with it. */
@@ -49,6 +41,14 @@ export function extractDataUriImages(html: string, folder: ArchiveFolder): { htm
   })
   return { html: rewritten, images }
 }
+
+/** Equal for texts that are alike in their beginning and length: a name, and no proof of being the same. */
+function nameOfData(text: string): string {
+  return sha1Hex(text.length > 2048 ? `${text.slice(0, 2048)}:${text.length}` : text).slice(0, 10)
+}
+
+/** Works without https, too, where browsers offer no digest. */
+const sha1Hex = (text: string) => bytesToHex(sha1(utf8ToBytes(text)))
 
 /** Where our own server, or this device, has the file; null for what stands on other servers. */
 function ownAddress({ id, address }: AttachmentMention): string | null {

@@ -2,6 +2,14 @@ import { blobToDataUrl } from './assets'
 
 /* The fonts and rules of this page, for documents that have to stand alone. */
 
+/** What drawn formulas need, with the fonts of those in the text. */
+export async function formulaStyles(text: HTMLElement): Promise<string> {
+  const rules = styleRules().filter((rule) => /(?:^|,)\s*\.katex/.test(rule.selectorText))
+  const families = new Set(rules.filter(isUsedBy(text)).map((rule) => rule.style.fontFamily))
+  const fonts = await embedFonts((family) => [...families].some((list) => list.includes(family)))
+  return fonts + rules.map((rule) => rule.cssText).join('\n')
+}
+
 function* everyRule(rules: CSSRuleList): Generator<CSSRule> {
   for (const rule of rules) {
     yield rule
@@ -25,14 +33,6 @@ const isUsedBy =
   (body: HTMLElement) =>
   (rule: CSSStyleRule): boolean =>
     rule.style.fontFamily !== '' && body.querySelector(rule.selectorText) !== null
-
-/** What drawn formulas need, with the fonts of those in the text. */
-export async function formulaStyles(text: HTMLElement): Promise<string> {
-  const rules = styleRules().filter((rule) => /(?:^|,)\s*\.katex/.test(rule.selectorText))
-  const families = new Set(rules.filter(isUsedBy(text)).map((rule) => rule.style.fontFamily))
-  const fonts = await embedFonts((family) => [...families].some((list) => list.includes(family)))
-  return fonts + rules.map((rule) => rule.cssText).join('\n')
-}
 
 const withoutQuotes = (family: string) => family.replace(/["']/g, '')
 const inlined = new Map<string, Promise<string>>()

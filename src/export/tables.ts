@@ -1,37 +1,7 @@
 /* Tables of any width, made to fit the page: their columns keep their proportions. */
 
-function parseSpanCount(text: string | null): number {
-  const count = Number.parseInt(text ?? '', 10)
-  return count > 0 ? count : 1
-}
-
-function parseWidthNumbers(text: string | null): number[] {
-  return (text?.match(/\d+(?:\.\d+)?/g) ?? []).map(Number).filter((value) => Number.isFinite(value) && value > 0)
-}
-
 const widthAttributes = ['data-colwidth', 'colwidth', 'width']
 const widthStyles = ['width', 'min-width', 'max-width']
-
-/** The element's width, wherever it is written. */
-function widthOf(element: HTMLElement): number | undefined {
-  const written = [
-    ...widthAttributes.map((name) => element.getAttribute(name)),
-    ...widthStyles.map((name) => element.style.getPropertyValue(name)),
-  ]
-  return written.map(parseWidthNumbers).find((numbers) => numbers.length > 0)?.[0]
-}
-
-function columnsOf(table: HTMLTableElement): HTMLElement[] {
-  return [...table.querySelectorAll<HTMLElement>(':scope > colgroup > col, :scope > col')]
-}
-
-function countTableColumns(table: HTMLTableElement): number {
-  const declared = columnsOf(table).reduce((sum, column) => sum + parseSpanCount(column.getAttribute('span')), 0)
-  const rows = [...table.rows].map((row) =>
-    [...row.cells].reduce((sum, cell) => sum + parseSpanCount(cell.getAttribute('colspan')), 0),
-  )
-  return Math.max(1, declared, ...rows)
-}
 
 export function estimateColumnWidths(table: HTMLTableElement): number[] {
   const samples = Array.from({ length: countTableColumns(table) }, (): number[] => [])
@@ -62,6 +32,36 @@ export function estimateColumnWidths(table: HTMLTableElement): number[] {
   if (known.length === 0) return widthsByText(table, means.length)
   const median = known[Math.floor(known.length / 2)] ?? 1
   return means.map((mean) => (Number.isNaN(mean) ? median : mean))
+}
+
+function parseSpanCount(text: string | null): number {
+  const count = Number.parseInt(text ?? '', 10)
+  return count > 0 ? count : 1
+}
+
+function parseWidthNumbers(text: string | null): number[] {
+  return (text?.match(/\d+(?:\.\d+)?/g) ?? []).map(Number).filter((value) => Number.isFinite(value) && value > 0)
+}
+
+/** The element's width, wherever it is written. */
+function widthOf(element: HTMLElement): number | undefined {
+  const written = [
+    ...widthAttributes.map((name) => element.getAttribute(name)),
+    ...widthStyles.map((name) => element.style.getPropertyValue(name)),
+  ]
+  return written.map(parseWidthNumbers).find((numbers) => numbers.length > 0)?.[0]
+}
+
+function columnsOf(table: HTMLTableElement): HTMLElement[] {
+  return [...table.querySelectorAll<HTMLElement>(':scope > colgroup > col, :scope > col')]
+}
+
+function countTableColumns(table: HTMLTableElement): number {
+  const declared = columnsOf(table).reduce((sum, column) => sum + parseSpanCount(column.getAttribute('span')), 0)
+  const rows = [...table.rows].map((row) =>
+    [...row.cells].reduce((sum, cell) => sum + parseSpanCount(cell.getAttribute('colspan')), 0),
+  )
+  return Math.max(1, declared, ...rows)
 }
 
 /** About as many bold letters as a line of the page has, and those that a cell's padding takes. */

@@ -4,9 +4,6 @@ import { t } from '@/i18n'
 import { hasMediaStore, isNativeApp, maxPhoneFile } from '@/platform/nativeApp'
 import { toast } from '@/shell/feedback'
 
-/** Files that travel over the server: some platforms save from an address only. */
-const isStageableExportName = (name: string) => /\.(?:md|markdown|zip|pdf|docx)$/i.test(name.trim())
-
 /**
  * Saves a file made here, the way that works on every platform. Fails only where this page can't save by itself; false:
  * the user closed the phone's own dialog.
@@ -29,6 +26,9 @@ export async function saveBlob(blob: Blob, filename: string): Promise<boolean> {
     return saveBlobLocally(blob, name)
   }
 }
+
+/** Files that travel over the server: some platforms save from an address only. */
+const isStageableExportName = (name: string) => /\.(?:md|markdown|zip|pdf|docx)$/i.test(name.trim())
 
 /** Never asks the server: for files that came from there, and for secrets. */
 export async function saveBlobLocally(blob: Blob, filename: string): Promise<boolean> {

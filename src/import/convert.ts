@@ -24,9 +24,6 @@ interface FrontMatter {
   body: string
 }
 
-const isPage = (source: string) => (SAVED_PAGE_SOURCES as readonly string[]).includes(source)
-const isHtml = (source: string) => source === 'pdf' || isPage(source)
-
 /** Only what stands at the very top counts: a rule further down belongs to the note. */
 export function readFrontMatter(text: string): FrontMatter {
   const [block = '', settings] = /^---[ \t]*\r?\n([\s\S]*?)\r?\n---[ \t]*(?:\r?\n|$)/.exec(text) ?? []
@@ -41,6 +38,10 @@ export function readFrontMatter(text: string): FrontMatter {
     body: text.slice(block.length),
   }
 }
+
+const isPage = (source: string) => (SAVED_PAGE_SOURCES as readonly string[]).includes(source)
+
+const isHtml = (source: string) => source === 'pdf' || isPage(source)
 
 function unquoteYamlScalar(text: string): string {
   if (/^'.*'$/s.test(text)) return text.slice(1, -1).replaceAll("''", "'")

@@ -1,8 +1,6 @@
 /** Long texts are compared by pieces first: most have only a few letters of their own. */
 const pieces = [65_536, 1024]
 
-const isFirstHalf = (code: number) => code >= 0xd800 && code <= 0xdbff
-
 /** The one stretch in which two texts differ. No character is cut in half: shared documents would lose it. */
 export function replacedStretch(before: string, after: string): { from: number; to: number; insert: string } {
   const shorter = Math.min(before.length, after.length)
@@ -23,3 +21,5 @@ export function replacedStretch(before: string, after: string): { from: number; 
   if (end > 0 && (isCut(before) || isCut(after))) end -= 1
   return { from, to: before.length - end, insert: after.slice(from, after.length - end) }
 }
+
+const isFirstHalf = (code: number) => code >= 0xd800 && code <= 0xdbff

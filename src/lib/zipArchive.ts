@@ -20,14 +20,6 @@ export class ArchiveFault extends Error {
   }
 }
 
-/** A file that has gone meanwhile, or may not be read, is no fault of the archive's. */
-function toFault(reason: ArchiveFault['reason'], error: unknown): unknown {
-  return error instanceof DOMException ? error : new ArchiveFault(reason, error)
-}
-
-/** How every archive begins, an empty one included. */
-const beginsAsArchive = async (file: Blob) => (await file.slice(0, 2).text()) === 'PK'
-
 /**
  * Reads the list of files alone, whatever the archive's size; each is unpacked when it is asked for. Each name has its
  * accents as keyboards write them, whichever system has packed it.
@@ -61,3 +53,11 @@ export async function openZipArchive(file: Blob): Promise<ArchivedFile[]> {
     ]
   })
 }
+
+/** A file that has gone meanwhile, or may not be read, is no fault of the archive's. */
+function toFault(reason: ArchiveFault['reason'], error: unknown): unknown {
+  return error instanceof DOMException ? error : new ArchiveFault(reason, error)
+}
+
+/** How every archive begins, an empty one included. */
+const beginsAsArchive = async (file: Blob) => (await file.slice(0, 2).text()) === 'PK'

@@ -7,8 +7,6 @@ import { importedKinds } from './importedKinds'
 import { findImportNotebook } from './lockedNotebooks'
 import { loadImports } from './useCreateNoteInNotebook'
 
-const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files')
-
 interface FileDropZoneProps {
   /** Nothing new can be made here. */
   disabled: boolean
@@ -59,3 +57,5 @@ export function FileDropZone({ disabled, children }: FileDropZoneProps) {
     </div>
   )
 }
+
+const hasFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files')

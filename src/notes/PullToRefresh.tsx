@@ -15,8 +15,6 @@ interface PullToRefreshProps {
   children: ReactNode
 }
 
-const pullOf = (distance: number) => (distance > 0 ? Math.min(maxPull, distance * factor) : 0)
-
 /** On touch screens, a list pulled down loads again. */
 export function PullToRefresh({ scroller, onRefresh, children }: PullToRefreshProps) {
   const { t } = useTranslation()
@@ -85,3 +83,5 @@ export function PullToRefresh({ scroller, onRefresh, children }: PullToRefreshPr
     </div>
   )
 }
+
+const pullOf = (distance: number) => (distance > 0 ? Math.min(maxPull, distance * factor) : 0)

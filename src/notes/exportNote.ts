@@ -20,6 +20,32 @@ interface Said {
   failed(error: string): string
 }
 
+const longEnoughToRead = 12_000
+
+/** Makes a file of a note, and brings it where people want it. false: it failed. */
+type Writer = (note: Note, onProgress: OnProgress) => Promise<boolean | 'canceled'>
+
+const writers = {
+  md: (note, onProgress) => exportSingleNote(note, { onProgress }),
+  pdf: writePdf,
+  // What fails there is told in its own dialog.
+  png: async (note) => (await exportNoteAsImage(note, { format: 'png' })) || 'canceled',
+  jpg: async (note) => (await exportNoteAsImage(note, { format: 'jpg' })) || 'canceled',
+  docx: writeWord,
+} satisfies Record<string, Writer>
+
+export type ExportFormat = keyof typeof writers
+
+export async function exportNote(
+  { id, title }: Pick<Note, 'id' | 'title'>,
+  format: ExportFormat,
+  isTree: boolean,
+): Promise<void> {
+  const isPicture = format === 'png' || format === 'jpg'
+  const said = isTree ? inTree(title) : isPicture ? asPicture() : inList(title)
+  await tell(said, async (onProgress) => writers[format](await freshNote(id), onProgress))
+}
+
 function inTree(title: string): Said {
   return {
     running: t('tree.export.running', { title: title || t('tree.export.untitled') }),
@@ -44,8 +70,6 @@ function asPicture(): Said {
   }
 }
 
-const longEnoughToRead = 12_000
-
 /**
  * Runs one export between its messages. What is missing in the file is said in place of "complete"; after "canceled"
  * there is nothing to say.
@@ -66,30 +90,6 @@ async function tell(said: Said, work: (onProgress: OnProgress) => Promise<boolea
   } finally {
     toast.dismiss(running)
   }
-}
-
-/** Makes a file of a note, and brings it where people want it. false: it failed. */
-type Writer = (note: Note, onProgress: OnProgress) => Promise<boolean | 'canceled'>
-
-const writers = {
-  md: (note, onProgress) => exportSingleNote(note, { onProgress }),
-  pdf: writePdf,
-  // What fails there is told in its own dialog.
-  png: async (note) => (await exportNoteAsImage(note, { format: 'png' })) || 'canceled',
-  jpg: async (note) => (await exportNoteAsImage(note, { format: 'jpg' })) || 'canceled',
-  docx: writeWord,
-} satisfies Record<string, Writer>
-
-export type ExportFormat = keyof typeof writers
-
-export async function exportNote(
-  { id, title }: Pick<Note, 'id' | 'title'>,
-  format: ExportFormat,
-  isTree: boolean,
-): Promise<void> {
-  const isPicture = format === 'png' || format === 'jpg'
-  const said = isTree ? inTree(title) : isPicture ? asPicture() : inList(title)
-  await tell(said, async (onProgress) => writers[format](await freshNote(id), onProgress))
 }
 
 async function writePdf(note: Note): Promise<true | 'canceled'> {

@@ -9,12 +9,6 @@ import { findPlaceForNew } from './commands/placeForNew'
 import { codeOf } from './commands/writeNotes'
 import { importedKinds } from './importedKinds'
 
-const wordService = () => import('@/files/wordNoteService')
-
-async function importText(notebookId: string, file: File): Promise<Note> {
-  return (await (await import('@/import/importService')).importMarkdownAsNote({ notebookId, file })).note
-}
-
 /** How a file becomes a note, by its ending. */
 const imports: Record<(typeof importedKinds)[number], (notebookId: string, file: File) => Promise<Note>> = {
   '.md': importText,
@@ -23,18 +17,8 @@ const imports: Record<(typeof importedKinds)[number], (notebookId: string, file:
   '.docx': async (notebookId, file) => (await (await wordService()).importDocxAsNote({ notebookId, file })).note,
 }
 
-function importOf({ name }: File) {
-  const kind = importedKinds.find((ending) => name.toLowerCase().endsWith(ending))
-  return kind && imports[kind]
-}
-
 const untilRead = 0
 const maxNamed = 6
-
-/** What a message speaks of stands below it, one in a line. */
-function withNames(message: string, names: readonly string[]): string {
-  return [message, ...names.slice(0, maxNamed), ...(names.length > maxNamed ? ['…'] : [])].join('\n')
-}
 
 /** Opens the note that a Word document becomes. null: there is none, and the user knows why. */
 export async function importWordNote(context: NoteContext, notebookId: string, file: File): Promise<Note | null> {
@@ -48,6 +32,22 @@ export async function importWordNote(context: NoteContext, notebookId: string, f
     toast.error(messageOf(error, t('noteList.createFailed')))
     return null
   }
+}
+
+const wordService = () => import('@/files/wordNoteService')
+
+async function importText(notebookId: string, file: File): Promise<Note> {
+  return (await (await import('@/import/importService')).importMarkdownAsNote({ notebookId, file })).note
+}
+
+function importOf({ name }: File) {
+  const kind = importedKinds.find((ending) => name.toLowerCase().endsWith(ending))
+  return kind && imports[kind]
+}
+
+/** What a message speaks of stands below it, one in a line. */
+function withNames(message: string, names: readonly string[]): string {
+  return [message, ...names.slice(0, maxNamed), ...(names.length > maxNamed ? ['…'] : [])].join('\n')
 }
 
 /** One after the other into the open notebook, or the first. A single note opens. */

@@ -10,9 +10,6 @@ interface CachedFirstOptions {
   onRevalidated?(remote: Note, cached: Note): unknown
 }
 
-/** Keeps a complete note on this device, unless a newer one has landed here meanwhile. */
-const cacheNoteDetail = (note: Note) => cacheNoteContent(note)
-
 /** The copy on this device when it is complete, so that opening needs no network; the server's follows behind it. */
 export async function loadNoteCachedFirst({ noteId, fetchRemote, onRevalidated }: CachedFirstOptions): Promise<Note> {
   let answered: Note | undefined
@@ -39,6 +36,9 @@ export async function loadNoteCachedFirst({ noteId, fetchRemote, onRevalidated }
   void cacheNoteDetail(note)
   return note
 }
+
+/** Keeps a complete note on this device, unless a newer one has landed here meanwhile. */
+const cacheNoteDetail = (note: Note) => cacheNoteContent(note)
 
 async function revalidate(
   request: Promise<Note>,

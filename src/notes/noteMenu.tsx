@@ -7,8 +7,6 @@ import { exportIdsOfList } from './commands/exports'
 
 const noteCommandsOfList = ['toggle_pin', 'toggle_favorite', 'toggle_lock']
 
-const line = (id: string): ContextMenuItem => ({ id, label: '', separator: true })
-
 /** `bulkCount`: how many notes the menu is about when several are selected, else 1. */
 export function buildNoteContextMenuItems(
   note: NoteListItem,
@@ -48,3 +46,5 @@ export function buildNoteContextMenuItems(
     },
   ]
 }
+
+const line = (id: string): ContextMenuItem => ({ id, label: '', separator: true })

@@ -1,13 +1,6 @@
 import type { FocusEvent, KeyboardEvent } from 'react'
 
-const cardsOf = (list: Element) => [...list.querySelectorAll<HTMLElement>('[data-note-id]')]
-
 const listId = 'note-list'
-
-function currentCard(list: Element): HTMLElement | undefined {
-  const cards = cardsOf(list)
-  return cards.find((card) => card.getAttribute('aria-current')) ?? cards[0]
-}
 
 /** False: the list is not on the screen. */
 export function focusNoteList(): boolean {
@@ -16,6 +9,13 @@ export function focusNoteList(): boolean {
   const target = currentCard(list) ?? list
   target.focus()
   return true
+}
+
+const cardsOf = (list: Element) => [...list.querySelectorAll<HTMLElement>('[data-note-id]')]
+
+function currentCard(list: Element): HTMLElement | undefined {
+  const cards = cardsOf(list)
+  return cards.find((card) => card.getAttribute('aria-current')) ?? cards[0]
 }
 
 /** One stop for the Tab key; arrow keys walk from card to card, Enter opens. Spread the result over the list. */

@@ -17,6 +17,20 @@ const orphanMs = 24 * 60 * 60 * 1000
 
 let opening: Promise<IDBPDatabase<FilesSchema>> | null = null
 
+/** `false`: the device has no room. */
+export async function keepCellarFile(key: string, file: Blob): Promise<boolean> {
+  try {
+    localStorage.setItem(filesKey, '1')
+    const db = await openFiles()
+    const transaction = db.transaction('files', 'readwrite', { durability: 'strict' })
+    await Promise.all([transaction.store.put({ file, keptAt: Date.now() }, key), transaction.done])
+    return true
+  } catch (error) {
+    console.error('[cellar] file not kept:', error)
+    return false
+  }
+}
+
 function openFiles(): Promise<IDBPDatabase<FilesSchema>> {
   function forget(): void {
     opening = null
@@ -46,20 +60,6 @@ async function removeOrphans(db: IDBPDatabase<FilesSchema>): Promise<void> {
 }
 
 const thingOf = (key: string) => key.slice(0, key.lastIndexOf(':') + 1)
-
-/** `false`: the device has no room. */
-export async function keepCellarFile(key: string, file: Blob): Promise<boolean> {
-  try {
-    localStorage.setItem(filesKey, '1')
-    const db = await openFiles()
-    const transaction = db.transaction('files', 'readwrite', { durability: 'strict' })
-    await Promise.all([transaction.store.put({ file, keptAt: Date.now() }, key), transaction.done])
-    return true
-  } catch (error) {
-    console.error('[cellar] file not kept:', error)
-    return false
-  }
-}
 
 export async function readCellarFile(key: string): Promise<Blob | null> {
   const db = await openFiles()

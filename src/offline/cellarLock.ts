@@ -5,13 +5,13 @@ const leaseMs = 90_000
 /** By then, a claim of another window has come over. */
 const claimMs = 50
 
-const wait = (milliseconds: number) => new Promise<void>((resolve) => setTimeout(resolve, milliseconds))
-
 /** One window at a time: the others wait, then look what is left to do. */
 export function inOneWindow<T>(name: string, work: () => Promise<T>): Promise<T> {
   const locks = typeof navigator === 'undefined' ? undefined : (navigator as { locks?: LockManager }).locks
   return locks ? (locks.request(name, work) as Promise<T>) : withLease(`sorna-lock:${name}`, work)
 }
+
+const wait = (milliseconds: number) => new Promise<void>((resolve) => setTimeout(resolve, milliseconds))
 
 /** For pages on plain http, to which browsers lend no locks. */
 async function withLease<T>(key: string, work: () => Promise<T>): Promise<T> {

@@ -24,6 +24,18 @@ const waiting = new Map<string, { text: string | null; time: number }>()
 let opening: Promise<IDBPDatabase<DiskSchema>> | null = null
 let isWriting = false
 
+/** To be called after the same change of local storage. `null`: the key was removed. */
+export function copyToDisk(key: string, text: string | null): void {
+  const time = Math.max(Date.now(), newestTime() + 1)
+  try {
+    localStorage.setItem(timeKey, String(time))
+  } catch {
+    // Full: the start then takes over what is there already.
+  }
+  waiting.set(key, { text, time })
+  if (!isWriting) void writeWaiting()
+}
+
 function openDisk(): Promise<IDBPDatabase<DiskSchema>> {
   function forget(): void {
     opening = null
@@ -39,18 +51,6 @@ function openDisk(): Promise<IDBPDatabase<DiskSchema>> {
 }
 
 const newestTime = () => Number(localStorage.getItem(timeKey)) || 0
-
-/** To be called after the same change of local storage. `null`: the key was removed. */
-export function copyToDisk(key: string, text: string | null): void {
-  const time = Math.max(Date.now(), newestTime() + 1)
-  try {
-    localStorage.setItem(timeKey, String(time))
-  } catch {
-    // Full: the start then takes over what is there already.
-  }
-  waiting.set(key, { text, time })
-  if (!isWriting) void writeWaiting()
-}
 
 async function writeWaiting(): Promise<void> {
   isWriting = true

@@ -2,12 +2,6 @@ import { joinTexts } from '@/lib/joinTexts'
 import { type TextChange, wordChanges } from '@/lib/textChanges'
 import { goesOn } from './joinTitles'
 
-const wordsOf = (text: string) => text.match(/\S+/g) ?? []
-
-function applied(text: string, changes: readonly TextChange[]): string {
-  return changes.reduceRight((result, { from, to, insert }) => result.slice(0, from) + insert + result.slice(to), text)
-}
-
 /**
  * Markdown that was written without its shared document, as in a space that was brought here and never opened. null: both
  * put other words in the place of the same ones. `sent`: earlier states of the text, which may have arrived.
@@ -29,4 +23,10 @@ export function joinMarkdown(base: string, own: string, other: string, sent: rea
   const meet = (a: TextChange, b: TextChange) => a.to > a.from && b.to > b.from && a.from < b.to && b.from < a.to
   const clashes = left.some((change) => rest.some((twin) => meet(change, twin) && change.insert !== twin.insert))
   return clashes ? null : joinTexts(start, applied(start, left), applied(start, rest))
+}
+
+const wordsOf = (text: string) => text.match(/\S+/g) ?? []
+
+function applied(text: string, changes: readonly TextChange[]): string {
+  return changes.reduceRight((result, { from, to, insert }) => result.slice(0, from) + insert + result.slice(to), text)
 }

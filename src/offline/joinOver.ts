@@ -12,8 +12,6 @@ import type { GrownFrom, JoinedText, NotePayload } from './ancestryRecords'
 import { joinMarkdown } from './joinMarkdown'
 import { goesOn, laterOf } from './joinTitles'
 
-const formatOf = ({ contentFormat }: NotePayload) => contentFormat || 'tiptap-json'
-
 /**
  * The writer's text with what others have changed in the server's. Nothing is joined over a note that is no longer
  * written in.
@@ -45,6 +43,8 @@ export function joinOver(mine: NotePayload, server: Note, { base, sent }: GrownF
     ? { content: server.content, contentText: server.contentText, isDelivered }
     : { content: JSON.stringify(doc), contentText: richTextToPlainText(doc), isDelivered }
 }
+
+const formatOf = ({ contentFormat }: NotePayload) => contentFormat || 'tiptap-json'
 
 /**
  * Of the texts that this writer has sent, the lines that the present one has gone on from. A save that comes late, after

@@ -20,6 +20,8 @@ import { getNote } from './store/notes'
  * decides: the note asks when it is opened, and joins a title that was still being typed.
  */
 
+export const hasLeftDrafts = () => listUnqueued().length > 0
+
 /** Those whose words the queue hasn't got. */
 function listUnqueued(): NoteDraft[] {
   const drafts = listLeftDrafts()
@@ -39,8 +41,6 @@ function isHeldUp({ noteId, page }: NoteDraft): boolean {
     (item) => item.noteId === noteId && item.page === page && (isVersionConflictItem(item) || !item.blocked),
   )
 }
-
-export const hasLeftDrafts = () => listUnqueued().length > 0
 export const isLeftDraftHeldUp = () => listUnqueued().some(isHeldUp)
 
 /** Gives whether the queue has got something of them. Rejects when the server is away. */

@@ -6,6 +6,14 @@ import { decodeTokenPayload, getAuthToken } from '@/api/session'
 
 const loopbackHosts = ['127.0.0.1', 'localhost', '[::1]']
 
+export function getServerScope(): string {
+  const stored = readStorage('sorna-server-url')
+  const origin = location.origin.startsWith('http') ? location.origin : ''
+  const bridge = (window as { sornaDesktop?: { isDesktop?: boolean } }).sornaDesktop
+  if (bridge?.isDesktop && isLoopback(stored || origin)) return 'local-desktop'
+  return tidy(stored) || tidy(origin) || 'same-origin'
+}
+
 function isLoopback(address: string): boolean {
   try {
     return loopbackHosts.includes(new URL(address).hostname)
@@ -23,14 +31,6 @@ function readStorage(key: string): string {
 }
 
 const tidy = (address: string) => address.replace(/\/+$/, '').toLowerCase()
-
-export function getServerScope(): string {
-  const stored = readStorage('sorna-server-url')
-  const origin = location.origin.startsWith('http') ? location.origin : ''
-  const bridge = (window as { sornaDesktop?: { isDesktop?: boolean } }).sornaDesktop
-  if (bridge?.isDesktop && isLoopback(stored || origin)) return 'local-desktop'
-  return tidy(stored) || tidy(origin) || 'same-origin'
-}
 
 function getUserOfToken(): string | null {
   try {

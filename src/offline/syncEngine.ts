@@ -66,6 +66,8 @@ let lastSyncAt: number | null = null
 const summaryListeners = new Set<(summary: SyncSummary) => void>()
 let followsQueue = false
 
+export const getSyncSummary = (): SyncSummary => ({ state, lastError, ...countWork(), lastSyncAt })
+
 function callAll<T>(listeners: Set<(value: T) => void>, value: T): void {
   for (const listener of listeners) {
     try {
@@ -92,8 +94,6 @@ function countWork() {
     versionConflicts: countVersionConflicts(listFailedQueueItems()),
   }
 }
-
-export const getSyncSummary = (): SyncSummary => ({ state, lastError, ...countWork(), lastSyncAt })
 
 /** Calls the listener at once, and after every change. */
 export function subscribeSyncSummary(listener: (summary: SyncSummary) => void): () => void {

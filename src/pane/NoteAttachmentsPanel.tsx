@@ -26,18 +26,18 @@ import type { NotePanelProps } from './notePanelProps'
 const kinds = ['all', 'image', 'doc', 'video', 'audio', 'other'] as const
 type Kind = (typeof kinds)[number]
 
+/** What is attached to the note on screen. */
+export function NoteAttachments({ note, controller, onClose }: NotePanelProps) {
+  const mayWrite = useMayWriteInSpace() || controller.isEditable
+  return <NoteAttachmentsPanel noteId={note.id} noteTitle={note.title} isReadOnly={!mayWrite} onClose={onClose} />
+}
+
 function attachmentCategoryOf(mimeType = ''): Exclude<Kind, 'all'> {
   const type = mimeType.toLowerCase()
   const [family] = type.split('/')
   if (family === 'image' || family === 'video' || family === 'audio') return family
   const isText = family === 'text' || /^application\/(?:pdf|json|xml)$/.test(type)
   return isText || /word|excel|spreadsheet|powerpoint|presentation/.test(type) ? 'doc' : 'other'
-}
-
-/** What is attached to the note on screen. */
-export function NoteAttachments({ note, controller, onClose }: NotePanelProps) {
-  const mayWrite = useMayWriteInSpace() || controller.isEditable
-  return <NoteAttachmentsPanel noteId={note.id} noteTitle={note.title} isReadOnly={!mayWrite} onClose={onClose} />
 }
 
 interface NoteAttachmentsPanelProps {

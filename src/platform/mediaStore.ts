@@ -31,10 +31,18 @@ interface MediaStorePlugin {
   openUri(target: { uri: string; mimeType: string }): Promise<{ success: boolean }>
 }
 
+export async function saveImageToAndroidGallery(image: PhoneFile): Promise<SavedFile> {
+  const encoded = await encode(image)
+  const saved = await ask((plugin) => plugin.saveImage({ ...encoded, relativePath: 'Pictures/Sorna Note' }))
+  if (saved.success && saved.uri) return saved
+  throw failure('Android 相册保存失败：系统没有返回有效文件地址', 'The phone did not take the picture into its gallery')
+}
+
 const ask = <Answer>(question: (plugin: MediaStorePlugin) => Promise<Answer>) => withPlugin('MediaStoreSave', question)
 
 /** Below the rooms that know the interface's texts: the page's element says which language it speaks. */
 const say = (zh: string, en: string) => (document.documentElement.lang.startsWith('en') ? en : zh)
+
 const failure = (zh: string, en: string) => new Error(say(zh, en))
 
 function blobToBase64(blob: Blob): Promise<string> {
@@ -54,13 +62,6 @@ async function encode({ blob, fileName, mimeType }: PhoneFile): Promise<EncodedF
     )
   }
   return { base64Data: await blobToBase64(blob), fileName, mimeType }
-}
-
-export async function saveImageToAndroidGallery(image: PhoneFile): Promise<SavedFile> {
-  const encoded = await encode(image)
-  const saved = await ask((plugin) => plugin.saveImage({ ...encoded, relativePath: 'Pictures/Sorna Note' }))
-  if (saved.success && saved.uri) return saved
-  throw failure('Android 相册保存失败：系统没有返回有效文件地址', 'The phone did not take the picture into its gallery')
 }
 
 /** The phone asks where to; closed without a choice, the answer is `canceled`. */

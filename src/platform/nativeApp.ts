@@ -4,10 +4,6 @@ interface NativeLayer {
   PluginHeaders?: { name: string }[]
 }
 
-function nativeLayer(): NativeLayer | undefined {
-  return typeof window === 'undefined' ? undefined : (window as Window & { Capacitor?: NativeLayer }).Capacitor
-}
-
 /** The page runs inside the phone app. */
 export function isNativeApp(): boolean {
   try {
@@ -15,6 +11,10 @@ export function isNativeApp(): boolean {
   } catch {
     return false // a shell that can't say so is treated as a browser
   }
+}
+
+function nativeLayer(): NativeLayer | undefined {
+  return typeof window === 'undefined' ? undefined : (window as Window & { Capacitor?: NativeLayer }).Capacitor
 }
 
 /** "android" or "ios" inside the phone app; "web" or nothing in a browser. */

@@ -49,9 +49,9 @@ interface ShareImportPlugin {
   cancelUpload(item: { itemId: string }): Promise<{ cancelled: boolean }>
 }
 
-const ask = <Answer>(question: (plugin: ShareImportPlugin) => Promise<Answer>) => withPlugin('ShareImport', question)
-
 export const isShareImportAvailable = () => isAndroidApp() && hasNativePlugin('ShareImport')
+
+const ask = <Answer>(question: (plugin: ShareImportPlugin) => Promise<Answer>) => withPlugin('ShareImport', question)
 
 export async function getPendingShares(): Promise<ShareImportPayload[]> {
   if (!isShareImportAvailable()) return []

@@ -9,14 +9,6 @@ interface SoftKeyboard {
 
 const hidden: SoftKeyboard = { visible: false, height: 0 }
 
-/** The phone app marks the page's root element while its keyboard is open. */
-function readKeyboard(): SoftKeyboard {
-  if (typeof document === 'undefined' || !isNativeApp()) return hidden
-  const { dataset, style } = document.documentElement
-  const height = Number.parseFloat(style.getPropertyValue('--keyboard-height'))
-  return { visible: dataset.keyboard === 'open', height: height > 0 && Number.isFinite(height) ? height : 0 }
-}
-
 /** The keyboard on the screen of a phone, inside the phone app. In a browser it is never visible. */
 export function useSoftKeyboard(): SoftKeyboard {
   const [keyboard, setKeyboard] = useState(readKeyboard)
@@ -33,4 +25,12 @@ export function useSoftKeyboard(): SoftKeyboard {
     return () => observer.disconnect()
   }, [])
   return keyboard
+}
+
+/** The phone app marks the page's root element while its keyboard is open. */
+function readKeyboard(): SoftKeyboard {
+  if (typeof document === 'undefined' || !isNativeApp()) return hidden
+  const { dataset, style } = document.documentElement
+  const height = Number.parseFloat(style.getPropertyValue('--keyboard-height'))
+  return { visible: dataset.keyboard === 'open', height: height > 0 && Number.isFinite(height) ? height : 0 }
 }

@@ -11,13 +11,13 @@ const storageKey = 'sorna-rail-mode'
 /** Set when storage refuses the mode: it then lasts as long as the page. */
 let unstored: RailMode | undefined
 
+export const nextRailMode = (mode: RailMode) => cycle[(cycle.indexOf(mode) + 1) % cycle.length] ?? 'icon'
+
 function readRailMode(): RailMode {
   if (unstored) return unstored
   const stored = readChoice(storageKey)
   return cycle.find((mode) => mode === stored) ?? 'icon'
 }
-
-export const nextRailMode = (mode: RailMode) => cycle[(cycle.indexOf(mode) + 1) % cycle.length] ?? 'icon'
 
 export function useRailMode(): [mode: RailMode, setMode: (mode: RailMode) => void] {
   const mode = useSyncExternalStore(subscribe, readRailMode)

@@ -14,17 +14,17 @@ const storageKey = 'sorna-note-workspace-layout'
 /** The store's own, by which it knows at its start whether the list is folded. */
 export const noteListCollapsedKey = 'sorna-notelist-collapsed'
 
+/** The store does so whenever the note list is folded or opened, by whichever control. */
+export function setWorkspaceLayout(mode: StoredWorkspaceLayout): void {
+  writeChoice(storageKey, mode)
+  announce(workspaceLayoutChangedEvent, mode)
+}
+
 /** What was chosen on this device; before any choice, what the note list shows. */
 function getWorkspaceLayout(noteListCollapsed: boolean): StoredWorkspaceLayout {
   const stored = readChoice(storageKey)
   if (stored === 'standard' || stored === 'three-column') return stored
   return noteListCollapsed ? 'standard' : 'three-column'
-}
-
-/** The store does so whenever the note list is folded or opened, by whichever control. */
-export function setWorkspaceLayout(mode: StoredWorkspaceLayout): void {
-  writeChoice(storageKey, mode)
-  announce(workspaceLayoutChangedEvent, mode)
 }
 
 /** The phone app has columns of its own, also on a tablet, and nothing there folds them. */

@@ -7,6 +7,9 @@ const listeners = new Set<() => void>()
 let timer: ReturnType<typeof setTimeout> | undefined
 const wakings = ['focus', 'pageshow', 'visibilitychange'] as const
 
+/** "2024-05-06T09:30", drawn anew with each minute. */
+export const useNow = () => useSyncExternalStore(subscribe, () => localMoment())
+
 function tick(): void {
   clearTimeout(timer)
   timer = setTimeout(tick, 60_000 - (Date.now() % 60_000))
@@ -26,9 +29,6 @@ function subscribe(listener: () => void): () => void {
     clearTimeout(timer)
   }
 }
-
-/** "2024-05-06T09:30", drawn anew with each minute. */
-export const useNow = () => useSyncExternalStore(subscribe, () => localMoment())
 
 /** "2024-05-06", drawn anew with each day. */
 export const useToday = () => useSyncExternalStore(subscribe, () => localMoment().slice(0, 10))

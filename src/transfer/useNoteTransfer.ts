@@ -15,8 +15,6 @@ import { type ListedNote, type ListedNotebook, listSourceNotes, listTargetNotebo
 export type TransferMode = NoteTransferRequest['mode']
 type Work = 'check' | 'run'
 
-const say = (key: TextIn<'noteTransfer'>) => t(`noteTransfer.${key}`)
-
 /** Everything about one transfer: where from, where to, and the check that it needs before it runs. */
 export function useNoteTransfer() {
   const teams = useWorkspaces()
@@ -195,5 +193,7 @@ export function useNoteTransfer() {
     setIncludeTags: changing(setIncludeTags),
   }
 }
+
+const say = (key: TextIn<'noteTransfer'>) => t(`noteTransfer.${key}`)
 
 export type NoteTransfer = ReturnType<typeof useNoteTransfer>

@@ -14,9 +14,6 @@ import type { TreeVariant } from './useTreeNodes'
 const expandedKey = 'sorna-tags-expanded'
 const longPress = 500
 
-/** Until somebody folds or opens them, the phone's drawer leaves the room to the folders. */
-const readExpanded = (variant: TreeVariant) => (readChoice(expandedKey) ?? String(variant === 'desktop')) === 'true'
-
 /** The tags of the space, at the foot of the sidebar. */
 export function TagList({ variant, areKnown }: { variant: TreeVariant; areKnown: boolean }) {
   const { t } = useTranslation()
@@ -132,6 +129,9 @@ export function TagList({ variant, areKnown }: { variant: TreeVariant; areKnown:
     </section>
   )
 }
+
+/** Until somebody folds or opens them, the phone's drawer leaves the room to the folders. */
+const readExpanded = (variant: TreeVariant) => (readChoice(expandedKey) ?? String(variant === 'desktop')) === 'true'
 
 function walk(event: KeyboardEvent<HTMLElement>): void {
   const all = [...event.currentTarget.querySelectorAll<HTMLElement>('[data-tag]')]

@@ -22,19 +22,6 @@ const size = { width: 192, height: 284 }
 const margin = 8
 const gap = 6
 
-/** Below its button, flush with the button's right edge, or above it near the bottom of the window. */
-function placeCreateMenu(
-  anchor: CreateMenuRequest['anchor'],
-  view: { width: number; height: number },
-): { x: number; y: number } {
-  const below = anchor.bottom + gap
-  const fits = below + size.height <= view.height - margin
-  return {
-    x: Math.max(margin, Math.min(anchor.right - size.width, view.width - size.width - margin)),
-    y: fits ? below : Math.max(margin, anchor.top - size.height - gap),
-  }
-}
-
 /** What can be made here, or brought here. Its owner opens and closes it. */
 export function TreeCreateMenu({ menu, menuRef, onCreate, onImport }: TreeCreateMenuProps) {
   const { t } = useTranslation()
@@ -67,4 +54,17 @@ export function TreeCreateMenu({ menu, menuRef, onCreate, onImport }: TreeCreate
       }}
     />
   )
+}
+
+/** Below its button, flush with the button's right edge, or above it near the bottom of the window. */
+function placeCreateMenu(
+  anchor: CreateMenuRequest['anchor'],
+  view: { width: number; height: number },
+): { x: number; y: number } {
+  const below = anchor.bottom + gap
+  const fits = below + size.height <= view.height - margin
+  return {
+    x: Math.max(margin, Math.min(anchor.right - size.width, view.width - size.width - margin)),
+    y: fits ? below : Math.max(margin, anchor.top - size.height - gap),
+  }
 }

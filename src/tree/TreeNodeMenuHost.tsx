@@ -70,11 +70,6 @@ const icons: Record<string, LucideIcon> = {
   delete: Trash2,
 }
 
-function withIcon(item: ContextMenuItem): ContextMenuItem {
-  const Icon = icons[item.id]
-  return { ...item, icon: Icon ? <Icon className="size-3.5" /> : item.icon, children: item.children?.map(withIcon) }
-}
-
 const newKinds: Record<string, NodeKind> = { new_note: 'note', new_markdown: 'markdown', new_folder: 'folder' }
 const EmojiPicker = onFirstUse(async () => (await import('@/ui/EmojiPicker')).EmojiPicker, { Waiting: () => null })
 
@@ -136,6 +131,11 @@ export function TreeNodeMenuHost({ menu, menuRef, node, onClose, actions }: Tree
       )}
     </>
   )
+}
+
+function withIcon(item: ContextMenuItem): ContextMenuItem {
+  const Icon = icons[item.id]
+  return { ...item, icon: Icon ? <Icon className="size-3.5" /> : item.icon, children: item.children?.map(withIcon) }
 }
 
 function folderOf({ resourceId: id, title: name, icon, sharedRootId }: KnowledgeTreeNode) {

@@ -45,13 +45,23 @@ export type TreeSortMode = (typeof treeSortModes)[number]
 const byTitle = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' }).compare
 const plainly = new Intl.Collator().compare
 
+const times = new Map<string, number>()
+
+export function compareTreeNodes(a: KnowledgeTreeNode, b: KnowledgeTreeNode, mode: TreeSortMode): number {
+  return (
+    kindRank(a) - kindRank(b) ||
+    compareByMode(a, b, mode) ||
+    a.sortOrder - b.sortOrder ||
+    byTitle(a.title, b.title) ||
+    plainly(a.id, b.id)
+  )
+}
+
 /** Folders, then pinned documents, then the rest. */
 function kindRank(node: KnowledgeTreeNode): number {
   if (node.nodeType === 'folder') return 0
   return node.resourceType === 'note' && node.isPinned === 1 ? 1 : 2
 }
-
-const times = new Map<string, number>()
 
 /** Sorting asks for the time of a node again and again. */
 function timeOf(text: string): number {
@@ -62,16 +72,6 @@ function timeOf(text: string): number {
     times.set(text, time)
   }
   return time
-}
-
-export function compareTreeNodes(a: KnowledgeTreeNode, b: KnowledgeTreeNode, mode: TreeSortMode): number {
-  return (
-    kindRank(a) - kindRank(b) ||
-    compareByMode(a, b, mode) ||
-    a.sortOrder - b.sortOrder ||
-    byTitle(a.title, b.title) ||
-    plainly(a.id, b.id)
-  )
 }
 
 function compareByMode(a: KnowledgeTreeNode, b: KnowledgeTreeNode, mode: TreeSortMode): number {

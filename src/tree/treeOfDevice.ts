@@ -18,8 +18,6 @@ const nothing = {
   canDownload: false,
 }
 
-const isoTime = (time: unknown) => parseServerDate(time)?.toISOString() ?? ''
-
 /** The current space as far as this device has it, for a start without the server. Documents hang on their folders. */
 export async function readTreeOfDevice(): Promise<KnowledgeTreeNode[]> {
   const { getAllNotebooks, getAllNotes } = apiServices()
@@ -41,6 +39,8 @@ export async function readTreeOfDevice(): Promise<KnowledgeTreeNode[]> {
   const counted = nodes.map((node) => ({ ...node, childCount: children.get(node.id) ?? 0 }))
   return applyTreeSortOrder(counted, getTreeSortMode())
 }
+
+const isoTime = (time: unknown) => parseServerDate(time)?.toISOString() ?? ''
 
 /**
  * What still waits for the server counts as done: a note that was thrown away is gone, a new or moved one is in its folder.

@@ -21,6 +21,8 @@ const keys = {
 /** Set where storage refuses a choice: it then lasts as long as the page. */
 const unstored = new Map<string, string>()
 
+export const getTreeSortMode = () => oneOf(treeSortModes, read(keys.sort), 'manual')
+
 const read = (key: string) => unstored.get(key) ?? readChoice(key)
 
 function write(key: string, value: string): void {
@@ -31,8 +33,6 @@ function write(key: string, value: string): void {
 function oneOf<T extends string>(choices: readonly T[], stored: string | null, fallback: T): T {
   return choices.find((choice) => choice === stored) ?? fallback
 }
-
-export const getTreeSortMode = () => oneOf(treeSortModes, read(keys.sort), 'manual')
 
 export function setTreeSortMode(mode: TreeSortMode): void {
   write(keys.sort, mode)

@@ -33,8 +33,6 @@ interface PasswordRequest {
   afterwards?(): void
 }
 
-const defaultNodeTitle = (kind: NodeKind) => t(`tree.untitled.${kind}`)
-
 export type TreeActions = ReturnType<typeof useTreeActions>['actions']
 
 /** What the user can do with the tree, and the questions that are open meanwhile. `actions` never changes. */
@@ -300,6 +298,8 @@ export function useTreeActions(variant: TreeVariant) {
 
   return { actions, filter, newNode, moving, membersOf, password }
 }
+
+const defaultNodeTitle = (kind: NodeKind) => t(`tree.untitled.${kind}`)
 
 async function askHowToRemove(node: KnowledgeTreeNode): Promise<'subtree' | 'promote' | null> {
   const { nodes } = treeStore.get()

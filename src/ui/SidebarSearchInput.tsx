@@ -18,31 +18,6 @@ const focusRestoreDelay = 60
 let sharedValue = ''
 let isSharedPending = false
 
-/** The last search text that a field committed. */
-const getSidebarSearchValue = () => sharedValue
-
-const isSidebarSearchPending = () => isSharedPending
-
-function publishSidebarSearch(value: string): void {
-  sharedValue = value
-  announce('sorna:sidebar-search-change', { value })
-}
-
-function setSidebarSearchPending(pending: boolean): void {
-  isSharedPending = pending
-  announce('sorna:sidebar-search-pending', { pending })
-}
-
-/** A text from elsewhere must not replace what the user is typing, unless it is that same text. */
-function shouldApplySearchSync(
-  value: string,
-  pendingValue: string | undefined,
-  timerRunning: boolean,
-  composing: boolean,
-): boolean {
-  return !composing && (!timerRunning || value === pendingValue)
-}
-
 /**
  * A search field whose text leaves it only by events: delayed while the user types, once per composed word, and shared
  * by every such field of the page.
@@ -187,6 +162,31 @@ export function SidebarSearchInput({
       )}
     </>
   )
+}
+
+/** The last search text that a field committed. */
+const getSidebarSearchValue = () => sharedValue
+
+const isSidebarSearchPending = () => isSharedPending
+
+function publishSidebarSearch(value: string): void {
+  sharedValue = value
+  announce('sorna:sidebar-search-change', { value })
+}
+
+function setSidebarSearchPending(pending: boolean): void {
+  isSharedPending = pending
+  announce('sorna:sidebar-search-pending', { pending })
+}
+
+/** A text from elsewhere must not replace what the user is typing, unless it is that same text. */
+function shouldApplySearchSync(
+  value: string,
+  pendingValue: string | undefined,
+  timerRunning: boolean,
+  composing: boolean,
+): boolean {
+  return !composing && (!timerRunning || value === pendingValue)
 }
 
 /** The search centre may take the keyboard when the results arrive; whoever still types gets it back. */

@@ -13,13 +13,6 @@ import type { WorkspaceDialog } from './dialog'
 import { managesWorkspace } from './roles'
 import { switchWorkspace, useShownSpace } from './workspaces'
 
-function Waiting() {
-  return (
-    <div className="grid h-24 place-items-center">
-      <Spinner className="size-4 text-tertiary" />
-    </div>
-  )
-}
 const WorkspaceList = onFirstUse(async () => (await import('./WorkspaceList')).WorkspaceList, { Waiting })
 const WorkspaceDialogs = dialogOnFirstUse(async () => (await import('./WorkspaceDialogs')).WorkspaceDialogs)
 
@@ -93,6 +86,14 @@ export function WorkspaceSwitcher({ isOnRail = false }) {
         />
       )}
     </>
+  )
+}
+
+function Waiting() {
+  return (
+    <div className="grid h-24 place-items-center">
+      <Spinner className="size-4 text-tertiary" />
+    </div>
   )
 }
 

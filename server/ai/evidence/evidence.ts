@@ -58,9 +58,6 @@ const maxDocuments = 6
 /** A note this short is quoted whole. */
 const shortNote = 600
 
-/** What merging adds for a place in one of the lists: the first ones count most, and both lists alike. */
-const weightOf = (place: number) => 1 / (20 + place)
-
 /** What a model may be shown for a question: never more than whoever asks may read. */
 export function createEvidence(services: Services) {
   const { db, access: everywhere, auth, vectors } = services
@@ -209,6 +206,9 @@ export function createEvidence(services: Services) {
 
   return { findEvidence, within, documents }
 }
+
+/** What merging adds for a place in one of the lists: the first ones count most, and both lists alike. */
+const weightOf = (place: number) => 1 / (20 + place)
 
 function passagesOf(title: string, text: string, asked: readonly Word[], near: readonly string[] = []): Passage[] {
   const isShort = text.length < shortNote * 6 && estimateTokens(text) <= shortNote

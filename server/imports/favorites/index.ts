@@ -50,8 +50,6 @@ interface Origin {
 const together = 25
 const maxGuessSize = 50 * 2 ** 20
 
-const stateOfNote = ({ title, contentFormat, content }: StoredNote) => stateOf(title, contentFormat, content)
-
 /** Favorites out of a package that has arrived: each becomes a note, which knows where it came from. */
 export async function importFavorites(
   filing: Filing,
@@ -76,6 +74,8 @@ export async function importFavorites(
     await rm(path, { force: true })
   }
 }
+
+const stateOfNote = ({ title, contentFormat, content }: StoredNote) => stateOf(title, contentFormat, content)
 
 const sourceOf = ({ account }: Favorite) => `wechat:${account}`
 

@@ -50,17 +50,7 @@ const maxErrors = 100
 const keptFor = 60 * 60_000
 const ownFolder = { en: 'Mi Cloud Notes', zh: '小米云笔记' }
 
-const isOver = ({ status }: MiCloudImportJob) => !/^(?:queued|running|cancelling)$/.test(status)
-
 const refusedNote = { en: 'The cloud does not give out this note.', zh: '小米云拒绝提供这篇笔记' }
-
-/** Only an answer tells that a cookie is refused: a bad line says nothing about it. */
-function isTaken(cookie: string): Promise<boolean> {
-  return verifyCookie(cookie).then(
-    () => true,
-    (error) => !(error instanceof RefusedCookie),
-  )
-}
 
 /**
  * Each user's latest job, which outlives the server: stopped in the middle, it counts as failed and can be tried again. The
@@ -249,6 +239,16 @@ export function createCloudJobs(filing: Filing) {
       isStopped = true
     },
   }
+}
+
+const isOver = ({ status }: MiCloudImportJob) => !/^(?:queued|running|cancelling)$/.test(status)
+
+/** Only an answer tells that a cookie is refused: a bad line says nothing about it. */
+function isTaken(cookie: string): Promise<boolean> {
+  return verifyCookie(cookie).then(
+    () => true,
+    (error) => !(error instanceof RefusedCookie),
+  )
 }
 
 function reasonOf(error: unknown, { say }: CloudOrder): string {

@@ -68,6 +68,10 @@ export const ChatMessageItem = memo(function ChatMessageItem(props: ChatMessageI
   )
 })
 
+export function isAttachment({ kind, attachmentId }: AiReference) {
+  return kind === 'attachment' && !!attachmentId
+}
+
 function Answer(props: ChatMessageItemProps) {
   const { t } = useTranslation()
 
@@ -115,10 +119,6 @@ function Answer(props: ChatMessageItemProps) {
       </div>
     </article>
   )
-}
-
-export function isAttachment({ kind, attachmentId }: AiReference) {
-  return kind === 'attachment' && !!attachmentId
 }
 
 interface ReferenceProps {

@@ -60,7 +60,6 @@ interface KnowledgeChatPanelProps extends KnowledgeChatProps {
 }
 
 const noFolders: ReadonlySet<string> = new Set()
-const askDirectly: AskKnowledge = (...question) => api.aiAsk(...question)
 
 /** Questions to the notes, answered from them. */
 export function KnowledgeChatPanel({
@@ -182,6 +181,8 @@ export function KnowledgeChatPanel({
     </section>
   )
 }
+
+const askDirectly: AskKnowledge = (...question) => api.aiAsk(...question)
 
 function useKnowledgeStats() {
   const [stats, setStats] = useState<KnowledgeStats | null>(null)

@@ -19,14 +19,6 @@ const importedTypes = `${parsedTypes},.json`
 const maxFormattedNotes = 20
 const previewLength = 1000
 
-const failed = (failure: unknown) => `❌ ${aiFailureText(failure)}`
-
-function outcome(key: 'aiChat.importSuccess' | 'aiChat.formatSuccess', counts: BatchCounts): string {
-  const { success, failed: missed, reason = '' } = counts
-  const told = `${t(key, { success, failed: missed })}\n${reason}`.trim()
-  return success === 0 && missed > 0 ? `❌ ${told}` : told
-}
-
 interface KnowledgeToolsSectionProps {
   /** Folders that a password closes. */
   lockedNotebookIds: ReadonlySet<string>
@@ -43,6 +35,14 @@ export function KnowledgeToolsSection({ lockedNotebookIds, onImported }: Knowled
       <BatchFormatting lockedNotebookIds={lockedNotebookIds} />
     </div>
   )
+}
+
+const failed = (failure: unknown) => `❌ ${aiFailureText(failure)}`
+
+function outcome(key: 'aiChat.importSuccess' | 'aiChat.formatSuccess', counts: BatchCounts): string {
+  const { success, failed: missed, reason = '' } = counts
+  const told = `${t(key, { success, failed: missed })}\n${reason}`.trim()
+  return success === 0 && missed > 0 ? `❌ ${told}` : told
 }
 
 function DocumentParsing() {

@@ -30,12 +30,6 @@ export const EMBEDDING_FORM_DEFAULTS: EmbeddingSettingsForm = {
 
 export const EMBEDDING_MODEL_EXAMPLES = ['text-embedding-3-small', 'text-embedding-v3', 'bge-m3'] as const
 
-/** The source itself isn't stored. */
-function deriveEmbeddingSource(settings: Partial<AiSettings>): EmbeddingSource {
-  if (settings.ai_embedding_profile_id?.trim()) return 'profile'
-  return settings.ai_embedding_url?.trim() || settings.ai_embedding_key_set ? 'custom' : 'chat'
-}
-
 export function readEmbeddingForm(settings: Partial<AiSettings>): EmbeddingSettingsForm {
   const url = settings.ai_embedding_url ?? ''
   return {
@@ -47,6 +41,12 @@ export function readEmbeddingForm(settings: Partial<AiSettings>): EmbeddingSetti
     keyUrl: url,
     model: settings.ai_embedding_model ?? '',
   }
+}
+
+/** The source itself isn't stored. */
+function deriveEmbeddingSource(settings: Partial<AiSettings>): EmbeddingSource {
+  if (settings.ai_embedding_profile_id?.trim()) return 'profile'
+  return settings.ai_embedding_url?.trim() || settings.ai_embedding_key_set ? 'custom' : 'chat'
 }
 
 export const hasStoredKey = ({ keySet, url, keyUrl }: EmbeddingSettingsForm) => keySet && hasSameOrigin(url, keyUrl)

@@ -13,10 +13,6 @@ import { DEFAULT_AI_PROFILE, findPreset, hasSameOrigin } from './providerPresets
 
 const discoveryDelay = 700
 
-function profileToForm({ name, provider, apiUrl, apiKey, model }: AiProfile): AiProfileForm {
-  return { name, provider, apiUrl, apiKey, model }
-}
-
 /** The saved providers, and the form of the chosen one. */
 export function useProfileEditor() {
   const { t } = useTranslation()
@@ -157,6 +153,10 @@ export function useProfileEditor() {
       })
     },
   }
+}
+
+function profileToForm({ name, provider, apiUrl, apiKey, model }: AiProfile): AiProfileForm {
+  return { name, provider, apiUrl, apiKey, model }
 }
 
 /** The provider's own list of models, once address and key are there. */

@@ -22,8 +22,6 @@ const WordImportProgressDialog = onFirstUse(
   nothing,
 )
 
-const loadViewersOfKeptFiles = async () => (await import('@/files/preview/AttachmentPreview')).loadViewersOfKeptFiles()
-
 /** Where an editor's questions about files open. */
 export function FilePlaces() {
   const openNote = useOpenNote()
@@ -77,3 +75,5 @@ export function FilePlaces() {
     </>
   )
 }
+
+const loadViewersOfKeptFiles = async () => (await import('@/files/preview/AttachmentPreview')).loadViewersOfKeptFiles()

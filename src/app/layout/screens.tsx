@@ -97,6 +97,16 @@ export const companions: readonly ComponentType[] = [
   PackageImportHost,
 ]
 
+const PhoneShell = onFirstUse(async () => (await import('./PhoneShell')).PhoneShell, { Waiting: () => null })
+
+/** What the rail's menu "Spaces" offers, in this order. */
+const spaceActions: readonly SpaceAction[] = [openNoteTransfer, openPublicSpace]
+
+/** At the end of the rail. */
+export function Spaces(place: Omit<ComponentProps<typeof SpacesMenu>, 'actions'>) {
+  return <SpacesMenu {...place} actions={spaceActions} />
+}
+
 function NewNotes() {
   useNewNote()
   return null
@@ -106,8 +116,6 @@ function ShownAtStart() {
   useShownAtStart()
   return null
 }
-
-const PhoneShell = onFirstUse(async () => (await import('./PhoneShell')).PhoneShell, { Waiting: () => null })
 
 function InPhoneApp() {
   return isNativeApp() && <PhoneShell />
@@ -128,14 +136,6 @@ function RequestedNotes() {
     [openNote, setViewMode, getState],
   )
   return null
-}
-
-/** What the rail's menu "Spaces" offers, in this order. */
-const spaceActions: readonly SpaceAction[] = [openNoteTransfer, openPublicSpace]
-
-/** At the end of the rail. */
-export function Spaces(place: Omit<ComponentProps<typeof SpacesMenu>, 'actions'>) {
-  return <SpacesMenu {...place} actions={spaceActions} />
 }
 
 /**

@@ -12,13 +12,13 @@ import { hasWaited, taskOffline } from '@/tasks/offline/install'
 const maxWait = 4000
 const step = 50
 
-const pause = (duration: number) => new Promise((resolve) => setTimeout(resolve, duration))
-
 export function useSaveBeforeLeaving(): void {
   const getState = useAppSnapshot()
   useEffect(() => provideSaveBeforeLeaving(() => saveAll(getState)), [getState])
   useEffect(() => on('sorna:before-desktop-update', () => announce('sorna:before-note-switch')), [])
 }
+
+const pause = (duration: number) => new Promise((resolve) => setTimeout(resolve, duration))
 
 /** The open note is saved first. What can't reach the server waits on this device, and the user knows of it. */
 async function saveAll(getState: () => AppState): Promise<boolean> {

@@ -39,56 +39,7 @@ interface ListModel {
   lists: RichTextNode[]
 }
 
-/** null when ids are missing or stand there twice, or a list holds something that is no item of its kind. */
-function readLists(document: RichTextDocument): ListModel | null {
-  const model: ListModel = { ids: new Set(), items: new Map(), lists: [] }
-  function walk(node: RichTextNode, depth: number, parent: string | null): boolean {
-    const id = blockIdOf(node) ?? null
-    if (id !== null && (!isBlockId(id) || model.ids.has(id))) return false
-    if (id !== null) model.ids.add(id)
-    const children = node.content ?? []
-    if (!isList(node)) {
-      const isOk = children.every((child) => walk(child, depth, itemTypes.has(node.type) ? id : parent))
-      return isOk
-    }
-    const inList = children.map(blockIdOf)
-    const areItems = children.every(({ type }, at) => type === itemTypeOf(node) && isBlockId(inList[at]))
-    if (!areItems) return false
-    const areRead = children.every((child, at) => {
-      const [itemId, previous = null, next = null] = [inList[at], inList[at - 1], inList[at + 1]] as string[]
-      const place = { list: node, depth: depth + 1, order: model.items.size, parent, previous, next }
-      model.items.set(itemId as string, { id: itemId as string, node: child, ...place })
-      return walk(child, depth + 1, parent)
-    })
-    model.lists.push(node)
-    return areRead
-  }
-  return walk(document, 0, null) ? model : null
-}
-
 const itemTypes = new Set(['listItem', 'taskItem'])
-
-function missingFrom<Key>(keys: Iterable<Key>, known: { has(key: Key): boolean }): Key[] {
-  return [...keys].filter((key) => !known.has(key))
-}
-
-/** Whether the ids are those of these simple items and of their paragraphs, and no others. */
-function belongTo(ids: string[], items: (RichTextNode | null)[]): items is RichTextNode[] {
-  const own = new Set(items.flatMap((item) => [item, item?.content?.[0]].map((node) => node && blockIdOf(node))))
-  return items.every((item) => item !== null) && ids.length === own.size && ids.every((id) => own.has(id))
-}
-
-/** A document pair with few enough items to look at each of them. */
-function readBoth(old: RichTextDocument, next: RichTextDocument): [ListModel, ListModel] | null {
-  const before = readLists(old)
-  const after = readLists(next)
-  return before && after && Math.max(before.items.size, after.items.size) <= maxItems ? [before, after] : null
-}
-
-function creation(node: RichTextNode, targetBlockId: string, position: 'before' | 'after'): ListItemCreate {
-  const blockId = String(blockIdOf(node))
-  return { type: 'create', scope: 'listItem', clientId: blockId, blockId, targetBlockId, position, node }
-}
 
 /** One item was added or removed. */
 export function planListStructure(old: RichTextDocument, next: RichTextDocument): BlockPatchPlan | null {
@@ -116,6 +67,55 @@ export function planListStructure(old: RichTextDocument, next: RichTextDocument)
     : removed.map(({ id: blockId }) => ({ type: 'delete', scope: 'listItem', blockId }))
   const found = candidates.find((operation) => leadTo(old, [operation], next))
   return found ? createPlan('list-structure', [found]) : null
+}
+
+/** null when ids are missing or stand there twice, or a list holds something that is no item of its kind. */
+function readLists(document: RichTextDocument): ListModel | null {
+  const model: ListModel = { ids: new Set(), items: new Map(), lists: [] }
+  function walk(node: RichTextNode, depth: number, parent: string | null): boolean {
+    const id = blockIdOf(node) ?? null
+    if (id !== null && (!isBlockId(id) || model.ids.has(id))) return false
+    if (id !== null) model.ids.add(id)
+    const children = node.content ?? []
+    if (!isList(node)) {
+      const isOk = children.every((child) => walk(child, depth, itemTypes.has(node.type) ? id : parent))
+      return isOk
+    }
+    const inList = children.map(blockIdOf)
+    const areItems = children.every(({ type }, at) => type === itemTypeOf(node) && isBlockId(inList[at]))
+    if (!areItems) return false
+    const areRead = children.every((child, at) => {
+      const [itemId, previous = null, next = null] = [inList[at], inList[at - 1], inList[at + 1]] as string[]
+      const place = { list: node, depth: depth + 1, order: model.items.size, parent, previous, next }
+      model.items.set(itemId as string, { id: itemId as string, node: child, ...place })
+      return walk(child, depth + 1, parent)
+    })
+    model.lists.push(node)
+    return areRead
+  }
+  return walk(document, 0, null) ? model : null
+}
+
+function missingFrom<Key>(keys: Iterable<Key>, known: { has(key: Key): boolean }): Key[] {
+  return [...keys].filter((key) => !known.has(key))
+}
+
+/** Whether the ids are those of these simple items and of their paragraphs, and no others. */
+function belongTo(ids: string[], items: (RichTextNode | null)[]): items is RichTextNode[] {
+  const own = new Set(items.flatMap((item) => [item, item?.content?.[0]].map((node) => node && blockIdOf(node))))
+  return items.every((item) => item !== null) && ids.length === own.size && ids.every((id) => own.has(id))
+}
+
+/** A document pair with few enough items to look at each of them. */
+function readBoth(old: RichTextDocument, next: RichTextDocument): [ListModel, ListModel] | null {
+  const before = readLists(old)
+  const after = readLists(next)
+  return before && after && Math.max(before.items.size, after.items.size) <= maxItems ? [before, after] : null
+}
+
+function creation(node: RichTextNode, targetBlockId: string, position: 'before' | 'after'): ListItemCreate {
+  const blockId = String(blockIdOf(node))
+  return { type: 'create', scope: 'listItem', clientId: blockId, blockId, targetBlockId, position, node }
 }
 
 /** The document with every list changed by `change`, or left out where that gives nothing. */

@@ -15,12 +15,12 @@ const maxMarks = 16
 const maxText = 1_000_000
 const maxCells = 10_000
 
-function isRecord(value: unknown): value is Attributes {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
-}
-
 export function isBlockId(value: unknown): value is string {
   return typeof value === 'string' && /^blk_[A-Za-z0-9_-]{6,}$/.test(value)
+}
+
+function isRecord(value: unknown): value is Attributes {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 // Rules for single values

@@ -9,10 +9,6 @@ type HighlightTree = ReturnType<CodeHighlighter['highlight']>
 
 const guessedNever = 'maxscript'
 
-function guessable(highlighter: Pick<CodeHighlighter, 'listLanguages'>): string[] {
-  return highlighter.listLanguages().filter((name) => name !== guessedNever)
-}
-
 /** Common grammars and MAXScript. Guessing leaves MAXScript out. */
 export function createCodeHighlighter(): CodeHighlighter {
   const highlighter = createLowlight({ ...common, maxscript })
@@ -20,6 +16,10 @@ export function createCodeHighlighter(): CodeHighlighter {
   highlighter.highlightAuto = (code, options) =>
     highlightAuto(code, { ...options, subset: options?.subset ?? guessable(highlighter) })
   return highlighter
+}
+
+function guessable(highlighter: Pick<CodeHighlighter, 'listLanguages'>): string[] {
+  return highlighter.listLanguages().filter((name) => name !== guessedNever)
 }
 
 const gated = new WeakSet<object>()

@@ -1,7 +1,5 @@
 import type { LanguageFn } from 'lowlight'
 
-const words = (text: string) => text.split(' ')
-
 /** The scripting language of a 3D program. Shown when named, never guessed. */
 export const maxscript: LanguageFn = (hljs) => {
   const name = '[A-Za-z_]\\w*'
@@ -46,3 +44,5 @@ export const maxscript: LanguageFn = (hljs) => {
     ],
   }
 }
+
+const words = (text: string) => text.split(' ')

@@ -4,15 +4,6 @@ import { escalateEditorRuntime, getEditorRuntimeState } from './runtimeState'
 
 const EDITOR_READY_TIMEOUT_MS = 1500
 
-function isRuntimeNormalForNote(noteId: string): boolean {
-  const { noteId: current, decision } = getEditorRuntimeState()
-  return current === noteId && decision.mode === 'normal'
-}
-
-function escalateOnInitializationTimeout(noteId: string): EditorRuntimeDecision | undefined {
-  if (isRuntimeNormalForNote(noteId)) return escalateEditorRuntime('viewport-optimized', 'initialization-timeout')
-}
-
 interface ReadyWatchdogOptions<Ready extends unknown[]> {
   noteId: string
   /** "tiptap" for rich text, "markdown" for Markdown. */
@@ -53,4 +44,13 @@ export function useEditorReadyWatchdog<Ready extends unknown[]>({
     },
     [onEditorReady],
   )
+}
+
+function isRuntimeNormalForNote(noteId: string): boolean {
+  const { noteId: current, decision } = getEditorRuntimeState()
+  return current === noteId && decision.mode === 'normal'
+}
+
+function escalateOnInitializationTimeout(noteId: string): EditorRuntimeDecision | undefined {
+  if (isRuntimeNormalForNote(noteId)) return escalateEditorRuntime('viewport-optimized', 'initialization-timeout')
 }

@@ -43,9 +43,6 @@ export const footnoteReference = Node.create({
   },
 })
 
-/** An empty definition shows its label, which is no content. */
-const writtenContent = ({ textContent }: Element) => (textContent ?? '').replace(/^\s*\[\^[^\]]*\]:/, '').trim()
-
 export const footnoteDefinition = Node.create({
   name: 'footnoteDefinition',
   group: 'block',
@@ -87,3 +84,6 @@ export function nextFootnoteId(editor: Pick<Editor, 'state'> | null | undefined)
   }
   return String(Date.now())
 }
+
+/** An empty definition shows its label, which is no content. */
+const writtenContent = ({ textContent }: Element) => (textContent ?? '').replace(/^\s*\[\^[^\]]*\]:/, '').trim()

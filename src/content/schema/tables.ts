@@ -26,19 +26,19 @@ const alignWords: Record<string, TableAlign> = {
   end: 'right',
 }
 
-function normalizeTableAlign(value: unknown): TableAlign | null {
-  const word = String(value ?? '')
-    .trim()
-    .toLowerCase()
-  return Object.hasOwn(alignWords, word) ? (alignWords[word] as TableAlign) : null
-}
-
 /** Null keeps the place of a column without alignment. */
 export function normalizeTableAligns(value: unknown): (TableAlign | null)[] | null {
   const list = typeof value === 'string' ? (parseJson(value) ?? value.split(/[\s,|]+/).filter(Boolean)) : value
   if (!Array.isArray(list)) return null
   const aligns = list.slice(0, FIDELITY_MAX_ITEMS).map(normalizeTableAlign)
   return aligns.some(Boolean) ? aligns : null
+}
+
+function normalizeTableAlign(value: unknown): TableAlign | null {
+  const word = String(value ?? '')
+    .trim()
+    .toLowerCase()
+  return Object.hasOwn(alignWords, word) ? (alignWords[word] as TableAlign) : null
 }
 
 /** A bounded copy of whatever an import noted about a table's columns. */

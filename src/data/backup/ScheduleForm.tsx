@@ -23,26 +23,6 @@ const usual: AutoBackupSettings = {
   emailTo: '',
 }
 
-/** As the server has it; older ones leave fields out. */
-function scheduleIn(status: BackupStatus | null): AutoBackupSettings {
-  if (!status) return usual
-  return {
-    enabled: status.autoBackupRunning,
-    intervalHours: status.autoBackupIntervalHours,
-    mode: status.autoBackupMode === 'daily' ? 'daily' : 'interval',
-    dailyAt: status.autoBackupDailyAt || usual.dailyAt,
-    keepCount: status.autoBackupKeepCount ?? usual.keepCount,
-    emailOnSuccess: status.autoBackupEmailOnSuccess === true,
-    emailTo: status.autoBackupEmailTo ?? '',
-  }
-}
-
-/** An emptied field counts as 0, and what is no number changes nothing. */
-function numberWithin(typed: string, most: number, before: number): number {
-  const value = Number(typed)
-  return Number.isFinite(value) ? Math.min(most, Math.max(1, Math.round(value))) : before
-}
-
 const maxHours = 720
 const maxKept = 100
 
@@ -198,6 +178,26 @@ export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
       </Button>
     </Block>
   )
+}
+
+/** As the server has it; older ones leave fields out. */
+function scheduleIn(status: BackupStatus | null): AutoBackupSettings {
+  if (!status) return usual
+  return {
+    enabled: status.autoBackupRunning,
+    intervalHours: status.autoBackupIntervalHours,
+    mode: status.autoBackupMode === 'daily' ? 'daily' : 'interval',
+    dailyAt: status.autoBackupDailyAt || usual.dailyAt,
+    keepCount: status.autoBackupKeepCount ?? usual.keepCount,
+    emailOnSuccess: status.autoBackupEmailOnSuccess === true,
+    emailTo: status.autoBackupEmailTo ?? '',
+  }
+}
+
+/** An emptied field counts as 0, and what is no number changes nothing. */
+function numberWithin(typed: string, most: number, before: number): number {
+  const value = Number(typed)
+  return Number.isFinite(value) ? Math.min(most, Math.max(1, Math.round(value))) : before
 }
 
 function Setting({ label, hint, children }: { label: string; hint: string; children(id: string): ReactNode }) {

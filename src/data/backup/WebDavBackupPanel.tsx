@@ -29,8 +29,6 @@ const emptyForm: Form = {
   uploadOnAutoBackup: false,
 }
 
-const formatSize = (bytes: number) => formatBytes(bytes, { largestUnit: 'GB' })
-
 /** Copies of the backups on a WebDAV server. */
 export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[] }) {
   const { t } = useTranslation()
@@ -254,6 +252,8 @@ export function WebDavBackupPanel({ backups }: { backups: readonly BackupEntry[]
     </div>
   )
 }
+
+const formatSize = (bytes: number) => formatBytes(bytes, { largestUnit: 'GB' })
 
 function Status({ config: { remoteDirectory, status } }: { config: WebDavConfig }) {
   const { t } = useTranslation()

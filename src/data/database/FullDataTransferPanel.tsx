@@ -16,19 +16,6 @@ import { useSudoWrites } from '../useSudoWrites'
 /** The largest that a browser sends reliably; the backup tab takes any size. */
 const FULL_BACKUP_MAX_BYTES = 500 * 2 ** 20
 
-const formatFullBackupSize = (bytes: number) => formatBytes(bytes, { largestUnit: 'GB' })
-
-/** Also in capital letters, and truly one inside. */
-async function isZipArchiveFile(file: File): Promise<boolean> {
-  if (!/\.zip$/i.test(file.name)) return false
-  try {
-    const [p, k] = new Uint8Array(await file.slice(0, 4).arrayBuffer())
-    return p === 0x50 && k === 0x4b
-  } catch {
-    return false
-  }
-}
-
 /** A whole server in one file: out with a fresh full backup, in with a plan, a backup of today, and then the restore. */
 export function FullDataTransferPanel() {
   const { t } = useTranslation()
@@ -215,4 +202,17 @@ export function FullDataTransferPanel() {
       </Block>
     </div>
   )
+}
+
+const formatFullBackupSize = (bytes: number) => formatBytes(bytes, { largestUnit: 'GB' })
+
+/** Also in capital letters, and truly one inside. */
+async function isZipArchiveFile(file: File): Promise<boolean> {
+  if (!/\.zip$/i.test(file.name)) return false
+  try {
+    const [p, k] = new Uint8Array(await file.slice(0, 4).arrayBuffer())
+    return p === 0x50 && k === 0x4b
+  } catch {
+    return false
+  }
 }

@@ -33,13 +33,13 @@ export const importMethods: Readonly<Record<ImportMethodId, { icon: ReactNode; P
 
 const methodKey = 'sorna-data-manager-import-method'
 
-function isImportMethodId(value: unknown): value is ImportMethodId {
-  return typeof value === 'string' && Object.hasOwn(importMethods, value)
-}
-
 export function loadImportMethod(): ImportMethodId {
   const stored = readChoice(methodKey)
   return isImportMethodId(stored) ? stored : 'generic'
+}
+
+function isImportMethodId(value: unknown): value is ImportMethodId {
+  return typeof value === 'string' && Object.hasOwn(importMethods, value)
 }
 
 export const saveImportMethod = (method: ImportMethodId) => writeChoice(methodKey, method)

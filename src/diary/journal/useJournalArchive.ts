@@ -10,14 +10,6 @@ import './texts'
 const cleanupKey = 'sorna.journalArchive.lastCleanupId'
 const shownCandidates = 6
 
-function readCleanupId(): string | null {
-  try {
-    return localStorage.getItem(cleanupKey)
-  } catch {
-    return null
-  }
-}
-
 /** Keeps the personal journals' folders in order. `onChange`: the folders are others now. */
 export function useJournalArchive(onChange: () => void) {
   const [busy, setBusy] = useState<'organize' | 'clean' | 'undo' | null>(null)
@@ -115,4 +107,12 @@ export function useJournalArchive(onChange: () => void) {
   }
 
   return { busy, canUndo: cleanupId !== null, organize, clean, undo }
+}
+
+function readCleanupId(): string | null {
+  try {
+    return localStorage.getItem(cleanupKey)
+  } catch {
+    return null
+  }
 }

@@ -14,14 +14,14 @@ export const videoTypes = 'video/mp4,video/webm,video/quicktime'
 
 export type MediaKind = MomentMedia['type']
 
+/** Signed, since page elements send no token. */
+export const diaryMediaUrl = (id: string) => resolveAttachmentUrl(`/api/attachments/${id}`)
+
 function diaryMediaKind({ type }: Pick<File, 'type'>): MediaKind | null {
   const wanted = type.toLowerCase()
   if (imageTypes.split(',').includes(wanted)) return 'image'
   return videoTypes.split(',').includes(wanted) ? 'video' : null
 }
-
-/** Signed, since page elements send no token. */
-export const diaryMediaUrl = (id: string) => resolveAttachmentUrl(`/api/attachments/${id}`)
 
 /** The same picture, small enough for lists. */
 export const diaryThumbnailUrl = (id: string) => resolveAttachmentUrl(`/api/attachments/${id}?size=480`)

@@ -70,14 +70,14 @@ class MomentChange extends UnsentMoment {
 
 const changes = new Map<string, MomentChange>()
 
-const changeKey = (id: string) => `${getOfflineScope()}:${id}`
-
 export function changeOf(post: DiaryPost, workspaceId: string): MomentChange {
   const key = changeKey(post.id)
   const known = changes.get(key) ?? new MomentChange(post, workspaceId)
   changes.set(key, known)
   return known
 }
+
+const changeKey = (id: string) => `${getOfflineScope()}:${id}`
 
 /** Here, or in a window that is gone. */
 export function isBeingChanged(id: string): boolean {

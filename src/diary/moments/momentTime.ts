@@ -3,9 +3,9 @@ import { isDateKey, toDateKey } from '@/lib/dateKeys'
 import { parseServerDate } from '@/lib/serverTime'
 import '../texts'
 
-const two = (value: number) => String(value).padStart(2, '0')
-
 export const clockOf = (date: Date) => `${two(date.getHours())}:${two(date.getMinutes())}`
+
+const two = (value: number) => String(value).padStart(2, '0')
 
 /** "" for what is no time. */
 export function formatMomentClock(timestamp: string): string {

@@ -194,12 +194,12 @@ export class UnsentMoment {
   }
 }
 
+export function releasePreview(url: string): void {
+  if (url.startsWith('blob:')) URL.revokeObjectURL(url)
+}
+
 function keptItem({ localKey, id, type, mimeType = '', failure }: KeptMedia): ComposerMediaItem {
   const status = id ? 'ready' : failure ? 'error' : 'waiting'
   const previewUrl = id ? diaryMediaUrl(id) : ''
   return { localKey, id, type, mimeType, status, previewUrl, ...(failure && { errorMessage: failure }) }
-}
-
-export function releasePreview(url: string): void {
-  if (url.startsWith('blob:')) URL.revokeObjectURL(url)
 }

@@ -6,13 +6,6 @@ export interface TiptapAnalysisRequest extends BlockChange {
   requestId: number
 }
 
-function createWorker() {
-  return new Worker(new URL('./tiptapAnalysis.worker.ts', import.meta.url), {
-    type: 'module',
-    name: 'sorna-tiptap-analysis',
-  })
-}
-
 /** The worker keeps the document: copying all of a long one at every pause in typing would be felt. */
 export function createTiptapAnalysisClient(options: AnalysisClientOptions<DocumentAnalysis>) {
   let sent: readonly RichTextNode[] = []
@@ -22,4 +15,11 @@ export function createTiptapAnalysisClient(options: AnalysisClientOptions<Docume
     return { requestId, ...change }
   }
   return createAnalysisClient({ name: 'Tiptap', createWorker, request, analyze: analyzeTiptapDoc }, options)
+}
+
+function createWorker() {
+  return new Worker(new URL('./tiptapAnalysis.worker.ts', import.meta.url), {
+    type: 'module',
+    name: 'sorna-tiptap-analysis',
+  })
 }

@@ -8,12 +8,6 @@ import { leaveSelectedNode } from '../keyboard/writeBehind'
 import { canSpellOut, codeSource, fitsCode } from '../nodes/code/spellOut'
 import '../texts'
 
-/** What is selected stays, and the new block goes behind it. */
-function chainBehind(editor: Editor): ChainedCommands {
-  leaveSelectedNode(editor.view)
-  return editor.chain().focus()
-}
-
 export function insertDivider({ editor }: EditorSession): void {
   if (!editor) return
   chainBehind(editor)
@@ -24,6 +18,12 @@ export function insertDivider({ editor }: EditorSession): void {
       return true
     })
     .run()
+}
+
+/** What is selected stays, and the new block goes behind it. */
+function chainBehind(editor: Editor): ChainedCommands {
+  leaveSelectedNode(editor.view)
+  return editor.chain().focus()
 }
 
 export function insertTableOfSize({ editor }: EditorSession, rows: number, cols: number): void {

@@ -14,6 +14,16 @@ import type { EditorSession } from '../editorSession'
 import { atThisPlace, insertAt } from './insertMedia'
 import '@/notes/journals/texts'
 
+export async function runJournalItem(session: EditorSession, item: JournalSlashItem): Promise<void> {
+  if (item.kind === 'timestamp') {
+    session.editor?.chain().focus().insertContent(`${formatLocalDateTime()} `).run()
+    return
+  }
+  const isPicked = item.kind === 'pick-journal-date'
+  const dateKey = isPicked ? await askForJournalDate() : resolveJournalItemDateKey(item)
+  if (dateKey) await insertJournalLink(session, dateKey)
+}
+
 /** Links the journal of that day, behind whatever is typed until it is there. */
 function insertJournalLink(session: EditorSession, dateKey: string): Promise<void> {
   return atThisPlace(session, async (anchor) => {
@@ -30,14 +40,4 @@ function insertJournalLink(session: EditorSession, dateKey: string): Promise<voi
       toast.error(messageOf(error, t('journal.failed')))
     }
   })
-}
-
-export async function runJournalItem(session: EditorSession, item: JournalSlashItem): Promise<void> {
-  if (item.kind === 'timestamp') {
-    session.editor?.chain().focus().insertContent(`${formatLocalDateTime()} `).run()
-    return
-  }
-  const isPicked = item.kind === 'pick-journal-date'
-  const dateKey = isPicked ? await askForJournalDate() : resolveJournalItemDateKey(item)
-  if (dateKey) await insertJournalLink(session, dateKey)
 }

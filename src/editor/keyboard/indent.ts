@@ -15,14 +15,17 @@ declare module '@tiptap/core' {
 
 const maxIndent = 8
 const indentable = ['paragraph', 'heading', 'blockquote', 'codeBlock', 'bulletList', 'orderedList', 'taskList']
-const isIndentable = (node: Node | null | undefined) => !!(node && indentable.includes(node.type.name))
-const isList = (node: Node | null | undefined) => /^(?:bullet|ordered|task)List$/.test(node?.type.name ?? '')
-const isListItem = (node: Node | null | undefined) => /^(?:list|task)Item$/.test(node?.type.name ?? '')
 
 export function clampIndent(value: unknown): number {
   const level = Math.trunc(Number(value))
   return Number.isFinite(level) ? Math.min(maxIndent, Math.max(0, level)) : 0
 }
+
+const isIndentable = (node: Node | null | undefined) => !!(node && indentable.includes(node.type.name))
+
+const isList = (node: Node | null | undefined) => /^(?:bullet|ordered|task)List$/.test(node?.type.name ?? '')
+
+const isListItem = (node: Node | null | undefined) => /^(?:list|task)Item$/.test(node?.type.name ?? '')
 
 export const indent = Extension.create({
   name: 'indent',

@@ -42,18 +42,18 @@ export const writeBehind = Extension.create({
   ],
 })
 
+/** Before something is inserted at the selection. */
+export function leaveSelectedNode(view: EditorView): void {
+  const tr = caretBehindSelectedNode(view)
+  if (tr) view.dispatch(tr)
+}
+
 const insertedText = ({ data, dataTransfer }: InputEvent) => data ?? dataTransfer?.getData('text/plain')
 
 function typeBehind(view: EditorView, text: string): boolean {
   const tr = caretBehindSelectedNode(view)
   if (tr) view.dispatch(tr.insertText(text).scrollIntoView())
   return tr !== null
-}
-
-/** Before something is inserted at the selection. */
-export function leaveSelectedNode(view: EditorView): void {
-  const tr = caretBehindSelectedNode(view)
-  if (tr) view.dispatch(tr)
 }
 
 function caretBehindSelectedNode({ editable, state }: EditorView): Transaction | null {

@@ -21,11 +21,6 @@ export const maxFilesAtOnce = 30
 const large = 100 * 2 ** 20
 const maxLargest = 2 ** 30
 
-function mediaKindOf(file: File): MediaKind | null {
-  if (withPictureType(file).type.toLowerCase().startsWith('image/')) return 'image'
-  return isVideoFile(file) ? 'video' : null
-}
-
 export function classifyMediaFiles(files: readonly File[]): MediaItem[] {
   return files.slice(0, maxFilesAtOnce).map((file, index) => {
     const kind = mediaKindOf(file)
@@ -41,6 +36,11 @@ export function classifyMediaFiles(files: readonly File[]): MediaItem[] {
       isRefused: error !== undefined,
     }
   })
+}
+
+function mediaKindOf(file: File): MediaKind | null {
+  if (withPictureType(file).type.toLowerCase().startsWith('image/')) return 'image'
+  return isVideoFile(file) ? 'video' : null
 }
 
 function refusal({ size }: File, kind: MediaKind | null): string | undefined {

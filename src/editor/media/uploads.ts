@@ -31,6 +31,20 @@ class PictureUploadError extends Error {}
 
 type MediaUploadLifecycleEvent = SornaEvents['sorna:media-upload-lifecycle']
 
+/** The picture's address. Rejects with what the writer is told. */
+export async function uploadEditorImage(file: File, filename: string, noteId: string): Promise<string> {
+  const upload = { file, filename, mediaType: 'image' } as const
+  publishMediaUploadLifecycle({ ...upload, phase: 'start' })
+  const result = await uploadEditorAttachment(file, filename, noteId)
+  if (!result.success || !result.url) {
+    const error = (!result.success && result.error) || t('tiptap.imageUploadFailed')
+    publishMediaUploadLifecycle({ ...upload, phase: 'error', error, result })
+    throw new PictureUploadError(error)
+  }
+  publishMediaUploadLifecycle({ ...upload, phase: 'success', result })
+  return result.url
+}
+
 function publishMediaUploadLifecycle(event: MediaUploadLifecycleEvent): void {
   announce('sorna:media-upload-lifecycle', event)
 }
@@ -50,20 +64,6 @@ async function uploadEditorAttachment(file: File, filename: string, noteId: stri
       retryable,
     }
   }
-}
-
-/** The picture's address. Rejects with what the writer is told. */
-export async function uploadEditorImage(file: File, filename: string, noteId: string): Promise<string> {
-  const upload = { file, filename, mediaType: 'image' } as const
-  publishMediaUploadLifecycle({ ...upload, phase: 'start' })
-  const result = await uploadEditorAttachment(file, filename, noteId)
-  if (!result.success || !result.url) {
-    const error = (!result.success && result.error) || t('tiptap.imageUploadFailed')
-    publishMediaUploadLifecycle({ ...upload, phase: 'error', error, result })
-    throw new PictureUploadError(error)
-  }
-  publishMediaUploadLifecycle({ ...upload, phase: 'success', result })
-  return result.url
 }
 
 /** Rejects with the upload's error. */

@@ -37,8 +37,6 @@ const namedColors: Record<string, [red: number, green: number, blue: number]> = 
   orange: [255, 165, 0],
 }
 
-const clamp = (value: number, most: number) => Math.min(most, Math.max(0, value))
-
 /** null for everything that has no colour of its own, such as "inherit", and for what can't be read. */
 export function parseCssColor(value: unknown): CssColor | null {
   const text = String(value ?? '')
@@ -52,6 +50,8 @@ export function parseCssColor(value: unknown): CssColor | null {
   const call = /^(rgb|hsl)a?\((.*)\)$/.exec(text)
   return call && !text.includes('var(') ? parseColorCall(call[1] === 'hsl', call[2] ?? '') : null
 }
+
+const clamp = (value: number, most: number) => Math.min(most, Math.max(0, value))
 
 function parseHexColor(digits: string): CssColor | null {
   const long = digits.length < 5 ? digits.replace(/./g, '$&$&') : digits

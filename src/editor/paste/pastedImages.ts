@@ -26,9 +26,6 @@ const lateSources = [
   'data-href',
 ]
 
-/** Our own files need no origin. */
-const isWhole = (address: string) => /^(?:(?:https?|data|blob):|\/api\/attachments\/)/i.test(address)
-
 export function rescueLazyImages(root: ParentNode): PastedImageStats {
   const stats = { total: 0, rescued: 0, failed: 0 }
   const images = [...root.querySelectorAll('img')]
@@ -56,6 +53,9 @@ export function rescueLazyImages(root: ParentNode): PastedImageStats {
   }
   return stats
 }
+
+/** Our own files need no origin. */
+const isWhole = (address: string) => /^(?:(?:https?|data|blob):|\/api\/attachments\/)/i.test(address)
 
 function isPlaceholder(address: string): boolean {
   if (!address || /^(?:about:blank$|data:image\/svg)/i.test(address)) return true

@@ -5,16 +5,16 @@ import { cropWithin, type EditOperation, type MosaicOperation } from './operatio
 
 const maxCanvasEdge = 4096
 
+/** Gives the memory back at once: phones run out of it before the browser cleans up. */
+export function releaseCanvas(canvas: HTMLCanvasElement | null | undefined): void {
+  if (canvas) Object.assign(canvas, { width: 0, height: 0 })
+}
+
 function createSizedCanvas(width: number, height: number): HTMLCanvasElement {
   const canvas = document.createElement('canvas')
   canvas.width = Math.max(1, Math.round(width))
   canvas.height = Math.max(1, Math.round(height))
   return canvas
-}
-
-/** Gives the memory back at once: phones run out of it before the browser cleans up. */
-export function releaseCanvas(canvas: HTMLCanvasElement | null | undefined): void {
-  if (canvas) Object.assign(canvas, { width: 0, height: 0 })
 }
 
 function getCanvasContext2d(canvas: HTMLCanvasElement): CanvasRenderingContext2D {

@@ -25,16 +25,16 @@ interface SlashEventBridge {
   onQueryChange(query: string, sourceId: string): void
 }
 
-function send<Name extends keyof SlashMenuEvents>(name: Name, detail: SlashMenuEvents[Name]): undefined {
-  return void window.dispatchEvent(new CustomEvent(name, { detail }))
-}
-
 export function createSlashEventBridge(): SlashEventBridge {
   return {
     onActivate: (query, position, sourceId) => send('slash-activate', { query, ...position, sourceId }),
     onDeactivate: (sourceId) => send('slash-deactivate', { sourceId }),
     onQueryChange: (query, sourceId) => send('slash-query', { query, sourceId }),
   }
+}
+
+function send<Name extends keyof SlashMenuEvents>(name: Name, detail: SlashMenuEvents[Name]): undefined {
+  return void window.dispatchEvent(new CustomEvent(name, { detail }))
 }
 
 const sourceIds = new WeakMap<Editor, string>()

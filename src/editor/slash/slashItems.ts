@@ -65,10 +65,6 @@ const apply =
     if (editor) commands(editor.chain().focus()).run()
   }
 
-function heading(level: 1 | 2 | 3 | 4 | 5 | 6, icon: LucideIcon, keywords: string): Entry {
-  return [`heading${level}`, icon, `h${level} heading ${keywords}`, apply((chain) => chain.toggleHeading({ level }))]
-}
-
 /** Each entry's texts are those of `slash.<id>` and `slash.<id>Desc`. */
 const entries: Record<Category, readonly Entry[]> = {
   catHeadings: [
@@ -137,6 +133,10 @@ export function buildSlashCommandItems(translate: (key: TextKey) => string): Sla
     })),
   )
   return [...journals, ...editing]
+}
+
+function heading(level: 1 | 2 | 3 | 4 | 5 | 6, icon: LucideIcon, keywords: string): Entry {
+  return [`heading${level}`, icon, `h${level} heading ${keywords}`, apply((chain) => chain.toggleHeading({ level }))]
 }
 
 export function filterSlashItems(items: readonly SlashCommandItem[], query: string): readonly SlashCommandItem[] {

@@ -8,12 +8,6 @@ import { useRichTextEditor } from '../editorContext'
 import { useCaret } from './caret'
 import { PopoverCaption, ToolbarPopover } from './ToolbarPopover'
 
-/** A bare number means pixels. */
-function parseFontSize(text: string): string {
-  const size = text.trim()
-  return /^\d+(?:\.\d+)?$/.test(size) ? `${size}px` : size
-}
-
 export function FontSizeMenu() {
   const { t } = useTranslation()
   const { editor } = useRichTextEditor()
@@ -95,4 +89,10 @@ export function FontSizeMenu() {
       }}
     </ToolbarPopover>
   )
+}
+
+/** A bare number means pixels. */
+function parseFontSize(text: string): string {
+  const size = text.trim()
+  return /^\d+(?:\.\d+)?$/.test(size) ? `${size}px` : size
 }

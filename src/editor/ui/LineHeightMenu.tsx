@@ -7,14 +7,6 @@ import { lineHeightPresets, lineHeightTypes } from '../keyboard/lineHeight'
 import { findBlockAround, useCaret } from './caret'
 import { PopoverCaption, ToolbarPopover } from './ToolbarPopover'
 
-function getCurrentLineHeight({ state: { selection } }: Editor): string | null {
-  for (const type of lineHeightTypes) {
-    const lineHeight = findBlockAround(selection, type)?.attrs.lineHeight
-    if (lineHeight) return lineHeight
-  }
-  return null
-}
-
 export function LineHeightMenu() {
   const { t } = useTranslation()
   const { editor } = useRichTextEditor()
@@ -64,4 +56,12 @@ export function LineHeightMenu() {
       )}
     </ToolbarPopover>
   )
+}
+
+function getCurrentLineHeight({ state: { selection } }: Editor): string | null {
+  for (const type of lineHeightTypes) {
+    const lineHeight = findBlockAround(selection, type)?.attrs.lineHeight
+    if (lineHeight) return lineHeight
+  }
+  return null
 }

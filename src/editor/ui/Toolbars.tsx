@@ -17,24 +17,6 @@ const foldedNow = createValue<boolean | null>(null)
 /** Beside another note there is no room for three rows of them. */
 const roomForAll = 620
 
-function useFoldedTools(row: Element | null): [isFolded: boolean, fold: (isFolded: boolean) => void] {
-  const [isNarrow, setNarrow] = useState(false)
-  useLayoutEffect(() => {
-    if (!row || typeof ResizeObserver === 'undefined') return
-    const measure = () => setNarrow(row.clientWidth > 0 && row.clientWidth < roomForAll)
-    measure()
-    const observer = new ResizeObserver(measure)
-    observer.observe(row)
-    return () => observer.disconnect()
-  }, [row])
-  const fold = (isFolded: boolean) => {
-    writeChoice(foldedKey, isFolded ? '1' : '0')
-    foldedNow.set(isFolded)
-  }
-  const chosen = useValue(foldedNow) ?? readChoice(foldedKey)
-  return [chosen === null ? isNarrow : chosen === true || chosen === '1', fold]
-}
-
 /** What the phone's first row lacks. */
 const phoneNames = new Set<string>(phoneGroups.flat().map(({ name }) => name))
 const unfoldedOnPhones = toolbarGroups
@@ -76,6 +58,24 @@ export function PhoneToolbar() {
       </ToolbarButton>
     </ToolbarRow>
   )
+}
+
+function useFoldedTools(row: Element | null): [isFolded: boolean, fold: (isFolded: boolean) => void] {
+  const [isNarrow, setNarrow] = useState(false)
+  useLayoutEffect(() => {
+    if (!row || typeof ResizeObserver === 'undefined') return
+    const measure = () => setNarrow(row.clientWidth > 0 && row.clientWidth < roomForAll)
+    measure()
+    const observer = new ResizeObserver(measure)
+    observer.observe(row)
+    return () => observer.disconnect()
+  }, [row])
+  const fold = (isFolded: boolean) => {
+    writeChoice(foldedKey, isFolded ? '1' : '0')
+    foldedNow.set(isFolded)
+  }
+  const chosen = useValue(foldedNow) ?? readChoice(foldedKey)
+  return [chosen === null ? isNarrow : chosen === true || chosen === '1', fold]
 }
 
 /** All tools; folded, one calm row with what writers need all the time. */

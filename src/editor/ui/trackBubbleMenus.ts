@@ -34,6 +34,23 @@ export interface BubbleMenus {
 
 type SelectionKind = 'empty' | 'cell' | 'image' | 'text' | 'other'
 
+const hoverDelay = 150
+const panels = '[data-popover], [data-editor-bar]'
+
+export function createBubbleMenus(): BubbleMenus {
+  const link = createValue<LinkMenu | null>(null)
+  let closing: ReturnType<typeof setTimeout> | undefined
+  return {
+    selection: createValue<SelectionMenu | null>(null),
+    link,
+    holdLink: () => clearTimeout(closing),
+    releaseLink() {
+      clearTimeout(closing)
+      closing = setTimeout(() => link.get()?.source === 'hover' && link.set(null), hoverDelay)
+    },
+  }
+}
+
 function bubbleMenuKind(input: {
   selectionKind: SelectionKind
   tableActive: boolean
@@ -56,25 +73,8 @@ function selectionKindOf(selection: Selection): SelectionKind {
   return selection instanceof TextSelection ? 'text' : 'other'
 }
 
-const hoverDelay = 150
-const panels = '[data-popover], [data-editor-bar]'
-
 /** A panel or a bar of ours has the focus: whoever uses it still means the selection. */
 const isFocusInPanel = () => !!document.activeElement?.closest(panels)
-
-export function createBubbleMenus(): BubbleMenus {
-  const link = createValue<LinkMenu | null>(null)
-  let closing: ReturnType<typeof setTimeout> | undefined
-  return {
-    selection: createValue<SelectionMenu | null>(null),
-    link,
-    holdLink: () => clearTimeout(closing),
-    releaseLink() {
-      clearTimeout(closing)
-      closing = setTimeout(() => link.get()?.source === 'hover' && link.set(null), hoverDelay)
-    },
-  }
-}
 
 /** Keeps the menus in step with the editor until the function returned is called. */
 export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void {

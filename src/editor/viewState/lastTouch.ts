@@ -2,12 +2,12 @@ import { useEffect } from 'react'
 
 let last = Number.NEGATIVE_INFINITY
 
+/** When a finger last touched the window. Menus keep out of its way. */
+export const getLastTouchTime = () => last
+
 function remember(event: PointerEvent): void {
   if (event.pointerType === 'touch') last = Date.now()
 }
-
-/** When a finger last touched the window. Menus keep out of its way. */
-export const getLastTouchTime = () => last
 
 export function useTouchTracking(): void {
   useEffect(() => {

@@ -1,12 +1,6 @@
 import type { RichTextNode } from '@/content/formats'
 import { longestRise } from '@/lib/longestRise'
 
-/** A list has no id; its first item has. */
-function nameOf({ attrs, content }: RichTextNode): string | undefined {
-  if (typeof attrs?.blockId === 'string') return attrs.blockId
-  return content?.[0] && nameOf(content[0])
-}
-
 /** The blocks of a changed note, each in the section where it stood, and new ones beside their neighbours. */
 export function distributeBlocks(
   sections: readonly (readonly RichTextNode[])[],
@@ -26,4 +20,10 @@ export function distributeBlocks(
   }
   starts[0] = 0
   return starts.map((start, section) => blocks.slice(start, starts[section + 1]))
+}
+
+/** A list has no id; its first item has. */
+function nameOf({ attrs, content }: RichTextNode): string | undefined {
+  if (typeof attrs?.blockId === 'string') return attrs.blockId
+  return content?.[0] && nameOf(content[0])
 }

@@ -1,13 +1,6 @@
 import { type RefObject, useEffect } from 'react'
 import type { WindowedNote } from './windowedNote'
 
-function sectionAround(node: EventTarget | null): Element | null {
-  const element = node instanceof Element ? node : node instanceof Node ? node.parentElement : null
-  return element?.closest('[data-windowed-tiptap-section]') ?? null
-}
-
-const areApart = (one: Element | null, other: Element | null) => one !== null && other !== null && one !== other
-
 /** What reaches from one section into another needs the whole note in one editor. */
 export function useSectionGuards(scroller: RefObject<HTMLElement | null>, windowed: WindowedNote): void {
   useEffect(() => {
@@ -41,3 +34,10 @@ export function useSectionGuards(scroller: RefObject<HTMLElement | null>, window
     }
   }, [scroller, windowed])
 }
+
+function sectionAround(node: EventTarget | null): Element | null {
+  const element = node instanceof Element ? node : node instanceof Node ? node.parentElement : null
+  return element?.closest('[data-windowed-tiptap-section]') ?? null
+}
+
+const areApart = (one: Element | null, other: Element | null) => one !== null && other !== null && one !== other

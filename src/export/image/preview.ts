@@ -21,12 +21,6 @@ export interface PreparedReadingPreview extends PaintedPage {
 const maxWait = 8000
 const systemFonts = '-apple-system, BlinkMacSystemFont, "Segoe UI", "PingFang SC", "Microsoft YaHei", sans-serif'
 
-function resolveExportTheme(theme: NoteImageExportOptions['theme']): ExportTheme {
-  if (theme === 'light' || theme === 'dark') return theme
-  const { classList, dataset } = document.documentElement
-  return classList.contains('dark') || dataset.theme === 'dark' ? 'dark' : 'light'
-}
-
 export async function prepareReadingPreview(
   note: ReadingNote,
   theme: NoteImageExportOptions['theme'],
@@ -78,6 +72,12 @@ export async function prepareReadingPreview(
     remove()
     throw error
   }
+}
+
+function resolveExportTheme(theme: NoteImageExportOptions['theme']): ExportTheme {
+  if (theme === 'light' || theme === 'dark') return theme
+  const { classList, dataset } = document.documentElement
+  return classList.contains('dark') || dataset.theme === 'dark' ? 'dark' : 'light'
 }
 
 function metaLine({ createdAt, updatedAt }: ReadingNote): HTMLElement[] {

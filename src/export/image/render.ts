@@ -65,8 +65,6 @@ interface Layout {
   lines?: readonly Line[]
 }
 
-const clamp = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most)
-
 /** One long picture where browsers can draw it, else pages. */
 export function planImageExportLayout(page: Layout): ImageExportPlan {
   const { width, height, requestedScale, layout = 'auto', blockBottoms, lines } = page
@@ -83,6 +81,8 @@ export function planImageExportLayout(page: Layout): ImageExportPlan {
   const warning = t('noteImage.picturesScaleWasLowered', { times })
   return { mode: 'long', scale: safe, slices: [{ offset: 0, height }], ...(safe < requested && { warning }) }
 }
+
+const clamp = (value: number, least: number, most: number) => Math.min(Math.max(value, least), most)
 
 /** Makes the picture files of a note and hands them over. Never fails: the result says what went wrong. */
 export async function renderNoteImageFiles(

@@ -23,15 +23,6 @@ import {
 
 const limit = TEXT_PREVIEW_RANGE_BYTES / 1024
 
-/** Reads a text file, or the beginning of a large one. */
-async function readText(url: string, isPartial: boolean, signal: AbortSignal): Promise<string> {
-  const headers = isPartial ? { Range: `bytes=0-${TEXT_PREVIEW_RANGE_BYTES - 1}` } : undefined
-  const response = await fetch(url, { headers, signal })
-  if (!response.ok) throw new Error(`HTTP ${response.status}`)
-  const bytes = new Uint8Array(await response.arrayBuffer())
-  return decodeText(isPartial ? bytes.subarray(0, TEXT_PREVIEW_RANGE_BYTES) : bytes, isPartial)
-}
-
 export function AttachmentTextPreview(file: PreviewProps) {
   const { url, filename, mimeType = '', size, heightClass = 'min-h-[400px]' } = file
   const { t } = useTranslation()
@@ -123,6 +114,15 @@ export function AttachmentTextPreview(file: PreviewProps) {
       {(kind === 'code' || kind === 'plain') && <AttachmentCodeView text={text} language={language} wrap={wraps} />}
     </div>
   )
+}
+
+/** Reads a text file, or the beginning of a large one. */
+async function readText(url: string, isPartial: boolean, signal: AbortSignal): Promise<string> {
+  const headers = isPartial ? { Range: `bytes=0-${TEXT_PREVIEW_RANGE_BYTES - 1}` } : undefined
+  const response = await fetch(url, { headers, signal })
+  if (!response.ok) throw new Error(`HTTP ${response.status}`)
+  const bytes = new Uint8Array(await response.arrayBuffer())
+  return decodeText(isPartial ? bytes.subarray(0, TEXT_PREVIEW_RANGE_BYTES) : bytes, isPartial)
 }
 
 function CopyButton({ text }: { text: string }) {

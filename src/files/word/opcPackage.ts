@@ -8,8 +8,6 @@ export interface DocxRelationship {
   external: boolean
 }
 
-const normalize = (path: string) => path.replace(/^\/+/, '')
-
 /** A `.docx` file: parts in an archive, tied together by relationships. */
 export class OpcPackage {
   private constructor(private readonly entries: Map<string, ZipEntry>) {}
@@ -46,12 +44,6 @@ export class OpcPackage {
   }
 }
 
-function relsPathOf(path: string): string {
-  const parts = normalize(path).split('/')
-  const name = parts.pop()
-  return [...parts, '_rels', `${name}.rels`].join('/')
-}
-
 /** Where a relationship of a part leads, inside the package. */
 export function targetPath(folder: string, target: string): string {
   if (target.startsWith('/')) return normalize(target)
@@ -61,4 +53,12 @@ export function targetPath(folder: string, target: string): string {
     else if (segment && segment !== '.') path.push(segment)
   }
   return path.join('/')
+}
+
+const normalize = (path: string) => path.replace(/^\/+/, '')
+
+function relsPathOf(path: string): string {
+  const parts = normalize(path).split('/')
+  const name = parts.pop()
+  return [...parts, '_rels', `${name}.rels`].join('/')
 }

@@ -4,8 +4,6 @@ const zoomSteps = [0.5, 0.75, 1, 1.25, 1.5, 2, 2.5, 3] as const
 export const smallestZoom = 0.5
 export const maxZoom = 3
 
-const clamp = (zoom: number) => Math.min(Math.max(zoom, smallestZoom), maxZoom)
-
 /** One for every Word document on this device. */
 export function loadZoom(): number {
   try {
@@ -15,6 +13,8 @@ export function loadZoom(): number {
     return 1 // no storage, no memory
   }
 }
+
+const clamp = (zoom: number) => Math.min(Math.max(zoom, smallestZoom), maxZoom)
 
 export function saveZoom(zoom: number): void {
   try {

@@ -36,6 +36,14 @@ interface ShareProgress {
 const progressKey = 'sorna-share-progress'
 let reached: Record<string, ShareProgress> | undefined
 
+interface ShareOutcome {
+  noteId?: string
+  saved: number
+  failed: number
+}
+
+export const readyItems = ({ items = [] }: ShareImportPayload) => items.filter(({ status }) => status === 'ready')
+
 /** Another account has none of what this one has sent. */
 const keyOf = (payloadId: string) => `${getOfflineScope()}:${payloadId}`
 
@@ -52,14 +60,6 @@ function endProgress(payloadId: string): void {
   delete reached?.[keyOf(payloadId)]
   keepProgress()
 }
-
-interface ShareOutcome {
-  noteId?: string
-  saved: number
-  failed: number
-}
-
-export const readyItems = ({ items = [] }: ShareImportPayload) => items.filter(({ status }) => status === 'ready')
 
 export async function saveSharedFiles(
   payload: ShareImportPayload,

@@ -13,13 +13,6 @@ import type { ShareTarget } from './importShare'
 
 const writers = ['owner', 'admin', 'editor']
 
-const tell = (error: unknown, otherwise: string) => toast.error(messageOf(error, otherwise))
-
-/** The choice stays while it is offered, else the first takes its place. */
-function kept(id: string, offered: readonly { id: string }[]): string {
-  return offered.some((one) => one.id === id) ? id : (offered[0]?.id ?? '')
-}
-
 /** Where the user may put something: nothing that is locked, and nothing that they may only read. */
 export function useShareTargets(payloadId: string, kind: ShareTarget['kind']) {
   const [workspaceId, setWorkspaceId] = useState(getCurrentWorkspace)
@@ -116,4 +109,11 @@ export function useShareTargets(payloadId: string, kind: ShareTarget['kind']) {
     noteId,
     setNoteId,
   }
+}
+
+const tell = (error: unknown, otherwise: string) => toast.error(messageOf(error, otherwise))
+
+/** The choice stays while it is offered, else the first takes its place. */
+function kept(id: string, offered: readonly { id: string }[]): string {
+  return offered.some((one) => one.id === id) ? id : (offered[0]?.id ?? '')
 }

@@ -32,17 +32,6 @@ import { typeTexts } from './texts'
 const strategies = ['skip', 'update', 'duplicate'] as const
 const switches = { groupByYear: 'byYear', preserveTags: 'tags', continueOnMissingMedia: 'missingMedia' } as const
 
-function plainConfig(rootNotebookName: string): WechatImportConfig {
-  return {
-    rootNotebookName,
-    groupByYear: true,
-    preserveTags: true,
-    continueOnMissingMedia: true,
-    duplicateStrategy: 'skip',
-    selectedTypes: [],
-  }
-}
-
 /** The package goes to the server twice: first it only says what is in there. */
 export function WechatFavoritesImportPanel() {
   const { t } = useTranslation()
@@ -170,6 +159,17 @@ export function WechatFavoritesImportPanel() {
       {report && <Result report={report} />}
     </ImportPanel>
   )
+}
+
+function plainConfig(rootNotebookName: string): WechatImportConfig {
+  return {
+    rootNotebookName,
+    groupByYear: true,
+    preserveTags: true,
+    continueOnMissingMedia: true,
+    duplicateStrategy: 'skip',
+    selectedTypes: [],
+  }
 }
 
 interface OptionsProps {

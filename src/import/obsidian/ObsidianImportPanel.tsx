@@ -12,10 +12,6 @@ import { readVaultZip, scanVaultFolder, type VaultEntry, type VaultScan } from '
 
 const formatKey = 'sorna-import-format:obsidian'
 
-function loadObsidianImportFormat(): VaultNoteFormat {
-  return readChoice(formatKey) === 'tiptap-json' ? 'tiptap-json' : 'markdown'
-}
-
 export function ObsidianImportPanel() {
   const { t } = useTranslation()
   const [format, setFormat] = useState(loadObsidianImportFormat)
@@ -73,6 +69,10 @@ export function ObsidianImportPanel() {
       ]}
     />
   )
+}
+
+function loadObsidianImportFormat(): VaultNoteFormat {
+  return readChoice(formatKey) === 'tiptap-json' ? 'tiptap-json' : 'markdown'
 }
 
 interface FormatChoiceProps {

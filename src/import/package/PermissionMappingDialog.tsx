@@ -17,15 +17,6 @@ import type { PermissionMappingAnswer } from './requests'
 
 type Mappings = Readonly<Record<string, Person>>
 
-/** Whom the server has recognised. */
-function suggestedPermissionMappings({ principals = [] }: PackagePermissionInspection): Mappings {
-  return Object.fromEntries(
-    principals.flatMap(({ sourceUserId, suggestedTarget }) =>
-      suggestedTarget?.id ? [[sourceUserId, { displayName: null, avatarUrl: null, ...suggestedTarget }]] : [],
-    ),
-  )
-}
-
 interface PermissionMappingDialogProps {
   request: QueuedRequest<PackagePermissionInspection, PermissionMappingAnswer>
 }
@@ -136,6 +127,15 @@ export function PermissionMappingDialog({ request }: PermissionMappingDialogProp
         )}
       </section>
     </Dialog>
+  )
+}
+
+/** Whom the server has recognised. */
+function suggestedPermissionMappings({ principals = [] }: PackagePermissionInspection): Mappings {
+  return Object.fromEntries(
+    principals.flatMap(({ sourceUserId, suggestedTarget }) =>
+      suggestedTarget?.id ? [[sourceUserId, { displayName: null, avatarUrl: null, ...suggestedTarget }]] : [],
+    ),
   )
 }
 

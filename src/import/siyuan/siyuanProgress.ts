@@ -22,20 +22,6 @@ let lastId = 0
 let timer: ReturnType<typeof setTimeout> | undefined
 const listeners = new Set<() => void>()
 
-function change(next: SiyuanProgressState | null): void {
-  clearTimeout(timer)
-  state = next
-  for (const listener of listeners) listener()
-}
-
-/** `hideAfter`: milliseconds. */
-function show(next: Omit<SiyuanProgressState, 'id'>, hideAfter?: number): void {
-  if (listeners.size === 0) return
-  lastId += 1
-  change({ ...next, id: lastId })
-  if (hideAfter) timer = setTimeout(() => change(null), hideAfter)
-}
-
 export const siyuanProgress = {
   get: () => state,
   /** Follows archives on their way to the server as long as somebody looks. */
@@ -86,6 +72,20 @@ export async function checkPickedZip(file: File, isSiyuanMethod: boolean): Promi
     show({ tone: 'error', title, detail: messageOf(error), percent: 100 }, 4000)
     return file
   }
+}
+
+function change(next: SiyuanProgressState | null): void {
+  clearTimeout(timer)
+  state = next
+  for (const listener of listeners) listener()
+}
+
+/** `hideAfter`: milliseconds. */
+function show(next: Omit<SiyuanProgressState, 'id'>, hideAfter?: number): void {
+  if (listeners.size === 0) return
+  lastId += 1
+  change({ ...next, id: lastId })
+  if (hideAfter) timer = setTimeout(() => change(null), hideAfter)
 }
 
 function showStep(step: SiyuanImportStep) {

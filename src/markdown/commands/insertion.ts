@@ -3,6 +3,9 @@ import { t } from '@/i18n'
 import { focusLater, type MarkdownCommand } from './formatting'
 import '@/editor/texts'
 
+export const insertHorizontalRule: MarkdownCommand = (view) =>
+  insertAtSelection(view, `${lineBreakBefore(view)}\n---\n\n`)
+
 /** Replaces the main selection. The caret goes behind the text, or selects the part that `select` names. */
 function insertAtSelection(view: EditorView, text: string, select?: { from: number; to: number }): boolean {
   const { from, to } = view.state.selection.main
@@ -20,9 +23,6 @@ function insertAtSelection(view: EditorView, text: string, select?: { from: numb
 function lineBreakBefore({ state }: EditorView): '' | '\n' {
   return state.doc.lineAt(state.selection.main.from).from === state.selection.main.from ? '' : '\n'
 }
-
-export const insertHorizontalRule: MarkdownCommand = (view) =>
-  insertAtSelection(view, `${lineBreakBefore(view)}\n---\n\n`)
 
 /** The address is selected, so typing replaces it. */
 export const insertLinkTemplate: MarkdownCommand = (view) => {

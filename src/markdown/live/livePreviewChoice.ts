@@ -7,8 +7,6 @@ const storageKey = 'sorna.markdown.live-preview.v1'
 /** Set when storage refuses the choice: it then lasts as long as the page. */
 let isOnUnstored = false
 
-const isOn = () => isOnUnstored || readChoice(storageKey) === '1'
-
 /** Live preview is on for all Markdown editors of this device, or for none. */
 export function useLivePreviewChoice(): [isOn: boolean, choose: (isOn: boolean) => void] {
   const choose = useCallback((next: boolean) => {
@@ -18,6 +16,8 @@ export function useLivePreviewChoice(): [isOn: boolean, choose: (isOn: boolean) 
   }, [])
   return [useSyncExternalStore(subscribe, isOn), choose]
 }
+
+const isOn = () => isOnUnstored || readChoice(storageKey) === '1'
 
 function subscribe(listener: () => void): () => void {
   function follow({ key }: StorageEvent): void {

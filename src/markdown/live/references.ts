@@ -16,8 +16,6 @@ const link =
 const footnote = /^ {0,3}\[\^([^\]\s]+)\]:/gm
 const footnoteReference = /\[\^([^\]\s]+)\](?!:)|(?<!^ {0,3})\[\^([^\]\s]+)\]/gm
 
-const keyOf = (label: string) => label.trim().replace(/\s+/g, ' ').toLowerCase()
-
 export function collectReferences(text: string): NoteReferences {
   if (!text.includes(']:')) return none
   const code = findCodeRanges(text)
@@ -33,6 +31,8 @@ export function collectReferences(text: string): NoteReferences {
   const numbered = [...new Set([...labelsOf(footnoteReference), ...defined])].filter((label) => defined.has(label))
   return { links, footnotes: new Map(numbered.map((label, index) => [label, index + 1])) }
 }
+
+const keyOf = (label: string) => label.trim().replace(/\s+/g, ' ').toLowerCase()
 
 /** The definitions that a block needs when it is drawn alone. Each footnote holds its number in place of its text. */
 export function definitionsFor(markdown: string, { links, footnotes }: NoteReferences): string {

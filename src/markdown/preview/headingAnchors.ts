@@ -8,20 +8,6 @@ interface HeadingAnchor {
   pos: number
 }
 
-function headingSlug(text: string): string {
-  const slug = text
-    .normalize('NFKC')
-    .toLocaleLowerCase()
-    .replace(/!?\[([^[\]]*)\]\([^()]*\)/g, '$1')
-    .replace(/<[^<>]+>/g, '')
-    .replace(/\\([\\`*{}[\]()#+\-.!_>~|])/g, '$1')
-    .replace(/[`*_~]/g, '')
-    .replace(/[^\p{L}\p{N}\p{M}\s-]/gu, '')
-    .trim()
-    .replace(/[\s-]+/g, '-')
-  return slug || 'section'
-}
-
 /** Every heading of a text with an id of its own, so that links and outlines reach headings not drawn yet. */
 export function collectHeadingAnchors(text: string): HeadingAnchor[] {
   const anchors: HeadingAnchor[] = []
@@ -57,4 +43,18 @@ export function collectHeadingAnchors(text: string): HeadingAnchor[] {
     pos = end + 1
   }
   return anchors
+}
+
+function headingSlug(text: string): string {
+  const slug = text
+    .normalize('NFKC')
+    .toLocaleLowerCase()
+    .replace(/!?\[([^[\]]*)\]\([^()]*\)/g, '$1')
+    .replace(/<[^<>]+>/g, '')
+    .replace(/\\([\\`*{}[\]()#+\-.!_>~|])/g, '$1')
+    .replace(/[`*_~]/g, '')
+    .replace(/[^\p{L}\p{N}\p{M}\s-]/gu, '')
+    .trim()
+    .replace(/[\s-]+/g, '-')
+  return slug || 'section'
 }

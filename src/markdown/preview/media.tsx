@@ -10,9 +10,9 @@ import { IconButton } from '@/ui/IconButton'
 import { TurnedPicture } from './TurnedPicture'
 import '@/editor/texts'
 
-const open = (url: string) => window.open(url, '_blank', 'noopener,noreferrer')
-
 export const resolveMedia = (src: string) => (src.startsWith('//') ? src : resolveAttachmentUrl(src))
+
+const open = (url: string) => window.open(url, '_blank', 'noopener,noreferrer')
 
 interface PreviewImageProps {
   src: string

@@ -5,15 +5,6 @@ import { fillers, type Markup, markupOf, type PreparedMarkdown, standIn, videoAl
 
 type Parent = Root | Element
 
-function element(tagName: string, properties: Element['properties'], children: ElementContent[] = []): Element {
-  return {
-    type: 'element',
-    tagName,
-    properties,
-    children,
-  }
-}
-
 /** Puts elements in the place of the stand-ins, and the text as written where it turned out to be code or an address. */
 export function rehypeRestoreMarkup(prepared: PreparedMarkdown) {
   const asWritten = (text: string) =>
@@ -56,6 +47,15 @@ export function rehypeRestoreMarkup(prepared: PreparedMarkdown) {
     parent.children = children as typeof parent.children
   }
   return (tree: Root) => restore(tree, false, false)
+}
+
+function element(tagName: string, properties: Element['properties'], children: ElementContent[] = []): Element {
+  return {
+    type: 'element',
+    tagName,
+    properties,
+    children,
+  }
 }
 
 /** Cells write their bars with a backslash, in formulas too. */

@@ -3,8 +3,6 @@
 const headingTimeout = 2000
 const pending = new WeakMap<Element, () => void>()
 
-const positionOf = (element: Element) => Number((element as HTMLElement).dataset.mdPos)
-
 /** False: the preview has no heading to go to. */
 export function scrollPreviewToPosition(container: HTMLElement, position: number): boolean {
   pending.get(container)?.()
@@ -42,3 +40,5 @@ export function scrollPreviewToPosition(container: HTMLElement, position: number
   pending.set(container, stop)
   return true
 }
+
+const positionOf = (element: Element) => Number((element as HTMLElement).dataset.mdPos)

@@ -18,14 +18,6 @@ const parser = unified().use(remarkParse).use(remarkGfm)
 const mark = String.raw`(?:[-+*]|\d{1,9}[.)])(?=[ \t])`
 const taskLine = new RegExp(`^([ \\t]*(?:(?:>|${mark})[ \\t]*)*?)(${mark}[ \\t]+\\[)[ xX]\\]`, 'gm')
 
-/** Whatever looks like a task, be it in code: parsing a long text takes seconds. Who counts twice counts the same. */
-function findTaskLines(source: string): MarkdownTask[] {
-  return Array.from(source.matchAll(taskLine), ({ index, 1: before = '', 2: opening = '' }) => {
-    const pos = index + before.length
-    return { pos, mark: pos + opening.length }
-  })
-}
-
 /** The tasks of a text, by which a preview and its source name them to each other. */
 export function findMarkdownTasks(source: string): MarkdownTask[] {
   if (source.length >= segmentedFrom) return findTaskLines(source)
@@ -39,4 +31,12 @@ export function findMarkdownTasks(source: string): MarkdownTask[] {
     if (bracket >= pos) tasks.push({ pos, mark: bracket + 1 })
   })
   return tasks
+}
+
+/** Whatever looks like a task, be it in code: parsing a long text takes seconds. Who counts twice counts the same. */
+function findTaskLines(source: string): MarkdownTask[] {
+  return Array.from(source.matchAll(taskLine), ({ index, 1: before = '', 2: opening = '' }) => {
+    const pos = index + before.length
+    return { pos, mark: pos + opening.length }
+  })
 }

@@ -33,12 +33,6 @@ const modeIcons: Record<MarkdownViewMode, LucideIcon> = {
   split: Columns2,
 }
 
-/** A click on a button leaves the caret where it is, and a phone's keyboard open. */
-const keepFocus = (event: MouseEvent) => event.preventDefault()
-
-/** In the preview nobody sees the caret: no command may write there. */
-const groupsFor = (mode: MarkdownViewMode) => (mode === 'preview' ? [] : toolbarGroups)
-
 /** The phone's row: what is needed most, and "more" for the rest. */
 export function CompactToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarProps) {
   const { t } = useTranslation()
@@ -70,6 +64,12 @@ export function CompactToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarPr
     </div>
   )
 }
+
+/** A click on a button leaves the caret where it is, and a phone's keyboard open. */
+const keepFocus = (event: MouseEvent) => event.preventDefault()
+
+/** In the preview nobody sees the caret: no command may write there. */
+const groupsFor = (mode: MarkdownViewMode) => (mode === 'preview' ? [] : toolbarGroups)
 
 /** On a phone it shows what the first row lacks. */
 export function ExpandedToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarProps) {

@@ -18,15 +18,6 @@ import '@/editor/texts'
 /** With all its tools, so that none of them lies beside a phone's screen. */
 const barWidth = 344
 
-function placeBubble(view: EditorView): Place | null {
-  const { from, to, empty } = view.state.selection.main
-  const start = empty || !view.hasFocus ? null : view.coordsAtPos(from, 1)
-  const end = start && view.coordsAtPos(to, -1)
-  if (!start || !end) return null
-  const { top, left } = start
-  return placeFloatingMenu({ top, left, bottom: end.bottom, width: end.right - left }, 40, barWidth)
-}
-
 /** Reports where the bubble belongs, and null when there is nothing selected. */
 export function selectionBubblePlugin(report: (position: Place | null) => void): Extension {
   let isOpen = false
@@ -44,6 +35,15 @@ export function selectionBubblePlugin(report: (position: Place | null) => void):
       },
     })
   })
+}
+
+function placeBubble(view: EditorView): Place | null {
+  const { from, to, empty } = view.state.selection.main
+  const start = empty || !view.hasFocus ? null : view.coordsAtPos(from, 1)
+  const end = start && view.coordsAtPos(to, -1)
+  if (!start || !end) return null
+  const { top, left } = start
+  return placeFloatingMenu({ top, left, bottom: end.bottom, width: end.right - left }, 40, barWidth)
 }
 
 interface SelectionBubbleProps {

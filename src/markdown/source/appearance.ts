@@ -61,24 +61,6 @@ const codeLines = ViewPlugin.fromClass(
   { decorations: (plugin) => plugin.decorations },
 )
 
-function findCodeLines({ state, viewport }: EditorView): DecorationSet {
-  const lines: Range<Decoration>[] = []
-  syntaxTree(state).iterate({
-    from: viewport.from,
-    to: viewport.to,
-    enter({ name, from, to }) {
-      if (name !== 'FencedCode') return name !== 'Paragraph' && name !== 'Table'
-      for (let at = Math.max(from, viewport.from); at <= Math.min(to, viewport.to); ) {
-        const line = state.doc.lineAt(at)
-        lines.push(codeLine.range(line.from))
-        at = line.to + 1
-      }
-      return false
-    },
-  })
-  return Decoration.set(lines, true)
-}
-
 /** Caret, selection and placeholder of every Markdown editor. */
 export const markTheme = EditorView.theme({
   '&': { height: '100%', color: 'var(--pm-text)', backgroundColor: 'transparent' },
@@ -109,3 +91,21 @@ export const appearance: Extension = [markTheme, sheetTheme, markdownHighlightin
 
 /** Colours are tokens and change by themselves; this is for what the editor component draws on its own. */
 export const themeFor = (dark: boolean) => EditorView.darkTheme.of(dark)
+
+function findCodeLines({ state, viewport }: EditorView): DecorationSet {
+  const lines: Range<Decoration>[] = []
+  syntaxTree(state).iterate({
+    from: viewport.from,
+    to: viewport.to,
+    enter({ name, from, to }) {
+      if (name !== 'FencedCode') return name !== 'Paragraph' && name !== 'Table'
+      for (let at = Math.max(from, viewport.from); at <= Math.min(to, viewport.to); ) {
+        const line = state.doc.lineAt(at)
+        lines.push(codeLine.range(line.from))
+        at = line.to + 1
+      }
+      return false
+    },
+  })
+  return Decoration.set(lines, true)
+}

@@ -36,29 +36,6 @@ interface Markers {
 
 const none: Markers = { tails: RangeSet.empty, decorations: Decoration.none }
 
-/** Line by line: most notes have none, and putting a long text together takes longer than looking. */
-function hasMarkers(doc: Text): boolean {
-  for (const line of doc.iter()) if (line.includes('^blk_')) return true
-  return false
-}
-
-function readMarkers(doc: Text): Markers {
-  const found = hasMarkers(doc) ? findBlockMarkers(doc.toString()) : []
-  if (found.length === 0) return none
-  function tailOf({ from, kind, to }: BlockMarker) {
-    if (kind === 'inline') return hiddenText.range(from, to)
-    return hiddenText.range(Math.max(0, from - 1), doc.lineAt(from).to)
-  }
-  return {
-    tails: RangeSet.of(found.map(tailOf), true),
-    decorations: Decoration.set(
-      found.map(({ kind, from, to }) => (kind === 'line' ? hiddenLine.range(from) : hiddenText.range(from, to))),
-    ),
-  }
-}
-
-const countMarkers = (text: string) => text.split('^blk_').length - 1
-
 /** A key in the middle of a note moves the markers behind it; only a change near a marker or a fence makes us look again. */
 const markersField = StateField.define<Markers>({
   create: (state) => readMarkers(state.doc),
@@ -91,14 +68,6 @@ const markersField = StateField.define<Markers>({
   provide: (field) => EditorView.decorations.from(field, (markers) => markers.decorations),
 })
 
-function tailAt(state: EditorState, position: number): Tail | null {
-  let found: Tail | null = null
-  state.field(markersField).tails.between(position, position, (from, to) => {
-    if (from <= position && position <= to) found = { from, to }
-  })
-  return found
-}
-
 /** Has this stretch nothing of a hidden marker? */
 export function isShown(state: EditorState, from: number, to: number): boolean {
   let isHidden = false
@@ -106,6 +75,37 @@ export function isShown(state: EditorState, from: number, to: number): boolean {
     isHidden ||= start < to && from < end
   })
   return !isHidden
+}
+
+/** Line by line: most notes have none, and putting a long text together takes longer than looking. */
+function hasMarkers(doc: Text): boolean {
+  for (const line of doc.iter()) if (line.includes('^blk_')) return true
+  return false
+}
+
+function readMarkers(doc: Text): Markers {
+  const found = hasMarkers(doc) ? findBlockMarkers(doc.toString()) : []
+  if (found.length === 0) return none
+  function tailOf({ from, kind, to }: BlockMarker) {
+    if (kind === 'inline') return hiddenText.range(from, to)
+    return hiddenText.range(Math.max(0, from - 1), doc.lineAt(from).to)
+  }
+  return {
+    tails: RangeSet.of(found.map(tailOf), true),
+    decorations: Decoration.set(
+      found.map(({ kind, from, to }) => (kind === 'line' ? hiddenLine.range(from) : hiddenText.range(from, to))),
+    ),
+  }
+}
+
+const countMarkers = (text: string) => text.split('^blk_').length - 1
+
+function tailAt(state: EditorState, position: number): Tail | null {
+  let found: Tail | null = null
+  state.field(markersField).tails.between(position, position, (from, to) => {
+    if (from <= position && position <= to) found = { from, to }
+  })
+  return found
 }
 
 /** Keeps the caret out of hidden text: it rests at the visible end of the line. */

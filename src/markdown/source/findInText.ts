@@ -19,10 +19,6 @@ import '@/editor/texts'
 
 const isFindable: SearchQuery['test'] = (_match, state, from, to) => isShown(state, from, to)
 
-function queryFor(words: string, replace = ''): SearchQuery {
-  return new SearchQuery({ search: words, replace, literal: true, test: isFindable })
-}
-
 /** The component makes queries of its own, from selected text. */
 const findOnlyShown = EditorState.transactionExtender.of(({ effects }) => {
   const query = effects.findLast((effect) => effect.is(setSearchQuery))?.value as SearchQuery | undefined
@@ -46,6 +42,16 @@ export const findInText: Extension = [
     '.cm-searchMatch-selected': { backgroundColor: 'var(--pm-selection)' },
   }),
 ]
+
+/** What a note was found by, brought to the middle of the screen. */
+export function showFoundWords(view: EditorView, words: string): void {
+  const query = queryFor(words.trim())
+  if (query.valid) showFirst(view, query)
+}
+
+function queryFor(words: string, replace = ''): SearchQuery {
+  return new SearchQuery({ search: words, replace, literal: true, test: isFindable })
+}
 
 function createPanel(view: EditorView): Panel {
   const find = input(t('searchReplace.findPlaceholder'))
@@ -118,12 +124,6 @@ function countMatches({ state }: EditorView): number {
   let count = 0
   while (!matches.next().done) count += 1
   return count
-}
-
-/** What a note was found by, brought to the middle of the screen. */
-export function showFoundWords(view: EditorView, words: string): void {
-  const query = queryFor(words.trim())
-  if (query.valid) showFirst(view, query)
 }
 
 /** While a word is being typed its first place stays the same, as long as it fits. */

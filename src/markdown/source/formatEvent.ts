@@ -24,14 +24,6 @@ const marks: Record<NonNullable<FormatAction['mark']>, MarkdownCommand> = {
   code: toggleInlineCode,
 }
 
-/** What "sorna:format" asks for, done to the source. */
-function applyFormat(view: EditorView, { mark, node, level }: FormatAction): void {
-  if (mark) marks[mark]?.(view)
-  else if (node === 'heading' && level) setHeadingPrefix(level)(view)
-  else if (node === 'paragraph') removeHeadingPrefix(view)
-  focusLater(view)
-}
-
 /** Of two editors on the page, the one focused last answers. */
 export function useFormatEvents(view: EditorView | null, noteId: string): void {
   useEffect(() => {
@@ -50,4 +42,12 @@ export function useFormatEvents(view: EditorView | null, noteId: string): void {
       stopFormats()
     }
   }, [view, noteId])
+}
+
+/** What "sorna:format" asks for, done to the source. */
+function applyFormat(view: EditorView, { mark, node, level }: FormatAction): void {
+  if (mark) marks[mark]?.(view)
+  else if (node === 'heading' && level) setHeadingPrefix(level)(view)
+  else if (node === 'paragraph') removeHeadingPrefix(view)
+  focusLater(view)
 }

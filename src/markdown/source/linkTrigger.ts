@@ -10,12 +10,6 @@ export interface OpenNoteLink extends NoteLinkQuery {
 /** The `[[` at this position is no link: its picker stays away until another one is typed. */
 export const dismissNoteLink = StateEffect.define<number>()
 
-function queryAtCaret({ doc, selection }: EditorState): NoteLinkQuery | null {
-  const { head } = selection.main
-  const line = doc.lineAt(head)
-  return findNoteLinkQuery(line.text.slice(0, head - line.from), head, line.from)
-}
-
 /** Reports the `[[` that is being typed at the caret, and null when there is none any more. Never in code. */
 export function noteLinkTrigger(report: (link: OpenNoteLink | null) => void): Extension {
   let isOpen = false
@@ -48,6 +42,12 @@ export function noteLinkTrigger(report: (link: OpenNoteLink | null) => void): Ex
       },
     })
   })
+}
+
+function queryAtCaret({ doc, selection }: EditorState): NoteLinkQuery | null {
+  const { head } = selection.main
+  const line = doc.lineAt(head)
+  return findNoteLinkQuery(line.text.slice(0, head - line.from), head, line.from)
 }
 
 /**

@@ -19,12 +19,6 @@ import {
  * toolbar's list (`nodes/nodeMenu.tsx`) or in `keys.ts`.
  */
 
-const withRoot = (state: EditorState, root: MindMapNode) => ({ document: { ...state.document, root } })
-
-function changeNode(state: EditorState, id: string, change: (node: MindMapNode) => MindMapNode) {
-  return withRoot(state, updateNodeById(state.document.root, id, change))
-}
-
 // ---- making, writing, removing ----
 
 export function addChildNode(id: string, text: string): Operation {
@@ -36,6 +30,12 @@ export function addChildNode(id: string, text: string): Operation {
       editingId: node.id,
     }
   }
+}
+
+const withRoot = (state: EditorState, root: MindMapNode) => ({ document: { ...state.document, root } })
+
+function changeNode(state: EditorState, id: string, change: (node: MindMapNode) => MindMapNode) {
+  return withRoot(state, updateNodeById(state.document.root, id, change))
 }
 
 /** The top of what is on the canvas has none. */

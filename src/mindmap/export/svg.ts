@@ -6,13 +6,6 @@ import { mindMapDepthStyle } from '../look'
 const padding = 40
 const entities: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&apos;' }
 
-/** Control characters would make the whole picture unreadable. */
-function escapeXml(text: string): string {
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what has to go
-  const readable = text.replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\ufffe\uffff]|\p{Surrogate}/gu, '')
-  return readable.replace(/[&<>"']/g, (character) => entities[character] ?? character)
-}
-
 export interface MindMapPicture {
   svgContent: string
   width: number
@@ -56,6 +49,13 @@ export function buildMindMapSvg(document: MindMapDocument): MindMapPicture {
     style: 'background:#fff',
   }
   return { svgContent: [`${tag('svg', page)}>`, ...lines, '</svg>'].join('\n'), width, height }
+}
+
+/** Control characters would make the whole picture unreadable. */
+function escapeXml(text: string): string {
+  // biome-ignore lint/suspicious/noControlCharactersInRegex: these are what has to go
+  const readable = text.replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f\ufffe\uffff]|\p{Surrogate}/gu, '')
+  return readable.replace(/[&<>"']/g, (character) => entities[character] ?? character)
 }
 
 function tag(name: string, attributes: Record<string, string | number>): string {

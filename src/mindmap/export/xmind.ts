@@ -7,10 +7,6 @@ interface Topic {
   children?: { attached: Topic[] }
 }
 
-function topicOf({ id, text, children }: MindMapNode): Topic {
-  return { id, title: text, ...(children.length > 0 && { children: { attached: children.map(topicOf) } }) }
-}
-
 /** The whole tree, as an archive of three stored entries without dates. */
 export function buildXmind({ root }: MindMapDocument, title: string): Uint8Array<ArrayBuffer> {
   return storedZip({
@@ -18,6 +14,10 @@ export function buildXmind({ root }: MindMapDocument, title: string): Uint8Array
     'metadata.json': { creator: { name: 'sorna-note', version: '1.0.0' } },
     'manifest.json': { 'file-entries': { 'content.json': {}, 'metadata.json': {} } },
   })
+}
+
+function topicOf({ id, text, children }: MindMapNode): Topic {
+  return { id, title: text, ...(children.length > 0 && { children: { attached: children.map(topicOf) } }) }
 }
 
 function storedZip(entries: Record<string, unknown>): Uint8Array<ArrayBuffer> {

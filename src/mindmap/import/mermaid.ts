@@ -5,16 +5,6 @@ import '../texts'
 
 const shaped = /^[\w-]*(?:\(\((.*)\)\)|\((.*)\)|\[(.*)\]|\{\{(.*)\}\})$/
 
-/** What a node says: an id and the shape around it aren't part of it. Quotation marks hold any sign. */
-function nameOf(line: string): string {
-  const [, ...names] = shaped.exec(line) ?? []
-  const name = names.find((one) => one !== undefined) ?? line
-  return name
-    .trim()
-    .replace(/^"(.*)"$/, '$1')
-    .trim()
-}
-
 /** A "mindmap" diagram: the indentation says what lies below what. */
 export function parseMermaidMindmap(text: string): MindMapDocument {
   const lines = stripMermaidFence(text)
@@ -40,6 +30,16 @@ export function parseMermaidMindmap(text: string): MindMapDocument {
     open.push({ node, indent })
   }
   return { root }
+}
+
+/** What a node says: an id and the shape around it aren't part of it. Quotation marks hold any sign. */
+function nameOf(line: string): string {
+  const [, ...names] = shaped.exec(line) ?? []
+  const name = names.find((one) => one !== undefined) ?? line
+  return name
+    .trim()
+    .replace(/^"(.*)"$/, '$1')
+    .trim()
 }
 
 function stripMermaidFence(text: string): string {

@@ -22,6 +22,32 @@ const taggedLength = 2000
 
 type OnProgress = (done: number) => void
 
+export async function generateTags(
+  context: NoteContext,
+  selected: readonly NoteListItem[],
+  onProgress: (done: number, total: number) => void,
+): Promise<void> {
+  const notes = selected.filter(({ isLocked, contentText }) => !isLocked && contentText)
+  if (!isFitting(notes)) return
+  onProgress(0, notes.length)
+  const { done, failed } = await forEachNote(
+    notes,
+    (count) => onProgress(count, notes.length),
+    async (note) => {
+      // The list holds the beginning only.
+      const { contentText } = await api.getNoteSlim(note.id)
+      const names = parseTagList(await api.aiChat('tags', sliceText(contentText, 0, taggedLength)))
+      if (names.length === 0) throw new Error(t('notesByAi.aiNamedNoTags'))
+      noteChanged(context, { id: note.id, tags: await tagNote(note, names) })
+      return true
+    },
+  )
+  await reloadTags(context.app)
+  context.app.refreshNotes()
+  if (failed === 0) toast.success(t('noteList.bulkAiTagsDone', { count: done }))
+  else toast.warning(t('noteList.bulkAiTagsPartial', { ok: done, count: done, fail: failed }))
+}
+
 /** False, and said so, when there is nothing to do or too much. */
 function isFitting(notes: readonly NoteListItem[]): boolean {
   if (notes.length === 0) toast.warning(t('noteList.bulkAiNoEligible'))
@@ -56,32 +82,6 @@ async function forEachNote<Item>(
   // When nothing went well, the reason says more than a number.
   if (counts.failed === items.length) toast.error(aiFailureText(firstFailure))
   return counts
-}
-
-export async function generateTags(
-  context: NoteContext,
-  selected: readonly NoteListItem[],
-  onProgress: (done: number, total: number) => void,
-): Promise<void> {
-  const notes = selected.filter(({ isLocked, contentText }) => !isLocked && contentText)
-  if (!isFitting(notes)) return
-  onProgress(0, notes.length)
-  const { done, failed } = await forEachNote(
-    notes,
-    (count) => onProgress(count, notes.length),
-    async (note) => {
-      // The list holds the beginning only.
-      const { contentText } = await api.getNoteSlim(note.id)
-      const names = parseTagList(await api.aiChat('tags', sliceText(contentText, 0, taggedLength)))
-      if (names.length === 0) throw new Error(t('notesByAi.aiNamedNoTags'))
-      noteChanged(context, { id: note.id, tags: await tagNote(note, names) })
-      return true
-    },
-  )
-  await reloadTags(context.app)
-  context.app.refreshNotes()
-  if (failed === 0) toast.success(t('noteList.bulkAiTagsDone', { count: done }))
-  else toast.warning(t('noteList.bulkAiTagsPartial', { ok: done, count: done, fail: failed }))
 }
 
 /** Looks for a better notebook for each note. Nothing moves yet. */

@@ -8,7 +8,6 @@ import { onFirstUse } from '@/ui/onFirstUse'
 import { useNoteContext } from '../commands/context'
 import type { AiClassifyPlanEntry } from './AiClassifyConfirmDialog'
 
-const loadBulk = () => import('./bulk')
 const ConfirmDialog = onFirstUse(async () => (await import('./AiClassifyConfirmDialog')).AiClassifyConfirmDialog, {
   Waiting: () => null,
 })
@@ -91,3 +90,5 @@ export function useBulkAi(getSelected: () => readonly NoteListItem[]): { buttons
     ),
   }
 }
+
+const loadBulk = () => import('./bulk')

@@ -22,12 +22,12 @@ const formats = [
   { format: 'docx', name: 'Word', icon: FileType2 },
 ] as const satisfies readonly FormatEntry[]
 
+export const loadExports = () => loadCode(() => import('../exportNote'))
+
 /** Whoever may only read takes nothing away. */
 function mayExport([note]: readonly CommandNote[]): boolean {
   return note !== undefined && note.mayDownload !== false && note.isTrashed !== 1
 }
-
-export const loadExports = () => loadCode(() => import('../exportNote'))
 
 function exportCommand(
   id: string,

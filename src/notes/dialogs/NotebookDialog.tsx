@@ -19,6 +19,22 @@ interface NotebookDialogProps {
   onClose(): void
 }
 
+interface NotebookPickerDialogProps
+  extends Pick<NotebookDialogProps, 'isOpen' | 'notebooks' | 'initialId' | 'onPick' | 'onClose'> {}
+
+/** Where a new note goes. */
+export function NotebookPickerDialog(props: NotebookPickerDialogProps) {
+  const { t } = useTranslation()
+  return (
+    <NotebookDialog
+      {...props}
+      title={t('common.selectNotebook')}
+      description={t('common.selectNotebookHint')}
+      confirmText={t('common.confirm')}
+    />
+  )
+}
+
 /** Asks for one notebook. */
 function NotebookDialog({ isOpen, onPick, onClose, ...given }: NotebookDialogProps) {
   const { t } = useTranslation()
@@ -64,22 +80,6 @@ function NotebookDialog({ isOpen, onPick, onClose, ...given }: NotebookDialogPro
         ))}
       </ul>
     </Dialog>
-  )
-}
-
-interface NotebookPickerDialogProps
-  extends Pick<NotebookDialogProps, 'isOpen' | 'notebooks' | 'initialId' | 'onPick' | 'onClose'> {}
-
-/** Where a new note goes. */
-export function NotebookPickerDialog(props: NotebookPickerDialogProps) {
-  const { t } = useTranslation()
-  return (
-    <NotebookDialog
-      {...props}
-      title={t('common.selectNotebook')}
-      description={t('common.selectNotebookHint')}
-      confirmText={t('common.confirm')}
-    />
   )
 }
 

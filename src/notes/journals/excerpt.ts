@@ -6,15 +6,6 @@ interface DocNode {
 
 const blocks = ['paragraph', 'heading', 'blockquote', 'listItem', 'taskItem', 'codeBlock']
 
-/** The words of a rich-text document, each block on a line of its own. */
-function collectDocText(node: unknown, out: string[]): void {
-  if (!node || typeof node !== 'object') return
-  const { type, text, content } = node as DocNode
-  if (typeof text === 'string') out.push(text)
-  if (Array.isArray(content)) for (const child of content) collectDocText(child, out)
-  if (blocks.includes(String(type))) out.push('\n')
-}
-
 /** The plain text of a note, whatever its format. */
 export function notePlainText(content: string, contentText = ''): string {
   let text = contentText.trim()
@@ -34,6 +25,15 @@ export function notePlainText(content: string, contentText = ''): string {
     .replace(/\r\n/g, '\n')
     .replace(/\n{3,}/g, '\n\n')
     .trim()
+}
+
+/** The words of a rich-text document, each block on a line of its own. */
+function collectDocText(node: unknown, out: string[]): void {
+  if (!node || typeof node !== 'object') return
+  const { type, text, content } = node as DocNode
+  if (typeof text === 'string') out.push(text)
+  if (Array.isArray(content)) for (const child of content) collectDocText(child, out)
+  if (blocks.includes(String(type))) out.push('\n')
 }
 
 export function excerptNoteContent(content: string, contentText = '', limit = 800): string {

@@ -32,6 +32,12 @@ export interface NoteConflictRecord {
 const maxText = 500_000
 const maxRecords = 20
 
+// ---- the stored list: one record for each note and page, newest first ----
+
+export function findConflictRecord(noteId: string, page: string | undefined = pageId): NoteConflictRecord | null {
+  return readRecords().find(isOf(noteId, page, getOfflineScope())) ?? null
+}
+
 function cutText(text: unknown): string | undefined {
   if (typeof text !== 'string') return undefined
   return text.length <= maxText ? text : `${text.slice(0, maxText)}\n\n[Snapshot truncated locally]`
@@ -60,8 +66,6 @@ function buildConflictRecord(
   }
 }
 
-// ---- the stored list: one record for each note and page, newest first ----
-
 function readRecords(): NoteConflictRecord[] {
   const records = readJson<unknown>(conflictsKey)
   return Array.isArray(records) ? (records as NoteConflictRecord[]) : []
@@ -78,10 +82,6 @@ function writeRecords(records: NoteConflictRecord[]): void {
 
 const isOf = (noteId: string, page: string | undefined, scope: string) => (record: NoteConflictRecord) =>
   record.noteId === noteId && record.page === page && record.scope === scope
-
-export function findConflictRecord(noteId: string, page: string | undefined = pageId): NoteConflictRecord | null {
-  return readRecords().find(isOf(noteId, page, getOfflineScope())) ?? null
-}
 
 function storeConflictRecord(record: NoteConflictRecord): void {
   const stored = { ...record, page: pageId, scope: getWriterScope(record.noteId) }

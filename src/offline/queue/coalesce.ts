@@ -30,12 +30,6 @@ type Body = Record<string, unknown>
 /** The `page` of a text whose page has gone on from another one. */
 export const disowned = 'none'
 
-const versionOf = (body: Body | null) => (typeof body?.version === 'number' ? body.version : undefined)
-function pick(body: Body | null, keep: (name: string) => boolean): Body {
-  return Object.fromEntries(Object.entries(body ?? {}).filter(([name]) => keep(name)))
-}
-const isFlag = (name: string) => !isTextField(name) && name !== 'version'
-
 /** One write more in the queue. Each page merges only into its own texts, so that two windows never replace each other's. */
 export function addWrite(queue: OfflineQueueItem[], item: OfflineQueueItem): OfflineQueueItem[] {
   const sameNote = (other: OfflineQueueItem) => other.noteId === item.noteId
@@ -87,6 +81,14 @@ export function addWrite(queue: OfflineQueueItem[], item: OfflineQueueItem): Off
   const others = hasText ? queue.map((other) => (own.includes(other) ? disown(other) : other)) : queue
   return [...others, item]
 }
+
+const versionOf = (body: Body | null) => (typeof body?.version === 'number' ? body.version : undefined)
+
+function pick(body: Body | null, keep: (name: string) => boolean): Body {
+  return Object.fromEntries(Object.entries(body ?? {}).filter(([name]) => keep(name)))
+}
+
+const isFlag = (name: string) => !isTextField(name) && name !== 'version'
 
 export function disown(item: OfflineQueueItem): OfflineQueueItem {
   return hasContentFields(item.body) ? { ...item, page: disowned } : item

@@ -6,9 +6,9 @@ import { changeQueue } from './items'
  * Queues of earlier clients hold notes under ids of their own ("local-…"); the server gives those notes another id.
  */
 
-const idMapKey = (scope = getOfflineScope()) => `sorna-offline-id-map:v2:${scope}`
-
 export const isLocalNoteId = (noteId: string) => noteId.startsWith('local-')
+
+const idMapKey = (scope = getOfflineScope()) => `sorna-offline-id-map:v2:${scope}`
 
 function loadOfflineIdMap(scope?: string): Record<string, string> {
   const map = readJson<unknown>(idMapKey(scope))

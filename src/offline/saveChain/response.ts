@@ -5,9 +5,6 @@ import { announce } from '@/lib/events'
 import { makeCodedError } from './codedError'
 import type { UpdateNote } from './updateNote'
 
-const isText = (value: unknown) => typeof value === 'string'
-const isFilled = (value: unknown) => typeof value === 'string' && value !== ''
-
 /** A note as only the server gives it: those kept on the device may lack their owner or their text. */
 export function isCompleteNoteResponse(value: unknown, noteId?: string): value is Note {
   const note = (value ?? {}) as Record<string, unknown>
@@ -19,6 +16,10 @@ export function isCompleteNoteResponse(value: unknown, noteId?: string): value i
     Number.isFinite(note.version)
   )
 }
+
+const isText = (value: unknown) => typeof value === 'string'
+
+const isFilled = (value: unknown) => typeof value === 'string' && value !== ''
 
 export function announcePendingSave(detail: { noteId: string } & Record<string, unknown>): void {
   announce('sorna:note-sync-pending', { ...detail, queued: true })

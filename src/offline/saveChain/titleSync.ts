@@ -5,6 +5,14 @@ import type { UpdateNote } from './updateNote'
 
 const titles = new Map<string, string>()
 
+/** Learns titles from whatever the client reads. */
+export function watchTitles(api: Api): void {
+  wrapApiMember(api, 'getNote', remembering)
+  wrapApiMember(api, 'getNotes', remembering)
+  wrapApiMember(api, 'search', remembering)
+  wrapApiMember(api, 'createNote', remembering)
+}
+
 function rememberTitles(answer: unknown): void {
   if (Array.isArray(answer)) for (const note of answer) rememberTitles(note)
   const { id, title } = (answer ?? {}) as { id?: unknown; title?: unknown }
@@ -18,14 +26,6 @@ const remembering =
     rememberTitles(answer)
     return answer
   }
-
-/** Learns titles from whatever the client reads. */
-export function watchTitles(api: Api): void {
-  wrapApiMember(api, 'getNote', remembering)
-  wrapApiMember(api, 'getNotes', remembering)
-  wrapApiMember(api, 'search', remembering)
-  wrapApiMember(api, 'createNote', remembering)
-}
 
 /** Tells the knowledge tree when a save gave a note another title. */
 export const titleSync =

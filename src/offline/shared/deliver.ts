@@ -17,21 +17,6 @@ import { listLeftSharedNotes, unmarkSharedNote } from './sharedNotes'
 const lineTimeout = 5000
 const answerTimeout = 15_000
 
-/** Some networks let everything through but this line. */
-function waitForLine(): Promise<boolean> {
-  if (realtimeClient.isOpen()) return Promise.resolve(true)
-  return new Promise((resolve) => {
-    function end(isOpen: boolean): void {
-      clearTimeout(timer)
-      stop()
-      resolve(isOpen)
-    }
-    const timer = setTimeout(() => end(false), lineTimeout)
-    const stop = realtimeClient.on('open', () => end(true))
-    realtimeClient.connect()
-  })
-}
-
 let running: Promise<void> | null = null
 let isAskedAgain = false
 
@@ -45,6 +30,21 @@ export function deliverSharedNotes(): Promise<void> {
     running = null
   })
   return running
+}
+
+/** Some networks let everything through but this line. */
+function waitForLine(): Promise<boolean> {
+  if (realtimeClient.isOpen()) return Promise.resolve(true)
+  return new Promise((resolve) => {
+    function end(isOpen: boolean): void {
+      clearTimeout(timer)
+      stop()
+      resolve(isOpen)
+    }
+    const timer = setTimeout(() => end(false), lineTimeout)
+    const stop = realtimeClient.on('open', () => end(true))
+    realtimeClient.connect()
+  })
 }
 
 async function deliverUntilQuiet(): Promise<void> {

@@ -17,14 +17,15 @@ interface SharedNoteMark {
 
 export const sharedMarkPrefix = 'sorna-shared-text:v1:'
 
-const prefix = () => `${sharedMarkPrefix}${getOfflineScope()}:`
-const keyOf = ({ noteId, page }: Pick<SharedNoteMark, 'noteId' | 'page'>) => `${prefix()}${noteId}:${page}`
-
-let tellChange = () => {}
-
 export function followSharedNotes(listener: () => void): void {
   tellChange = listener
 }
+
+const prefix = () => `${sharedMarkPrefix}${getOfflineScope()}:`
+
+const keyOf = ({ noteId, page }: Pick<SharedNoteMark, 'noteId' | 'page'>) => `${prefix()}${noteId}:${page}`
+
+let tellChange = () => {}
 
 export function markSharedNote(noteId: string, isWaiting: boolean): void {
   const mark: SharedNoteMark = { noteId, page: pageId, isWaiting }

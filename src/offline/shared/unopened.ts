@@ -14,7 +14,6 @@ const unopenedMs = 30 * 24 * 60 * 60 * 1000
 /** Whoever has just opened a note wants to read it. */
 const quietMs = 60_000
 
-const openedKey = (noteId: string) => `noteCopyOpened:${noteId}`
 let isPlanned = false
 
 export function rememberOpened(noteId: string, userId: string): void {
@@ -23,6 +22,8 @@ export function rememberOpened(noteId: string, userId: string): void {
   isPlanned = true
   setTimeout(() => forgetUnopenedNotes(userId).catch((error) => console.warn('[unopened]', error)), quietMs)
 }
+
+const openedKey = (noteId: string) => `noteCopyOpened:${noteId}`
 
 export async function forgetUnopenedNotes(userId: string): Promise<void> {
   // Another window may have any of them open.

@@ -7,8 +7,9 @@ import { forEachRecord, type LocalDb, type OfflineAttachment, softly } from './d
  */
 
 const listsPrefix = 'offlineWorkspaceSync:files:'
-const listKey = (noteId: string) => listsPrefix + noteId
 export const isListOfFiles = (metaKey: string) => metaKey.startsWith(listsPrefix)
+
+const listKey = (noteId: string) => listsPrefix + noteId
 const allLists = () => IDBKeyRange.bound(listsPrefix, `${listsPrefix}\uffff`)
 
 /** Pages showing a removed file must let go of its address. */

@@ -17,15 +17,6 @@ interface Bundle {
   notes: ListedNote[]
 }
 
-const headKey = (workspaceId: string) => `${prefix}${workspaceId}`
-const bundlesKey = (workspaceId: string) => `${prefix}${workspaceId}:`
-function allBundles(workspaceId: string): IDBKeyRange {
-  return IDBKeyRange.bound(bundlesKey(workspaceId), `${bundlesKey(workspaceId)}\uffff`)
-}
-const bundleOf = (part: number, noteId: string) => `${part}:${noteId.slice(0, 2)}`
-
-const byId = <T extends { id: string }>(things: readonly T[]) => new Map(things.map((thing) => [thing.id, thing]))
-
 export async function readListing(db: LocalDb, workspaceId: string): Promise<SpaceListing | undefined> {
   const { store } = db.transaction('meta')
   const [head, bundles] = await Promise.all([store.get(headKey(workspaceId)), store.getAll(allBundles(workspaceId))])
@@ -43,6 +34,18 @@ export async function readListing(db: LocalDb, workspaceId: string): Promise<Spa
   }))
   return { mark: known.mark, rights: known.rights, parts }
 }
+
+const headKey = (workspaceId: string) => `${prefix}${workspaceId}`
+
+const bundlesKey = (workspaceId: string) => `${prefix}${workspaceId}:`
+
+function allBundles(workspaceId: string): IDBKeyRange {
+  return IDBKeyRange.bound(bundlesKey(workspaceId), `${bundlesKey(workspaceId)}\uffff`)
+}
+
+const bundleOf = (part: number, noteId: string) => `${part}:${noteId.slice(0, 2)}`
+
+const byId = <T extends { id: string }>(things: readonly T[]) => new Map(things.map((thing) => [thing.id, thing]))
 
 type MetaStore = ReturnType<typeof openListings>['meta']
 

@@ -3,6 +3,13 @@ import { type LocalDb, softly } from './db'
 
 type ListStore = 'notebooks' | 'tags'
 
+export function deleteAllOf(storeName: ListStore, ids: string[]): Promise<void> {
+  return softly(storeName === 'notebooks' ? 'deleteNotebook' : 'deleteTag', undefined, async (db) => {
+    const { store, done } = db.transaction(storeName, 'readwrite')
+    await Promise.all([...ids.map((id) => store.delete(id)), done])
+  })
+}
+
 function putAll<S extends ListStore>(
   storeName: S,
   records: (S extends 'notebooks' ? Notebook : Tag)[],
@@ -11,13 +18,6 @@ function putAll<S extends ListStore>(
   return softly<void>(name, undefined, async (db) => {
     const { store, done } = db.transaction(storeName, 'readwrite')
     await Promise.all([...records.map((record) => store.put(record as Notebook & Tag)), done])
-  })
-}
-
-export function deleteAllOf(storeName: ListStore, ids: string[]): Promise<void> {
-  return softly(storeName === 'notebooks' ? 'deleteNotebook' : 'deleteTag', undefined, async (db) => {
-    const { store, done } = db.transaction(storeName, 'readwrite')
-    await Promise.all([...ids.map((id) => store.delete(id)), done])
   })
 }
 

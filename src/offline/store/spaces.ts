@@ -20,11 +20,6 @@ interface Placed {
   workspaceId?: string | null
 }
 
-/** What others have shared also lies in no workspace, but not in one's own space. */
-function liesIn({ userId, workspaceId = null }: Placed, space: WorkspaceId): boolean {
-  return workspaceId === space && (space !== null || !userId || userId === getCurrentUserId())
-}
-
 export interface DownloadedNote {
   note: Note
   /** Those that go on this device. */
@@ -53,6 +48,11 @@ export async function putDownloadedNotes(
     // The first request that failed only says that the others were given up.
     throw stores.error ?? error
   }
+}
+
+/** What others have shared also lies in no workspace, but not in one's own space. */
+function liesIn({ userId, workspaceId = null }: Placed, space: WorkspaceId): boolean {
+  return workspaceId === space && (space !== null || !userId || userId === getCurrentUserId())
 }
 
 /** The lists of a space take the place of what this device had. */

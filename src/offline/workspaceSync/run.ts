@@ -42,18 +42,6 @@ let failedAt = 0
 
 let followsOtherWindows = false
 
-/** Whoever pauses, switches off or clears the copy in one window means all of them. */
-function followOtherWindows(): void {
-  if (followsOtherWindows) return
-  followsOtherWindows = true
-  window.addEventListener('storage', ({ key }) => {
-    const { enabled, paused } = loadOfflineSyncSettings()
-    if (!isSettingsKey(key) || (enabled && !paused)) return
-    abortOfflineWorkspaceSync()
-    showRest()
-  })
-}
-
 /** One at a time: whoever asks meanwhile gets the one under way. `all` ends with the last file. */
 export function startRun(force: boolean): Pick<Run, 'notes'> & { all: Promise<OfflineSyncState> } {
   followOtherWindows()
@@ -70,6 +58,18 @@ export function startRun(force: boolean): Pick<Run, 'notes'> & { all: Promise<Of
   current.isForced ||= force
   const { notes } = current
   return { notes, all: notes.then(filesAtRest).then(getOfflineSyncState) }
+}
+
+/** Whoever pauses, switches off or clears the copy in one window means all of them. */
+function followOtherWindows(): void {
+  if (followsOtherWindows) return
+  followsOtherWindows = true
+  window.addEventListener('storage', ({ key }) => {
+    const { enabled, paused } = loadOfflineSyncSettings()
+    if (!isSettingsKey(key) || (enabled && !paused)) return
+    abortOfflineWorkspaceSync()
+    showRest()
+  })
 }
 
 async function runOnce(run: Run): Promise<OfflineSyncState> {

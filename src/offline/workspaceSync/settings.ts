@@ -24,6 +24,9 @@ export interface OfflineWorkspaceSettings {
 const settingsKey = 'sorna-offline-workspace-settings:v1'
 const clientKey = 'sorna-offline-workspace-client:v1'
 
+/** Of the storage that all windows share. */
+export const isSettingsKey = (key: string | null) => key === scoped(settingsKey)
+
 const tidy = (address: string) => address.replace(/\/+$/, '').toLowerCase()
 
 function scoped(key: string): string {
@@ -31,9 +34,6 @@ function scoped(key: string): string {
   const server = tidy(getServerUrl()) || (origin.startsWith('http') ? tidy(origin) : '') || 'same-origin'
   return `${key}:${encodeURIComponent(`${server}|${offlineSyncUser() ?? 'anonymous'}`)}`
 }
-
-/** Of the storage that all windows share. */
-export const isSettingsKey = (key: string | null) => key === scoped(settingsKey)
 
 /** An application of its own that talks to a server elsewhere is expected to work without it. */
 function isOnByDefault(): boolean {

@@ -45,6 +45,12 @@ interface Unfinished {
   completedNotes: number
 }
 
+/** Other choices need notes, or files of notes, that the last run passed over. */
+export function policyOf(settings: OfflineWorkspaceSettings): string {
+  const { attachmentMode, workspaceMode, workspaceIds } = settings
+  return [attachmentMode, workspaceMode, [...workspaceIds].sort().join()].join(':')
+}
+
 /** What is known of the copy of one space. */
 function markersOf(db: LocalDb, scopeKey: string) {
   const keyOf = (marker: string) => `offlineWorkspaceSync:${marker}:${scopeKey}`
@@ -53,12 +59,6 @@ function markersOf(db: LocalDb, scopeKey: string) {
     write: (markers: Partial<Record<Marker, unknown>>) =>
       writeMeta(db, Object.fromEntries(Object.entries(markers).map(([marker, value]) => [keyOf(marker), value]))),
   }
-}
-
-/** Other choices need notes, or files of notes, that the last run passed over. */
-export function policyOf(settings: OfflineWorkspaceSettings): string {
-  const { attachmentMode, workspaceMode, workspaceIds } = settings
-  return [attachmentMode, workspaceMode, [...workspaceIds].sort().join()].join(':')
 }
 
 const nothingKept = { snapshotComplete: false, sequence: 0, fingerprint: '', unfinished: null }

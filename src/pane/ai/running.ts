@@ -4,9 +4,10 @@ export type AiAction = 'title' | 'tags'
 
 /** Which actions work for which notes by now. A second start of the same does nothing. */
 const running = createValue<ReadonlySet<string>>(new Set())
-const keyOf = (action: AiAction, noteId: string) => `${action} ${noteId}`
 
 export const isAiRunning = (action: AiAction, noteId: string) => running.get().has(keyOf(action, noteId))
+
+const keyOf = (action: AiAction, noteId: string) => `${action} ${noteId}`
 
 export function useAiRunning(action: AiAction, noteId: string): boolean {
   return useValue(running).has(keyOf(action, noteId))

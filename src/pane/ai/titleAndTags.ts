@@ -14,11 +14,6 @@ import { openNotes } from '@/shell/openNotes'
 
 type Known = Omit<Note, 'content'>
 
-/** The note with all that was typed by now, whether or not it is still on screen. */
-async function readNote(noteId: string): Promise<Known> {
-  return (await openNotes.settle(noteId))?.note ?? (await api.getNoteSlim(noteId))
-}
-
 /** Shortens a long note, and says so. */
 export function promptFor(
   action: AssistAction,
@@ -28,6 +23,11 @@ export function promptFor(
   const plan = buildAssistPrompt({ action, title, contentText, maxInputTokens })
   if (plan.notice) toast.info(plan.notice)
   return plan
+}
+
+/** The note with all that was typed by now, whether or not it is still on screen. */
+async function readNote(noteId: string): Promise<Known> {
+  return (await openNotes.settle(noteId))?.note ?? (await api.getNoteSlim(noteId))
 }
 
 export async function applyAiTitle(context: NoteContext, noteId: string): Promise<void> {

@@ -46,13 +46,8 @@ const unkeptAfter = 2000
 /** What the server has sent on by then belongs to the text. */
 const relayMs = 500
 
-const withLineFeeds = (text: string) => text.replace(/\r\n?/g, '\n')
-
 /** Why words have to go on without the document: 'replaced' by the server's text, which is shown at once. */
 type Reason = Refusal | 'line' | 'replaced'
-
-/** Refused for what was sent, not for who sent it: with a fresh copy the note can be shared again. */
-const beginsAnew = (reason: Reason) => !['forbidden', 'not_found', 'other_format'].includes(reason)
 
 /** Lets the note take part. The function returned ends it. */
 export function shareText(session: NoteSession): () => void {
@@ -73,6 +68,11 @@ export function shareText(session: NoteSession): () => void {
     current?.stop()
   }
 }
+
+const withLineFeeds = (text: string) => text.replace(/\r\n?/g, '\n')
+
+/** Refused for what was sent, not for who sent it: with a fresh copy the note can be shared again. */
+const beginsAnew = (reason: Reason) => !['forbidden', 'not_found', 'other_format'].includes(reason)
 
 class Participation implements SharedNote {
   private isOver = false

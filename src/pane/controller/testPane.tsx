@@ -118,6 +118,25 @@ export interface TestPane extends Shown {
   settled(): Promise<void>
 }
 
+export async function openPane(first: Note): Promise<TestPane> {
+  const pane = {
+    beside: {} as Shown,
+    settled: () => act(() => new Promise<void>((resolve) => setTimeout(resolve, 60))),
+    type: (content) =>
+      act(async () => {
+        pane.editor.type(content)
+        return pane.editor.pause()
+      }),
+  } as TestPane
+  render(
+    <AppProvider>
+      <Host pane={pane} />
+    </AppProvider>,
+  )
+  await pane.open(first)
+  return pane
+}
+
 function Editor({ pane, controller }: { pane: Shown; controller: NoteController }) {
   const { note, handleUpdate, editorRef } = controller as NoteController & { note: Note }
   // biome-ignore lint/correctness/useExhaustiveDependencies: one editor for the pane's whole life
@@ -159,23 +178,4 @@ function Host({ pane }: { pane: TestPane }) {
       {besideId && besideId !== id && <Pane key={`beside ${besideId}`} pane={pane.beside} place={sidePlace} />}
     </>
   )
-}
-
-export async function openPane(first: Note): Promise<TestPane> {
-  const pane = {
-    beside: {} as Shown,
-    settled: () => act(() => new Promise<void>((resolve) => setTimeout(resolve, 60))),
-    type: (content) =>
-      act(async () => {
-        pane.editor.type(content)
-        return pane.editor.pause()
-      }),
-  } as TestPane
-  render(
-    <AppProvider>
-      <Host pane={pane} />
-    </AppProvider>,
-  )
-  await pane.open(first)
-  return pane
 }

@@ -2,23 +2,7 @@ import type { DocumentHeading } from '@/editor/saveContract'
 
 /* `pos` counts the headings: the outline hands it back to go there. */
 
-function slugifyHeading(text: string): string {
-  const slug = text
-    .trim()
-    .toLowerCase()
-    .normalize('NFKD')
-    .replace(/[\u0300-\u036f]/g, '')
-    .replace(/[^a-z0-9\u4e00-\u9fff]+/g, '-')
-    .replace(/^-|-$/g, '')
-  return slug || 'heading'
-}
-
 type Root = ParentNode | null | undefined
-
-function listHeadings(root: Root): HTMLElement[] {
-  const headings = [...(root?.querySelectorAll<HTMLElement>('h1, h2, h3, h4, h5, h6') ?? [])]
-  return headings.filter((heading) => heading.textContent?.trim())
-}
 
 /** Gives headings without an anchor theirs, too. */
 export function buildHtmlOutline(root: Root): DocumentHeading[] {
@@ -34,6 +18,22 @@ export function buildHtmlOutline(root: Root): DocumentHeading[] {
     element.classList.add('scroll-mt-24')
     return { id, level: Number(element.localName.slice(1)), text, pos }
   })
+}
+
+function slugifyHeading(text: string): string {
+  const slug = text
+    .trim()
+    .toLowerCase()
+    .normalize('NFKD')
+    .replace(/[\u0300-\u036f]/g, '')
+    .replace(/[^a-z0-9\u4e00-\u9fff]+/g, '-')
+    .replace(/^-|-$/g, '')
+  return slug || 'heading'
+}
+
+function listHeadings(root: Root): HTMLElement[] {
+  const headings = [...(root?.querySelectorAll<HTMLElement>('h1, h2, h3, h4, h5, h6') ?? [])]
+  return headings.filter((heading) => heading.textContent?.trim())
 }
 
 /** `false`: there is no such heading. */

@@ -6,13 +6,13 @@ const widest = 480
 
 export const defaultOutlineWidth = 224
 
-const clampOutlineWidth = (width: number) => Math.min(Math.max(width, narrowest), widest)
-
 /** The stored width; one that can't have come from here counts as none. */
 export function readOutlineWidth(): number {
   const width = Number(readChoice(storageKey) || Number.NaN)
   return width >= narrowest && width <= widest ? width : defaultOutlineWidth
 }
+
+const clampOutlineWidth = (width: number) => Math.min(Math.max(width, narrowest), widest)
 
 export function writeOutlineWidth(asked: number): number {
   const width = clampOutlineWidth(asked)

@@ -15,8 +15,6 @@ const MarkdownView = onFirstUse(
   { Waiting: NoteSkeleton },
 )
 
-const keepNothing = () => {}
-
 /** The open note once more, to read another part of it. It follows the main editor and takes no keys. */
 export function MirrorPane({ note }: { note: Note }) {
   const shown = useMirroredNote(note)
@@ -28,6 +26,8 @@ export function MirrorPane({ note }: { note: Note }) {
   if (isHtmlNote(shown)) return <HtmlPreview note={shown} />
   return <RichTextEditor {...inputs} onOpenNote={openNote} />
 }
+
+const keepNothing = () => {}
 
 /** Markdown reaches the store only once it is saved; the editor tells of it sooner. */
 function useMirroredNote(note: Note): Note {

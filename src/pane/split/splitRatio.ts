@@ -8,11 +8,11 @@ type Direction = EditorSplitState['direction']
 export const smallestRatio = 0.2
 export const maxRatio = 0.8
 
-const keyOf = (direction: Direction) => `sorna.editorSplit.ratio.${direction}`
-
 export function clampSplitRatio(ratio: number): number {
   return Number.isFinite(ratio) ? Math.min(maxRatio, Math.max(smallestRatio, ratio)) : 0.5
 }
+
+const keyOf = (direction: Direction) => `sorna.editorSplit.ratio.${direction}`
 
 export function readSplitRatio(direction: Direction): number {
   const stored = readChoice(keyOf(direction))?.trim()

@@ -1,9 +1,9 @@
 import { APP_VERSION } from '@/lib/appVersion'
 
+export const getChangelogUrl = () => pageFile('changelog.json')
+
 /** A file that lies beside the page, in the state that belongs to this version. */
 const pageFile = (name: string) => `${import.meta.env.BASE_URL}${name}?v=${encodeURIComponent(APP_VERSION)}`
-
-export const getChangelogUrl = () => pageFile('changelog.json')
 
 export function getAuthorStoryUrl(language: string): string {
   return pageFile(language.toLowerCase().startsWith('zh') ? 'story.zh.md' : 'story.en.md')

@@ -16,8 +16,6 @@ export interface FolderSyncPrefs {
 
 /** Shells read this line out of their log. */
 export const pushedLine = '__SORNA_FOLDER_SYNC_PREFS__:'
-const prefsKey = (folderId: string) => `sorna-folder-sync-prefs:${folderId}`
-const accountKey = (folderId: string) => `sorna-folder-sync-account:${folderId}`
 
 export function normalizeFolderSyncPrefs(value: unknown): FolderSyncPrefs {
   const given = (value && typeof value === 'object' ? value : {}) as Partial<Record<keyof FolderSyncPrefs, unknown>>
@@ -28,6 +26,10 @@ export function normalizeFolderSyncPrefs(value: unknown): FolderSyncPrefs {
     excludePatterns: normalizeExcludePatterns(given.excludePatterns),
   }
 }
+
+const prefsKey = (folderId: string) => `sorna-folder-sync-prefs:${folderId}`
+
+const accountKey = (folderId: string) => `sorna-folder-sync-account:${folderId}`
 
 export function loadFolderSyncPrefs(folderId: string, base?: object): FolderSyncPrefs {
   const otherwise = normalizeFolderSyncPrefs(base)

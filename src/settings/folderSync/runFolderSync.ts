@@ -51,8 +51,6 @@ const noCounts: FolderSyncCounters = {
   detached: 0,
 }
 
-const text = (key: TextIn<'folderSyncRun'>) => t(`folderSyncRun.${key}`)
-
 const running = new Map<string, Promise<FolderSyncRunResult>>()
 
 /** One run of a folder at a time: whoever asks meanwhile gets the result of that one. */
@@ -66,6 +64,8 @@ export function runFolderSync(
   running.set(folderId, run)
   return run
 }
+
+const text = (key: TextIn<'folderSyncRun'>) => t(`folderSyncRun.${key}`)
 
 function failedFolderSyncResult(
   folderId: string,

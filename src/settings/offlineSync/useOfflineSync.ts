@@ -11,17 +11,17 @@ import {
 const startDelay = 700
 let timer: ReturnType<typeof setTimeout> | undefined
 
-/** Whoever tries out several choices starts one download, not several; whoever closes the settings at once gets it, too. */
-function startSoon(): void {
-  clearTimeout(timer)
-  timer = setTimeout(() => void startOfflineWorkspaceSync({ force: true }), startDelay)
-}
-
 export function useOfflineSyncProgress(): OfflineSyncState {
   useEffect(() => {
     refreshOfflineStorageStats().catch((error) => console.error('[offline-sync-settings] figures failed', error))
   }, [])
   return useSyncExternalStore(subscribeOfflineSyncState, getOfflineSyncState)
+}
+
+/** Whoever tries out several choices starts one download, not several; whoever closes the settings at once gets it, too. */
+function startSoon(): void {
+  clearTimeout(timer)
+  timer = setTimeout(() => void startOfflineWorkspaceSync({ force: true }), startDelay)
 }
 
 /** The settings as they are stored, and the ways to change them. What is to be kept comes a moment after each choice. */

@@ -22,8 +22,6 @@ const systems: Marks = [
 
 const computers = systems.filter(([, name]) => ['Windows', 'macOS', 'Linux'].includes(name))
 
-const firstOf = (marks: Marks, userAgent: string) => marks.find(([mark]) => mark.test(userAgent))?.[1]
-
 /** What people call the device behind a session. */
 export function sessionDeviceLabel(userAgent: string | null | undefined): string {
   if (!userAgent) return t('securitySettings.sessions.unknownUa')
@@ -32,3 +30,5 @@ export function sessionDeviceLabel(userAgent: string | null | undefined): string
     : [firstOf(browsers, userAgent), firstOf(systems, userAgent)]
   return parts.filter(Boolean).join(' · ') || userAgent.slice(0, 60)
 }
+
+const firstOf = (marks: Marks, userAgent: string) => marks.find(([mark]) => mark.test(userAgent))?.[1]

@@ -7,6 +7,14 @@ import './texts'
 
 /* What the panel of a note offers, each with its message in the end. */
 
+/** The new comment; null: none was sent, and what was written stays. */
+export async function sendComment(conversations: Conversations, noteId: string): Promise<NoteComment | null> {
+  const created = await attempt(() => conversations.send(noteId), t('comments.sendFailed'))
+  if (created?.parentId) toast.success(t('comments.replySent'))
+  else if (created) toast.success(t(created.anchorData ? 'comments.annotationAdded' : 'comments.commentAdded'))
+  return created
+}
+
 async function attempt<Result>(work: () => Promise<Result>, failure: string): Promise<Result | null> {
   try {
     return await work()
@@ -14,14 +22,6 @@ async function attempt<Result>(work: () => Promise<Result>, failure: string): Pr
     toast.error(messageOf(error, failure))
     return null
   }
-}
-
-/** The new comment; null: none was sent, and what was written stays. */
-export async function sendComment(conversations: Conversations, noteId: string): Promise<NoteComment | null> {
-  const created = await attempt(() => conversations.send(noteId), t('comments.sendFailed'))
-  if (created?.parentId) toast.success(t('comments.replySent'))
-  else if (created) toast.success(t(created.anchorData ? 'comments.annotationAdded' : 'comments.commentAdded'))
-  return created
 }
 
 /** Asks first where the words of others go along. */

@@ -4,10 +4,6 @@ import { findShownNote, useAppValue } from '@/shell/store'
 
 type CommentedNote = Pick<Note, 'id' | 'title' | 'permission'>
 
-function describe(note: CommentedNote | null): CommentedNote | null {
-  return note && { id: note.id, title: note.title, permission: note.permission }
-}
-
 /** The note whose comments are meant: the open one, or one that was chosen since, as in the pane beside. */
 export function useCommentedNote(): { note: CommentedNote | null; choose(note: CommentedNote): void } {
   const active = useAppValue((state) => describe(state.activeNote))
@@ -19,4 +15,8 @@ export function useCommentedNote(): { note: CommentedNote | null; choose(note: C
   const shown = useAppValue((state) => describe(chosen && findShownNote(state, chosen.id)))
   const choose = useCallback((note: CommentedNote) => setChosen(describe(note)), [])
   return { note: shown ?? chosen ?? active, choose }
+}
+
+function describe(note: CommentedNote | null): CommentedNote | null {
+  return note && { id: note.id, title: note.title, permission: note.permission }
 }

@@ -15,11 +15,6 @@ interface AsideTextsProps {
   onDrop(draft: GuestDraft): void
 }
 
-/** A Markdown note's own text, and otherwise what one reads of it. */
-function readable({ contentFormat, content, contentText }: GuestDraft): string {
-  return contentFormat === 'markdown' ? content : contentText
-}
-
 /** What the guest wrote and the server never got, until they have dealt with it. */
 export function AsideTexts({ drafts, isContinuable, onContinue, onDrop }: AsideTextsProps) {
   const { t } = useTranslation()
@@ -84,4 +79,9 @@ export function AsideTexts({ drafts, isContinuable, onContinue, onDrop }: AsideT
       )}
     </>
   )
+}
+
+/** A Markdown note's own text, and otherwise what one reads of it. */
+function readable({ contentFormat, content, contentText }: GuestDraft): string {
+  return contentFormat === 'markdown' ? content : contentText
 }

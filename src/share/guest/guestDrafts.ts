@@ -23,14 +23,6 @@ interface GuestDrafts {
 const ownTexts = openShelf<GuestDrafts>('guest-texts')
 const ownComments = openShelf<string>('guest-comments')
 
-/** All that whoever is here may be offered. */
-function shelvesWith<Words>(own: Shelf<Words>, name: string): Shelf<Words>[] {
-  const isNobody = getOfflineScope() === getAnonymousScope()
-  return isNobody ? [own] : [own, openShelf(name, getAnonymousScope)]
-}
-
-const draftsOf = ({ pending, aside }: GuestDrafts) => [...aside, ...(pending ? [pending] : [])]
-
 /**
  * This page's own texts, and those that closed ones have left: from now on they are this page's. What was pending has nobody
  * left to send it. `isOpen`: the reader has the note before them.
@@ -50,6 +42,14 @@ export function takeOverGuestDrafts(shareToken: string, { isOpen }: { isOpen: bo
   forgetEarlier(textKeyOf(shareToken))
   return drafts
 }
+
+/** All that whoever is here may be offered. */
+function shelvesWith<Words>(own: Shelf<Words>, name: string): Shelf<Words>[] {
+  const isNobody = getOfflineScope() === getAnonymousScope()
+  return isNobody ? [own] : [own, openShelf(name, getAnonymousScope)]
+}
+
+const draftsOf = ({ pending, aside }: GuestDrafts) => [...aside, ...(pending ? [pending] : [])]
 
 /** `false`: the device is full. The page still holds the text, and asks before it goes. */
 export function keepGuestDrafts(shareToken: string, texts: GuestDrafts): boolean {

@@ -44,6 +44,50 @@ const dots: Record<ShareStatus, string> = {
   exhausted: 'bg-danger',
 }
 
+/** A row of the table; all of its actions show when somebody is at it, or has no mouse. */
+export function ShareManagementTableRow(props: ShareRowProps) {
+  const { share } = props
+  const { t } = useTranslation()
+  const note = share.noteMissing
+    ? t('shareManagement.missing')
+    : share.noteIsTrashed
+      ? t('shareManagement.inTrash')
+      : ''
+  return (
+    <tr className="group h-[52px] border-line border-b hover:bg-hover [&>td]:py-1.5 [&>td]:pr-4">
+      <td className="max-w-0 pl-6">
+        <Title {...props} />
+        <Place share={share} />
+      </td>
+      <td>
+        <Status share={share} />
+        {note && <span className="block pl-3.5 text-tertiary text-xs">{note}</span>}
+      </td>
+      <td className="whitespace-nowrap text-secondary">{shareLinkPermissionLabel(share.permission)}</td>
+      <td className="@max-[1080px]:hidden whitespace-nowrap text-secondary">
+        {share.hasPassword ? (
+          <span className="flex items-center gap-1.5">
+            <Lock aria-hidden className="size-3 text-tertiary" />
+            {t('shareManagement.passwordSet')}
+          </span>
+        ) : (
+          <span className="text-tertiary">{t('shareManagement.noPassword')}</span>
+        )}
+      </td>
+      <td className="@max-[1080px]:hidden">
+        <Sessions share={share} />
+      </td>
+      <td className="whitespace-nowrap text-secondary tabular-nums">{formatShareLinkExpiry(share.expiresAt)}</td>
+      <td className="w-[236px] min-w-[236px]">
+        <Actions
+          {...props}
+          className="*:opacity-0 *:first:opacity-100 group-focus-within:*:opacity-100 group-hover:*:opacity-100 pointer-coarse:*:opacity-100"
+        />
+      </td>
+    </tr>
+  )
+}
+
 function Status({ share }: { share: ManagedNoteShare }) {
   const status = getEffectiveShareStatus(share)
   const { label, tone } = shareStatusBadge(status)
@@ -101,50 +145,6 @@ function Sessions({ share }: { share: ManagedNoteShare }) {
       <b className="font-medium text-primary">{share.viewCount ?? 0}</b> /{' '}
       {share.maxViews ?? t('shareManagement.unlimited')}
     </span>
-  )
-}
-
-/** A row of the table; all of its actions show when somebody is at it, or has no mouse. */
-export function ShareManagementTableRow(props: ShareRowProps) {
-  const { share } = props
-  const { t } = useTranslation()
-  const note = share.noteMissing
-    ? t('shareManagement.missing')
-    : share.noteIsTrashed
-      ? t('shareManagement.inTrash')
-      : ''
-  return (
-    <tr className="group h-[52px] border-line border-b hover:bg-hover [&>td]:py-1.5 [&>td]:pr-4">
-      <td className="max-w-0 pl-6">
-        <Title {...props} />
-        <Place share={share} />
-      </td>
-      <td>
-        <Status share={share} />
-        {note && <span className="block pl-3.5 text-tertiary text-xs">{note}</span>}
-      </td>
-      <td className="whitespace-nowrap text-secondary">{shareLinkPermissionLabel(share.permission)}</td>
-      <td className="@max-[1080px]:hidden whitespace-nowrap text-secondary">
-        {share.hasPassword ? (
-          <span className="flex items-center gap-1.5">
-            <Lock aria-hidden className="size-3 text-tertiary" />
-            {t('shareManagement.passwordSet')}
-          </span>
-        ) : (
-          <span className="text-tertiary">{t('shareManagement.noPassword')}</span>
-        )}
-      </td>
-      <td className="@max-[1080px]:hidden">
-        <Sessions share={share} />
-      </td>
-      <td className="whitespace-nowrap text-secondary tabular-nums">{formatShareLinkExpiry(share.expiresAt)}</td>
-      <td className="w-[236px] min-w-[236px]">
-        <Actions
-          {...props}
-          className="*:opacity-0 *:first:opacity-100 group-focus-within:*:opacity-100 group-hover:*:opacity-100 pointer-coarse:*:opacity-100"
-        />
-      </td>
-    </tr>
   )
 }
 

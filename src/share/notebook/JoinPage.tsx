@@ -12,8 +12,6 @@ import { Button } from '@/ui/Button'
 import { IconText } from '@/ui/IconText'
 import { Spinner } from '@/ui/Spinner'
 
-const isSignedOut = (error: unknown) => error instanceof ApiError && error.status === 401
-
 type State = 'loading' | 'signed-out' | { failure: string } | { offer: NotebookShareInfo }
 
 /** What the invitation to a notebook leads to. Joining takes an account. */
@@ -97,6 +95,8 @@ export function NotebookShareJoinPage({ token }: { token: string }) {
     </Card>
   )
 }
+
+const isSignedOut = (error: unknown) => error instanceof ApiError && error.status === 401
 
 interface CardProps {
   caption: string

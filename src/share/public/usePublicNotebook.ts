@@ -15,7 +15,6 @@ import { toast } from '@/shell/feedback'
 import { hasStoredToken, navigateToAppPath, publicNotebookAccessKey } from '@/shell/paths'
 
 const emptyTree: PublicNotebookTree = { notebooks: [], notes: [] }
-const isStatus = (error: unknown, status: number) => error instanceof ApiError && error.status === status
 
 export type PublicNotebook = ReturnType<typeof usePublicNotebook>
 
@@ -149,6 +148,8 @@ export function usePublicNotebook(token: string) {
     addComment,
   }
 }
+
+const isStatus = (error: unknown, status: number) => error instanceof ApiError && error.status === status
 
 // Storage may be switched off: then a reload asks for the secret again.
 

@@ -9,16 +9,6 @@ export const DialogView = onFirstUse(async () => (await import('./DialogView')).
   Failed: NotAsked,
 })
 
-/** A question that nobody sees is declined. */
-function NotAsked({ onCancel }: { onCancel(): void }) {
-  const cancel = useEffectEvent(onCancel)
-  useEffect(() => {
-    announce('sorna:code-missing')
-    cancel()
-  }, [])
-  return null
-}
-
 interface HostedRequest {
   id: number
   request: DialogRequest
@@ -102,6 +92,16 @@ export function DialogHost({ children }: { children: ReactNode }) {
       ))}
     </>
   )
+}
+
+/** A question that nobody sees is declined. */
+function NotAsked({ onCancel }: { onCancel(): void }) {
+  const cancel = useEffectEvent(onCancel)
+  useEffect(() => {
+    announce('sorna:code-missing')
+    cancel()
+  }, [])
+  return null
 }
 
 /** null stands for cancelled in all three kinds. */

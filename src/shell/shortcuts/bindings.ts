@@ -25,6 +25,15 @@ interface ShortcutCollision {
   commandIds: string[]
 }
 
+export function getDefaultShortcutBindings(
+  id: string,
+  platform: ShortcutPlatform = detectShortcutPlatform(),
+  surface: ShortcutSurface = detectShortcutSurface(),
+): readonly Chord[] {
+  const command = getShortcutDefinition(id)
+  return command ? defaults(command, platform, surface) : []
+}
+
 /** The keys of a command now: the user's own, or the defaults. */
 function resolveShortcutBindings(
   command: ShortcutCommand,
@@ -39,15 +48,6 @@ function resolveShortcutBindings(
 function getShortcutBindings(id: string, platform?: ShortcutPlatform, surface?: ShortcutSurface): readonly Chord[] {
   const command = getShortcutDefinition(id)
   return command ? resolveShortcutBindings(command, platform, surface) : []
-}
-
-export function getDefaultShortcutBindings(
-  id: string,
-  platform: ShortcutPlatform = detectShortcutPlatform(),
-  surface: ShortcutSurface = detectShortcutSurface(),
-): readonly Chord[] {
-  const command = getShortcutDefinition(id)
-  return command ? defaults(command, platform, surface) : []
 }
 
 /** What to show beside a label: the command's first chord, or empty text. */

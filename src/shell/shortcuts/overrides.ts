@@ -19,6 +19,11 @@ const shortcutOverridesChangedEvent = 'sorna:shortcut-overrides-changed'
 
 const storageKey = 'sorna-shortcut-overrides:v1'
 
+export function getShortcutOverride(id: string, platform: ShortcutPlatform): readonly Chord[] | undefined {
+  const commands = loadShortcutOverrides().platforms[platform]
+  return commands && Object.hasOwn(commands, id) ? commands[id] : undefined
+}
+
 const emptyShortcutOverrides = (): ShortcutOverrides => ({ version: 1, platforms: {} })
 
 /** Read afresh at every look-up, so that a change works at the next key press, in every window. */
@@ -51,11 +56,6 @@ function normalizeShortcutOverrides(value: unknown): ShortcutOverrides {
     if (kept.length > 0) result.platforms[platform] = Object.fromEntries(kept)
   }
   return result
-}
-
-export function getShortcutOverride(id: string, platform: ShortcutPlatform): readonly Chord[] | undefined {
-  const commands = loadShortcutOverrides().platforms[platform]
-  return commands && Object.hasOwn(commands, id) ? commands[id] : undefined
 }
 
 export function hasShortcutOverride(id: string, platform: ShortcutPlatform): boolean {

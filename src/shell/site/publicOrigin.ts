@@ -31,12 +31,12 @@ interface PublicOriginOptions {
 
 let configured: { origin: string; source: ConfiguredSource } = { origin: '', source: null }
 
-function setConfiguredPublicOrigin(origin: string | null | undefined, source?: ConfiguredSource): void {
-  configured = { origin: normalizePublicOrigin(origin), source: source ?? null }
-}
-
 export function applyPublicWebOrigin(site: Pick<SiteConfig, 'publicWebOrigin' | 'publicWebOriginSource'>): void {
   setConfiguredPublicOrigin(site.publicWebOrigin, site.publicWebOriginSource)
+}
+
+function setConfiguredPublicOrigin(origin: string | null | undefined, source?: ConfiguredSource): void {
+  configured = { origin: normalizePublicOrigin(origin), source: source ?? null }
 }
 
 // Risks

@@ -2,14 +2,14 @@ import type { Notebook } from '@/api/records'
 
 const temporaryPrefix = 'temp-notebook:'
 
-/** Made on this device, and not yet confirmed by the server. */
-const isTemporaryNotebookId = (id: string | null | undefined) => id?.startsWith(temporaryPrefix) ?? false
-
 /** The server's list doesn't know the temporary notebooks yet, so they stay, behind it. */
 export function mergeTemporaryNotebooks(current: readonly Notebook[], fresh: readonly Notebook[]): Notebook[] {
   const known = new Set(fresh.map((notebook) => notebook.id))
   return [...fresh, ...current.filter(({ id }) => isTemporaryNotebookId(id) && !known.has(id))]
 }
+
+/** Made on this device, and not yet confirmed by the server. */
+const isTemporaryNotebookId = (id: string | null | undefined) => id?.startsWith(temporaryPrefix) ?? false
 
 /** Puts a notebook in the place of another one, and never twice into the list. */
 export function replaceNotebookInList(list: Notebook[], id: string, notebook: Notebook): Notebook[] {

@@ -29,9 +29,6 @@ const columns: readonly Column[] = [
   { status: 'done', icon: CircleCheck, color: 'text-accent', labelKey: 'tasks.statusDone' },
 ]
 
-const statusOf = (task: Task) => task.status || (isDone(task) ? 'done' : 'todo')
-const columnOf = (task: Task) => columns.find(({ status }) => status === statusOf(task)) ?? columns[0]
-
 interface TaskKanbanBoardProps {
   tasks: readonly Task[]
   onSelect(task: Task): void
@@ -112,6 +109,10 @@ export function TaskKanbanBoard({ tasks, onSelect, onStatusChange }: TaskKanbanB
     </div>
   )
 }
+
+const statusOf = (task: Task) => task.status || (isDone(task) ? 'done' : 'todo')
+
+const columnOf = (task: Task) => columns.find(({ status }) => status === statusOf(task)) ?? columns[0]
 
 interface Counts {
   total: number

@@ -21,12 +21,6 @@ import { useCalendarFeed } from './useCalendarFeed'
 
 const alarms = [0, 5, 10, 30, 60, 1440] as const
 
-/** Where calendar programs fetch the tasks; empty without a token. */
-function calendarLink(token: string | undefined, baseUrl: string, origin: string): string {
-  if (!token) return ''
-  return `${new URL(baseUrl.replace(/\/api\/?$/, '') || origin, origin).href.replace(/\/$/, '')}/api/calendar/ics/${token}`
-}
-
 export function CalendarFeedDialog({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()
 
@@ -159,4 +153,10 @@ export function CalendarFeedDialog({ onClose }: { onClose(): void }) {
       )}
     </Dialog>
   )
+}
+
+/** Where calendar programs fetch the tasks; empty without a token. */
+function calendarLink(token: string | undefined, baseUrl: string, origin: string): string {
+  if (!token) return ''
+  return `${new URL(baseUrl.replace(/\/api\/?$/, '') || origin, origin).href.replace(/\/$/, '')}/api/calendar/ics/${token}`
 }

@@ -23,10 +23,6 @@ import { globalSource } from './selectedText'
 
 const maxTitleLength = 180
 
-function firstLine(text: string): string {
-  return (text.split(/\r?\n/).find((line) => line.trim()) ?? '').trim().slice(0, maxTitleLength)
-}
-
 /** Without a title of its own, a source is called by its kind. */
 const sourceLabels: Partial<Record<string, TextKey>> = {
   note: 'tasks.capture.currentNote',
@@ -44,14 +40,6 @@ interface UnsentCapture {
 }
 
 const shelf = openShelf<UnsentCapture>('task-captures')
-
-/** What was typed last and neither sent nor cleared, unless another open window has it. */
-function findUnsent() {
-  return shelf
-    .list()
-    .filter(({ page }) => !isOtherPageOpen(page))
-    .findLast((left) => shelf.takeOver(left))
-}
 
 interface TaskCaptureDialogProps {
   source: CaptureSource
@@ -236,4 +224,16 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
       </div>
     </Dialog>
   )
+}
+
+function firstLine(text: string): string {
+  return (text.split(/\r?\n/).find((line) => line.trim()) ?? '').trim().slice(0, maxTitleLength)
+}
+
+/** What was typed last and neither sent nor cleared, unless another open window has it. */
+function findUnsent() {
+  return shelf
+    .list()
+    .filter(({ page }) => !isOtherPageOpen(page))
+    .findLast((left) => shelf.takeOver(left))
 }

@@ -18,15 +18,6 @@ interface Dates {
   dueTime: string
 }
 
-function datesOf(task: Task): Dates {
-  return {
-    startDay: taskDatePart(task.startDate),
-    startTime: taskTimePart(task.startDate),
-    dueDay: taskDueDay(task) ?? '',
-    dueTime: taskTimePart(task.dueAt),
-  }
-}
-
 /** Start and due, by day or by time. A start behind the due date is shown and not saved. */
 export function useTaskDates(task: Task, save: (change: TaskChange) => void) {
   const [dates, setDates] = useState(() => datesOf(task))
@@ -93,5 +84,14 @@ export function useTaskDates(task: Task, save: (change: TaskChange) => void) {
         save({ startDate, dueAt })
       }
     },
+  }
+}
+
+function datesOf(task: Task): Dates {
+  return {
+    startDay: taskDatePart(task.startDate),
+    startTime: taskTimePart(task.startDate),
+    dueDay: taskDueDay(task) ?? '',
+    dueTime: taskTimePart(task.dueAt),
   }
 }

@@ -42,8 +42,6 @@ const sources: Record<string, { icon: LucideIcon; label: TextIn<'taskInbox'> }> 
   global: { icon: Globe, label: 'fromAnywhere' },
 }
 
-const capture = () => openTaskCapture({ sourceType: 'manual' })
-
 /** What was captured in passing, until it is done or has found its place. */
 export function TaskInbox(props: PlanningPanelProps) {
   const { onTaskMutated, initiallyExpanded, standalone } = props
@@ -175,6 +173,8 @@ export function TaskInbox(props: PlanningPanelProps) {
     </PlanningPanel>
   )
 }
+
+const capture = () => openTaskCapture({ sourceType: 'manual' })
 
 interface EntryProps {
   item: TaskInboxItem

@@ -25,10 +25,6 @@ interface FilterPanelProps {
   children?: ReactNode
 }
 
-function flip<T>(list: readonly T[], value: T): T[] {
-  return list.includes(value) ? list.filter((one) => one !== value) : [...list, value]
-}
-
 export function FilterPanel({ filter, labels, projects, onChange, onManageLabels, children }: FilterPanelProps) {
   const { t } = useTranslation()
   const { labelIds, priorities, projectId } = filter
@@ -133,6 +129,10 @@ export function FilterPanel({ filter, labels, projects, onChange, onManageLabels
       {children}
     </div>
   )
+}
+
+function flip<T>(list: readonly T[], value: T): T[] {
+  return list.includes(value) ? list.filter((one) => one !== value) : [...list, value]
 }
 
 function Part({ label, children }: { label: string; children: ReactNode }) {

@@ -30,10 +30,6 @@ interface TaskMonthCalendarProps {
 const maxChipLength = 12
 const chipsPerDay = 2
 
-function lookOf(task: Task): 'text-tertiary line-through' | 'text-danger' | undefined {
-  return isDone(task) ? 'text-tertiary line-through' : isTaskOverdue(task) ? 'text-danger' : undefined
-}
-
 /** A month of due days, and the chosen day's tasks beside it. */
 export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonthCalendarProps) {
   const { t } = useTranslation()
@@ -203,4 +199,8 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
       </aside>
     </div>
   )
+}
+
+function lookOf(task: Task): 'text-tertiary line-through' | 'text-danger' | undefined {
+  return isDone(task) ? 'text-tertiary line-through' : isTaskOverdue(task) ? 'text-danger' : undefined
 }

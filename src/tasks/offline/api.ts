@@ -50,9 +50,6 @@ const maxReadAhead = 1000
 /** An address holds no more keys. */
 const maxAskedFor = 100
 
-const isOnline = () => typeof navigator === 'undefined' || navigator.onLine !== false
-const wait = (milliseconds: number) => new Promise<void>((resolve) => setTimeout(resolve, milliseconds))
-
 /** What the server refused: somebody has to try it again or to let it go. */
 export interface RefusedChange {
   id: string
@@ -586,6 +583,10 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     discard,
   }
 }
+
+const isOnline = () => typeof navigator === 'undefined' || navigator.onLine !== false
+
+const wait = (milliseconds: number) => new Promise<void>((resolve) => setTimeout(resolve, milliseconds))
 
 /** A list may overtake the answers to creations: by their keys it tells the server's ids of what it holds already. */
 function idsOfMade(making: readonly TaskOfflineOp[], answer: unknown): Record<string, string> {

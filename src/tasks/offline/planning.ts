@@ -17,12 +17,13 @@ interface WaitingPlan {
 }
 
 const copyPrefix = 'sorna-task-plans:v1:'
-const shelf = () => openShelf<WaitingPlan>('task-plans')
 
 /** On a full device, they make room for what waits. */
 export function dropPlanCopies(): void {
   for (const key of Object.keys(localStorage)) if (key.startsWith(copyPrefix)) localStorage.removeItem(key)
 }
+
+const shelf = () => openShelf<WaitingPlan>('task-plans')
 
 /** Days and weeks that nobody looks at any more. */
 const maxCopies = 20

@@ -12,12 +12,13 @@ interface TypedText {
   writer: string
 }
 
-const shelf = (owner?: string) => openShelf<TypedText>('task-texts', owner === undefined ? undefined : () => owner)
-const keyOf = ({ taskId, field }: Pick<TypedText, 'taskId' | 'field'>) => `${taskId} ${field}`
-
 export function keepTypedText(typed: Omit<TypedText, 'workspace'>): void {
   shelf().keep(keyOf(typed), { ...typed, workspace: getCurrentWorkspace() || 'personal' })
 }
+
+const shelf = (owner?: string) => openShelf<TypedText>('task-texts', owner === undefined ? undefined : () => owner)
+
+const keyOf = ({ taskId, field }: Pick<TypedText, 'taskId' | 'field'>) => `${taskId} ${field}`
 
 export const readTypedText = (typed: Pick<TypedText, 'taskId' | 'field'>) => shelf().read(keyOf(typed))
 

@@ -52,13 +52,6 @@ import { titleText } from '../rows/titleParts'
 
 const chip = 'inline-flex h-5.5 items-center gap-1.5 rounded-full px-2.5'
 const marks: Record<number, string> = { 3: '● ', 2: '• ' }
-function byStart(blocks: readonly PlannedBlock[]): PlannedBlock[] {
-  return [...blocks].sort((a, b) => (a.startAt < b.startAt ? -1 : Number(a.startAt > b.startAt)))
-}
-const timeZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC'
-
-/** Late in the evening the next half hour is tomorrow's. */
-const firstPlannedDay = () => dateKeyFromToday(nextHalfHourStart() === '00:00' ? 1 : 0)
 
 /** Gives tasks an hour of a day, and measures the day. No task's dates change. */
 export function TaskTimePlanner(props: PlanningPanelProps) {
@@ -335,6 +328,15 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
     </PlanningPanel>
   )
 }
+
+function byStart(blocks: readonly PlannedBlock[]): PlannedBlock[] {
+  return [...blocks].sort((a, b) => (a.startAt < b.startAt ? -1 : Number(a.startAt > b.startAt)))
+}
+
+const timeZone = () => Intl.DateTimeFormat().resolvedOptions().timeZone || 'UTC'
+
+/** Late in the evening the next half hour is tomorrow's. */
+const firstPlannedDay = () => dateKeyFromToday(nextHalfHourStart() === '00:00' ? 1 : 0)
 
 function Field({ label, children }: { label: string; children(id: string): ReactNode }) {
   const id = useId()

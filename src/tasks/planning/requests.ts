@@ -17,7 +17,6 @@ type Hours = Pick<TimeBlock, 'startAt' | 'endAt'> & { timeZone: string }
 const blocks = '/user-preferences/task-time-blocks'
 
 const dayPlans = '/user-preferences/task-day-plans'
-const dayPlanId = (date: string) => `day ${getCurrentWorkspace()} ${date}`
 
 /** Without the server, too: then with what was planned here. */
 export async function fetchDayPlan(date: string): Promise<DayPlan> {
@@ -26,6 +25,8 @@ export async function fetchDayPlan(date: string): Promise<DayPlan> {
   const waiting = listWaitingPlans().findLast(({ id }) => id === dayPlanId(date))
   return { ...plan, ...(waiting?.words.body as Partial<DayPlan> | undefined) }
 }
+
+const dayPlanId = (date: string) => `day ${getCurrentWorkspace()} ${date}`
 
 export function saveDayPlan(date: string, plan: Pick<DayPlan, 'taskIds' | 'focusTaskIds'>): Promise<DayPlan> {
   const { taskIds, focusTaskIds } = plan

@@ -17,6 +17,20 @@ import { parseDateValue } from '../planning/stats'
 
 const monday = { weekStartsOn: 1 } as const
 
+export type DatedEvent = TaskActivityEvent & { time: Date }
+
+/** The history, and what tasks tell where it says nothing; newest first. */
+export function mergeEvents(loaded: readonly TaskActivityEvent[], tasks: readonly Task[]): DatedEvent[] {
+  const keyOf = ({ taskId, eventType }: TaskActivityEvent) => `${taskId}\u001f${eventType}`
+  const known = new Set(loaded.map(keyOf))
+  return [...loaded, ...deriveTaskActivityEvents(tasks).filter((event) => !known.has(keyOf(event)))]
+    .flatMap((event) => {
+      const time = parseDateValue(event.occurredAt)
+      return time ? { ...event, time } : []
+    })
+    .sort((a, b) => b.time.getTime() - a.time.getTime())
+}
+
 /** What the tasks themselves tell, for those that are older than the history. */
 function deriveTaskActivityEvents(tasks: readonly Task[]): TaskActivityEvent[] {
   return tasks.flatMap((task) =>
@@ -37,20 +51,6 @@ function deriveTaskActivityEvents(tasks: readonly Task[]): TaskActivityEvent[] {
       }
     }),
   )
-}
-
-export type DatedEvent = TaskActivityEvent & { time: Date }
-
-/** The history, and what tasks tell where it says nothing; newest first. */
-export function mergeEvents(loaded: readonly TaskActivityEvent[], tasks: readonly Task[]): DatedEvent[] {
-  const keyOf = ({ taskId, eventType }: TaskActivityEvent) => `${taskId}\u001f${eventType}`
-  const known = new Set(loaded.map(keyOf))
-  return [...loaded, ...deriveTaskActivityEvents(tasks).filter((event) => !known.has(keyOf(event)))]
-    .flatMap((event) => {
-      const time = parseDateValue(event.occurredAt)
-      return time ? { ...event, time } : []
-    })
-    .sort((a, b) => b.time.getTime() - a.time.getTime())
 }
 
 interface ProjectRow {

@@ -46,9 +46,6 @@ interface Drag {
 
 const lengths = { week: 7, month: 30 } as const
 
-/** This week, from Sunday on. */
-const thisWeek = () => dateKeyFromToday(-new Date().getDay())
-
 /** Every dated task as a bar over a week or a month. */
 export function TaskGanttView(props: TaskGanttViewProps) {
   const { tasks, projects, dependencies, onSelect, onUpdateTaskDateRange } = props
@@ -286,6 +283,9 @@ export function TaskGanttView(props: TaskGanttViewProps) {
     </div>
   )
 }
+
+/** This week, from Sunday on. */
+const thisWeek = () => dateKeyFromToday(-new Date().getDay())
 
 function colorOf(task: Task, projects: readonly TaskProject[]): string {
   return projects.find(({ id }) => id === task.projectId)?.color || '#6b7280'

@@ -7,25 +7,6 @@ import './texts'
 
 const atOnce = 8
 
-/** Results in the list's order; no more than `limit` at a time. */
-async function mapWithConcurrency<Item, Result>(
-  list: readonly Item[],
-  limit: number,
-  map: (item: Item, index: number) => Promise<Result>,
-): Promise<Result[]> {
-  const results = new Array<Result>(list.length)
-  let next = 0
-  async function work(): Promise<void> {
-    while (next < list.length) {
-      const index = next
-      next += 1
-      results[index] = await map(list[index] as Item, index)
-    }
-  }
-  await Promise.all(Array.from({ length: Math.min(limit, Math.max(list.length, 1)) }, work))
-  return results
-}
-
 /** All tasks of the current space, as they go into a file. */
 export async function collectTaskBackupV2(onProgress?: OnProgress): Promise<TaskBackup> {
   const step = (current: number, message: string, phase = 'collect') =>
@@ -62,4 +43,23 @@ export async function collectTaskBackupV2(onProgress?: OnProgress): Promise<Task
   })
   step(3, t('taskTransferFiles.backupReady'), 'done')
   return backup
+}
+
+/** Results in the list's order; no more than `limit` at a time. */
+async function mapWithConcurrency<Item, Result>(
+  list: readonly Item[],
+  limit: number,
+  map: (item: Item, index: number) => Promise<Result>,
+): Promise<Result[]> {
+  const results = new Array<Result>(list.length)
+  let next = 0
+  async function work(): Promise<void> {
+    while (next < list.length) {
+      const index = next
+      next += 1
+      results[index] = await map(list[index] as Item, index)
+    }
+  }
+  await Promise.all(Array.from({ length: Math.min(limit, Math.max(list.length, 1)) }, work))
+  return results
 }

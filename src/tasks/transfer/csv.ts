@@ -55,11 +55,6 @@ const aliases: Record<string, Column> = {
   完成时间: 'completedAt',
 }
 
-function quoted(value: unknown): string {
-  const text = value === null || value === undefined ? '' : String(value)
-  return /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text
-}
-
 /** A table for spreadsheets, which find the text's encoding by the mark in front. */
 export function taskBackupToCsv(value: TaskBackup): string {
   const { projects, tasks } = validateTaskBackupV2(value).data
@@ -81,6 +76,11 @@ export function taskBackupToCsv(value: TaskBackup): string {
     return TASK_CSV_COLUMNS.map((name) => quoted(row[name])).join(',')
   })
   return `\ufeff${TASK_CSV_COLUMNS.join(',')}\r\n${records.join('\r\n')}`
+}
+
+function quoted(value: unknown): string {
+  const text = value === null || value === undefined ? '' : String(value)
+  return /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text
 }
 
 export function tokenizeCsv(text: string): string[][] {

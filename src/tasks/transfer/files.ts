@@ -7,6 +7,12 @@ import type { TaskImportPreview } from './archive'
 import { readTaskCsv } from './csv'
 import { summarizeTaskBackup, TASK_BACKUP_MAX_FILE_BYTES, type TaskBackup, validateTaskBackupV2 } from './format'
 
+/** Checks a picked file of any of the three kinds. */
+export async function readTaskTransferFile(file: File): Promise<TaskImportPreview> {
+  const isZip = /\.zip$/i.test(file.name) || /zip/i.test(file.type)
+  return isZip ? (await import('./archive')).readTaskArchive(file) : readTaskBackupFile(file)
+}
+
 async function readTaskBackupFile(file: File): Promise<TaskImportPreview> {
   if (file.size > TASK_BACKUP_MAX_FILE_BYTES) throw new Error(t('taskTransferFiles.fileTooLarge'))
   const text = decodeText(await file.arrayBuffer())
@@ -30,12 +36,6 @@ function readJson(text: string): TaskBackup {
     throw new Error(t('taskTransferFiles.jsonFileDamaged'))
   }
   return validateTaskBackupV2(value)
-}
-
-/** Checks a picked file of any of the three kinds. */
-export async function readTaskTransferFile(file: File): Promise<TaskImportPreview> {
-  const isZip = /\.zip$/i.test(file.name) || /zip/i.test(file.type)
-  return isZip ? (await import('./archive')).readTaskArchive(file) : readTaskBackupFile(file)
 }
 
 /** A text that could not be read back is not written. */

@@ -91,13 +91,14 @@ const maxDescriptionLength = 1_000_000
 
 type Fields = Record<string, unknown>
 
-const asFields = (value: unknown) => (value && typeof value === 'object' ? (value as Fields) : {})
-const isObject = (value: unknown) => value !== null && typeof value === 'object' && !Array.isArray(value)
-
 export function cleanText(value: unknown, longest: number): string {
   if (value === null || value === undefined) return ''
   return String(value).replaceAll('\u0000', '').slice(0, longest)
 }
+
+const asFields = (value: unknown) => (value && typeof value === 'object' ? (value as Fields) : {})
+
+const isObject = (value: unknown) => value !== null && typeof value === 'object' && !Array.isArray(value)
 
 export const cleanOptionalText = (value: unknown, longest = 128) => cleanText(value, longest).trim() || null
 

@@ -19,12 +19,12 @@ import { taskOffline } from '../offline/install'
 
 export type TaskServer = Awaited<ReturnType<typeof openTaskServer>>
 
+/** Without an answer nobody knows whether it was done; a refusal says so. */
+export const wasRefused = (error: unknown): error is ApiError => error instanceof ApiError
+
 function send<T>(method: string, path: string, body?: object): Promise<T> {
   return requestJson<T>(path, { method, ...(body && { body: JSON.stringify(body) }) })
 }
-
-/** Without an answer nobody knows whether it was done; a refusal says so. */
-export const wasRefused = (error: unknown): error is ApiError => error instanceof ApiError
 
 /**
  * Tasks of one space at the server itself: not the copy of this device, and the same space to the end, even when another

@@ -26,9 +26,6 @@ const MAX_TREE_IMPORT_FILES = 100
 const MAX_TREE_IMPORT_FILE_SIZE = 20 * 2 ** 20
 const MAX_TREE_IMPORT_TOTAL_SIZE = 100 * 2 ** 20
 
-const isMarkdownName = (name: string) => /\.(?:md|markdown)$/i.test(name.trim())
-const wordService = () => import('@/files/wordNoteService')
-
 let isRunning = false
 
 /** Markdown files, chosen now. Gives the first note. */
@@ -40,6 +37,10 @@ export async function importMarkdownFilesIntoKnowledgeTree(context: TreeImportCo
     0,
   )
 }
+
+const isMarkdownName = (name: string) => /\.(?:md|markdown)$/i.test(name.trim())
+
+const wordService = () => import('@/files/wordNoteService')
 
 export async function importDocxIntoKnowledgeTree(context: TreeImportContext): Promise<string | null> {
   const file = await pickDocxFile()

@@ -17,7 +17,6 @@ interface CreateInviteDialogProps {
 }
 
 const day = 86_400_000
-const wholeNumber = (typed: string) => Number.parseInt(typed, 10) || 0
 
 export function CreateInviteDialog({ workspaceId, onClose, onCreated }: CreateInviteDialogProps) {
   const { t } = useTranslation()
@@ -92,3 +91,5 @@ export function CreateInviteDialog({ workspaceId, onClose, onCreated }: CreateIn
     </Dialog>
   )
 }
+
+const wholeNumber = (typed: string) => Number.parseInt(typed, 10) || 0

@@ -35,21 +35,6 @@ const mediaTypes: readonly [NonNullable<DiaryFilters['mediaType']>, TextKey][] =
 ]
 const searchDelay = 300
 
-/** Days of the device; the server reads them by its clock. */
-function presetRange(preset: DatePreset, custom: DayRange): DayRange {
-  if (preset === 'custom') {
-    // The last day counts whole: the server's own end is the beginning of the day after.
-    return { ...custom, ...(custom.to && { to: nextDay(custom.to) }) }
-  }
-  const days = { all: null, today: 0, week: -6, month: -29 }[preset]
-  return days === null ? {} : { from: dateKeyFromToday(days) }
-}
-
-function nextDay(key: string): string {
-  const [year = 0, month = 1, day = 1] = key.split('-').map(Number)
-  return dateKeyFromToday(1, new Date(year, month - 1, day, 12))
-}
-
 export type LocatedMoment = Pick<DiaryPost, 'id' | 'createdAt'>
 
 interface DiaryTimelineProps {
@@ -266,6 +251,21 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
       {isFeedOpen && <VideoFeed workspaceId={workspaceId} range={range} onClose={() => setFeedOpen(false)} />}
     </div>
   )
+}
+
+/** Days of the device; the server reads them by its clock. */
+function presetRange(preset: DatePreset, custom: DayRange): DayRange {
+  if (preset === 'custom') {
+    // The last day counts whole: the server's own end is the beginning of the day after.
+    return { ...custom, ...(custom.to && { to: nextDay(custom.to) }) }
+  }
+  const days = { all: null, today: 0, week: -6, month: -29 }[preset]
+  return days === null ? {} : { from: dateKeyFromToday(days) }
+}
+
+function nextDay(key: string): string {
+  const [year = 0, month = 1, day = 1] = key.split('-').map(Number)
+  return dateKeyFromToday(1, new Date(year, month - 1, day, 12))
 }
 
 /** By the local day, in the list's order. */

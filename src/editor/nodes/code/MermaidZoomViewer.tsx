@@ -16,7 +16,6 @@ interface Zoom {
 }
 
 const whole: Zoom = { scale: 1, x: 0, y: 0 }
-const clamp = (scale: number) => Math.min(maxScale, Math.max(minScale, scale))
 
 /** The scale changes, and what lies under the pointer stays there. */
 export function zoomAt(zoom: Zoom, factor: number, dx: number, dy: number): Zoom {
@@ -24,6 +23,8 @@ export function zoomAt(zoom: Zoom, factor: number, dx: number, dy: number): Zoom
   const ratio = scale / zoom.scale
   return { scale, x: dx - (dx - zoom.x) * ratio, y: dy - (dy - zoom.y) * ratio }
 }
+
+const clamp = (scale: number) => Math.min(maxScale, Math.max(minScale, scale))
 
 /** A diagram over the whole page. `svg` is sanitised already. */
 export function MermaidZoomViewer({ svg, onClose }: { svg: string; onClose(): void }) {

@@ -17,18 +17,19 @@ export const CODE_BLOCK_THEMES: readonly { id: CodeBlockTheme; label: string; ba
 ]
 
 const storageKey = 'sorna.codeBlockTheme'
-const subscribe = (listener: () => void) => on('sorna:codeblock-theme-change', listener)
-
-function getStoredCodeBlockTheme(): CodeBlockTheme {
-  const stored = readChoice(storageKey)
-  return CODE_BLOCK_THEMES.find(({ id }) => id === stored)?.id ?? 'github-dark'
-}
 
 /** One choice for every code block of the page; the preferences hear of it and take it to other devices. */
 export function setCodeBlockTheme(id: CodeBlockTheme): void {
   writeChoice(storageKey, id)
   document.documentElement.dataset.codeTheme = id
   announce('sorna:codeblock-theme-change', id)
+}
+
+const subscribe = (listener: () => void) => on('sorna:codeblock-theme-change', listener)
+
+function getStoredCodeBlockTheme(): CodeBlockTheme {
+  const stored = readChoice(storageKey)
+  return CODE_BLOCK_THEMES.find(({ id }) => id === stored)?.id ?? 'github-dark'
 }
 
 export function useCodeBlockTheme(): CodeBlockTheme {

@@ -8,13 +8,13 @@ interface ResizeDrag {
   corner: Corner
 }
 
-const clampImageWidth = (width: number) => Math.max(40, Math.min(4000, width))
-
 /** A picture that grows on both sides gains twice the way. */
 export function computeDragWidth({ startX, startWidth, corner }: ResizeDrag, x: number, isSymmetric: boolean): number {
   const direction = corner.endsWith('e') ? 1 : -1
   return clampImageWidth(startWidth + direction * (x - startX) * (isSymmetric ? 2 : 1))
 }
+
+const clampImageWidth = (width: number) => Math.max(40, Math.min(4000, width))
 
 interface ResizeTarget {
   /** By what the picture measures now. */

@@ -70,18 +70,6 @@ interface Piece {
   prepared: PreparedMarkdown
 }
 
-function piecesOf(content: string): Piece[] {
-  const prepared = prepareMarkdown(content)
-  const references = collectReferences(prepared.text)
-  return splitMarkdownSegments(prepared.text, { least: pieceLength, lendsDefinitions: true }).map(
-    ({ id, start, end, markdown }) => {
-      const definitions = definitionsFor(markdown, references)
-      const text = definitions ? `${markdown}\n\n${definitions}` : markdown
-      return { id, text, source: content.slice(start, end), prepared }
-    },
-  )
-}
-
 /** A Markdown note for its guests, from the top on: nobody waits for the end of a long one. */
 export function useSharedMarkdown(content: string): { text: ReactNode; isWhole: boolean } {
   const pieces = useMemo(() => piecesOf(content), [content])
@@ -94,6 +82,18 @@ export function useSharedMarkdown(content: string): { text: ReactNode; isWhole: 
     return () => clearTimeout(timer)
   }, [pieces, count, isWhole])
   return { text: pieces.slice(0, count).map((piece) => <DrawnPiece key={piece.id} piece={piece} />), isWhole }
+}
+
+function piecesOf(content: string): Piece[] {
+  const prepared = prepareMarkdown(content)
+  const references = collectReferences(prepared.text)
+  return splitMarkdownSegments(prepared.text, { least: pieceLength, lendsDefinitions: true }).map(
+    ({ id, start, end, markdown }) => {
+      const definitions = definitionsFor(markdown, references)
+      const text = definitions ? `${markdown}\n\n${definitions}` : markdown
+      return { id, text, source: content.slice(start, end), prepared }
+    },
+  )
 }
 
 /** Drawn once, however often the page around it changes. */
