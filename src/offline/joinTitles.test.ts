@@ -11,6 +11,7 @@ it.each([
   ['Plan', 'Plan of t', 'Plan of the team', 'Plan of the team t'],
   // An earlier name by this writer has arrived, and others have gone on from it.
   ['Plan', 'Plan one two', 'Plan one theirs', 'Plan one theirs two'],
+  ['Plan', 'Plan a b c d e', 'Plan c d a b', 'Plan c d a b e'],
   ['会议', '会议记录', '会议纪要', '会议纪要记录'],
   ['会议 2026', '会议 2026 甲', '周会议 2026', '周会议 2026 甲'],
 ])('"%s" that became "%s" and "%s"', (base, own, other, joined) => {

@@ -77,12 +77,23 @@ function findChanges(base: Words, words: Words): { added: string[][]; kept: Set<
   return { added, kept }
 }
 
-/** What both have added counts once: most often it is this writer's own, sent before the page was loaded anew. */
+/**
+ * What both have added counts once, in whatever order: most often it is this writer's own, sent before the page was loaded
+ * anew, or by another window.
+ */
 function joinAdded(own: Words, other: Words): string[] {
+  const common = findCommon(own, other)
+  const twins = new Set(common.map(([, twin]) => twin))
+  const elsewhere = other.filter((_, index) => !twins.has(index))
+  function isNew(word: string): boolean {
+    const at = elsewhere.indexOf(word)
+    if (at >= 0) elsewhere.splice(at, 1)
+    return at < 0
+  }
   const joined: string[] = []
   let [mine, theirs] = [0, 0]
-  for (const [at, twin] of [...findCommon(own, other), [own.length, other.length] as const]) {
-    joined.push(...other.slice(theirs, twin), ...own.slice(mine, at + 1))
+  for (const [at, twin] of [...common, [own.length, other.length] as const]) {
+    joined.push(...other.slice(theirs, twin), ...own.slice(mine, at).filter(isNew), ...own.slice(at, at + 1))
     mine = at + 1
     theirs = twin + 1
   }
