@@ -275,6 +275,14 @@ export function saveDraftFromPayload(
 
 // ---- reading ----
 
+/** Nothing but its title was typed: the text is the one that the server had by then, and others may have changed it since. */
+export function holdsTitleAlone({ isTitleAlone, content, ancestry }: NoteDraft): boolean {
+  const { content: mark } = markOf({ content })
+  const isUntouched =
+    ancestry?.base?.content === mark && ancestry?.passed.every((text) => (text.content ?? mark) === mark)
+  return isTitleAlone === true || isUntouched === true
+}
+
 export function readDraft(noteId: string, page: string | undefined = pageId): NoteDraft | null {
   const drafts = storedDrafts(noteId).filter(({ draft }) => draft.page === page)
   return drafts[0]?.draft ?? null

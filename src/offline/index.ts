@@ -105,6 +105,7 @@ export {
   type DraftText,
   dropDraftText,
   forceClearDraft,
+  holdsTitleAlone,
   loadDraft,
   type NoteDraft,
   readDraft,

@@ -6,6 +6,7 @@ import { removeConflictRecord } from './conflicts/records'
 import {
   forceClearDraft,
   hasGoneOnFrom,
+  holdsTitleAlone,
   isNewerText,
   loadDraft,
   type NoteDraft,
@@ -67,13 +68,14 @@ export function takeOverQueuedText(noteId: string): QueuedText | null {
   })
   if (isNewerDraft) {
     takeOverDraft(draft)
-    const { title, content, contentText, baseVersion } = draft
+    const { title, content, contentText, baseVersion, ancestry } = draft
     const contentFormat: ContentFormat = draft.editorMode === 'md' ? 'markdown' : 'tiptap-json'
-    const text = { title, content, contentText, contentFormat }
+    const isTitleAlone = holdsTitleAlone(draft)
+    const text = isTitleAlone ? { title } : { title, content, contentText, contentFormat }
     // It is sent even if nobody types on.
     const body = { ...text, version: baseVersion }
     enqueueOfflineWrite({ type: 'updateNote', noteId, url: `/notes/${noteId}`, method: 'PUT', body })
-    return { ...text, baseVersion }
+    return isTitleAlone ? { title, ancestry } : { ...text, baseVersion }
   }
   if (!item) return null
   const text = queuedPayloadOf(item)

@@ -5,6 +5,7 @@ import { formatDayAndTime } from '@/lib/formatDate'
 import {
   discardDraft,
   forceClearDraft,
+  holdsTitleAlone,
   loadDraft,
   type NoteDraft,
   readNoteFromServer,
@@ -166,7 +167,7 @@ async function findRest(draft: NoteDraft, server: Note): Promise<Rest | null> {
 }
 
 /** The text has long been saved, and the title was still being typed. */
-const isAboutTitle = ({ isTitleAlone, content }: NoteDraft, note: Note) => isTitleAlone || content === note.content
+const isAboutTitle = (draft: NoteDraft, note: Note) => holdsTitleAlone(draft) || draft.content === note.content
 
 function askToDiscard(draft: NoteDraft, note: Note): Promise<boolean> {
   const { savedAt, contentText, title, ancestry } = draft
