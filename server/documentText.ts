@@ -48,7 +48,7 @@ export async function documentMarkdown(bytes: Uint8Array, filename: string): Pro
   }
 }
 
-function readerFor(filename: string) {
+function readerFor(filename: string): ((bytes: Uint8Array) => Promise<string>) | undefined {
   const extension = extname(filename).toLowerCase()
   return readers[sameAs[extension] ?? extension]
 }

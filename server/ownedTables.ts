@@ -162,8 +162,11 @@ function ofFolders(table: string, end: string): Fate {
   }
 }
 
-function run(db: Database, step: Step, parties: Parties) {
-  if (typeof step === 'function') return step(db, parties)
+function run(db: Database, step: Step, parties: Parties): void {
+  if (typeof step === 'function') {
+    step(db, parties)
+    return
+  }
   for (const statement of step.split(';').filter((part) => part.trim())) db.prepare(statement).run(parties)
 }
 

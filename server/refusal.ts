@@ -57,7 +57,10 @@ export function answerErrors(app: FastifyInstance): void {
 }
 
 /** What whoever asked is told of an error. */
-export function errorAnswer(error: FastifyError | Refusal, request: FastifyRequest) {
+export function errorAnswer(
+  error: FastifyError | Refusal,
+  request: FastifyRequest,
+): { status: number; error: string; code: string } {
   const { status, code, said, details } = error instanceof Refusal ? error : refusalFor(error)
   return { status, error: speaksChinese(request) ? said.zh : said.en, code, ...details }
 }

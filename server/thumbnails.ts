@@ -1,3 +1,4 @@
+import type { SharpConstructor } from 'sharp'
 import type { FileStore } from './fileStore'
 
 /** Vector pictures are small already, and may hold more than a picture. */
@@ -15,7 +16,7 @@ export async function hasThumbnail(mimeType: string): Promise<boolean> {
 }
 
 /** The library comes with a build for most machines; where there is none, the pictures themselves are shown. */
-function loadSharp() {
+function loadSharp(): Promise<SharpConstructor | undefined> {
   return import('sharp').then(
     ({ default: sharp }) => sharp,
     () => undefined,

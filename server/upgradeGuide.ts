@@ -74,7 +74,7 @@ export function upgradeSteps(installation: Installation, now: Date, sourceUrl?: 
   ]
 }
 
-function elsewhere({ unit, processId, env }: Installation) {
+function elsewhere({ unit, processId, env }: Installation): { stop: string; start: string[] } {
   if (unit) {
     const systemctl = unit.isOfUser ? 'systemctl --user' : 'sudo systemctl'
     const name = quoteForShell(unit.name)
@@ -88,7 +88,7 @@ function elsewhere({ unit, processId, env }: Installation) {
   }
 }
 
-function onWindows({ processId, env }: Installation) {
+function onWindows({ processId, env }: Installation): { stop: string; start: string[] } {
   return {
     stop: `taskkill /PID ${processId} /F`,
     start: [...settingsOf(env).map(([name, value]) => `set "${name}=${value}"`), 'npm start'],

@@ -1,3 +1,4 @@
+import type { ConvertedText } from '@/content/conversionJobs'
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { isMarkup } from '@/import/memos/isMarkup'
 import type { OnProgress } from '@/lib/transferProgress'
@@ -26,7 +27,7 @@ export async function importMemos(
   memos: readonly Input[],
   { user, space, notebookId, say, folder, hasMarkup, zone }: MemoOrder,
   onProgress: OnProgress,
-) {
+): Promise<{ success: boolean; count: number }> {
   const notes: ArrivingNote[] = []
   const ownFolder = say(folder)
   for (const [index, memo] of memos.entries()) {
@@ -47,7 +48,7 @@ export async function importMemos(
 }
 
 /** One memo that can't be converted stays as it was copied; the others have nothing to do with it. */
-async function convert(content: string, hasMarkup: boolean) {
+async function convert(content: string, hasMarkup: boolean): Promise<ConvertedText> {
   const to = 'tiptap-json'
   try {
     return await convertText({ text: hasMarkup && isMarkup(content) ? content : paragraphs(content), from: 'html', to })

@@ -190,7 +190,10 @@ function namesBelow(
 }
 
 /** The folder of that very name, made where it is missing. Folders behind a password are nobody's target unasked. */
-function folderFinder({ db }: Pick<Services, 'db'>, place: Space) {
+function folderFinder(
+  { db }: Pick<Services, 'db'>,
+  place: Space,
+): (parent: NodeKey | null, name: string, icon?: string) => NodeKey {
   const known = new Map<string, NodeKey>()
   const find = db
     .prepare(

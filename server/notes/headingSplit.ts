@@ -6,6 +6,7 @@ import { richTextToPlainText } from '@/content/noteBlocks'
 import { originOf } from '../fileUses'
 import { type Input, idOf, numberOf, textOf } from '../input'
 import { invalid, notFound, Refusal } from '../refusal'
+import type { NodeKey, Space } from '../types'
 import { crossWorkspace, type Library, sameSpace } from './library'
 import { countBlockLinks, type Reader } from './links'
 import { insertNote, type StoredNote, saveText, trashNote } from './notes'
@@ -119,7 +120,12 @@ export function splitNote(library: Library, reader: SplitReader, noteId: string,
 }
 
 /** The source says again what it said; the new notes go to the recycle bin. */
-export function undoSplit(library: Library, reader: SplitReader, noteId: string, operationId: string) {
+export function undoSplit(
+  library: Library,
+  reader: SplitReader,
+  noteId: string,
+  operationId: string,
+): { source: StoredNote; trashed: StoredNote[] } {
   const { db, access } = library
   const source = library.note(reader.user, noteId, 'write')
   const split = findSplit(library, source.id, operationId)
@@ -170,7 +176,12 @@ function requireOpen({ isTrashed, isLocked }: StoredNote): void {
   })
 }
 
-function placeOf(library: Library, user: SplitReader['user'], source: StoredNote, notebookId: string | undefined) {
+function placeOf(
+  library: Library,
+  user: SplitReader['user'],
+  source: StoredNote,
+  notebookId: string | undefined,
+): Space & { parent: NodeKey | null } {
   const folder = !notebookId || notebookId === listedFolder(source) ? source.notebookId : notebookId
   const parent = folder ? library.notebook(user, folder, 'write') : undefined
   const place = library.placeFor(user, parent, source.workspaceId)

@@ -173,7 +173,12 @@ export function previewCleanup(db: Database, user: SignedInUser) {
   }
 }
 
-export function cleanUp(db: Database, user: SignedInUser, previewToken: string, ids: readonly string[]) {
+export function cleanUp(
+  db: Database,
+  user: SignedInUser,
+  previewToken: string,
+  ids: readonly string[],
+): { cleaned: number; cleanupId: string } {
   const preview = previewCleanup(db, user)
   const allowed = new Set(preview.candidates.map(({ id }) => id))
   if (preview.previewToken !== previewToken || !ids.every((id) => allowed.has(id))) {
@@ -189,7 +194,11 @@ export function cleanUp(db: Database, user: SignedInUser, previewToken: string, 
   return { cleaned: ids.length, cleanupId }
 }
 
-export function undoCleanup(db: Database, user: SignedInUser, cleanupId: string) {
+export function undoCleanup(
+  db: Database,
+  user: SignedInUser,
+  cleanupId: string,
+): { restored: number; alreadyActive: number } {
   const stored = db
     .prepare('SELECT notebookIds FROM journal_cleanups WHERE id = ? AND userId = ?')
     .pluck()

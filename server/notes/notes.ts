@@ -260,7 +260,7 @@ export function emptyTrash(
   services: { db: Database; access: Access; transaction: Transaction; settings: Settings },
   user: Asker,
   space: Space,
-) {
+): { noteIds: string[]; skipped: number; freedBytesEstimate: number } {
   const { db, access } = services
   const { where, values } = access.listed(user, space, 'maintain')
   const trashed = db

@@ -36,7 +36,10 @@ interface SourceText {
 }
 
 /** A book's text is long: whoever only needs to know the files asks for no more. */
-export function sourceFilesOf(db: Database, noteIds: readonly string[]) {
+export function sourceFilesOf(
+  db: Database,
+  noteIds: readonly string[],
+): Map<string, { noteId: string; attachmentId: string; size: number }> {
   const rows = db
     .prepare(
       `SELECT noteId, attachmentId, octet_length(text) AS size FROM note_source_texts

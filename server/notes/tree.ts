@@ -99,12 +99,15 @@ export function spaceFilter(space: Space, table = ''): string {
 export const spaceValue = (space: Space) => space.workspaceId ?? space.userId
 
 /** Hangs a node on its new parent and writes what follows from that for everything below it. */
-export function placeNode(db: Database, key: NodeKey, parent: NodeKey | null) {
+export function placeNode(db: Database, key: NodeKey, parent: NodeKey | null): void {
   const node = splitNodeKey(key)
   if (!node) return
   db.prepare(`UPDATE ${node.table} SET treeParent = ? WHERE id = ?`).run(parent, node.id)
   const above = notebookAbove(db, parent)
-  if (node.table === 'notes') return assignNotebook(db, node.id, above)
+  if (node.table === 'notes') {
+    assignNotebook(db, node.id, above)
+    return
+  }
   db.prepare('UPDATE notebooks SET parentId = ? WHERE id = ?').run(above, node.id)
   logMovedFolder(db, node.id)
 }

@@ -89,7 +89,12 @@ export function beginVersion(
   begin(db, note, newest, changeType, changeSummary)
 }
 
-export function listVersions(db: Database, note: VersionedNote, limit: number, offset: number) {
+export function listVersions(
+  db: Database,
+  note: VersionedNote,
+  limit: number,
+  offset: number,
+): { versions: NoteVersion[]; total: number } {
   const rows = db
     .prepare(`${listedRows} WHERE noteId = ? ORDER BY version DESC LIMIT ? OFFSET ?`)
     .all(note.id, limit, offset) as ListedRow[]

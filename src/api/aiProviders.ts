@@ -27,7 +27,7 @@ export const aiProfilesApi = {
     profiles<{ models: AiModel[] }>('/discover-models', 'POST', { ...form, profileId }),
 }
 
-export function discoverEmbeddingModels(probe: EmbeddingProbe) {
+export function discoverEmbeddingModels(probe: EmbeddingProbe): Promise<{ models: AiModel[] }> {
   return directJson<{ models: AiModel[] }>('/ai/embeddings/models', { method: 'POST', body: probe, failure })
 }
 

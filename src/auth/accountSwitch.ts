@@ -155,7 +155,10 @@ export function holdsPasswordOf(
 type Body = Partial<User> & { token?: string; user?: User; code?: string; error?: string }
 
 /** An error instead of an answer: the server was not reached. */
-async function ask(address: string, call: Parameters<typeof callServer>[1]) {
+async function ask(
+  address: string,
+  call: Parameters<typeof callServer>[1],
+): Promise<{ ok: boolean; status: number; body: Body } | Error> {
   try {
     return await callServer(address, call, async (response) => {
       const body: Body = (await response.json().catch(() => null)) ?? {}

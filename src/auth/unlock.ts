@@ -38,7 +38,7 @@ export async function unlock(show: (step: UnlockStep) => void, screen: AbortSign
   return failure('unlockFailed', kept.message)
 }
 
-function failure(text: TextIn<'quickLoginUnlock'>, message?: string) {
+function failure(text: TextIn<'quickLoginUnlock'>, message?: string): { failure: string } {
   return {
     failure: message || t(`quickLoginUnlock.${text}`),
   }

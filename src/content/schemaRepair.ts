@@ -37,7 +37,7 @@ export function tiptapSchemaRepair(document: RichTextDocument | null | undefined
   }
 }
 
-function summary({ type, content }: RichTextDocument) {
+function summary({ type, content }: RichTextDocument): { type: 'doc'; childCount: number; childTypes: string[] } {
   const children = Array.isArray(content) ? content : []
   return { type, childCount: children.length, childTypes: children.slice(0, 20).map((child) => child?.type) }
 }

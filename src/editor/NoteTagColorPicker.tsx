@@ -46,7 +46,7 @@ export function NoteTagColorPicker({ currentColor, onColorChange }: NoteTagColor
 }
 
 /** Below the dot, or above it where there is more room. */
-function placeColorPicker(dot: Pick<DOMRect, 'top' | 'bottom' | 'left' | 'width'>) {
+function placeColorPicker(dot: Pick<DOMRect, 'top' | 'bottom' | 'left' | 'width'>): { x: number; y: number } {
   const roomBelow = window.innerHeight - dot.bottom
   const isAbove = roomBelow < height + 8 && dot.top > roomBelow
   return { x: dot.left + dot.width / 2 - width / 2, y: isAbove ? dot.top - height - gap : dot.bottom + gap }

@@ -135,7 +135,7 @@ export function withAddresses(
   return isChanged ? body.innerHTML : text
 }
 
-function namedIn(body: HTMLElement) {
+function namedIn(body: HTMLElement): { element: Element; attribute: string }[] {
   return [...body.querySelectorAll('[src], a[href]')].map((element) => ({
     element,
     attribute: element.hasAttribute('src') ? 'src' : 'href',

@@ -40,7 +40,7 @@ async function importText(notebookId: string, file: File): Promise<Note> {
   return (await (await import('@/import/importService')).importMarkdownAsNote({ notebookId, file })).note
 }
 
-function importOf({ name }: File) {
+function importOf({ name }: File): ((notebookId: string, file: File) => Promise<Note>) | undefined {
   const kind = importedKinds.find((ending) => name.toLowerCase().endsWith(ending))
   return kind && imports[kind]
 }

@@ -88,7 +88,7 @@ const notifySummary = () => callAll(summaryListeners, getSyncSummary())
 
 const countVersionConflicts = (items: QueueFailure[]) => items.filter(isVersionConflictItem).length
 
-function countWork() {
+function countWork(): { pending: number; versionConflicts: number } {
   return {
     pending: countQueuedWrites(),
     versionConflicts: countVersionConflicts(listFailedQueueItems()),

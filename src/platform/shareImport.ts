@@ -72,6 +72,6 @@ export const cancelShareUpload = (itemId: string) => ask((plugin) => plugin.canc
 
 export const onShareReceived = (listener: () => void) => onPluginEvent('ShareImport', 'shareReceived', listener)
 
-export function onShareUploadProgress(listener: (progress: { itemId: string; percent?: number }) => void) {
+export function onShareUploadProgress(listener: (progress: { itemId: string; percent?: number }) => void): () => void {
   return onPluginEvent('ShareImport', 'uploadProgress', listener)
 }

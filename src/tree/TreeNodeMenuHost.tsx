@@ -138,7 +138,12 @@ function withIcon(item: ContextMenuItem): ContextMenuItem {
   return { ...item, icon: Icon ? <Icon className="size-3.5" /> : item.icon, children: item.children?.map(withIcon) }
 }
 
-function folderOf({ resourceId: id, title: name, icon, sharedRootId }: KnowledgeTreeNode) {
+function folderOf({ resourceId: id, title: name, icon, sharedRootId }: KnowledgeTreeNode): {
+  id: string
+  name: string
+  icon: string
+  workspaceId: string | null
+} {
   const space = getCurrentWorkspace()
   return { id, name, icon, workspaceId: sharedRootId || space === personalWorkspace ? null : space }
 }

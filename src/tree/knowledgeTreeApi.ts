@@ -50,7 +50,7 @@ async function listNodes(path: string): Promise<{ nodes: KnowledgeTreeNode[] }> 
   return sorted(nodes)
 }
 
-function listForWorkspace(workspaceId: string, includeDeleted = false) {
+function listForWorkspace(workspaceId: string, includeDeleted = false): Promise<{ nodes: KnowledgeTreeNode[] }> {
   const query = inSpace(workspaceId)
   if (includeDeleted) query.set('includeDeleted', '1')
   return listNodes(`/?${query}`)

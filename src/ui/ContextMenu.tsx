@@ -262,7 +262,7 @@ function Submenu({ item, isOpen, menuPoint, onOpen, onKeepOpen, onCloseSoon, onC
 }
 
 /** Entries act on the press, and leave the focus where it was, so that an editor keeps its selection. */
-function press(act: () => void) {
+function press(act: () => void): (event: ReactMouseEvent) => void {
   return (event: ReactMouseEvent) => {
     event.preventDefault()
     event.stopPropagation()
@@ -271,14 +271,14 @@ function press(act: () => void) {
 }
 
 /** The press has already acted by the time its click arrives; only a click without one, from a key, acts here. */
-function byKeyboard(act: () => void) {
+function byKeyboard(act: () => void): (event: ReactMouseEvent) => void {
   return (event: ReactMouseEvent) => {
     if (event.detail === 0) act()
   }
 }
 
 /** A finger that opened the menu by resting on the page still has to be lifted; that must not choose an entry. */
-export function ignoreOpeningTouch() {
+export function ignoreOpeningTouch(): () => void {
   function forget(): void {
     window.removeEventListener('touchstart', forget, true)
     window.removeEventListener('touchend', swallow, true)

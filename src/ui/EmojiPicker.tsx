@@ -303,7 +303,7 @@ export function placePicker(
   wanted: { top: number; left: number },
   drawnHeight: number | undefined,
   view: { width: number; height: number },
-) {
+): { top: number; left: number; maxHeight: number } {
   const height = drawnHeight || Math.min(fullHeight, view.height - 2 * margin)
   return {
     top: Math.max(margin, Math.min(wanted.top, view.height - height - margin)),

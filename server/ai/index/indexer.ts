@@ -89,7 +89,7 @@ function followers(): Follower[] {
 }
 
 /** All that may ever be sent: without the trash, and without what lies behind a password. */
-function notesFor({ userId, workspaceId }: Space) {
+function notesFor({ userId, workspaceId }: Space): { where: string; values: string[] } {
   const { where, values } = access.listed({ id: userId }, { userId, workspaceId }, 'read', {
     locked: access.closedFolders(),
   })
@@ -102,7 +102,7 @@ const version = "notes.version || ' ' || notes.updatedAt"
 const isDue = `known.version IS NOT ${version} AND COALESCE(known.refusals, 0) < ${maxRefusals}
   AND (notes.updatedAt <= @quiet OR notes.updatedAt > @now)`
 
-function times() {
+function times(): { quiet: string; now: string } {
   const format = (time: number) => new Date(time).toISOString().slice(0, 19).replace('T', ' ')
   return { quiet: format(Date.now() - quietFor), now: format(Date.now() + 5000) }
 }
@@ -263,7 +263,11 @@ function refuse(modelId: number, noteId: string): void {
 const strangersOf = new Map<string, number[][]>()
 
 /** The question's vector, and how far from it a text lies that has nothing to do with it. */
-async function measure(endpoint: Endpoint, name: string, question: string) {
+async function measure(
+  endpoint: Endpoint,
+  name: string,
+  question: string,
+): Promise<{ vector: number[]; apart: number }> {
   const key = `${endpoint.url} ${name}`
   const known = strangersOf.get(key)
   const texts = known ? [question] : [question, ...strangers]

@@ -1,6 +1,7 @@
 import { rm } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import type { WechatImportConfig, WechatImportItem, WechatImportReport } from '@/api/favoritesImport'
+import type { ConvertedText } from '@/content/conversionJobs'
 import type { OnProgress } from '@/lib/transferProgress'
 import { createArrivals } from '../../arrivingFiles'
 import { type createAttachments, trueType } from '../../attachments'
@@ -80,7 +81,10 @@ const stateOfNote = ({ title, contentFormat, content }: StoredNote) => stateOf(t
 const sourceOf = ({ account }: Favorite) => `wechat:${account}`
 
 /** The living note of an earlier import into this space. */
-function originFinder({ services: { db } }: Filing, { space }: FavoritesOrder) {
+function originFinder(
+  { services: { db } }: Filing,
+  { space }: FavoritesOrder,
+): (favorite: Favorite) => Origin | undefined {
   const find = db.prepare(
     `SELECT notes.id AS noteId, sourceState, storedState FROM import_origins JOIN notes ON notes.id = substr(node, 6)
      WHERE sourceInstanceId = ? AND sourceId = ? AND ${spaceFilter(space, 'notes.')} AND isTrashed = 0
@@ -315,7 +319,7 @@ function remember({ services: { db } }: Filing, favorite: Favorite, note: Stored
   ).run(note.node, sourceOf(favorite), favorite.id, favorite.state, stateOfNote(note), new Date().toISOString())
 }
 
-function textOf(favorite: Favorite, places: ReadonlyMap<string, string>) {
+function textOf(favorite: Favorite, places: ReadonlyMap<string, string>): Promise<ConvertedText> {
   return convertText({
     text: favoriteToHtml(favorite, (path) => places.get(path)) || '<p></p>',
     from: 'html',

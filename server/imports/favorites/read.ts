@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import { parseJson } from '../../json'
+import type { Refusal } from '../../refusal'
 import { invalid } from '../../refusal'
 import type { Archive } from '../../zip'
 
@@ -60,7 +61,7 @@ export async function readFavorites(archive: Archive): Promise<Favorite[]> {
   throw await refusalFor(archive, names)
 }
 
-async function refusalFor(archive: Archive, names: readonly string[]) {
+async function refusalFor(archive: Archive, names: readonly string[]): Promise<Refusal> {
   const refuse = (en: string, zh: string) => invalid(en, zh, 'OTHER_PACKAGE')
   if (names.some((name) => name.endsWith('messages.html'))) {
     return refuse(

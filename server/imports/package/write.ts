@@ -285,7 +285,7 @@ function store(
   }
 }
 
-function recorder({ db }: Library, batchId: string) {
+function recorder({ db }: Library, batchId: string): ({ kind, thing, before, after }: Change) => void {
   const insert = db.prepare(
     'INSERT INTO import_changes (batchId, position, kind, thing, before, after) VALUES (?, ?, ?, ?, ?, ?)',
   )

@@ -3,6 +3,7 @@ import { rm } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import type { ContentFormat } from '@/api/records'
 import type { SiyuanImportAnswer } from '@/api/routes/transfer'
+import type { ConvertedText } from '@/content/conversionJobs'
 import { isDataImageIcon } from '@/lib/noteIcon'
 import type { OnProgress } from '@/lib/transferProgress'
 import { type createAttachments, trueType } from '../../attachments'
@@ -229,7 +230,12 @@ function databasesIn(node: SiyuanNode): string[] {
 }
 
 /** A text that can't be converted is kept as plain paragraphs rather than lost. */
-async function convert(html: string, root: SiyuanNode, to: SiyuanOrder['contentFormat'], isPlain: () => void) {
+async function convert(
+  html: string,
+  root: SiyuanNode,
+  to: SiyuanOrder['contentFormat'],
+  isPlain: () => void,
+): Promise<ConvertedText> {
   try {
     if (html || !readableText(root).trim()) return await convertText({ text: html || '<p></p>', from: 'html', to })
   } catch (error) {

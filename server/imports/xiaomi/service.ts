@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import type { ForeignAnswer } from '../../fetchForeign'
 import { openForeign, readWithin } from '../../fetchForeign'
 import { mediaEnding, mediaTypeOf } from '../../mediaType'
 import { Refusal, type Said } from '../../refusal'
@@ -151,7 +152,7 @@ async function ask(cookie: string, path: string): Promise<Json> {
   return answer.data as Json
 }
 
-function open(cookie: string, path: string) {
+function open(cookie: string, path: string): Promise<ForeignAnswer> {
   return openForeign(site + path, {
     headers: {
       Cookie: cookie.replace(/[^\x20-\x7e]+/g, ''),

@@ -68,7 +68,7 @@ export const ChatMessageItem = memo(function ChatMessageItem(props: ChatMessageI
   )
 })
 
-export function isAttachment({ kind, attachmentId }: AiReference) {
+export function isAttachment({ kind, attachmentId }: AiReference): boolean {
   return kind === 'attachment' && !!attachmentId
 }
 

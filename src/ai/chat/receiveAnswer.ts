@@ -20,7 +20,15 @@ interface Question {
 }
 
 /** The answer as it is received, drawn once a frame; in the end the whole of it, and what went wrong. */
-export async function receiveAnswer({ ask, question, before, answer, scope, signal, put }: Question) {
+export async function receiveAnswer({
+  ask,
+  question,
+  before,
+  answer,
+  scope,
+  signal,
+  put,
+}: Question): Promise<{ message: AiChatMessage; failure: unknown }> {
   let content = ''
   let references: AiChatMessage['references']
   let frame = 0

@@ -94,7 +94,7 @@ function joinBlock(
 
 const isProse = ({ type }: RichTextNode) => type === 'paragraph' || type === 'heading'
 
-function sharedAttributes({ attrs = {} }: RichTextNode, type: string) {
+function sharedAttributes({ attrs = {} }: RichTextNode, type: string): { [k: string]: unknown } {
   const known = nodeKindOf(type)?.attributes ?? {}
   return Object.fromEntries(Object.entries(attrs).filter(([name]) => name in known))
 }

@@ -28,12 +28,12 @@ export function materialFor(action: AssistAction, writing: Writing, size: number
   return { of: 'note', ...beginningOf(fullText, size) }
 }
 
-function beginningOf(text: string, size: number) {
+function beginningOf(text: string, size: number): { text: string; isWhole: boolean } {
   const isWhole = fits(text, size)
   return { text: isWhole ? text : truncateToTokenBudget(text.slice(0, size * 8), size), isWhole }
 }
 
-function endOf(text: string, size: number) {
+function endOf(text: string, size: number): { text: string; isWhole: boolean } {
   let end = text
   while (!fits(end, size)) end = sliceText(end, Math.ceil(end.length / 5), end.length)
   // It begins with a whole line, unless there is none.

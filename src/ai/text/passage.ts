@@ -106,7 +106,10 @@ function markdownOf(document: RichTextDocument): string {
   return stripBlockMarkerTokens(tiptapJsonToMarkdown(withSpokenParts(document))).trim()
 }
 
-function withMarks(document: RichTextDocument, words: string) {
+function withMarks(
+  document: RichTextDocument,
+  words: string,
+): { original: RichTextDocument; kept: Map<string, RichTextNode> } {
   const kept: Map<string, RichTextNode> = new Map()
   let count = 0
   function keep(node: RichTextNode): RichTextNode {

@@ -205,7 +205,11 @@ const importFailed = (status: number) => t('api.failed.import', { status })
 const databaseName = () => `sorna-note-${new Date().toISOString().replace(/[:.]/g, '-').slice(0, 19)}.data`
 
 /** With the password's token, which a plain link could not carry. */
-async function downloadPrivately(path: string, fallback: string, sudoToken: string) {
+async function downloadPrivately(
+  path: string,
+  fallback: string,
+  sudoToken: string,
+): Promise<{ filename: string; size: number }> {
   const headers = { 'X-Sudo-Token': sudoToken }
   const { file, filename } = await callServer(getBaseUrl() + path, { headers }, async (response) => {
     if (!response.ok) throw await failedAnswer(response, (status) => t('api.failed.export', { status }))

@@ -9,7 +9,11 @@ interface PanelInput {
 }
 
 /** Which columns stand beside the main area on a wide screen. */
-export function resolvePanelVisibility(input: PanelInput) {
+export function resolvePanelVisibility(input: PanelInput): {
+  showRail: boolean
+  showSidebar: boolean
+  showNoteList: boolean
+} {
   const { editorFullscreen, railVisible, sidebarCollapsed, noteListCollapsed } = input
   return {
     showRail: !editorFullscreen && railVisible,

@@ -53,7 +53,11 @@ const rules: Record<'composer' | 'editor', { order: readonly Reason[]; imageSize
 }
 
 /** Nine pictures or one video. `held`: what the moment has already. */
-export function sortOutFiles(files: readonly File[], held: readonly MediaKind[], place: 'composer' | 'editor') {
+export function sortOutFiles(
+  files: readonly File[],
+  held: readonly MediaKind[],
+  place: 'composer' | 'editor',
+): { accepted: { file: File; type: MediaKind }[]; refused: string[] } {
   const { order, imageSizeKey, noName } = rules[place]
   const kinds = [...held]
   const accepted: { file: File; type: MediaKind }[] = []

@@ -124,7 +124,12 @@ export async function withFilesSent(
   return { ...words, media }
 }
 
-export async function uploadFile(file: Blob, name: string, mimeType: string | undefined, workspaceId: string) {
+export async function uploadFile(
+  file: Blob,
+  name: string,
+  mimeType: string | undefined,
+  workspaceId: string,
+): Promise<{ id: string; type: 'image' | 'video'; mimeType: string }> {
   const named = file instanceof File ? file : new File([file], name, { type: mimeType })
   const stored = await api.diaryImages.upload(named, workspaceId)
   return { id: stored.id, type: stored.type, mimeType: stored.mimeType ?? named.type }

@@ -7,7 +7,10 @@ import type { EditorSession } from '../editorSession'
 import { paragraphsOf } from '../plainText'
 
 /** Right below the selection, as far as the window allows. */
-export function placeAssistant({ top, left }: { top: number; left: number }, lineHeight: number) {
+export function placeAssistant(
+  { top, left }: { top: number; left: number },
+  lineHeight: number,
+): { top: number; left: number } {
   return {
     top: Math.min(top + lineHeight, window.innerHeight - 500),
     left: Math.min(left, window.innerWidth - 420),

@@ -7,7 +7,7 @@ import { createValue } from '@/lib/value'
 export const toolbarHeight = createValue<number | undefined>(undefined)
 
 /** A `ref` for the row of tools. */
-export function rememberToolbarHeight(toolbar: HTMLElement | null) {
+export function rememberToolbarHeight(toolbar: HTMLElement | null): (() => void) | undefined {
   if (!toolbar || typeof ResizeObserver === 'undefined') return undefined
   // It tells the first height, too.
   const observer = new ResizeObserver(() => {

@@ -264,7 +264,10 @@ function linkAtCaret(editor: Editor): LinkMenu | null {
   return { top, left, href: mark.attrs.href ?? '', filename, source: 'caret', from: range.from, to: range.to }
 }
 
-function describeLink(link: HTMLAnchorElement, href: string) {
+function describeLink(
+  link: HTMLAnchorElement,
+  href: string,
+): { href: string; filename: string; top: number; left: number } {
   const place = placeFloatingMenu(link.getBoundingClientRect(), 40, 280)
   return { ...place, href, filename: attachmentLinkName(link) }
 }

@@ -93,7 +93,11 @@ function metaLine({ createdAt, updatedAt }: ReadingNote): HTMLElement[] {
 }
 
 /** Apart from the application: neither has a say in how the other looks, and no box leaves the page. */
-function mount(article: HTMLElement, styleText: string, background: string) {
+function mount(
+  article: HTMLElement,
+  styleText: string,
+  background: string,
+): { host: HTMLDivElement; remove: () => void } {
   const place = document.createElement('div')
   place.setAttribute('aria-hidden', 'true')
   place.inert = true

@@ -436,7 +436,7 @@ function fontSizeOf(size: unknown): number | undefined {
   return (unit?.toLowerCase() === 'pt' ? value : toPoints(value)) || undefined
 }
 
-function toPoints(pixels: number) {
+function toPoints(pixels: number): number {
   return Math.round((pixels * 72) / 96)
 }
 
@@ -491,7 +491,11 @@ const textWidth = usualPage.w - usualMargins.left - usualMargins.right
 const textHeight = usualPage.h - usualMargins.top - usualMargins.bottom
 
 /** The size that the writer gave it, what is missing of it from the picture itself, and never more than a page holds. */
-function fitPage(width: number, height: number, { widthPt: ownWidth = 1, heightPt: ownHeight = 1 }: WordImage) {
+function fitPage(
+  width: number,
+  height: number,
+  { widthPt: ownWidth = 1, heightPt: ownHeight = 1 }: WordImage,
+): { widthPt: number; heightPt: number } {
   const shape = ownWidth / ownHeight
   const wide = width || (height ? height * shape : ownWidth)
   const high = height || wide / shape

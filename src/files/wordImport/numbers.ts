@@ -124,7 +124,7 @@ function valIn(xml: string, name: string): string | undefined {
 
 const numberOf = (text: string | undefined) => (text === undefined ? undefined : Number.parseInt(text, 10))
 
-function elements(xml: string, name: string) {
+function elements(xml: string, name: string): { start: string; content: string }[] {
   return [...xml.matchAll(new RegExp(`<w:${name}\\b([^>]*)>([\\s\\S]*?)</w:${name}>`, 'g'))].map(
     ([, start = '', content = '']) => ({ start, content }),
   )

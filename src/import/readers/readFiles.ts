@@ -97,7 +97,7 @@ export async function readMarkdownFromZipWithMeta(file: File): Promise<ZipImport
 }
 
 /** Our own archives put all folders side by side, and remember how they lay. */
-function placesIn(meta: ExportMetadata | null) {
+function placesIn(meta: ExportMetadata | null): Map<string, { id?: string; file: string; folders: string[] }> {
   const places = Array.isArray(meta?.places) ? meta.places : []
   const isName = (name: unknown) => typeof name === 'string' && name.trim() !== ''
   const readable = places.filter((place) => Array.isArray(place?.folders) && place.folders.every(isName))

@@ -88,32 +88,36 @@ function show(next: Omit<SiyuanProgressState, 'id'>, hideAfter?: number): void {
   if (hideAfter) timer = setTimeout(() => change(null), hideAfter)
 }
 
-function showStep(step: SiyuanImportStep) {
+function showStep(step: SiyuanImportStep): void {
   const working = t('siyuanProgress.importingSiyuanNotes')
   const failed = t('siyuanProgress.siyuanImportFailed')
   switch (step.step) {
     case 'sending': {
       const detail = t('siyuanProgress.sending')
-      return show({ tone: 'working', title: working, detail, indeterminate: true })
+      show({ tone: 'working', title: working, detail, indeterminate: true })
+      return
     }
     case 'storing': {
       const { current = 0, total = 0 } = step.progress ?? {}
       const share = step.progress ? shares[step.progress.phase] : undefined
       const title = t('siyuanProgress.readingAndStoring')
       const detail = t('siyuanProgress.restoring')
-      if (!share || !total) return show({ tone: 'working', title, detail, indeterminate: true })
-      return show({ tone: 'working', title, detail, percent: share[0] + ((share[1] - share[0]) * current) / total })
+      const [from, to] = share ?? [0, 0]
+      const progress = share && total ? { percent: from + ((to - from) * current) / total } : { indeterminate: true }
+      show({ tone: 'working', title, detail, ...progress })
+      return
     }
     case 'done': {
       const title = t('siyuanProgress.siyuanNotesHaveArrived')
       const detail = t('siyuanProgress.loadingAgain')
-      return show({ tone: 'success', title, detail, percent: 100 }, 2200)
+      show({ tone: 'success', title, detail, percent: 100 }, 2200)
+      return
     }
     case 'failed': {
       const { error } = step
       const status = error instanceof ApiError ? error.status : undefined
       const detail = status ? t('siyuanProgress.serverRefused', { status }) : messageOf(error)
-      return show({ tone: 'error', title: failed, detail, percent: 100 }, 5000)
+      show({ tone: 'error', title: failed, detail, percent: 100 }, 5000)
     }
   }
 }

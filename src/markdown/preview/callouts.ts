@@ -7,7 +7,7 @@ import { videoLinkLabel } from '@/content/schema/video'
  * What notes add to Markdown's blocks: a quote that begins with `[!kind]` is a callout, a paragraph that is only an
  * attribute list shows nothing, and the blanks of a hidden block marker make no line break.
  */
-export function remarkNoteBlocks({ source }: { source: string }) {
+export function remarkNoteBlocks({ source }: { source: string }): (tree: Root) => void {
   return (tree: Root) => {
     visit(tree, 'paragraph', (paragraph, index, parent) => {
       if (!parent || index === undefined || !/^\s*\{:[^}]*\}\s*$/.test(textOf(paragraph))) return

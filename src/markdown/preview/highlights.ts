@@ -13,7 +13,7 @@ interface Mark {
 }
 
 /** `==text==` is marked text. Its marks open and close as those of emphasis do. */
-export function remarkHighlights({ source }: { source: string }) {
+export function remarkHighlights({ source }: { source: string }): (tree: Root) => void {
   return (tree: Root) => {
     if (!source.includes('==')) return
     visit(tree, (node) => {

@@ -10,7 +10,13 @@ export interface FootnoteLook {
  * For a block that is drawn without its note: behind its own text stand the definitions that it needs, where a footnote
  * has its number for text. References show these numbers, and a definition is drawn where it is written.
  */
-export function remarkLentDefinitions({ ownLength, look = plainLook }: { ownLength: number; look?: FootnoteLook }) {
+export function remarkLentDefinitions({
+  ownLength,
+  look = plainLook,
+}: {
+  ownLength: number
+  look?: FootnoteLook
+}): (tree: Root) => void {
   const isOwn = ({ position }: RootContent) => (position?.start.offset ?? 0) < ownLength
   return (tree: Root) => {
     const numbers = new Map<string, string>()

@@ -6,7 +6,7 @@ import { fillers, type Markup, markupOf, type PreparedMarkdown, standIn, videoAl
 type Parent = Root | Element
 
 /** Puts elements in the place of the stand-ins, and the text as written where it turned out to be code or an address. */
-export function rehypeRestoreMarkup(prepared: PreparedMarkdown) {
+export function rehypeRestoreMarkup(prepared: PreparedMarkdown): (tree: Root) => void {
   const asWritten = (text: string) =>
     text.replace(standIn, (_, digits: string) => markupOf(prepared, digits)?.source ?? '').replace(fillers, '')
 

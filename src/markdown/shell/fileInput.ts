@@ -5,6 +5,7 @@ import { pickFile } from '@/platform/pickFile'
 import { toast } from '@/shell/feedback'
 import type { FilePickerKind } from './toolbarEntries'
 import '@/editor/texts'
+import type { Extension } from '@codemirror/state'
 
 const accepted: Record<Exclude<FilePickerKind, 'library'>, string> = { image: 'image/*', video: 'video/*', file: '' }
 
@@ -19,7 +20,7 @@ export async function pickFileOf(kind: keyof typeof accepted): Promise<File | nu
 /** Pasted and dropped files. Whatever carries none is left to the editor. */
 export function fileHandlers(
   upload: (view: EditorView, files: readonly File[], source: 'paste' | 'drag-drop') => void,
-) {
+): Extension {
   return EditorView.domEventHandlers({
     paste({ clipboardData }, view) {
       const files = clipboardData ? pastedFiles(clipboardData) : []

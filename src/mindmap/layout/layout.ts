@@ -111,7 +111,10 @@ function flattenLayoutTree(node: MindMapLayoutNode): MindMapLayoutNode[] {
   return nodes
 }
 
-export function mindMapEdgeGeometry(from: MindMapLayoutNode, to: MindMapLayoutNode) {
+export function mindMapEdgeGeometry(
+  from: MindMapLayoutNode,
+  to: MindMapLayoutNode,
+): { x1: number; y1: number; x2: number; y2: number; controlX: number } {
   const isLeft = to.x + to.width < from.x
   const x1 = isLeft ? from.x : from.x + from.width
   const x2 = isLeft ? to.x + to.width : to.x
@@ -146,10 +149,13 @@ export function computeMindMapLayout(
 }
 
 /** On two sides, the odd children stand to the right and the even ones to the left. */
-function placeTree(start: MindMapLayoutNode, mode: MindMapLayout) {
+function placeTree(start: MindMapLayoutNode, mode: MindMapLayout): void {
   const { children } = start
   const centreY = start.subtreeHeight / 2
-  if (mode === 'right' || children.length < 2) return layoutRightBranch(start, 0, centreY)
+  if (mode === 'right' || children.length < 2) {
+    layoutRightBranch(start, 0, centreY)
+    return
+  }
   const right = children.filter((_, index) => index % 2 === 0)
   const left = children.filter((_, index) => index % 2 === 1)
   start.children = right

@@ -61,7 +61,7 @@ async function forEachNote<Item>(
   items: readonly Item[],
   onProgress: OnProgress,
   work: (item: Item) => Promise<boolean | undefined>,
-) {
+): Promise<{ done: number; passed: number; failed: number }> {
   const counts = { done: 0, passed: 0, failed: 0 }
   let firstFailure: unknown
   await forEachFew(

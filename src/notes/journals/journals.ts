@@ -45,7 +45,10 @@ export async function getOrCreateJournal(dateKey: string, scope = resolveJournal
   }
 }
 
-export async function checkJournal(dateKey: string, scope = resolveJournalScope()) {
+export async function checkJournal(
+  dateKey: string,
+  scope = resolveJournalScope(),
+): Promise<{ exists: boolean; noteId: string | null; canWrite: boolean }> {
   const { kind, workspaceId } = scope
   const answer = workspaceId
     ? await api.journals.checkWorkspace(workspaceId, dateKey)

@@ -69,7 +69,7 @@ export const JOURNAL_SLASH_ITEMS: readonly JournalSlashItem[] = [
 ]
 
 /** What both menus show of an entry. */
-export function journalItemTexts({ text }: JournalSlashItem) {
+export function journalItemTexts({ text }: JournalSlashItem): { label: string; description: string; category: string } {
   const say = (key: TextIn<'journal'>) => t(`journal.${key}`)
   return { label: say(`${text}.label`), description: say(`${text}.description`), category: say('category') }
 }

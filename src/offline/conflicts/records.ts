@@ -6,7 +6,13 @@ import { saveDraftFromPayload } from '../drafts'
 import { conflictsKey, readJson, removeKey, storeText } from '../localSpace'
 import { pageId } from '../page'
 import { fileConflict, findPredecessor, isPastConflict } from '../queue/coalesce'
-import { type ConflictCopy, changeQueue, isVersionConflictItem, loadOfflineQueue } from '../queue/items'
+import {
+  type ConflictCopy,
+  changeQueue,
+  isVersionConflictItem,
+  loadOfflineQueue,
+  type OfflineQueueItem,
+} from '../queue/items'
 import { getOfflineScope, getWriterScope } from '../scope'
 
 export type ConflictReason = 'VERSION_CONFLICT' | 'STALE_OFFLINE_BASE'
@@ -97,7 +103,7 @@ export function removeConflictRecord(noteId: string, page: string | undefined = 
 
 // ---- open conflicts of this page ----
 
-function queuedConflict(noteId: string) {
+function queuedConflict(noteId: string): OfflineQueueItem | undefined {
   return loadOfflineQueue().find(
     (item) => item.noteId === noteId && item.page === pageId && isVersionConflictItem(item),
   )

@@ -20,7 +20,9 @@ function notifyOfflineAttachmentsRemoved(ids: string[]): void {
 
 const attachmentSize = (file: OfflineAttachment) => file.size || file.blob?.size || 0
 
-export async function measureOfflineAttachments(db: LocalDb) {
+export async function measureOfflineAttachments(
+  db: LocalDb,
+): Promise<{ attachmentCount: number; attachmentBytes: number }> {
   const measured = { attachmentCount: 0, attachmentBytes: 0 }
   await forEachRecord(db, 'offlineAttachments', (file) => {
     measured.attachmentCount += 1

@@ -103,6 +103,6 @@ export function createServerUpgrade(reload = () => location.reload()) {
 }
 
 export const serverUpgrade = createServerUpgrade()
-function statusOf(error: unknown) {
+function statusOf(error: unknown): number | undefined {
   return (error as { status?: number } | null)?.status
 }

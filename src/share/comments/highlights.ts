@@ -17,8 +17,15 @@ interface Passage {
 let painted: readonly Passage[] = []
 
 /** `comments`: those of the note. Only open threads are shown. */
-export function paintCommentHighlights(noteId: string, comments: readonly NoteComment[], activeId: string | null) {
-  if (!openThreads(comments).length) return clearCommentHighlights()
+export function paintCommentHighlights(
+  noteId: string,
+  comments: readonly NoteComment[],
+  activeId: string | null,
+): void {
+  if (!openThreads(comments).length) {
+    clearCommentHighlights()
+    return
+  }
   const surfaces = { tiptap: listEditorSurfaces(noteId, 'tiptap'), markdown: listEditorSurfaces(noteId, 'markdown') }
   painted = openThreads(comments).flatMap(({ commentId, anchor }) =>
     surfaces[anchor.editor].flatMap((surface) => {

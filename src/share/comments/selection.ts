@@ -44,7 +44,7 @@ export function captureSelectionAnchor(findNote: (id: string) => Note | null): P
 
 const size = 48
 
-function placeAddButton(right: number, top: number) {
+function placeAddButton(right: number, top: number): { left: number; top: number } {
   return {
     left: Math.max(8, Math.min(right + 8, window.innerWidth - size)),
     top: Math.max(8, Math.min(top - 42, window.innerHeight - size)),

@@ -65,7 +65,10 @@ export function textOffsetOf({ editor, pieces }: CommentEditorSurface, position:
 }
 
 /** The passage in the editor's document. It ends in the block of its last letter, and begins in that of its first. */
-export function positionsOf({ editor, pieces }: CommentEditorSurface, { start, end }: AnchorMatch) {
+export function positionsOf(
+  { editor, pieces }: CommentEditorSurface,
+  { start, end }: AnchorMatch,
+): { from: number; to: number } {
   if (editor.kind === 'markdown') return { from: start, to: end }
   const first = lastPiece(pieces, (piece) => piece.offset <= start)
   const last = lastPiece(pieces, (piece) => piece.offset < end)

@@ -7,6 +7,7 @@ import type { TaskPriority } from '@/api/routes/tasks'
 import type { TextKey } from '@/i18n'
 import { isComposing } from '@/lib/isComposing'
 import { randomUuid } from '@/lib/randomUuid'
+import type { KeptWords } from '@/offline'
 import { isOtherPageOpen, openShelf } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { type CaptureSource, notifyTaskInboxChanged } from '@/shell/taskCapture'
@@ -231,7 +232,7 @@ function firstLine(text: string): string {
 }
 
 /** What was typed last and neither sent nor cleared, unless another open window has it. */
-function findUnsent() {
+function findUnsent(): KeptWords<UnsentCapture> | undefined {
   return shelf
     .list()
     .filter(({ page }) => !isOtherPageOpen(page))

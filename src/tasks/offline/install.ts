@@ -37,7 +37,10 @@ export const taskOffline = (): Promise<TaskOffline> | undefined => load?.()
  * Puts the members for work without the server in the place of the plain ones. Their code comes with the first call, or
  * at once when something has waited here since the last visit.
  */
-export function installTaskOfflineApi(client: object, options: TaskOfflineOptions) {
+export function installTaskOfflineApi(
+  client: object,
+  options: TaskOfflineOptions,
+): { flush(): Promise<void>; pending(): Promise<number> } {
   const api = client as Api & { [installed]?: { flush(): Promise<void>; pending(): Promise<number> } }
   if (api[installed]) return api[installed]
   const { taskAttachments, getTask } = api

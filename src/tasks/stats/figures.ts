@@ -1,3 +1,4 @@
+import type { EachDayOfIntervalResult } from 'date-fns'
 import {
   eachDayOfInterval,
   eachMonthOfInterval,
@@ -74,7 +75,10 @@ export function projectRows(tasks: readonly Task[], projects: readonly TaskProje
 }
 
 /** Twelve weeks up to this one. */
-export function weekTrend(events: readonly DatedEvent[], now: Date) {
+export function weekTrend(
+  events: readonly DatedEvent[],
+  now: Date,
+): { created: number; completed: number; key: string; start: Date }[] {
   const counts = new Map<string, { created: number; completed: number }>()
   for (const { time, eventType } of events) {
     const key = toDateKey(startOfWeek(time, monday))
@@ -89,7 +93,7 @@ export function weekTrend(events: readonly DatedEvent[], now: Date) {
 }
 
 /** Columns of seven days, Monday on top; `count` is null outside the year. */
-export function heatMap(events: readonly DatedEvent[], now: Date) {
+export function heatMap(events: readonly DatedEvent[], now: Date): { key: string; count: number | null }[][] {
   const counts = new Map<string, number>()
   for (const { time, eventType } of events) {
     if (eventType !== 'completed') continue
@@ -106,11 +110,11 @@ export function heatMap(events: readonly DatedEvent[], now: Date) {
   return Array.from({ length: days.length / 7 }, (_, week) => days.slice(week * 7, week * 7 + 7))
 }
 
-export function weekDays(now: Date) {
+export function weekDays(now: Date): EachDayOfIntervalResult<{ start: Date; end: Date }, undefined> {
   return eachDayOfInterval({ start: startOfWeek(now, monday), end: endOfWeek(now, monday) })
 }
 
-export function monthDays(now: Date) {
+export function monthDays(now: Date): EachDayOfIntervalResult<{ start: Date; end: Date }, undefined> {
   return eachDayOfInterval({ start: startOfWeek(startOfMonth(now), monday), end: endOfWeek(endOfMonth(now), monday) })
 }
 

@@ -237,7 +237,10 @@ function checkTaskArchiveImage(value: unknown, index: number): TaskArchiveImage 
 }
 
 /** By what the pictures show: their names and addresses say nothing. */
-function comparePictures({ entries, manifest }: OpenedTaskArchive) {
+function comparePictures({
+  entries,
+  manifest,
+}: OpenedTaskArchive): (source: TaskBackupTask, existing: Task) => Promise<boolean> {
   const markOf = (bytes: Uint8Array) => `${bytes.length} ${crc32(bytes)}`
   return async (source: TaskBackupTask, existing: Task): Promise<boolean> => {
     const inFile = manifest.attachments.filter(({ taskSourceId }) => taskSourceId === source.sourceId)

@@ -218,7 +218,7 @@ function idOf(fields: Fields, longName: string, shortName: string): string | nul
   return cleanOptionalText(fields[longName] ?? fields[shortName], 200)
 }
 
-function times(fields: Fields) {
+function times(fields: Fields): { updatedAt?: string | undefined; createdAt?: string | undefined } {
   const createdAt = cleanOptionalText(fields.createdAt, 64)
   const updatedAt = cleanOptionalText(fields.updatedAt, 64)
   return { ...(createdAt && { createdAt }), ...(updatedAt && { updatedAt }) }

@@ -34,7 +34,10 @@ export const isRetryable = (item: OfflineQueueItem) => item.retryable !== false
 const maxPreviewLength = 120
 
 /** `knownTitle`: for an item that brings none. */
-export function describeItem(item: OfflineQueueItem, knownTitle = '') {
+export function describeItem(
+  item: OfflineQueueItem,
+  knownTitle = '',
+): { title: string; type: string; preview: string; status: string } {
   const say = (key: TextIn<'offline.panel'>) => t(`offline.panel.${key}`)
   const { title, contentText, content } = item.body ?? {}
   const text = [contentText, content].find((value) => typeof value === 'string') ?? ''

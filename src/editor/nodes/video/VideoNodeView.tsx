@@ -48,7 +48,7 @@ export function VideoNodeView(view: NodeViewProps) {
 }
 
 /** How a played file is sized, by its natural width divided by its height. */
-function videoFrameLayout(aspect?: number) {
+function videoFrameLayout(aspect?: number): { wrapper: CSSProperties; video: CSSProperties } {
   const ratio = aspect && Number.isFinite(aspect) && aspect > 0 ? aspect : undefined
   const isPortrait = ratio !== undefined && ratio < 1
   const width = ratio === undefined ? 480 : isPortrait ? 320 : 640

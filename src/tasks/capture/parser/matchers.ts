@@ -150,7 +150,11 @@ const counted =
 /** From then on until later, at several times, or moved to one: the text says more than a task can hold, and keeps it. */
 const goesOn =
   /\s*(?:(?:[-–—~～到至]|to\b|until\b)\s*(?:\d|上午|中午|下午|晚上|[一二两三四五六七八九十]+点)|[、,，和]\s*\d{1,2}\s*[点:：])/iy
-function withEnd<T extends object>(time: T | undefined, text: string, { start, end }: TextRange) {
+function withEnd<T extends object>(
+  time: T | undefined,
+  text: string,
+  { start, end }: TextRange,
+): (T & { staysInTitle: boolean }) | undefined {
   goesOn.lastIndex = end
   return time && { ...time, staysInTitle: goesOn.test(text) || /[到至]/.test(text[start - 1] ?? '') }
 }
