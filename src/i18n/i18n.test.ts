@@ -1,3 +1,5 @@
+import { act, cleanup, renderHook } from '@testing-library/react'
+import { useTranslation } from 'react-i18next'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { changeLanguage, currentLanguage, resolvedLanguage, startI18n, type TextKey, t } from '@/i18n'
 
@@ -24,9 +26,14 @@ describe('choosing the language', () => {
     expect(localStorage.getItem('i18nextLng')).toBe(code)
   })
 
-  it('switches at once and stores the choice', async () => {
+  it('switches at once, also what is on the screen, and stores the choice', async () => {
     startWith('en')
-    await changeLanguage('zh-CN')
+    const { result } = renderHook(() => useTranslation())
+    const shown = () => [result.current.t('common.cancel'), result.current.i18n.language]
+    expect(shown()).toEqual(['Cancel', 'en'])
+    await act(() => changeLanguage('zh-CN'))
+    expect(shown()).toEqual(['取消', 'zh-CN'])
+    cleanup()
     expect(t('common.cancel')).toBe('取消')
     expect(localStorage.getItem('i18nextLng')).toBe('zh-CN')
   })

@@ -1,6 +1,6 @@
 import { createInstance, type i18n, type TOptions } from 'i18next'
 import LanguageDetector, { type DetectorOptions } from 'i18next-browser-languagedetector'
-import { initReactI18next } from 'react-i18next'
+import { initReactI18next, setI18n } from 'react-i18next'
 import { setDateLanguage } from '@/lib/formatDate'
 import type { TextKey } from './keys'
 import { loadShellTexts } from './shell'
@@ -80,6 +80,8 @@ function start(): i18n {
           ? next.services.interpolator.interpolate(options.defaultValue, options, next.language, {})
           : key,
     })
+  // Each component makes a copy of what it is handed, member by member: an heir has none of its own.
+  setI18n(Object.create(next) as i18n)
   // Browsers say "fr", whose texts are those of another language.
   const followDates = () => setDateLanguage(next.resolvedLanguage === 'en' ? next.language : 'zh-CN')
   next.on('languageChanged', followDates)
