@@ -7,3 +7,19 @@ test('keeps the marks of a search, and of everything else the text', () => {
   expect(stripHtmlTags(html)).toBe('a & <c>')
   expect(stripHtmlTags(null)).toBe('')
 })
+
+test('reads what our server writes as an inert document would', () => {
+  const text = 'a <mark>b &amp; c</mark><mark>d</mark> &lt;mark&gt; &amp;lt; &quot;e&quot;'
+  const pieces = readMarkedText(text)
+  expect(pieces.map((piece) => (piece.isMarked ? `[${piece.text}]` : piece.text))).toEqual([
+    'a ',
+    '[b & c]',
+    '[d]',
+    ' <mark> &lt; "e"',
+  ])
+  // A comment sends it through the document.
+  expect(readMarkedText(`${text}<!---->`)).toEqual(pieces)
+  for (const odd of ['a &nbsp; b', '<mark>a', 'a</mark> b', '<mark>&copy;</mark>']) {
+    expect(readMarkedText(odd)).toEqual(readMarkedText(`<!---->${odd}`))
+  }
+})
