@@ -9,6 +9,7 @@ import {
   useRef,
   useState,
 } from 'react'
+import { useTranslation } from 'react-i18next'
 import { useLongPress } from '@/ui/useLongPress'
 import { layoutOf, type MindMapViewport, nodeStyleOf } from '../document'
 import { type MindMapEditor, useEditor } from '../editor/createEditor'
@@ -33,6 +34,7 @@ interface MindMapCanvasProps {
 }
 
 export function MindMapCanvas({ editor, view, isMinimapShown, isSpaceHeld, fit }: MindMapCanvasProps) {
+  const { t } = useTranslation()
   const document = useEditor(editor, (state) => state.document)
   const selection = useEditor(editor, (state) => state.selection)
   const editingId = useEditor(editor, (state) => state.editingId)
@@ -108,6 +110,7 @@ export function MindMapCanvas({ editor, view, isMinimapShown, isSpaceHeld, fit }
             canWrite={editor.canWrite}
             isOnTheLeft={node.parent !== null && node.x < node.parent.x}
             actions={actions}
+            t={t}
           />
         ))}
       </div>

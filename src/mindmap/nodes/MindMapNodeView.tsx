@@ -1,7 +1,7 @@
 import clsx from 'clsx'
+import type { TFunction } from 'i18next'
 import { ExternalLink, StickyNote } from 'lucide-react'
 import { type DragEvent, type MouseEvent, memo, type PointerEvent, useEffect, useRef, useState } from 'react'
-import { useTranslation } from 'react-i18next'
 import { isComposing } from '@/lib/isComposing'
 import { useFieldLayer } from '@/ui/layers'
 import { countDescendants } from '../editor/tree'
@@ -33,6 +33,8 @@ interface MindMapNodeViewProps {
   canWrite: boolean
   isOnTheLeft: boolean
   actions: NodeActions
+  /** Thousands that follow the language each by itself would take longer to open. */
+  t: TFunction
 }
 
 /** A layout is made afresh with every change, but most of its boxes stay where they are. */
@@ -48,8 +50,7 @@ export const MindMapNodeView = memo(NodeView, (before, after) => {
 })
 
 function NodeView(props: MindMapNodeViewProps) {
-  const { t } = useTranslation()
-  const { node, isSelected, isEditing, match, isDropTarget, canWrite, isOnTheLeft, actions } = props
+  const { node, isSelected, isEditing, match, isDropTarget, canWrite, isOnTheLeft, actions, t } = props
   const { id, x, y, width, height, depth, data, collapsed } = node
   const { style, note, markers } = data
   const link = openableLink(data.link)
