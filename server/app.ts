@@ -316,7 +316,7 @@ function acceptEmptyJson(app: FastifyInstance, inTurn: (request: FastifyRequest,
     if (body.length === 0) return done(null, undefined)
     inTurn(request, () => {
       if (holdsTooMuch(body as Buffer)) done(Object.assign(new Error('Too many values.'), { statusCode: 413 }))
-      else parse(request, body.toString(), done)
+      else void parse(request, body.toString(), done)
     })
   })
 }

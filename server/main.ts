@@ -56,7 +56,7 @@ try {
   const { site_title: title } = (await server.app.inject('/api/settings')).json<SiteSettings>()
   const leaveNetwork = isOpen ? announceServer({ host, port, title }) : undefined
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-    process.once(signal, () => Promise.all([server.close(), leaveNetwork?.()]).then(() => process.exit(0)))
+    process.once(signal, () => void Promise.all([server.close(), leaveNetwork?.()]).then(() => process.exit(0)))
   }
 } catch (error) {
   stop(explain(error as NodeJS.ErrnoException))

@@ -33,7 +33,7 @@ export function zipStream(parts: Iterable<ZipPart> | AsyncIterable<ZipPart>): Re
   const output = archive.outputStream as Readable
   const fail = (error: unknown) => output.destroy(error as Error)
   archive.on('error', fail)
-  void addAll(archive, parts, output).catch(fail)
+  addAll(archive, parts, output).catch(fail)
   return output
 }
 

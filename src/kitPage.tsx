@@ -236,7 +236,7 @@ function Menus() {
     <Section title="Menu, Popover, ContextMenu">
       <Line>
         <Menu trigger={<Button variant="outline">Menu</Button>}>
-          <MenuItem icon={<Pencil />} shortcut="F2" onSelect={() => showPromptDialog({ title: '重命名笔记' })}>
+          <MenuItem icon={<Pencil />} shortcut="F2" onSelect={() => void showPromptDialog({ title: '重命名笔记' })}>
             重命名
           </MenuItem>
           <MenuItem icon={<Copy />} disabled>
@@ -336,7 +336,7 @@ function Dialogs() {
               <Button variant="outline" onClick={() => setOpen(undefined)}>
                 取消
               </Button>
-              <Button onClick={() => showConfirmDialog({ title: '移动到“产品”？' })}>移动</Button>
+              <Button onClick={() => void showConfirmDialog({ title: '移动到“产品”？' })}>移动</Button>
             </>
           }
         >
@@ -354,14 +354,14 @@ function Dialogs() {
       <Line>
         <Button
           variant="outline"
-          onClick={() => showConfirmDialog({ title: '恢复这个版本？', description: '当前内容会先存为新版本。' })}
+          onClick={() => void showConfirmDialog({ title: '恢复这个版本？', description: '当前内容会先存为新版本。' })}
         >
           Confirm
         </Button>
         <Button
           variant="outline"
           onClick={() =>
-            showConfirmDialog({
+            void showConfirmDialog({
               title: '永久删除 3 篇笔记？',
               description: '笔记和它们的附件都会删除。\n\n此操作无法撤销。',
               confirmText: '删除',
@@ -371,13 +371,16 @@ function Dialogs() {
         >
           Danger
         </Button>
-        <Button variant="outline" onClick={() => showPromptDialog({ title: '重命名笔记', defaultValue: '路线图' })}>
+        <Button
+          variant="outline"
+          onClick={() => void showPromptDialog({ title: '重命名笔记', defaultValue: '路线图' })}
+        >
           Prompt
         </Button>
         <Button
           variant="outline"
           onClick={() =>
-            showChoiceDialog({
+            void showChoiceDialog({
               title: '服务器上有更新的版本',
               choices: [
                 { value: 'theirs', label: '使用服务器版本', variant: 'outline' },

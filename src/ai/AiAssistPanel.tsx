@@ -235,7 +235,7 @@ function CopyButton({ text }: { text: string }) {
   const { t } = useTranslation()
   const { isCopied, copy } = useCopy()
   return (
-    <Button size="sm" variant="ghost" icon={isCopied ? <Check /> : <Copy />} onClick={() => copy(text)}>
+    <Button size="sm" variant="ghost" icon={isCopied ? <Check /> : <Copy />} onClick={() => void copy(text)}>
       {t(isCopied ? 'ai.copied' : 'ai.copy')}
     </Button>
   )

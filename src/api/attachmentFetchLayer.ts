@@ -40,7 +40,7 @@ const attachmentAccess: FetchLayer = (next) => async (input, init) => {
     const address = rewriteAttachmentUrl(url.href)
     if (address !== url.href) {
       const response = await (request ? next(new Request(address, new Request(request, init))) : next(address, init))
-      warnOfRefusal(response)
+      void warnOfRefusal(response)
       return response
     }
   }
@@ -65,7 +65,7 @@ const attachmentAccess: FetchLayer = (next) => async (input, init) => {
   const response = await next(input, init)
   await refreshed
   if (response.ok && (noteId || shareToken)) scheduleAttachmentRewrite()
-  if (isAttachment) warnOfRefusal(response)
+  if (isAttachment) void warnOfRefusal(response)
   return response
 }
 

@@ -125,7 +125,7 @@ function useLanServers(pick: (server: LanServerRecord) => boolean) {
       setWaited(false)
       if (!isPicked) isPicked = latestPick.current(first)
     })
-    source.start().then(({ available }) => isCurrent && setAvailable(available))
+    void source.start().then(({ available }) => isCurrent && setAvailable(available))
     const timer = setTimeout(() => setWaited(true), patience)
     return () => {
       isCurrent = false

@@ -59,7 +59,7 @@ function start(): i18n {
   const next = createInstance()
   current = next
   showTextsIn(next)
-  next
+  void next
     .use(LanguageDetector)
     .use(initReactI18next)
     .init({

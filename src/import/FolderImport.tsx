@@ -202,7 +202,7 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
           <Button variant="outline" disabled={isBusy} onClick={reset}>
             {t('folderImport.again')}
           </Button>
-          <Button busy={isBusy} disabled={count === 0 || status === 'done'} onClick={() => start(chosen)}>
+          <Button busy={isBusy} disabled={count === 0 || status === 'done'} onClick={() => void start(chosen)}>
             {isBusy ? t('folderImport.busy') : status === 'done' ? t('folderImport.finished') : props.startText(count)}
           </Button>
         </div>

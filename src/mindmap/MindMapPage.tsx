@@ -174,7 +174,7 @@ export function MindMapPage() {
           isFullscreen={isFullscreen}
           onFullscreen={() => setFullscreen(!isFullscreen)}
           onOpenList={() => setListOpen(true)}
-          onExport={() => download('md', open.map)}
+          onExport={() => void download('md', open.map)}
           onImport={list.mayWrite ? () => setDialog('import') : undefined}
         />
       ) : (

@@ -135,7 +135,7 @@ function ShareButton({ note }: { note: Note }) {
   const context = useNoteContext()
   if (!shareNote.isOffered([note])) return null
   return (
-    <IconButton label={shareNote.label([note])} onClick={() => shareNote.run(context, [note])}>
+    <IconButton label={shareNote.label([note])} onClick={() => void shareNote.run(context, [note])}>
       {shareNote.icon([note])}
     </IconButton>
   )
@@ -149,7 +149,7 @@ function BacklinksButton({ note }: { note: Note }) {
   const label = t('pane.backlinks')
   return (
     <span className="relative">
-      <IconButton label={badge ? `${label} ${badge}` : label} onClick={() => backlinks.run(context, [note])}>
+      <IconButton label={badge ? `${label} ${badge}` : label} onClick={() => void backlinks.run(context, [note])}>
         {backlinks.icon([note])}
       </IconButton>
       {badge && (

@@ -66,7 +66,7 @@ export function EditorFontSection({ isAdmin }: { isAdmin: boolean }) {
               key={font.id}
               chosen={font.id === current}
               family={font.family}
-              onChoose={() => choose(font.id)}
+              onChoose={() => void choose(font.id)}
             >
               {t(font.nameKey)}
             </FontChoice>
@@ -79,7 +79,7 @@ export function EditorFontSection({ isAdmin }: { isAdmin: boolean }) {
           )}
           {fonts.map((font) => (
             <div key={font.id} className="group relative">
-              <FontChoice chosen={font.id === current} onChoose={() => choose(font.id)}>
+              <FontChoice chosen={font.id === current} onChoose={() => void choose(font.id)}>
                 {font.name}
                 <span className="text-quaternary">.{font.format}</span>
               </FontChoice>

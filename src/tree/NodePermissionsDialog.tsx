@@ -117,8 +117,8 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
               inherits={inherits}
               isBusy={busy !== null}
               isChanging={busy === member.userId}
-              onRole={(role) => changeRole(member, role)}
-              onRemove={() => remove(member)}
+              onRole={(role) => void changeRole(member, role)}
+              onRemove={() => void remove(member)}
             />
           ))}
         </ul>

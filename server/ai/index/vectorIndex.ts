@@ -141,7 +141,7 @@ export function createVectorIndex(services: { db: Database; access: Access; secr
     const closing = thread
     if (!closing) return
     const ended = new Promise((resolve) => closing.once('exit', resolve))
-    void ask('close', null).catch(() => {})
+    ask('close', null).catch(() => {})
     await Promise.race([ended, new Promise((resolve) => setTimeout(resolve, 2_000))])
     await closing.terminate()
   }

@@ -168,7 +168,7 @@ function Actions({
       )}
     >
       {time && <time className={isAtEnd ? 'ml-1.5' : 'mr-1.5'}>{time}</time>}
-      <IconButton label={t('common.copy')} disabled={!content} onClick={() => copy(content)}>
+      <IconButton label={t('common.copy')} disabled={!content} onClick={() => void copy(content)}>
         {isCopied ? <Check className="text-success" /> : <Copy />}
       </IconButton>
       {onEditStart && (

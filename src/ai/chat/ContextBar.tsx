@@ -240,7 +240,7 @@ function DiagnosticsPanel({
         <div className="min-w-0 flex-1">
           <div className="flex items-center justify-between">
             <h3 className="ui-caption">{diagnostics.hits.length > 0 && t('aiContext.hits')}</h3>
-            <button type="button" onClick={() => downloadAiDiagnostics(diagnostics)} className={quietButton}>
+            <button type="button" onClick={() => void downloadAiDiagnostics(diagnostics)} className={quietButton}>
               <Download />
               {t('aiContext.export')}
             </button>

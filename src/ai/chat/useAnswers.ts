@@ -57,7 +57,7 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
     const title = conversationTitleFromQuestion(question)
     talks.setTitle(id, title)
     // The list that is loaded after the answer tells what became of it.
-    void api.aiConversations.update(id, { title }).catch(() => {})
+    api.aiConversations.update(id, { title }).catch(() => {})
   }
 
   return {

@@ -160,7 +160,7 @@ function createRecorder(): SaveSignoffRecorder {
     },
     snapshot,
     download(fileName = `save-signoff-${platform}-${new Date().toISOString().replace(/[:.]/g, '-')}.json`) {
-      saveBlobLocally(new Blob([JSON.stringify(snapshot(), null, 2)], { type: 'application/json' }), fileName)
+      void saveBlobLocally(new Blob([JSON.stringify(snapshot(), null, 2)], { type: 'application/json' }), fileName)
     },
   }
 }

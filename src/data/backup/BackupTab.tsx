@@ -116,14 +116,14 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
         {status && <BackupState status={status} />}
         {failure && <Notice message={{ kind: 'error', text: failure }} />}
         <div className="flex flex-wrap gap-2">
-          <Button busy={running === 'full'} disabled={isCreating} onClick={() => create('full')}>
+          <Button busy={running === 'full'} disabled={isCreating} onClick={() => void create('full')}>
             {t(running === 'full' ? 'dataManager.backup.creating' : 'dataManager.backup.createFull')}
           </Button>
           <Button
             variant="outline"
             busy={running === 'db-only'}
             disabled={isCreating}
-            onClick={() => create('db-only')}
+            onClick={() => void create('db-only')}
           >
             {t(running === 'db-only' ? 'dataManager.backup.creating' : 'dataManager.backup.createDb')}
           </Button>
@@ -160,7 +160,7 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
                 key={backup.filename}
                 backup={backup}
                 onOpen={(kind) => setTarget({ kind, backup })}
-                onRemove={() => remove(backup)}
+                onRemove={() => void remove(backup)}
               />
             ))}
           </ul>

@@ -191,10 +191,20 @@ export function AttachmentStorageSection() {
             />
           </div>
           <div className="flex flex-wrap gap-2">
-            <Button variant="outline" busy={running === 'save'} disabled={running !== null} onClick={() => save(false)}>
+            <Button
+              variant="outline"
+              busy={running === 'save'}
+              disabled={running !== null}
+              onClick={() => void save(false)}
+            >
               {t('attachmentStorage.save')}
             </Button>
-            <Button variant="outline" busy={running === 'test'} disabled={running !== null} onClick={() => save(true)}>
+            <Button
+              variant="outline"
+              busy={running === 'test'}
+              disabled={running !== null}
+              onClick={() => void save(true)}
+            >
               {t('attachmentStorage.saveAndTest')}
             </Button>
             {config.source === 'settings' && (

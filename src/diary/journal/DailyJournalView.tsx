@@ -327,7 +327,7 @@ export function DailyJournalView(props: DailyJournalViewProps) {
                 key={id}
                 type="button"
                 className="-mx-2 flex h-8 w-[calc(100%+1rem)] items-center gap-2 rounded-button px-2 text-left text-secondary hover:bg-hover"
-                onClick={() => openLinkedNote(String(resourceId))}
+                onClick={() => void openLinkedNote(String(resourceId))}
               >
                 <FileText aria-hidden className="size-4 shrink-0 text-faint" />
                 <span className="truncate">{title}</span>

@@ -20,7 +20,7 @@ export async function downloadSpacePackage(workspaceId: string): Promise<void> {
   const { blob, filename, missing } = await fetchPackage(workspaceId || personalWorkspace)
   // It came from the server, and only the phone's shell needs an address there to save it.
   if (isNativeApp()) await saveBlob(blob, filename)
-  else saveBlobLocally(blob, filename)
+  else void saveBlobLocally(blob, filename)
   if (missing) {
     const { failed, failures } = missing
     const said = t('spacePackage.filesLost', { failed })

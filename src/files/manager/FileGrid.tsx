@@ -98,17 +98,17 @@ const FileCard = memo(function FileCard(props: FileCardProps) {
           )}
         >
           {isDownloadAllowed(item.url) && (
-            <IconButton label={t('files.download')} disabled={isDownloading} onClick={() => onFile.download(item)}>
+            <IconButton label={t('files.download')} disabled={isDownloading} onClick={() => void onFile.download(item)}>
               {isDownloading ? <Spinner /> : <Download />}
             </IconButton>
           )}
           <IconButton
             label={isImageHostMode ? t('files.copyFormat', { format: 'URL' }) : t('files.copyLink')}
-            onClick={() => onFile.copy(item)}
+            onClick={() => void onFile.copy(item)}
           >
             {isCopied ? <Check className="text-success" /> : <Copy />}
           </IconButton>
-          {isImageHostMode && <FormatMenu onChoose={(format) => onFile.copy(item, format)} />}
+          {isImageHostMode && <FormatMenu onChoose={(format) => void onFile.copy(item, format)} />}
         </span>
       )}
     </li>

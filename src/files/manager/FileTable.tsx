@@ -145,15 +145,15 @@ const FileRow = memo(function FileRow(props: FileRowProps) {
       <td className="@max-xl:hidden">
         <Own>
           {isDownloadAllowed(item.url) && (
-            <IconButton label={t('files.download')} disabled={isDownloading} onClick={() => onFile.download(item)}>
+            <IconButton label={t('files.download')} disabled={isDownloading} onClick={() => void onFile.download(item)}>
               {isDownloading ? <Spinner /> : <Download />}
             </IconButton>
           )}
-          <IconButton label={t('files.copyLink')} onClick={() => onFile.copy(item)}>
+          <IconButton label={t('files.copyLink')} onClick={() => void onFile.copy(item)}>
             {isCopied ? <Check className="text-success" /> : <Link />}
           </IconButton>
           {mayWrite && (
-            <IconButton label={t('common.delete')} danger onClick={() => onFile.remove(id)}>
+            <IconButton label={t('common.delete')} danger onClick={() => void onFile.remove(id)}>
               <Trash2 />
             </IconButton>
           )}

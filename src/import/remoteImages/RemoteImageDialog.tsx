@@ -102,14 +102,14 @@ export function RemoteImageDialog({ open, onClose, localization }: RemoteImageDi
             variant="outline"
             busy={isBusy && !job}
             disabled={isBusy || isImageJobActive(job)}
-            onClick={() => localization.look(scope())}
+            onClick={() => void localization.look(scope())}
           >
             {t('remoteImages.scan')}
           </Button>
           <p className="min-w-0 flex-1 basis-56 text-sm text-tertiary">{t('remoteImages.riskHint')}</p>
         </div>
         <ErrorLine text={error} />
-        {scan && <Found scan={scan} isBusy={isBusy} onStart={() => localization.start(scope())} />}
+        {scan && <Found scan={scan} isBusy={isBusy} onStart={() => void localization.start(scope())} />}
         {job && <JobState localization={localization} />}
       </div>
     </Dialog>

@@ -92,7 +92,7 @@ export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: 
         if (!(await showConfirmDialog(question))) return
         if ((await list.remove(map.id)) && map.id === openId) does.onClose()
       }}
-      onToggleStar={() => list.toggleStar(map.id)}
+      onToggleStar={() => void list.toggleStar(map.id)}
       onMenu={(x, y) => does.onMenu(map, x, y)}
       onDragStart={() => setDragged(map.id)}
       onDragEnd={() => {
@@ -154,7 +154,7 @@ export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: 
               danger
               label={t('mindMap.deleteFolder')}
               className="w-0! opacity-0 focus-visible:w-6! focus-visible:opacity-100 group-hover:w-6! group-hover:opacity-100"
-              onClick={() => removeFolder(id)}
+              onClick={() => void removeFolder(id)}
             >
               <Trash2 />
             </IconButton>

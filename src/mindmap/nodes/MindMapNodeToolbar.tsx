@@ -225,10 +225,10 @@ function NodeMenu({ editor, node }: { editor: MindMapEditor; node: MindMapNode }
         ))}
       </div>
       <MenuSeparator />
-      <MenuItem icon={<Link />} onSelect={() => ask('enterLink', node.link ?? 'https://', act.setNodeLink)}>
+      <MenuItem icon={<Link />} onSelect={() => void ask('enterLink', node.link ?? 'https://', act.setNodeLink)}>
         {t('mindMap.setLink')}
       </MenuItem>
-      <MenuItem icon={<StickyNote />} onSelect={() => ask('enterNote', node.note ?? '', act.setNodeNote)}>
+      <MenuItem icon={<StickyNote />} onSelect={() => void ask('enterNote', node.note ?? '', act.setNodeNote)}>
         {t('mindMap.setNote')}
       </MenuItem>
       <MenuSeparator />

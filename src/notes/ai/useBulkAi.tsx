@@ -62,8 +62,12 @@ export function useBulkAi(getSelected: () => readonly NoteListItem[]): { buttons
   return {
     buttons: (
       <>
-        {button(['tags'], <Tags />, t('noteList.bulkAiTags'), t('noteList.bulkAiTagsTip'), () =>
-          work('tags', ({ generateTags }, onProgress) => generateTags(context, getSelected(), onProgress)),
+        {button(
+          ['tags'],
+          <Tags />,
+          t('noteList.bulkAiTags'),
+          t('noteList.bulkAiTagsTip'),
+          () => void work('tags', ({ generateTags }, onProgress) => generateTags(context, getSelected(), onProgress)),
         )}
         {button(
           ['scan', 'move'],
@@ -71,7 +75,7 @@ export function useBulkAi(getSelected: () => readonly NoteListItem[]): { buttons
           t(job?.kind === 'scan' ? 'noteList.bulkAiClassifyScanning' : 'noteList.bulkAiClassify'),
           t('noteList.bulkAiClassifyTip'),
           () =>
-            work('scan', async ({ planClassification }, onProgress) =>
+            void work('scan', async ({ planClassification }, onProgress) =>
               setPlan(await planClassification(context, getSelected(), onProgress)),
             ),
         )}

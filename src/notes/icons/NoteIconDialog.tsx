@@ -93,7 +93,7 @@ export function NoteIconDialog({ noteId, onClose }: NoteIconDialogProps) {
             variant="ghost"
             icon={<Trash2 />}
             disabled={busy !== null || !first}
-            onClick={() => save('')}
+            onClick={() => void save('')}
             className="mr-auto text-danger"
           >
             {t('noteIcon.remove')}

@@ -101,7 +101,7 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
               {t('aiMindMap.regenerate')}
             </Button>
             {source && (
-              <Button variant="outline" onClick={() => copy(source, t('common.copied'))}>
+              <Button variant="outline" onClick={() => void copy(source, t('common.copied'))}>
                 {t('aiMindMap.copySource')}
               </Button>
             )}

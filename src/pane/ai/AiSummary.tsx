@@ -76,7 +76,7 @@ export function AiSummary({ note, controller, onClose }: NotePanelProps) {
               {t('editor.aiSummaryRegenerate')}
             </Button>
             {summary && (
-              <Button variant="outline" onClick={() => copy()}>
+              <Button variant="outline" onClick={() => void copy()}>
                 {t('editor.aiSummaryCopy')}
               </Button>
             )}

@@ -105,7 +105,7 @@ export function UserManagementTab({ currentUserId }: { currentUserId: string }) 
             isOwn={user.id === currentUserId}
             onEdit={() => setDialog({ kind: 'edit', user })}
             onReset={() => setDialog({ kind: 'reset', user })}
-            onSwitchState={() => switchState(user)}
+            onSwitchState={() => void switchState(user)}
             onDelete={() => setDialog({ kind: 'delete', user })}
           />
         )}

@@ -67,7 +67,7 @@ export function StoragePlace() {
               variant="outline"
               busy={busy === action}
               disabled={busy !== null}
-              onClick={() => work(action)}
+              onClick={() => void work(action)}
             >
               {t(`offlineSync.${action}`)}
             </Button>

@@ -56,7 +56,7 @@ export function SessionsSection() {
                 key={session.id}
                 session={session}
                 revoking={revokingId === session.id}
-                onRevoke={() => revoke(session.id)}
+                onRevoke={() => void revoke(session.id)}
               />
             ))}
           </ul>

@@ -177,9 +177,9 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
               target={target}
               loading={busyId === target.id}
               onEdit={() => setForm({ id: target.id, fields: { ...target, secretAccessKey: '' } })}
-              onDelete={() => remove(target)}
-              onTest={() => test(target)}
-              onExportNow={() => exportNow(target)}
+              onDelete={() => void remove(target)}
+              onTest={() => void test(target)}
+              onExportNow={() => void exportNow(target)}
               onCopyUrl={async (url) => {
                 if (await copyTextToClipboard(url)) toast.success(t('common.copied'))
                 else toast.error(t('calendarCopies.copyFailed'))

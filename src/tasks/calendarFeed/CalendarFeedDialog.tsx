@@ -87,7 +87,7 @@ export function CalendarFeedDialog({ onClose }: { onClose(): void }) {
                   aria-label={t('tasks.calendarFeed.link')}
                   onFocus={(event) => event.target.select()}
                 />
-                <IconButton label={t('common.copy')} size="lg" onClick={() => copy(address)}>
+                <IconButton label={t('common.copy')} size="lg" onClick={() => void copy(address)}>
                   <Copy />
                 </IconButton>
               </div>
@@ -102,13 +102,13 @@ export function CalendarFeedDialog({ onClose }: { onClose(): void }) {
               checked={feed.includeCompleted}
               disabled={action === 'update'}
               label={t('tasks.calendarFeed.includeCompleted')}
-              onCheckedChange={(includeCompleted) => update({ includeCompleted })}
+              onCheckedChange={(includeCompleted) => void update({ includeCompleted })}
             />
             <Checkbox
               checked={feed.includeDescription}
               disabled={action === 'update'}
               label={t('tasks.calendarFeed.includeDescription')}
-              onCheckedChange={(includeDescription) => update({ includeDescription })}
+              onCheckedChange={(includeDescription) => void update({ includeDescription })}
             />
             <label htmlFor="calendar-alarm" className="flex items-center justify-between gap-3">
               {t('tasks.calendarFeed.defaultAlarm')}
@@ -121,7 +121,7 @@ export function CalendarFeedDialog({ onClose }: { onClose(): void }) {
                   value: String(minutes),
                   label: t(`tasks.calendarFeed.alarm${minutes}`),
                 }))}
-                onValueChange={(value) => update({ defaultAlarmMinutes: Number(value) })}
+                onValueChange={(value) => void update({ defaultAlarmMinutes: Number(value) })}
               />
             </label>
           </div>
@@ -137,7 +137,7 @@ export function CalendarFeedDialog({ onClose }: { onClose(): void }) {
               <Button
                 busy={action === 'enable'}
                 onClick={() =>
-                  act(
+                  void act(
                     'enable',
                     () => api.taskCalendarFeed.update({ enabled: true }),
                     'tasks.calendarFeed.enableSuccess',

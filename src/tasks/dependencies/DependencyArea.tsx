@@ -61,7 +61,7 @@ export function DependencyArea(props: DependencyAreaProps) {
         {edges.map((edge) => (
           <p key={edge.id} className="flex h-7 items-center gap-2">
             <span className="min-w-0 flex-1 truncate">{nameOf(idOf(edge))}</span>
-            <IconButton label={t('tasks.dependencies.delete')} onClick={() => onDelete(edge.id)}>
+            <IconButton label={t('tasks.dependencies.delete')} onClick={() => void onDelete(edge.id)}>
               <X />
             </IconButton>
           </p>

@@ -113,7 +113,7 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
           <IconButton
             label={t('habits.actions.delete')}
             disabled={isBusy}
-            onClick={() => act('delete', () => onDelete(habit))}
+            onClick={() => void act('delete', () => onDelete(habit))}
           >
             <Trash2 />
           </IconButton>

@@ -138,7 +138,7 @@ export function TaskInbox(props: PlanningPanelProps) {
           <Button size="sm" variant="outline" icon={<Plus />} onClick={capture}>
             <span className="max-md:sr-only">{t('taskInbox.capture')}</span>
           </Button>
-          <IconButton label={t('taskInbox.refresh')} onClick={() => load(true)}>
+          <IconButton label={t('taskInbox.refresh')} onClick={() => void load(true)}>
             <RefreshCw />
           </IconButton>
         </>
@@ -162,8 +162,8 @@ export function TaskInbox(props: PlanningPanelProps) {
                 key={item.id}
                 item={item}
                 isBusy={busyId === item.id || isOnItsWay(item)}
-                onComplete={() => complete(item)}
-                onOrganize={() => organize(item)}
+                onComplete={() => void complete(item)}
+                onOrganize={() => void organize(item)}
               />
             ))}
           </ul>

@@ -76,7 +76,7 @@ export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
               <IconButton label={t('common.rename')} onClick={() => setEdited(label.id)}>
                 <Pencil />
               </IconButton>
-              <IconButton label={t('common.delete')} danger onClick={() => remove(label)}>
+              <IconButton label={t('common.delete')} danger onClick={() => void remove(label)}>
                 <Trash2 />
               </IconButton>
             </div>
@@ -122,7 +122,7 @@ function LabelForm({ label, field, action, onSave, onCancel }: LabelFormProps) {
           placeholder={t('tasks.smart.labelName')}
           aria-label={t('tasks.smart.labelName')}
           onChange={(event) => setName(event.target.value)}
-          onKeyDown={(event) => event.key === 'Enter' && !isComposing(event.nativeEvent) && save()}
+          onKeyDown={(event) => void (event.key === 'Enter' && !isComposing(event.nativeEvent) && save())}
         />
         {onCancel && (
           <Button variant="ghost" onClick={onCancel}>

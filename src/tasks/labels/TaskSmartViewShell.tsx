@@ -80,7 +80,11 @@ export function TaskSmartViewShell({ children }: { children: ReactNode }) {
   const saving = isActive && (
     <>
       {activeView && (
-        <Button size="sm" variant="ghost" onClick={() => attempt(() => taskMetadata.updateView(activeView.id, filter))}>
+        <Button
+          size="sm"
+          variant="ghost"
+          onClick={() => void attempt(() => taskMetadata.updateView(activeView.id, filter))}
+        >
           {t('tasks.smart.updateView')}
         </Button>
       )}
@@ -116,7 +120,7 @@ export function TaskSmartViewShell({ children }: { children: ReactNode }) {
               type="button"
               aria-label={`${t('common.delete')} ${view.name}`}
               className="ml-1 grid size-4 place-items-center rounded-full opacity-0 focus-visible:opacity-100 group-hover/view:opacity-100"
-              onClick={() => removeView(view)}
+              onClick={() => void removeView(view)}
             >
               <X aria-hidden className="size-3" />
             </button>
@@ -286,7 +290,7 @@ function SmartView({ title, filter, store, onAssign, onClear }: SmartViewProps) 
               className="group/card mx-4 flex items-center gap-3 border-line border-b md:mx-6"
               style={{ height: rowHeight }}
             >
-              <TaskCheck task={task} label={titleText(task.title)} onToggle={() => toggle(task)} />
+              <TaskCheck task={task} label={titleText(task.title)} onToggle={() => void toggle(task)} />
               <div className="min-w-0 flex-1 [&>span]:line-clamp-1">
                 <TaskTitleView title={task.title} compact isCompleted={isDone(task)} />
                 <p className="flex items-center gap-1.5 overflow-hidden whitespace-nowrap text-tertiary text-xs">

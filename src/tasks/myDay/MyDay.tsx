@@ -200,7 +200,7 @@ export function MyDay(props: PlanningPanelProps) {
                       {busyId === task.id ? (
                         <Spinner />
                       ) : (
-                        <TaskCheck task={task} label={titleText(task.title)} onToggle={() => complete(task)} />
+                        <TaskCheck task={task} label={titleText(task.title)} onToggle={() => void complete(task)} />
                       )}
                     </span>
                     <span className="min-w-0 flex-1">

@@ -40,7 +40,7 @@ export function HabitsTab({ store }: { store: Habits }) {
               placeholder={t('habits.createPlaceholder')}
               aria-label={t('habits.createPlaceholder')}
               onChange={(event) => setTitle(event.target.value)}
-              onKeyDown={(event) => event.key === 'Enter' && !isComposing(event.nativeEvent) && create()}
+              onKeyDown={(event) => void (event.key === 'Enter' && !isComposing(event.nativeEvent) && create())}
             />
             <Button disabled={!title.trim()} onClick={create}>
               {t('habits.add')}
@@ -61,7 +61,7 @@ export function HabitsTab({ store }: { store: Habits }) {
             failed
             title={t('habits.loadFailed')}
             action={
-              <Button size="sm" variant="outline" onClick={() => store.reload()}>
+              <Button size="sm" variant="outline" onClick={() => void store.reload()}>
                 {t('tasks.reminderCenter.retry')}
               </Button>
             }

@@ -205,7 +205,7 @@ export function TaskCenterPage() {
             view.touch(id)
             return list.update(id, fields)
           }}
-          onDelete={(id) => actions.remove([id])}
+          onDelete={(id) => void actions.remove([id])}
           onTasksCreated={() => void list.reload()}
           onToggle={actions.toggle}
           onSelectTask={actions.open}

@@ -58,7 +58,7 @@ export function TaskListBody({
         failed
         title={t('tasks.loadFailed')}
         action={
-          <Button size="sm" variant="outline" onClick={() => list.reload()}>
+          <Button size="sm" variant="outline" onClick={() => void list.reload()}>
             {t('tasks.reminderCenter.retry')}
           </Button>
         }
@@ -107,7 +107,7 @@ export function TaskListBody({
       onToggle={actions.toggle}
       onPress={actions.press}
       onOpen={actions.open}
-      onRemove={(id) => actions.remove([id])}
+      onRemove={(id) => void actions.remove([id])}
       onExpand={view.expand}
       onAddChild={onAddChild}
       onReorder={list.reorder}

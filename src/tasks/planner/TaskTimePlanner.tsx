@@ -265,7 +265,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
               <p className="flex items-baseline justify-between pb-1.5 text-sm text-tertiary">
                 {t('timePlanner.estimate')}
                 {selected?.estimatedMinutes ? (
-                  <button type="button" className="text-accent-strong" onClick={() => estimate(null)}>
+                  <button type="button" className="text-accent-strong" onClick={() => void estimate(null)}>
                     {t('timePlanner.clearEstimate')}
                   </button>
                 ) : null}
@@ -278,7 +278,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
                     disabled={!selected}
                     aria-pressed={selected?.estimatedMinutes === minutes}
                     className="h-7 min-w-14 rounded-button bg-hover px-2 text-secondary text-sm tabular-nums hover:text-primary disabled:opacity-40 aria-pressed:bg-active aria-pressed:text-accent-strong"
-                    onClick={() => estimate(minutes)}
+                    onClick={() => void estimate(minutes)}
                   >
                     {format(minutes)}
                   </button>
@@ -316,8 +316,8 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
                     isEdited={editedId === block.id}
                     isSaving={isSaving}
                     onEdit={(isEdited) => setEditedId(isEdited ? block.id : null)}
-                    onSave={(from, minutes) => adjust(block, from, minutes)}
-                    onDelete={() => remove(block.id)}
+                    onSave={(from, minutes) => void adjust(block, from, minutes)}
+                    onDelete={() => void remove(block.id)}
                   />
                 </li>
               ))}

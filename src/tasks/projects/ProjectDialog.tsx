@@ -42,7 +42,7 @@ export function ProjectDialog({ project, onClose, onSave }: ProjectDialogProps) 
         value={name}
         aria-label={t('tasks.projectName')}
         onChange={(event) => setName(event.target.value)}
-        onKeyDown={(event) => event.key === 'Enter' && !isComposing(event.nativeEvent) && save()}
+        onKeyDown={(event) => void (event.key === 'Enter' && !isComposing(event.nativeEvent) && save())}
       />
       <p className="ui-caption mt-4 mb-2">{t('tasks.projectColor')}</p>
       <ColorSwatches label={t('tasks.projectColor')} value={color} onChange={setColor} />

@@ -92,7 +92,7 @@ export function ProjectList({ store, isActive, onSelect }: ProjectListProps) {
               <MenuItem icon={<Pencil />} onSelect={() => setEdited(project)}>
                 {t('tasks.projectName')}
               </MenuItem>
-              <MenuItem icon={<Trash2 />} danger onSelect={() => remove(project)}>
+              <MenuItem icon={<Trash2 />} danger onSelect={() => void remove(project)}>
                 {t('tasks.deleteProject')}
               </MenuItem>
             </Menu>

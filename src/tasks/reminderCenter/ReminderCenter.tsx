@@ -145,7 +145,7 @@ export function ReminderCenter({ open, onClose, onSelectTask }: ReminderCenterPr
                     isOff={group === 'disabled'}
                     isBusy={busyId === reminder.reminderId}
                     onGo={() => goTo(reminder.taskId)}
-                    onChange={(fields) => change(reminder, fields)}
+                    onChange={(fields) => void change(reminder, fields)}
                   />
                 ))}
             </section>

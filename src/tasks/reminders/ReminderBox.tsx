@@ -76,7 +76,7 @@ export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
         <Button
           size="sm"
           variant="ghost"
-          onClick={() => testTaskNotification(t('tasks.reminder.title'), t('tasks.reminder.testBody'))}
+          onClick={() => void testTaskNotification(t('tasks.reminder.title'), t('tasks.reminder.testBody'))}
         >
           {t('tasks.reminder.testNotification')}
         </Button>
@@ -102,7 +102,7 @@ export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
                 <IconButton
                   label={t(isOn ? 'tasks.reminder.disableReminder' : 'tasks.reminder.enableReminder')}
                   onClick={() =>
-                    attempt(
+                    void attempt(
                       list.map((one) => (one === reminder ? { ...one, enabled: isOn ? 0 : 1 } : one)),
                       () => api.updateTaskReminder(reminder.id, { enabled: !isOn }),
                     )
@@ -113,7 +113,7 @@ export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
                 <span className={clsx('flex-1', !isOn && 'text-tertiary line-through')}>{label}</span>
                 <IconButton
                   label={t('common.delete')}
-                  onClick={() => attempt(others, () => api.deleteTaskReminder(reminder.id))}
+                  onClick={() => void attempt(others, () => api.deleteTaskReminder(reminder.id))}
                 >
                   <X />
                 </IconButton>

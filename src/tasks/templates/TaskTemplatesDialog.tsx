@@ -126,7 +126,7 @@ export function TaskTemplatesDialog({ projects, onClose, onApplied }: TaskTempla
                 <span className="block truncate text-sm text-tertiary">{template.description}</span>
               )}
             </button>
-            <IconButton label={t('common.delete')} danger onClick={() => remove(template.id)}>
+            <IconButton label={t('common.delete')} danger onClick={() => void remove(template.id)}>
               <Trash2 />
             </IconButton>
           </div>

@@ -134,7 +134,7 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
             <Button
               busy={busy === 'import'}
               disabled={!preview || busy !== null}
-              onClick={() => preview && importNow(preview)}
+              onClick={() => void (preview && importNow(preview))}
             >
               {t(busy === 'import' ? 'taskTransfer.importing' : 'taskTransfer.confirm')}
             </Button>
@@ -160,7 +160,7 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
                     type="button"
                     disabled={busy !== null}
                     className="flex flex-col rounded-card border border-line p-3 text-left hover:border-line-strong hover:bg-hover disabled:opacity-50"
-                    onClick={() => exportAs(kind)}
+                    onClick={() => void exportAs(kind)}
                   >
                     <span className="flex items-center gap-2 font-medium">
                       {busy === kind ? <Spinner /> : <Icon aria-hidden className="size-4 text-tertiary" />}

@@ -54,7 +54,7 @@ export function FeatureList({ workspaceId, features, isOwner, setFeatures, onRet
             description={t(description)}
             enabled={features[key]}
             disabled={!isOwner}
-            onToggle={() => turn(key, !features[key])}
+            onToggle={() => void turn(key, !features[key])}
           />
         ))}
       </ul>

@@ -61,7 +61,7 @@ export function InviteList({ workspaceId, invites, onChanged, onRetry }: InviteL
       ) : (
         <ul className="mt-2 divide-y divide-line">
           {invites.map((invite) => (
-            <WorkspaceInviteRow key={invite.id} invite={invite} onDelete={() => revoke(invite)} />
+            <WorkspaceInviteRow key={invite.id} invite={invite} onDelete={() => void revoke(invite)} />
           ))}
         </ul>
       )}

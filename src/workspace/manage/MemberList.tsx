@@ -65,14 +65,14 @@ export function MemberList({ workspaceId, members, isManager, onChanged }: Membe
               <Select
                 aria-label={t('workspaceManage.changeRole', { username: member.username })}
                 value={member.role}
-                onValueChange={(role) => changeRole(member.userId, role)}
+                onValueChange={(role) => void changeRole(member.userId, role)}
                 options={givenRoles.map((role) => ({
                   value: role as WorkspaceRole,
                   label: t(`workspaceRoles.${role}`),
                 }))}
                 className="w-32 shrink-0"
               />
-              <IconButton danger label={t('workspaceManage.removeMember')} onClick={() => remove(member)}>
+              <IconButton danger label={t('workspaceManage.removeMember')} onClick={() => void remove(member)}>
                 <UserMinus />
               </IconButton>
             </>

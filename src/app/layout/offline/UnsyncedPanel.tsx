@@ -58,11 +58,11 @@ export function UnsyncedPanel(props: UnsyncedPanelProps) {
                 variant="outline"
                 icon={<RefreshCw />}
                 disabled={!isOnline}
-                onClick={() => tasks.retry(id)}
+                onClick={() => void tasks.retry(id)}
               >
                 {t('offline.panel.retry')}
               </Button>
-              <Button size="sm" variant="ghost" onClick={() => tasks.discard(id)}>
+              <Button size="sm" variant="ghost" onClick={() => void tasks.discard(id)}>
                 {t('offline.panel.discard')}
               </Button>
             </div>
@@ -115,7 +115,7 @@ function UnsyncedItem({ item, isBusy, isOnline, onRetry }: UnsyncedItemProps) {
           {t('offline.panel.retry')}
         </Button>
         {!mayRetry && (
-          <Button size="sm" variant="ghost" onClick={() => askToDiscard(item)}>
+          <Button size="sm" variant="ghost" onClick={() => void askToDiscard(item)}>
             {t('offline.panel.discard')}
           </Button>
         )}

@@ -46,7 +46,7 @@ export function MomentControls({ unsent, state, place }: MomentControlsProps) {
           takesNoImage ? t(fullKey, { n: MAX_MOMENT_IMAGES }) : t(isEditor ? 'diary.media.image' : 'diary.addImage')
         }
         aria-label={t('diary.media.image')}
-        onClick={() => add(pickFiles(imageTypes))}
+        onClick={() => void add(pickFiles(imageTypes))}
       >
         <span className="max-md:sr-only">{t('diary.media.image')}</span>
         {(images > 0 || (isEditor && items.length > 0)) && (
@@ -56,9 +56,9 @@ export function MomentControls({ unsent, state, place }: MomentControlsProps) {
       <MediaSourceMenu
         cameraDisabled={takesNoImage}
         videoDisabled={takesNoVideo}
-        onCamera={() => add(pickFile('image/*', 'environment'))}
-        onVideo={() => add(pickFile(videoTypes))}
-        onRecord={() => add(pickFile('video/*', 'environment'))}
+        onCamera={() => void add(pickFile('image/*', 'environment'))}
+        onVideo={() => void add(pickFile(videoTypes))}
+        onRecord={() => void add(pickFile('video/*', 'environment'))}
       />
     </>
   )

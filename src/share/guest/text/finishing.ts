@@ -49,7 +49,7 @@ function fill(container: Element, selector: string, render: (element: HTMLElemen
     if (element.dataset.rendered) continue
     element.dataset.rendered = '1'
     waiting.add(element)
-    void render(element).then(
+    render(element).then(
       (html) => {
         if (waiting.delete(element)) element.innerHTML = html
       },
