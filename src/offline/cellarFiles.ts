@@ -13,7 +13,7 @@ interface FilesSchema extends DBSchema {
 /** Stands in local storage while there may be files, so that words without any needn't ask. */
 const filesKey = 'sorna-kept-files'
 /** A file is kept before the words that name it. One that still has none by then never gets any. */
-const orphanMs = 24 * 60 * 60 * 1000
+const maxOrphanAge = 24 * 60 * 60 * 1000
 
 let opening: Promise<IDBPDatabase<FilesSchema>> | null = null
 
@@ -55,7 +55,7 @@ async function removeOrphans(db: IDBPDatabase<FilesSchema>): Promise<void> {
   for (const key of await db.getAllKeys('files')) {
     if (things.has(thingOf(key))) continue
     const kept = await db.get('files', key)
-    if (kept && Date.now() - kept.keptAt > orphanMs) await db.delete('files', key)
+    if (kept && Date.now() - kept.keptAt > maxOrphanAge) await db.delete('files', key)
   }
 }
 

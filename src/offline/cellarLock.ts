@@ -1,9 +1,9 @@
 import { areOthersOpen, createClientUuid, isOtherPageOpen, pageId } from './page'
 
 /** A window that has crashed without a word gives way after this long. */
-const leaseMs = 90_000
+const leaseTime = 90_000
 /** By then, a claim of another window has come over. */
-const claimMs = 50
+const claimTime = 50
 
 /** One window at a time: the others wait, then look what is left to do. */
 export function inOneWindow<T>(name: string, work: () => Promise<T>): Promise<T> {
@@ -23,7 +23,7 @@ async function withLease<T>(key: string, work: () => Promise<T>): Promise<T> {
   }
   function renew(): boolean {
     try {
-      localStorage.setItem(key, `${claim} ${pageId} ${Date.now() + leaseMs}`)
+      localStorage.setItem(key, `${claim} ${pageId} ${Date.now() + leaseTime}`)
       return true
     } catch {
       return false
@@ -31,14 +31,14 @@ async function withLease<T>(key: string, work: () => Promise<T>): Promise<T> {
   }
   while (holder() !== claim) {
     if (holder() !== undefined) {
-      await wait(4 * claimMs)
+      await wait(4 * claimTime)
       continue
     }
     // On a full device the work matters more.
     if (!renew() || !areOthersOpen()) break
-    await wait(claimMs)
+    await wait(claimTime)
   }
-  const renewing = setInterval(renew, leaseMs / 3)
+  const renewing = setInterval(renew, leaseTime / 3)
   try {
     return await work()
   } finally {

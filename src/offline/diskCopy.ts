@@ -16,7 +16,7 @@ interface DiskSchema extends DBSchema {
 /** The time of the newest write that this local storage knows of. Every write moves it on, whatever the clock does. */
 const timeKey = 'sorna-disk-copy-at'
 const stores = ['texts', 'times'] as const
-const removalsKeptMs = 24 * 60 * 60 * 1000
+const removalsKeptFor = 24 * 60 * 60 * 1000
 /** A database that doesn't open keeps nobody from writing. */
 const startTimeout = 3000
 
@@ -159,7 +159,7 @@ async function readNewer(): Promise<Copy[]> {
   const copies = keys.map((key, index): [string, number] => [key, values[index]!])
   const withText = new Set(kept)
   const isForgotten = ([key, time]: [string, number]) =>
-    !withText.has(key) && time <= known && time < Date.now() - removalsKeptMs
+    !withText.has(key) && time <= known && time < Date.now() - removalsKeptFor
   for (const [key] of copies.filter(isForgotten)) void times.delete(key)
   const newer = copies.filter(([, time]) => time > known)
   const read = await Promise.all(newer.map(async ([key, time]): Promise<Copy> => [key, await texts.get(key), time]))

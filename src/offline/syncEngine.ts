@@ -401,7 +401,7 @@ export async function sendWaitingNotes(): Promise<ReadonlySet<string>> {
   return new Set([...queued, ...listWaitingSharedNotes()])
 }
 
-const leftAgainMs = 10_000
+const leftAgainPause = 10_000
 let leftTimer: ReturnType<typeof setTimeout> | undefined
 
 /** What windows that are gone had only in the copies of shared notes, and in drafts. */
@@ -418,7 +418,7 @@ export async function sendLeftWords(): Promise<void> {
     console.warn('[syncEngine] drafts of closed windows still wait:', error)
   }
   clearTimeout(leftTimer)
-  leftTimer = setTimeout(() => void sendLeftWords(), leftAgainMs)
+  leftTimer = setTimeout(() => void sendLeftWords(), leftAgainPause)
 }
 
 const forgettingPatience = 3000

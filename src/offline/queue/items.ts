@@ -46,7 +46,7 @@ export interface ConflictCopy extends TextMark {
 }
 
 const queueStorageKey = 'sorna-offline-queue'
-const expiryMs = 7 * 24 * 60 * 60 * 1000
+const expiryTime = 7 * 24 * 60 * 60 * 1000
 export const maxRetry = 10
 
 export const queueKey = (scope = getOfflineScope()) => `${queueStorageKey}:v2:${scope}`
@@ -56,7 +56,7 @@ export const newQueueItemId = () => `oq_${Date.now()}_${Math.random().toString(3
 /** Text never expires: its version protects newer words. Of anything else, a week later nobody knows if it still fits. */
 export function isExpired(item: OfflineQueueItem): boolean {
   if (hasContentFields(item.body)) return false
-  return Date.now() - Math.max(item.enqueuedAt, item.writtenAt ?? 0) >= expiryMs
+  return Date.now() - Math.max(item.enqueuedAt, item.writtenAt ?? 0) >= expiryTime
 }
 
 export function isVersionConflictItem(item: QueueFailure): boolean {

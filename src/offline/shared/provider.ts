@@ -39,9 +39,9 @@ interface ProviderEvents {
 
 export const YJS_MAX_UPDATE_BYTES = 1024 * 1024
 const YJS_ACK_TIMEOUT_MS = 12_000
-const syncWarningMs = 5000
+const syncWarningTimeout = 5000
 const copyTimeout = 3000
-const resyncDelayMs = 1000
+const resyncDelay = 1000
 const maxExchanges = 3
 
 const isPassing = (code: YjsRefusal) => code === 'server_error' || code === 'restoring'
@@ -324,7 +324,7 @@ export class YjsNoteProvider {
       // A line that has gone dead says nothing of it, as after a phone's sleep.
       const patience = this.isSilent ? 0 : YJS_ACK_TIMEOUT_MS
       this.syncTimer = setTimeout(() => realtimeClient.giveUpSocket(), patience)
-    }, syncWarningMs)
+    }, syncWarningTimeout)
   }
 
   private takeSync(message: YjsSyncMessage): void {
@@ -446,7 +446,7 @@ export class YjsNoteProvider {
     const isOfJoin = operationId !== undefined && operationId === this.joinOperation
     const isLasting = code === 'incomplete' ? isOfJoin && this.hasGap : !isPassing(code)
     this.hasGap ||= isOfJoin && code === 'incomplete'
-    if (!isLasting) this.resyncTimer ??= setTimeout(this.resyncNow, resyncDelayMs)
+    if (!isLasting) this.resyncTimer ??= setTimeout(this.resyncNow, resyncDelay)
     else this.refuse(code as Refusal)
   }
 

@@ -12,7 +12,7 @@ interface Frame {
   [field: string]: unknown
 }
 
-const storingMs = 4
+const storingTime = 4
 
 export class TestDocuments {
   isDown = false
@@ -84,7 +84,7 @@ export class TestDocuments {
       this.send(socket, { type: 'y:sync', noteId, state: bytesToBase64(Y.encodeStateAsUpdate(this.open(noteId))) })
     }
     if (type === 'y:leave') socket.rooms.delete(noteId)
-    if (type === 'y:update') setTimeout(() => this.store(socket, noteId, String(update), operationId), storingMs)
+    if (type === 'y:update') setTimeout(() => this.store(socket, noteId, String(update), operationId), storingTime)
   }
 
   private store(socket: TestSocket, noteId: string, update: string, operationId: unknown): void {
@@ -108,7 +108,7 @@ export class TestDocuments {
   private isLost(): boolean {
     if (this.lost === 0) return false
     this.lost -= 1
-    setTimeout(() => this.cutLines(), storingMs)
+    setTimeout(() => this.cutLines(), storingTime)
     return true
   }
 }

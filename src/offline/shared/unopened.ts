@@ -10,9 +10,9 @@ import { hasWaitingWords } from './sharedNotes'
  * in the way: the server has its words.
  */
 
-const unopenedMs = 30 * 24 * 60 * 60 * 1000
+const unopenedTime = 30 * 24 * 60 * 60 * 1000
 /** Whoever has just opened a note wants to read it. */
-const quietMs = 60_000
+const quietTime = 60_000
 
 let isPlanned = false
 
@@ -20,7 +20,7 @@ export function rememberOpened(noteId: string, userId: string): void {
   void setMeta({ [openedKey(noteId)]: Date.now() })
   if (isPlanned) return
   isPlanned = true
-  setTimeout(() => forgetUnopenedNotes(userId).catch((error) => console.warn('[unopened]', error)), quietMs)
+  setTimeout(() => forgetUnopenedNotes(userId).catch((error) => console.warn('[unopened]', error)), quietTime)
 }
 
 const openedKey = (noteId: string) => `noteCopyOpened:${noteId}`
@@ -36,7 +36,8 @@ export async function forgetUnopenedNotes(userId: string): Promise<void> {
     const opened = await getMeta(openedKey(noteId))
     // Of earlier versions nobody knows: their month begins today.
     if (typeof opened !== 'number') await setMeta({ [openedKey(noteId)]: Date.now() })
-    else if (Date.now() - opened > unopenedMs && !unsent.has(noteId) && !hasWaitingWords(noteId)) unopened.push(noteId)
+    else if (Date.now() - opened > unopenedTime && !unsent.has(noteId) && !hasWaitingWords(noteId))
+      unopened.push(noteId)
   }
   const { forgetNotes } = await import('../leaving')
   await forgetNotes(userId, unopened)

@@ -31,20 +31,20 @@ import { endStatus, isUnkept, type NoteSession, type SharedNote, takeSnapshot, t
  */
 
 const retryMs = 100
-const maxRetryMs = 2000
-const beginAnewMs = 1000
+const maxRetryPause = 2000
+const beginAnewPause = 1000
 const safeTimeout = 3000
 /** How long typing rests before the note on screen takes over the text, and how long it waits for that. */
 const takeOverAfter = 600
 const takeOverAtLast = 5000
-const quietMs = 400
+const quietTime = 400
 /** Words that the server could have by another way don't wait any longer for a line that never opens. */
 const lineTimeout = 20_000
 /** Nor do those of an earlier visit. They are to be there before the pane lets anybody write without them. */
 const unseenTimeout = 3000
 const unkeptAfter = 2000
 /** What the server has sent on by then belongs to the text. */
-const relayMs = 500
+const relayPause = 500
 
 /** Why words have to go on without the document: 'replaced' by the server's text, which is shown at once. */
 type Reason = Refusal | 'line' | 'replaced'
@@ -53,7 +53,7 @@ type Reason = Refusal | 'line' | 'replaced'
 export function shareText(session: NoteSession): () => void {
   let current: Participation | null = null
   let timer: ReturnType<typeof setTimeout> | undefined
-  let pause = beginAnewMs
+  let pause = beginAnewPause
   function begin(): void {
     const provider = openSharedNote(session.noteId)
     if (!provider) return
@@ -132,7 +132,7 @@ class Participation implements SharedNote {
       return
     }
     this.joinTimer = setTimeout(() => this.tryJoin(), this.retryPause)
-    this.retryPause = Math.min(maxRetryMs, this.retryPause * 1.2)
+    this.retryPause = Math.min(maxRetryPause, this.retryPause * 1.2)
   }
 
   /** Without the server, this browser's copy is the document: if it has words of its own, or the stored note has no more. */
@@ -273,7 +273,7 @@ class Participation implements SharedNote {
       this.statusTimer = setTimeout(() => {
         this.learnText()
         endStatus(session, 'saved')
-      }, quietMs)
+      }, quietTime)
       return
     }
     if (errorCode) endStatus(session, 'error')
@@ -367,7 +367,7 @@ class Participation implements SharedNote {
     if (reason === 'too_large' && this.isDirty) {
       // Everything before the words in question has been stored, and raised the version.
       const server = await readNoteFromServer(noteId).catch(() => null)
-      await new Promise((resolve) => setTimeout(resolve, relayMs))
+      await new Promise((resolve) => setTimeout(resolve, relayPause))
       if (server) this.takeVersion(server)
     }
     if (!this.isJoined) return
