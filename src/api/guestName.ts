@@ -1,4 +1,5 @@
 import { t } from '@/i18n'
+import { createListeners } from '@/lib/listeners'
 import { getAuthToken } from './session'
 
 /* The nickname of somebody who has no account: asked for once, then kept in this browser for comments and edits. */
@@ -13,7 +14,7 @@ type AskForName = () => Promise<string | null>
 /** For browsers that store nothing. */
 let unstored = ''
 let askForName: AskForName | null = null
-const listeners = new Set<() => void>()
+const listeners = createListeners()
 
 export function getStoredGuestName(): string {
   try {
@@ -30,12 +31,11 @@ export function storeGuestName(name: string): void {
   } catch {
     // It still serves this page.
   }
-  for (const listener of listeners) listener()
+  listeners.tell()
 }
 
 export function followGuestName(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => void listeners.delete(listener)
+  return listeners.add(listener)
 }
 
 /** The page that guests write on lends its prompt; the answer takes it back. */

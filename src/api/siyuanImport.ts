@@ -1,3 +1,4 @@
+import { createListeners } from '@/lib/listeners'
 import type { TransferProgress } from '@/lib/transferProgress'
 
 /** How far an archive on its way to the server has come. */
@@ -7,13 +8,12 @@ export type SiyuanImportStep =
   | { step: 'done' }
   | { step: 'failed'; error: unknown }
 
-const listeners = new Set<(step: SiyuanImportStep) => void>()
+const listeners = createListeners<[step: SiyuanImportStep]>()
 
 export function onSiyuanImport(listener: (step: SiyuanImportStep) => void): () => void {
-  listeners.add(listener)
-  return () => listeners.delete(listener)
+  return listeners.add(listener)
 }
 
 export function reportSiyuanImport(step: SiyuanImportStep): void {
-  for (const listener of listeners) listener(step)
+  listeners.tell(step)
 }

@@ -1,4 +1,5 @@
 import { bracketIpv6Host, parseServerUrl, type ServerUrlParts } from '@/api/serverAddress'
+import { createListeners } from '@/lib/listeners'
 import { type DesktopDiscovery, getDesktopDiscovery, type LanServerRecord } from '@/platform/desktopBridge'
 import { isNativeApp } from '@/platform/nativeApp'
 import { openZeroconf, type Zeroconf, type ZeroconfEvent } from '@/platform/zeroconf'
@@ -75,7 +76,7 @@ class DesktopLanDiscovery implements LanDiscoverySource {
 export class ZeroconfLanDiscovery implements LanDiscoverySource {
   private plugin: Zeroconf | undefined
   private readonly records = new Map<string, LanServerRecord>()
-  private readonly listeners = new Set<(servers: LanServerRecord[]) => void>()
+  private readonly listeners = createListeners<[servers: LanServerRecord[]]>()
   private readonly turns = new Turns()
   private isStarted = false
 
@@ -121,10 +122,10 @@ export class ZeroconfLanDiscovery implements LanDiscoverySource {
   }
 
   onUpdate(listener: (servers: LanServerRecord[]) => void): () => void {
-    this.listeners.add(listener)
-    this.tellOne(listener)
+    const leave = this.listeners.add(listener)
+    listener(this.list())
     return () => {
-      this.listeners.delete(listener)
+      leave()
       if (this.listeners.size === 0) void this.stop()
     }
   }
@@ -142,15 +143,11 @@ export class ZeroconfLanDiscovery implements LanDiscoverySource {
   }
 
   private tell(): void {
-    for (const listener of [...this.listeners]) this.tellOne(listener)
+    this.listeners.tell(this.list())
   }
 
-  private tellOne(listener: (servers: LanServerRecord[]) => void): void {
-    try {
-      listener([...this.records.values()].sort((one, other) => other.lastSeen - one.lastSeen))
-    } catch {
-      // The others still hear of it.
-    }
+  private list(): LanServerRecord[] {
+    return [...this.records.values()].sort((one, other) => other.lastSeen - one.lastSeen)
   }
 }
 

@@ -1,6 +1,7 @@
 import { api } from '@/api'
 import type { UserPreferences } from '@/api/records'
 import { getTokenUserId } from '@/api/session'
+import { createListeners } from '@/lib/listeners'
 import {
   DEFAULT_USER_PREFERENCES,
   loadUserPreferencesRecord,
@@ -22,7 +23,7 @@ export type PreferencesStore = ReturnType<typeof createPreferencesStore>
  * the server, now or at the next refresh; the server's values hold for everything that is not pending.
  */
 export function createPreferencesStore() {
-  const listeners = new Set<() => void>()
+  const listeners = createListeners()
   let record: Omit<UserPreferencesRecord, 'userId'> & { userId: string | null } = readInitial()
   let refreshes = 0
   /** Counts acknowledged edits: an answer that was asked for before one of them is too old to tell anything. */
@@ -31,7 +32,7 @@ export function createPreferencesStore() {
   function publish(next: typeof record): void {
     const isSame = USER_PREFERENCE_KEYS.every((key) => next.prefs[key] === record.prefs[key])
     record = isSame ? { ...next, prefs: record.prefs } : next
-    if (!isSame) for (const listener of listeners) listener()
+    if (!isSame) listeners.tell()
   }
 
   function apply(next: UserPreferencesRecord): void {
@@ -121,8 +122,7 @@ export function createPreferencesStore() {
   return {
     getPrefs: () => record.prefs,
     subscribe(listener: () => void) {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
+      return listeners.add(listener)
     },
     refresh,
     setPref,

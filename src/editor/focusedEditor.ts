@@ -1,5 +1,6 @@
 import type { EditorView as SourceView } from '@codemirror/view'
 import type { EditorView as RichTextView } from '@tiptap/pm/view'
+import { createListeners } from '@/lib/listeners'
 
 /*
  * The editors on the page, and what others may know of them. Of several, the one focused last answers commands that name
@@ -18,7 +19,7 @@ export type MountedEditor = {
 
 let last: object | null = null
 const mounted = new Map<object, MountedEditor>()
-const followers = new Set<() => void>()
+const followers = createListeners()
 
 /** Call it when the editor is there; the function returned takes it away again. */
 export function joinEditors(editor: object, known: MountedEditor): () => void {
@@ -49,13 +50,10 @@ export const mountedEditors = () => [...mounted.values()]
 
 /** Hears of editors that come and go, and of each change of a text: at every key, so it must be quick. */
 export function followEditors(listener: () => void): () => void {
-  followers.add(listener)
-  return () => {
-    followers.delete(listener)
-  }
+  return followers.add(listener)
 }
 
 /** Each editor calls it when its text is another one. */
 export function tellEditorChanged(): void {
-  for (const listener of followers) listener()
+  followers.tell()
 }

@@ -1,3 +1,4 @@
+import { createListeners } from './listeners'
 export interface QueuedRequest<Question, Answer> {
   /** Counted from 1. */
   id: number
@@ -12,11 +13,11 @@ export interface QueuedRequest<Question, Answer> {
 export function createRequestQueue<Question, Answer>() {
   let count = 0
   let open: readonly QueuedRequest<Question, Answer>[] = []
-  const listeners = new Set<() => void>()
+  const listeners = createListeners()
 
   function change(next: typeof open): void {
     open = next
-    for (const listener of listeners) listener()
+    listeners.tell()
   }
 
   return {
@@ -33,8 +34,7 @@ export function createRequestQueue<Question, Answer>() {
     },
     /** For `useSyncExternalStore`, together with the next one. */
     subscribe(listener: () => void): () => void {
-      listeners.add(listener)
-      return () => listeners.delete(listener)
+      return listeners.add(listener)
     },
     /** The question whose turn it is. */
     first: () => open[0],

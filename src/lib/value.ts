@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react'
+import { createListeners } from './listeners'
 
 /** One piece of state that lives outside the components: commands and plug-ins write it, components follow it. */
 export interface Value<Type> {
@@ -10,19 +11,16 @@ export interface Value<Type> {
 
 export function createValue<Type>(initial: Type): Value<Type> {
   let current = initial
-  const listeners = new Set<() => void>()
+  const listeners = createListeners()
   return {
     get: () => current,
     set(next) {
       if (Object.is(next, current)) return
       current = next
-      for (const listener of [...listeners]) listener()
+      listeners.tell()
     },
     subscribe(listener) {
-      listeners.add(listener)
-      return () => {
-        listeners.delete(listener)
-      }
+      return listeners.add(listener)
     },
   }
 }

@@ -2,6 +2,7 @@ import type { TFunction } from 'i18next'
 import { useSyncExternalStore } from 'react'
 import { useTranslation } from 'react-i18next'
 import { type Age, formatDay, formatRelative } from '@/lib/formatDate'
+import { createListeners } from '@/lib/listeners'
 
 const minute = 60_000
 
@@ -27,17 +28,17 @@ export function RelativeTimeIn({ value, format = formatRelativeTime, t }: Relati
   return <>{useSyncExternalStore(followMinutes, () => format(value, t))}</>
 }
 
-const listeners = new Set<() => void>()
+const listeners = createListeners()
 let timer: ReturnType<typeof setTimeout> | undefined
 
 /** One clock for all of them. */
 function followMinutes(listener: () => void): () => void {
-  listeners.add(listener)
+  const leave = listeners.add(listener)
   timer ??= setInterval(() => {
-    for (const tell of [...listeners]) tell()
+    listeners.tell()
   }, minute)
   return () => {
-    listeners.delete(listener)
+    leave()
     if (listeners.size > 0) return
     clearInterval(timer)
     timer = undefined

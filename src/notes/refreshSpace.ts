@@ -3,6 +3,7 @@ import { realtimeClient } from '@/api/realtime'
 import { getAuthToken } from '@/api/session'
 import { t } from '@/i18n'
 import { announce, on } from '@/lib/events'
+import { createListeners } from '@/lib/listeners'
 import { SYNC_SNAPSHOT_APPLIED_EVENT, type SyncNowResult, syncNow } from '@/offline'
 import { getDesktopBridge } from '@/platform/desktopBridge'
 import { toast } from '@/shell/feedback'
@@ -30,7 +31,7 @@ const announcedWithin = 500
 let underWay: { reason: RefreshReason; result: Promise<SyncNowResult> } | null = null
 let lastAutomaticAt = Number.NEGATIVE_INFINITY
 let lastSnapshotAt = Number.NEGATIVE_INFINITY
-const watchers = new Set<() => void>()
+const watchers = createListeners()
 
 /** Somebody has asked for a refresh, and it is under way. */
 export function useIsRefreshing(): boolean {
@@ -38,13 +39,12 @@ export function useIsRefreshing(): boolean {
 }
 
 function watch(watcher: () => void): () => void {
-  watchers.add(watcher)
-  return () => watchers.delete(watcher)
+  return watchers.add(watcher)
 }
 
 function setUnderWay(next: typeof underWay): void {
   underWay = next
-  for (const watcher of watchers) watcher()
+  watchers.tell()
 }
 
 /** All views of the knowledge tree load again. */

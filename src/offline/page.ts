@@ -1,4 +1,5 @@
 import type { SornaEvent } from '@/lib/events'
+import { createListeners } from '@/lib/listeners'
 
 /*
  * Several windows share one storage. Each page has an id, marks what it writes with it, and knows which others are open.
@@ -104,7 +105,7 @@ function meet(page: string, hasLock: boolean): void {
   })
 }
 
-const partings = new Set<() => void>()
+const partings = createListeners()
 
 /** Another page has gone, and may have left words that nobody looks after. Every page that is open hears of it. */
 export function onPageGone(listener: () => void): void {
@@ -113,7 +114,7 @@ export function onPageGone(listener: () => void): void {
 
 function part(page: string): void {
   if (!others.delete(page)) return
-  for (const listener of partings) listener()
+  partings.tell()
 }
 
 /** Resolves once this page has it; it stays until the page goes. */

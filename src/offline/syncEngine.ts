@@ -6,6 +6,7 @@ import type { LocalNote } from '@/api/services'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
+import { createListeners } from '@/lib/listeners'
 import { messageOf } from '@/lib/messageOf'
 import { openNotes } from '@/shell/openNotes'
 import { bearerRequest } from './bearerRequest'
@@ -63,20 +64,10 @@ let state: SyncEngineState = 'idle'
 let lastError: string | null = null
 let lastSyncAt: number | null = null
 
-const summaryListeners = new Set<(summary: SyncSummary) => void>()
+const summaryListeners = createListeners<[summary: SyncSummary]>()
 let followsQueue = false
 
 export const getSyncSummary = (): SyncSummary => ({ state, lastError, ...countWork(), lastSyncAt })
-
-function callAll<T>(listeners: Set<(value: T) => void>, value: T): void {
-  for (const listener of listeners) {
-    try {
-      listener(value)
-    } catch {
-      // One listener's fault is not the engine's.
-    }
-  }
-}
 
 function setSyncState(next: SyncEngineState, error: string | null = null): void {
   state = next
@@ -84,7 +75,7 @@ function setSyncState(next: SyncEngineState, error: string | null = null): void 
   notifySummary()
 }
 
-const notifySummary = () => callAll(summaryListeners, getSyncSummary())
+const notifySummary = () => summaryListeners.tell(getSyncSummary())
 
 const countVersionConflicts = (items: QueueFailure[]) => items.filter(isVersionConflictItem).length
 
@@ -101,11 +92,9 @@ export function subscribeSyncSummary(listener: (summary: SyncSummary) => void): 
     followsQueue = true
     subscribeOfflineQueue(notifySummary)
   }
-  summaryListeners.add(listener)
-  callAll(new Set([listener]), getSyncSummary())
-  return () => {
-    summaryListeners.delete(listener)
-  }
+  const leave = summaryListeners.add(listener)
+  listener(getSyncSummary())
+  return leave
 }
 
 // ---- complete notes ----

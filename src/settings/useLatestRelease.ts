@@ -1,6 +1,7 @@
 import { useCallback, useEffect, useSyncExternalStore } from 'react'
 import { api, getServerUrl } from '@/api'
 import type { LatestReleaseInfo } from '@/api/records'
+import { createListeners } from '@/lib/listeners'
 
 /** So long, everybody who asks gets the same answer. */
 const fresh = 60_000
@@ -26,7 +27,7 @@ const nothing: Known = {
   askedAt: 0,
 }
 let known = nothing
-const listeners = new Set<() => void>()
+const listeners = createListeners()
 
 /** The newest release that the server knows of: one answer for all who show it. */
 export function useLatestRelease() {
@@ -53,13 +54,12 @@ async function ask(isForced = false): Promise<void> {
 }
 
 function subscribe(listener: () => void): () => void {
-  listeners.add(listener)
-  return () => listeners.delete(listener)
+  return listeners.add(listener)
 }
 
 function show(next: Partial<Known>): void {
   known = { ...known, ...next }
-  for (const listener of listeners) listener()
+  listeners.tell()
 }
 
 /** A server that can't be asked says nothing about it; one that doesn't know the question has none. */

@@ -1,9 +1,10 @@
 import { useSyncExternalStore } from 'react'
 import { localMoment } from '@/lib/dateKeys'
+import { createListeners } from '@/lib/listeners'
 
 /* One clock for all lists: whoever shows days or what is overdue turns with it, also after a night's sleep. */
 
-const listeners = new Set<() => void>()
+const listeners = createListeners()
 let timer: ReturnType<typeof setTimeout> | undefined
 const wakings = ['focus', 'pageshow', 'visibilitychange'] as const
 
@@ -13,17 +14,17 @@ export const useNow = () => useSyncExternalStore(subscribe, () => localMoment())
 function tick(): void {
   clearTimeout(timer)
   timer = setTimeout(tick, 60_000 - (Date.now() % 60_000))
-  for (const listener of listeners) listener()
+  listeners.tell()
 }
 
 function subscribe(listener: () => void): () => void {
-  listeners.add(listener)
+  const leave = listeners.add(listener)
   if (listeners.size === 1) {
     for (const waking of wakings) window.addEventListener(waking, tick, true)
     timer = setTimeout(tick, 60_000 - (Date.now() % 60_000))
   }
   return () => {
-    listeners.delete(listener)
+    leave()
     if (listeners.size > 0) return
     for (const waking of wakings) window.removeEventListener(waking, tick, true)
     clearTimeout(timer)

@@ -1,6 +1,7 @@
 import { getServerUrl } from '@/api'
 import { getCurrentWorkspace, getTokenUserId } from '@/api/session'
 import { type TextKey, t } from '@/i18n'
+import { createListeners } from '@/lib/listeners'
 import { messageOf } from '@/lib/messageOf'
 import { joinLoads } from './joinLoads'
 import { knowledgeTreeApi } from './knowledgeTreeApi'
@@ -36,12 +37,12 @@ export function createTreeStore() {
   let state = unknown
   let listed: readonly KnowledgeTreeNode[] = []
   let space: string | undefined
-  const listeners = new Set<() => void>()
+  const listeners = createListeners()
   const loads = joinLoads(load)
 
   function set(patch: Partial<TreeState>): void {
     state = { ...state, ...patch }
-    for (const listener of listeners) listener()
+    listeners.tell()
   }
 
   /** Nothing of one account or space may show in another. */
@@ -99,8 +100,7 @@ export function createTreeStore() {
   return {
     get: (): TreeState => state,
     subscribe(listener: () => void) {
-      listeners.add(listener)
-      return () => listeners.delete(listener)
+      return listeners.add(listener)
     },
     /** For a view that appears: shows nothing that belongs elsewhere, before anything has loaded. */
     enterSpace,

@@ -1,3 +1,4 @@
+import { createListeners } from '@/lib/listeners'
 import '../texts'
 import { api } from '@/api'
 import { ApiError } from '@/api/request'
@@ -21,7 +22,7 @@ const retryDelay = 15_000
 const latest = 60_000
 
 const onTheWay = new Set<string>()
-const listeners = new Set<() => void>()
+const listeners = createListeners()
 const arrived = new Map<string, DiaryPost>()
 let timer: ReturnType<typeof setTimeout> | undefined
 
@@ -33,15 +34,14 @@ let hearsOfWindows = false
 export function onSending(listener: () => void): () => void {
   if (!hearsOfWindows) onPageGone(tell)
   hearsOfWindows = true
-  listeners.add(listener)
-  return () => listeners.delete(listener)
+  return listeners.add(listener)
 }
 
 /** The last one that this window has brought to the server. */
 export const lastSent = (workspaceId: string) => arrived.get(workspaceId)
 
 function tell(): void {
-  for (const listener of listeners) listener()
+  listeners.tell()
 }
 
 export async function sendMoment(id: string, words: KeptMoment): Promise<Outcome> {

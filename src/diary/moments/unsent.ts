@@ -1,5 +1,6 @@
 import { api } from '@/api'
 import { t } from '@/i18n'
+import { createListeners } from '@/lib/listeners'
 import { messageOf } from '@/lib/messageOf'
 import { randomUuid } from '@/lib/randomUuid'
 import type { Shelf } from '@/offline'
@@ -48,7 +49,7 @@ export const emptyState: UnsentState = {
 /** What somebody is writing, outside any component: uploads and the draft go on while they look at something else. */
 export class UnsentMoment {
   protected state: UnsentState = emptyState
-  private readonly listeners = new Set<() => void>()
+  private readonly listeners = createListeners()
   /** On the shelf, or only in this page where the device is full. */
   private readonly files = new Map<string, { file: File; isKept?: boolean }>()
 
@@ -62,13 +63,12 @@ export class UnsentMoment {
   readonly get = (): UnsentState => this.state
 
   readonly subscribe = (listener: () => void): (() => void) => {
-    this.listeners.add(listener)
-    return () => this.listeners.delete(listener)
+    return this.listeners.add(listener)
   }
 
   protected show(patch: Partial<UnsentState>): void {
     this.state = { ...this.state, ...patch }
-    for (const listener of this.listeners) listener()
+    this.listeners.tell()
   }
 
   change(patch: Partial<Pick<UnsentState, 'text' | 'mood' | 'time' | 'items'>>): void {

@@ -2,6 +2,7 @@ import type { Note } from '@/api/records'
 import { withDerivedIds } from '@/content/derivedIds'
 import type { RichTextDocument } from '@/content/formats'
 import { assembleWindowedDocument, buildSubdocumentSections } from '@/content/sections'
+import { createListeners } from '@/lib/listeners'
 import { analyzeTiptapDoc, type TextStats } from '../analysis/documentAnalysis'
 import type { DocumentHeading, EditorHandle, EditorSnapshot, EditorUpdate, NoteEditorInputs } from '../saveContract'
 import { distributeBlocks } from './distributeBlocks'
@@ -70,7 +71,7 @@ const blocksOf = ({ content }: Section) => (JSON.parse(content) as RichTextDocum
  */
 export class WindowedNote {
   private state: WindowedState
-  private readonly listeners = new Set<() => void>()
+  private readonly listeners = createListeners()
   private readonly editors = new Map<string, EditorHandle>()
   private readonly scrollers = new Map<string, (position: number) => void>()
   private readonly composing = new Set<string>()
@@ -97,14 +98,11 @@ export class WindowedNote {
 
   readonly get = () => this.state
   readonly subscribe = (listener: () => void) => {
-    this.listeners.add(listener)
-    return () => {
-      this.listeners.delete(listener)
-    }
+    return this.listeners.add(listener)
   }
   private change(state: Partial<WindowedState>): void {
     this.state = { ...this.state, ...state }
-    for (const listener of this.listeners) listener()
+    this.listeners.tell()
   }
 
   start(): void {

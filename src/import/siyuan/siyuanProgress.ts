@@ -1,3 +1,4 @@
+import { createListeners } from '@/lib/listeners'
 import '../texts'
 import { ApiError } from '@/api/request'
 import { onSiyuanImport, type SiyuanImportStep } from '@/api/siyuanImport'
@@ -20,16 +21,16 @@ interface SiyuanProgressState {
 let state: SiyuanProgressState | null = null
 let lastId = 0
 let timer: ReturnType<typeof setTimeout> | undefined
-const listeners = new Set<() => void>()
+const listeners = createListeners()
 
 export const siyuanProgress = {
   get: () => state,
   /** Follows archives on their way to the server as long as somebody looks. */
   subscribe(listener: () => void): () => void {
-    listeners.add(listener)
+    const leave = listeners.add(listener)
     const stopFollowing = listeners.size === 1 ? onSiyuanImport(showStep) : undefined
     return () => {
-      listeners.delete(listener)
+      leave()
       stopFollowing?.()
       if (listeners.size === 0) change(null)
     }
@@ -77,7 +78,7 @@ export async function checkPickedZip(file: File, isSiyuanMethod: boolean): Promi
 function change(next: SiyuanProgressState | null): void {
   clearTimeout(timer)
   state = next
-  for (const listener of listeners) listener()
+  listeners.tell()
 }
 
 /** `hideAfter`: milliseconds. */

@@ -1,4 +1,5 @@
 import type { EditorView } from '@codemirror/view'
+import { createListeners } from '@/lib/listeners'
 
 interface BlockPlace {
   /** Of the element, for as long as it is on the page. */
@@ -17,7 +18,7 @@ interface PlacedWidget {
 export class BlockPlaces {
   private readonly widgets = new Map<HTMLElement, { id: number; widget: PlacedWidget }>()
   private current: readonly BlockPlace[] = []
-  private readonly listeners = new Set<() => void>()
+  private readonly listeners = createListeners()
   private view: EditorView | undefined
   private lastId = 0
   private isStale = false
@@ -33,10 +34,7 @@ export class BlockPlaces {
   readonly get = () => this.current
 
   readonly subscribe = (listener: () => void) => {
-    this.listeners.add(listener)
-    return () => {
-      this.listeners.delete(listener)
-    }
+    return this.listeners.add(listener)
   }
 
   add(element: HTMLElement, widget: PlacedWidget, view: EditorView): void {
@@ -72,7 +70,7 @@ export class BlockPlaces {
     if (!this.havePlacesChanged) return
     this.havePlacesChanged = false
     this.current = [...this.widgets].map(([element, { id, widget }]) => ({ id, element, markdown: widget.markdown }))
-    for (const listener of [...this.listeners]) listener()
+    this.listeners.tell()
   }
 
   private measured(element: HTMLElement): void {

@@ -1,4 +1,5 @@
 import { useSyncExternalStore } from 'react'
+import { createListeners } from '@/lib/listeners'
 import type { MindMapViewport } from '../document'
 import type { Box, Size } from '../layout/bounds'
 
@@ -10,9 +11,9 @@ export const [smallestZoom, largestZoom] = [0.05, 2.5]
 export function createCanvasView(onUserMove: (view: MindMapViewport) => void) {
   let view: MindMapViewport = { x: 0, y: 0, zoom: 1, userSet: false }
   let size: Size = { width: 0, height: 0 }
-  const listeners = new Set<() => void>()
+  const listeners = createListeners()
   function tell(): void {
-    for (const listener of listeners) listener()
+    listeners.tell()
   }
 
   function set(next: MindMapViewport, { persist = false } = {}): void {
@@ -33,8 +34,7 @@ export function createCanvasView(onUserMove: (view: MindMapViewport) => void) {
     get: () => view,
     size: () => size,
     subscribe(listener: () => void) {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
+      return listeners.add(listener)
     },
     set,
     zoomTo,

@@ -1,6 +1,7 @@
 import { useSyncExternalStore } from 'react'
 import type { MindMap } from '@/api/records'
 import { t } from '@/i18n'
+import { createListeners } from '@/lib/listeners'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { documentNamed, type MindMapDocument, parseMindMapData } from '../document'
 import { joinMindMaps } from '../joinMaps'
@@ -20,13 +21,13 @@ export function createMindMapEditor(map: MindMap, save: Save) {
   /** Nothing may replace data that can't be read, unless the user says so. */
   let isUnreadable = stored === null && !!map.data
   let typed: { id: string; text: string; isSaved: boolean } | null = null
-  const listeners = new Set<() => void>()
+  const listeners = createListeners()
   const canWrite = map.permission === undefined || !['read', 'comment'].includes(map.permission)
 
   function set(next: EditorState): void {
     if (next === state) return
     state = next
-    for (const listener of listeners) listener()
+    listeners.tell()
   }
 
   function run(operation: Operation): void {
@@ -84,8 +85,7 @@ export function createMindMapEditor(map: MindMap, save: Save) {
     canWrite,
     getState: () => state,
     subscribe(listener: () => void) {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
+      return listeners.add(listener)
     },
     run,
     undo: () => travel('past'),

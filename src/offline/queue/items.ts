@@ -1,4 +1,5 @@
 import type { NoteWriteKind, OfflineWrite } from '@/api/services'
+import { createListeners } from '@/lib/listeners'
 import { hasContentFields } from '../ancestry'
 import type { Ancestry, NotePayload, TextMark } from '../ancestryRecords'
 import { readJson, removeKey, storeText } from '../localSpace'
@@ -149,25 +150,16 @@ export function listFailedQueueItems(): OfflineQueueItem[] {
 
 // ---- listeners ----
 
-const listeners = new Set<(length: number) => void>()
+const listeners = createListeners<[length: number]>()
 
 export function notifyQueueListeners(): void {
   const length = countQueuedWrites()
-  for (const listener of listeners) {
-    try {
-      listener(length)
-    } catch {
-      // One listener's fault is not the queue's.
-    }
-  }
+  listeners.tell(length)
 }
 
 /** Called after every change, also when another window made it. */
 export function subscribeOfflineQueue(listener: (length: number) => void): () => void {
-  listeners.add(listener)
-  return () => {
-    listeners.delete(listener)
-  }
+  return listeners.add(listener)
 }
 
 export function notifyOnForeignChanges(): void {

@@ -1,3 +1,4 @@
+import { createListeners } from '@/lib/listeners'
 import type { OfflineStorageStats } from '../store/stats'
 import { offlineSyncUser } from './session'
 
@@ -51,7 +52,7 @@ const initial: OfflineSyncState = { state: 'idle', ...noProgress, lastSyncAt: nu
 
 let owner: string | null = null
 let current = initial
-const listeners = new Set<(state: OfflineSyncState) => void>()
+const listeners = createListeners<[state: OfflineSyncState]>()
 
 /** The same object until something changes. */
 export function getOfflineSyncState(): OfflineSyncState {
@@ -64,23 +65,15 @@ export function getOfflineSyncState(): OfflineSyncState {
 
 export function setOfflineSyncState(changes: Partial<OfflineSyncState>): OfflineSyncState {
   current = { ...getOfflineSyncState(), ...changes }
-  for (const listener of listeners) {
-    try {
-      listener(current)
-    } catch {
-      // One listener's fault is not the download's.
-    }
-  }
+  listeners.tell(current)
   return current
 }
 
 /** Calls the listener at once, and after every change. */
 export function subscribeOfflineSyncState(listener: (state: OfflineSyncState) => void): () => void {
-  listeners.add(listener)
+  const leave = listeners.add(listener)
   listener(getOfflineSyncState())
-  return () => {
-    listeners.delete(listener)
-  }
+  return leave
 }
 
 /** Nobody looks: figures that take long to count may wait. */

@@ -1,5 +1,6 @@
 import { readChoice, writeChoice } from '@/lib/choices'
 import { announce } from '@/lib/events'
+import { createListeners } from '@/lib/listeners'
 import { messageOf } from '@/lib/messageOf'
 import {
   checkDesktopUpdates,
@@ -45,7 +46,7 @@ const firstCheckAfter = 5500
 export type DesktopUpdater = ReturnType<typeof createDesktopUpdater>
 
 export function createDesktopUpdater() {
-  const listeners = new Set<() => void>()
+  const listeners = createListeners()
   const dismissed = new Set<string>()
   let state: UpdaterState = {
     status: null,
@@ -65,7 +66,7 @@ export function createDesktopUpdater() {
 
   function show(next: Partial<UpdaterState>): void {
     state = { ...state, ...next }
-    for (const listener of listeners) listener()
+    listeners.tell()
   }
 
   function apply(status: DesktopUpdateStatus): void {
@@ -125,8 +126,7 @@ export function createDesktopUpdater() {
   return {
     get: () => state,
     subscribe(listener: () => void) {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
+      return listeners.add(listener)
     },
     /** Gives the way to stop. */
     start() {

@@ -1,4 +1,5 @@
 import { type SystemUpdateJob, type SystemUpdateStatus, systemUpdate } from '@/api/systemUpdate'
+import { createListeners } from '@/lib/listeners'
 import { messageOf } from '@/lib/messageOf'
 import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 
@@ -25,7 +26,7 @@ const farewell = 4000
 export const isInProgress = (job: SystemUpdateJob) => job.status === 'queued' || job.status === 'running'
 
 export function createServerUpgrade(reload = () => location.reload()) {
-  const listeners = new Set<() => void>()
+  const listeners = createListeners()
   let state: UpgradeState = { status: null, isForbidden: false, error: '', job: null, isConnectionLost: false }
   /** Of the polls; an answer that belongs to an earlier one changes nothing. */
   let round = 0
@@ -33,7 +34,7 @@ export function createServerUpgrade(reload = () => location.reload()) {
 
   function show(next: Partial<UpgradeState>): void {
     state = { ...state, ...next }
-    for (const listener of listeners) listener()
+    listeners.tell()
   }
 
   async function load(): Promise<void> {
@@ -93,8 +94,7 @@ export function createServerUpgrade(reload = () => location.reload()) {
   return {
     get: () => state,
     subscribe(listener: () => void) {
-      listeners.add(listener)
-      return () => void listeners.delete(listener)
+      return listeners.add(listener)
     },
     load,
     follow,

@@ -1,3 +1,4 @@
+import { createListeners } from '@/lib/listeners'
 import { type AppAction, appReducer } from './reducer'
 import { type AppState, createInitialAppState, storeLayout } from './state'
 
@@ -9,7 +10,7 @@ export interface AppStore {
 
 export function createAppStore(): AppStore {
   let state = createInitialAppState()
-  const listeners = new Set<() => void>()
+  const listeners = createListeners()
   return {
     getState: () => state,
     dispatch(action) {
@@ -17,11 +18,10 @@ export function createAppStore(): AppStore {
       if (next === state) return
       storeLayout(state, next)
       state = next
-      for (const listener of [...listeners]) listener()
+      listeners.tell()
     },
     subscribe(listener) {
-      listeners.add(listener)
-      return () => listeners.delete(listener)
+      return listeners.add(listener)
     },
   }
 }
