@@ -25,7 +25,7 @@ const probes = [
   ['api_auth', '/auth/register/config'],
 ] as const
 
-class HeadTimeout extends Error {}
+class HeadTimeoutError extends Error {}
 
 /** Asks a server whether it is one of ours, before anybody signs in to it. Never fails. */
 export async function testServerConnection(serverAddress: string): Promise<ConnectionTest> {
@@ -38,7 +38,7 @@ export async function testServerConnection(serverAddress: string): Promise<Conne
   } catch (error) {
     const message = messageOf(error, String(error ?? '')) || t('api.noConnection')
     console.error('[api] testServerConnection failed', { url, error: message })
-    if (error instanceof HeadTimeout) return { ok: false, error: t('login.timeout', { url }), isSilent: true }
+    if (error instanceof HeadTimeoutError) return { ok: false, error: t('login.timeout', { url }), isSilent: true }
     return { ok: false, error: message + t('login.requestHint', { url }) }
   }
 }
@@ -48,7 +48,7 @@ async function fetchWithin(timeout: number, url: string): Promise<Response> {
   try {
     return await callServer(url, { token: null, timeout }, (response) => response)
   } catch (error) {
-    throw isAbort(error) ? new HeadTimeout() : error
+    throw isAbort(error) ? new HeadTimeoutError() : error
   }
 }
 
@@ -81,7 +81,7 @@ async function probe(url: string): Promise<Omit<ConnectionCheckStep, 'step'>> {
 }
 
 function describeProbeFailure(error: unknown): string {
-  if (error instanceof HeadTimeout) return t('api.check.timeout', { seconds: maxProbe / 1000 })
+  if (error instanceof HeadTimeoutError) return t('api.check.timeout', { seconds: maxProbe / 1000 })
   const message = messageOf(error, '')
   if (error instanceof TypeError) return t('api.check.network', { message })
   return message || t('api.check.unknown')

@@ -19,7 +19,7 @@ export interface SecondFactorRequest {
 type SignInAnswer = { signedIn: SignedIn } | { secondFactor: SecondFactorRequest }
 
 /** A refusal in the server's own words. Anything else that goes wrong is a plain error: no answer came. */
-export class SignInRefused extends Error {
+export class SignInError extends Error {
   constructor(
     message: string,
     readonly code?: string,
@@ -63,13 +63,13 @@ function post(address: string, body: object, failed: string): Promise<Answer> {
   }
   return callServer(address, call, async (response) => {
     const answer: Answer = (await response.json().catch(() => null)) ?? {}
-    if (!response.ok) throw new SignInRefused(answer.error || failed, answer.code)
+    if (!response.ok) throw new SignInError(answer.error || failed, answer.code)
     return answer
   })
 }
 
 function completed({ token, user }: Answer, failed: string): SignedIn {
-  if (!token || !user) throw new SignInRefused(failed)
+  if (!token || !user) throw new SignInError(failed)
   return { token, user }
 }
 

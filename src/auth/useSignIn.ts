@@ -9,7 +9,7 @@ import {
   findRegistrationFault,
   type SecondFactorRequest,
   type SignedIn,
-  SignInRefused,
+  SignInError,
   signInWithPassword,
   verifySecondFactor,
 } from './loginFlow'
@@ -81,7 +81,7 @@ export function useSignIn({ isClientMode, server, form, setError, onLogin }: Sig
     try {
       enter(await verifySecondFactor(request, code))
     } catch (error) {
-      const reason = error instanceof SignInRefused ? error.code : undefined
+      const reason = error instanceof SignInError ? error.code : undefined
       if (reason === 'TFA_TICKET_EXPIRED') setSecondFactor(null)
       if (reason === 'TFA_TICKET_EXPIRED') setError(t('auth.twoFactor.ticketExpired'))
       else if (reason === 'TFA_INVALID_CODE') setError(t('auth.twoFactor.verifyFailed'))
@@ -118,7 +118,7 @@ export function useSignIn({ isClientMode, server, form, setError, onLogin }: Sig
 }
 
 function signInFailureText(failure: unknown, isClientMode: boolean): string {
-  if (!(failure instanceof SignInRefused)) console.warn('[login] request failed', failure)
+  if (!(failure instanceof SignInError)) console.warn('[login] request failed', failure)
   if (failure instanceof TypeError) return `${t('auth.networkError')}${isClientMode ? t('login.networkHint') : ''}`
   return failure instanceof Error && failure.message ? failure.message : t('auth.networkError')
 }

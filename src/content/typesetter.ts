@@ -41,7 +41,7 @@ function loadMathTypesetter(): Promise<Typesetter> {
 
 async function load(): Promise<Typesetter> {
   const styles = import('katex/dist/katex.min.css').catch((error: unknown) => {
-    console.warn('The style sheet for formulas could not be loaded:', error)
+    console.warn('[content] the style sheet for formulas could not be loaded:', error)
   })
   const [katex] = await Promise.all([import('katex'), styles])
   return katex.default

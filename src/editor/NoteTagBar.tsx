@@ -196,7 +196,7 @@ function useNoteTags(noteId: string, noteTags: readonly NoteTag[], onTagsChange:
     try {
       setTags(await api.getTags())
     } catch (error) {
-      console.warn('Tags could not be read again:', error)
+      console.warn('[editor] tags could not be read again:', error)
     }
   }
   const change = async (what: 'add' | 'remove' | 'color', work: () => Promise<void>) => {

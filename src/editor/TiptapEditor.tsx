@@ -243,7 +243,7 @@ function appendMarkdown(editor: Editor | null, markdown: string): boolean {
     view.dispatch(state.tr.insert(state.doc.content.size, content))
     return true
   } catch (error) {
-    console.warn('Markdown could not be appended:', error)
+    console.warn('[editor] Markdown could not be appended:', error)
     return false
   }
 }

@@ -83,7 +83,7 @@ export function convertRecord(
   try {
     return runConversion({ ...job, to: 'tiptap-json' })
   } catch (error) {
-    console.warn(`${name} is kept as plain text:`, error)
+    console.warn(`[import] ${name} is kept as plain text:`, error)
     const plain = isHtml(source) ? (parseInertHtml(text).textContent ?? '') : text
     return { content: plainDocument(plain), contentText: plain.trim(), contentFormat: 'tiptap-json' }
   }

@@ -1,6 +1,6 @@
 import './texts'
 import { t } from '@/i18n'
-import { type ArchivedFile, ArchiveFault, openZipArchive } from '@/lib/zipArchive'
+import { type ArchivedFile, BrokenArchiveError, openZipArchive } from '@/lib/zipArchive'
 
 /** An archive that somebody has picked. What is wrong with it is said in their words. */
 export async function openPickedArchive(file: Blob): Promise<ArchivedFile[]> {
@@ -9,5 +9,5 @@ export async function openPickedArchive(file: Blob): Promise<ArchivedFile[]> {
 }
 
 function say(error: unknown): never {
-  throw error instanceof ArchiveFault ? new Error(t(`pickedArchive.${error.reason}`), { cause: error }) : error
+  throw error instanceof BrokenArchiveError ? new Error(t(`pickedArchive.${error.reason}`), { cause: error }) : error
 }

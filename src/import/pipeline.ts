@@ -206,7 +206,7 @@ function archivedLinks() {
           if (linked === content) continue
           await api.updateNote(id, { content: linked, contentText, contentFormat, version, updatedAt })
         } catch (error) {
-          console.warn(`The links of ${id} lead to the notes that were exported:`, error)
+          console.warn(`[import] the links of ${id} lead to the notes that were exported:`, error)
         }
       }
     },

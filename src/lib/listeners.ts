@@ -21,7 +21,7 @@ export function createListeners<Told extends unknown[] = []>(): Listeners<Told> 
           listener(...told)
         } catch (error) {
           // The others still hear of it.
-          console.error('A listener failed:', error)
+          console.error('[lib] a listener failed:', error)
         }
       }
     },

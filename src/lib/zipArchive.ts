@@ -11,7 +11,7 @@ export interface ArchivedFile {
 }
 
 /** Why an archive can't be read. Whoever shows it has the words. */
-export class ArchiveFault extends Error {
+export class BrokenArchiveError extends Error {
   constructor(
     readonly reason: 'noArchive' | 'damaged' | 'locked',
     cause?: unknown,
@@ -32,7 +32,7 @@ export async function openZipArchive(file: Blob): Promise<ArchivedFile[]> {
     throw toFault((await beginsAsArchive(file)) ? 'damaged' : 'noArchive', error)
   })
   const entries = all.filter((entry) => !entry.directory)
-  if (entries.some(({ encrypted }) => encrypted)) throw new ArchiveFault('locked')
+  if (entries.some(({ encrypted }) => encrypted)) throw new BrokenArchiveError('locked')
   const isMarked = ({ bitFlag, extraFieldUnicodePath }: (typeof entries)[number]) =>
     bitFlag?.languageEncodingFlag || extraFieldUnicodePath !== undefined
   const readName = nameReader(entries.filter((entry) => !isMarked(entry)).map(({ rawFilename }) => rawFilename))
@@ -55,8 +55,8 @@ export async function openZipArchive(file: Blob): Promise<ArchivedFile[]> {
 }
 
 /** A file that has gone meanwhile, or may not be read, is no fault of the archive's. */
-function toFault(reason: ArchiveFault['reason'], error: unknown): unknown {
-  return error instanceof DOMException ? error : new ArchiveFault(reason, error)
+function toFault(reason: BrokenArchiveError['reason'], error: unknown): unknown {
+  return error instanceof DOMException ? error : new BrokenArchiveError(reason, error)
 }
 
 /** How every archive begins, an empty one included. */

@@ -52,7 +52,7 @@ export function readNoteForAssistant(doc: Node, from: number, to: number): ReadN
       try {
         return readAnswer(doc.type.schema, passage, answer, place)
       } catch (error) {
-        console.error('The answer does not fit into the note:', error)
+        console.error('[ai] the answer does not fit into the note:', error)
         return undefined
       }
     },

@@ -40,7 +40,7 @@ export function AttachmentStorageSection() {
       setConfig(settings)
       setSecret('')
     } catch (error) {
-      console.warn('The storage of files could not be read:', error)
+      console.warn('[data] the storage of files could not be read:', error)
     }
   }, [])
   useEffect(() => void load(), [load])

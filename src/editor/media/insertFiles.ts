@@ -89,7 +89,7 @@ export async function insertFiles(
         if (anchor === end) keepGap(place)
         follow?.(file, 'done')
       } catch (error) {
-        console.error(`${source === 'paste' ? 'Paste' : 'Drop'} attachment upload failed:`, error)
+        console.error(`[editor] ${source === 'paste' ? 'Paste' : 'Drop'} attachment upload failed:`, error)
         if (follow) follow(file, 'failed', uploadFailureReason(error))
         else toast.error(uploadFailureText(error))
         failed.push(file.name)

@@ -31,7 +31,7 @@ export function LinkBubble({ menu, menus }: { menu: LinkMenu; menus: BubbleMenus
     try {
       await downloadAttachment(href, filename)
     } catch (error) {
-      console.error('Download failed:', error)
+      console.error('[editor] download failed:', error)
       toast.error(t('editor.downloadFailed'))
     }
   }

@@ -27,7 +27,7 @@ import {
   type FollowItem,
   forgetShare,
   importShareIntoNote,
-  NothingImported,
+  NothingImportedError,
   readyItems,
   type ShareTarget,
   saveSharedFiles,
@@ -117,7 +117,7 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
       if (kind === 'files') await saveFiles()
       else await importIntoNote(kind)
     } catch (error) {
-      if (error instanceof NothingImported)
+      if (error instanceof NothingImportedError)
         toast.error(t(kind === 'new' ? 'androidShare.noEmptyNote' : 'androidShare.nothing'))
       else {
         console.error('[AndroidShareImport] import failed', error)

@@ -2,7 +2,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 import type { ShareImportPayload } from '@/platform/shareImport'
-import { forgetShare, importShareIntoNote, NothingImported } from './importShare'
+import { forgetShare, importShareIntoNote, NothingImportedError } from './importShare'
 import { buildShareAppend, defaultShareTitle } from './shareText'
 
 const phone = vi.hoisted(() => ({ upload: vi.fn(), complete: vi.fn() }))
@@ -96,8 +96,8 @@ it('adds its words once, whoever writes in the note meanwhile, and though an ans
 it('says so when nothing came in, acknowledges nothing, and keeps no empty note', async () => {
   phone.upload.mockRejectedValue(new Error('offline'))
   const payload = share({ items: [file('a')] })
-  await expect(importShareIntoNote(payload, inOld, () => {})).rejects.toThrow(NothingImported)
-  await expect(importShareIntoNote(payload, inNew, () => {})).rejects.toThrow(NothingImported)
+  await expect(importShareIntoNote(payload, inOld, () => {})).rejects.toThrow(NothingImportedError)
+  await expect(importShareIntoNote(payload, inNew, () => {})).rejects.toThrow(NothingImportedError)
   expect([...notes.keys()]).toEqual(['old'])
 
   const worded = share({ text: 'words' })

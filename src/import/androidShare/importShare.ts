@@ -81,7 +81,7 @@ export async function saveSharedFiles(
 }
 
 /** Nothing was added: neither words nor a file. */
-export class NothingImported extends Error {}
+export class NothingImportedError extends Error {}
 
 /** Files and words go to the end of a note, which may be open with words that nobody has saved yet. */
 export async function importShareIntoNote(
@@ -105,7 +105,7 @@ export async function importShareIntoNote(
     }
     if (Object.keys(progress.files).length === 0 && !hasShareText(payload)) {
       await dropEmptyNote(progress)
-      throw new NothingImported()
+      throw new NothingImportedError()
     }
     const isNew = target.kind === 'new' && !progress.newNote?.isFilled
     await write(noteId, payload, progress, isNew ? titleOf(payload, target.title) : undefined)

@@ -278,7 +278,7 @@ function buildVaultNoteContent(
   try {
     return { content: runConversion({ text: body, from: 'markdown', to: 'tiptap-json' }).content, text }
   } catch (error) {
-    console.warn(`${vaultPath} is kept as plain text:`, error)
+    console.warn(`[import] ${vaultPath} is kept as plain text:`, error)
     return { content: plainDocument(body), text }
   }
 }

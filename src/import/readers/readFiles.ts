@@ -142,7 +142,7 @@ async function readJson(entry: VaultEntry | undefined): Promise<Record<string, u
   try {
     return JSON.parse(decodeText(await (await openVaultFile(entry)).arrayBuffer())) as Record<string, unknown>
   } catch (error) {
-    console.warn(`${entry.fileName} is no JSON:`, error)
+    console.warn(`[import] ${entry.fileName} is no JSON:`, error)
     return null
   }
 }

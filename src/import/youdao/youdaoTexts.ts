@@ -13,7 +13,7 @@ export function htmlToDocumentJson(html: string): string {
     const document = JSON.stringify(htmlToRichText(html, getInlineImageSchema()))
     if (document !== JSON.stringify(EMPTY_RICH_TEXT_DOC) || !text().trim()) return document
   } catch (error) {
-    console.warn('An imported text is kept as plain text:', error)
+    console.warn('[import] an imported text is kept as plain text:', error)
   }
   return plainDocument(text())
 }

@@ -74,7 +74,7 @@ function useHighlighted(code: string, language: string): ReactNode {
       (highlight) => {
         if (isCurrent && highlight.registered(language)) setDrawn({ code, tree: highlight.highlight(language, code) })
       },
-      (error) => console.warn('Code highlighting is not available:', error),
+      (error) => console.warn('[markdown] code highlighting is not available:', error),
     )
     return () => {
       isCurrent = false

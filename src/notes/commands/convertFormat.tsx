@@ -47,7 +47,7 @@ export const convertFormat: NoteCommand = {
       announce('sorna:knowledge-tree-changed', { reason: 'note-format-converted', noteId: id })
       context.app.refreshNotes()
     } catch (error) {
-      console.error('Converting a note failed:', error)
+      console.error('[notes] converting a note failed:', error)
       toast.error(messageOf(error, t('tree.actionFailed')))
     }
   },

@@ -74,7 +74,7 @@ async function downloadWaiting(db: LocalDb, signal: AbortSignal): Promise<string
       count({ completedAttachments: 1, downloadedBytes })
     } catch (error) {
       signal.throwIfAborted()
-      isBeyondLimit ||= error instanceof NoPlace
+      isBeyondLimit ||= error instanceof NoPlaceError
       lostInRow = isLineBroken(error) ? lostInRow + 1 : 0
       if (isStorageFull(error)) obstacle = 'isFull'
       else if (lostInRow >= hopeless) obstacle = 'waitsForRetry'
@@ -103,7 +103,7 @@ async function downloadWaiting(db: LocalDb, signal: AbortSignal): Promise<string
 /** Unless nobody needs the file any more. */
 async function rememberFailure(db: LocalDb, job: OfflineAttachmentJob, error: unknown): Promise<void> {
   // Thousands may find no place, again and again.
-  if (error instanceof NoPlace && job.lastError === error.message) return
+  if (error instanceof NoPlaceError && job.lastError === error.message) return
   const { store, done } = db.transaction('offlineAttachmentJobs', 'readwrite')
   const failure = { retryCount: job.retryCount + 1, lastAttemptAt: Date.now(), lastError: (error as Error).message }
   if (await store.get(job.id)) await store.put({ ...job, ...failure })
@@ -125,7 +125,7 @@ export function isStorageFull(error: unknown): boolean {
 
 // ---- room below the limit ----
 
-class NoPlace extends Error {}
+class NoPlaceError extends Error {}
 
 type Room = Awaited<ReturnType<typeof measureRoom>>
 
@@ -140,7 +140,7 @@ async function measureRoom(db: LocalDb) {
     const missing = limit === 0 ? 0 : used + size - limit
     if (missing > 0) {
       const freed = size > limit ? 0 : await evictOfflineAttachmentsToFit(db, missing, usedBefore)
-      if (freed < missing) throw new NoPlace(t('workspaceSync.overCap'))
+      if (freed < missing) throw new NoPlaceError(t('workspaceSync.overCap'))
       used -= freed
     }
     used += size

@@ -28,7 +28,7 @@ export function createAppActions({ getState, dispatch }: AppStore) {
       dispatch({ type: 'SET_NOTEBOOKS', payload: notebooks })
       return true
     } catch (error) {
-      console.error('Failed to refresh notebooks:', error)
+      console.error('[shell] failed to refresh notebooks:', error)
       return false
     }
   }

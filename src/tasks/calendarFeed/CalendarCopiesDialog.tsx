@@ -46,7 +46,7 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
       setTargets(answer.value.targets)
       setState('ready')
     } catch (error) {
-      console.error('Failed to load the export targets:', error)
+      console.error('[tasks] failed to load the export targets:', error)
       setState('failed')
     }
   }, [run])

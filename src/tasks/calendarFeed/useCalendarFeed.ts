@@ -25,7 +25,7 @@ export function useCalendarFeed() {
       setFeed(answer.value.feed)
       setState('ready')
     } catch (error) {
-      console.error('Failed to load the calendar link:', error)
+      console.error('[tasks] failed to load the calendar link:', error)
       setState('failed')
     }
   }, [run])
@@ -40,7 +40,7 @@ export function useCalendarFeed() {
       setFeed((await send()).feed)
       toast.success(t(said))
     } catch (error) {
-      console.error('Failed to change the calendar link:', error)
+      console.error('[tasks] failed to change the calendar link:', error)
       toast.error(t('tasks.calendarFeed.error'))
     }
     changed()

@@ -47,7 +47,7 @@ export function ReminderCenter({ open, onClose, onSelectTask }: ReminderCenterPr
       if (!answer) return
       setOverview(answer.value)
     } catch (error) {
-      console.error('Failed to load reminders:', error)
+      console.error('[tasks] failed to load reminders:', error)
       setFailed(true)
     }
     setLoading(false)
@@ -64,7 +64,7 @@ export function ReminderCenter({ open, onClose, onSelectTask }: ReminderCenterPr
       changed()
       void load()
     } catch (error) {
-      console.error('Failed to change a reminder:', error)
+      console.error('[tasks] failed to change a reminder:', error)
       toast.error(refusalText(error, t('tasks.toast.updateFailed')))
     }
     setBusyId(null)

@@ -47,7 +47,7 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
     try {
       await work()
     } catch (error) {
-      console.error('Moving tasks failed:', error)
+      console.error('[tasks] moving tasks failed:', error)
       setError(messageOf(error, t(`taskTransfer.${failure}`)))
     }
     setBusy(null)

@@ -163,7 +163,7 @@ export function createCodeBlockHighlightPlugin(): Plugin<HighlightState> {
           },
           (error) => {
             isLoading = false
-            console.warn('Code highlighting is not available:', error)
+            console.warn('[editor] code highlighting is not available:', error)
           },
         )
       }

@@ -60,7 +60,7 @@ async function downloadVideo(video: ShownVideo): Promise<void> {
   try {
     await downloadAttachment(addressOf(video), attributesOf(video).filename || 'video')
   } catch (error) {
-    console.error('Download video failed:', error)
+    console.error('[editor] download video failed:', error)
     toast.error(t('video.notDownloaded'))
   }
 }
@@ -109,7 +109,7 @@ async function uploadInstead({ view, session, src, file, follow }: Replacement):
       toast.success(t('video.replaced'))
     } else follow(file, 'failed', t('video.gone'))
   } catch (error) {
-    console.error('Replace video failed:', error)
+    console.error('[editor] replace video failed:', error)
     follow(file, 'failed', uploadFailureReason(error))
   } finally {
     session.anchors.release(anchor)

@@ -39,7 +39,7 @@ async function prepareHighlighting(): Promise<void> {
   try {
     highlighter ??= await loadCodeHighlighter()
   } catch (error) {
-    console.warn('Code highlighting is not available:', error)
+    console.warn('[share] code highlighting is not available:', error)
   }
 }
 
@@ -47,7 +47,7 @@ async function prepareFootnotes(): Promise<void> {
   try {
     footnoteText = (await import('@/content/markdownToHtml')).footnoteToHtml
   } catch (error) {
-    console.warn('Footnotes stay as they were written:', error)
+    console.warn('[share] footnotes stay as they were written:', error)
   }
 }
 
