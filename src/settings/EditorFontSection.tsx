@@ -173,7 +173,7 @@ function useFontUpload(setFonts: (fonts: EditorFont[]) => void) {
       setMessage({ text: parts.join(' · '), isGood: uploaded.length > 0 })
       await load()
     } catch (error) {
-      const text = error instanceof Error && error.message ? error.message : t('settings.fontUploadFailed')
+      const text = messageOf(error, t('settings.fontUploadFailed'))
       setMessage({ text, isGood: false })
     }
     setUploading(false)

@@ -49,7 +49,8 @@ export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
     try {
       await updateSiteConfig(name.trim(), icon)
       setMessage({ text: t('settings.saveSuccess'), isGood: true })
-    } catch {
+    } catch (error) {
+      console.error('[settings] name and icon not stored:', error)
       setMessage({ text: t('settings.saveFailed'), isGood: false })
     }
     setSaving(false)

@@ -146,7 +146,8 @@ function MenuBarRow() {
       const { ok, hideMenuBar } = await setDesktopHideMenuBar(next)
       if (typeof hideMenuBar === 'boolean') setHidden(hideMenuBar)
       else if (!ok) throw new Error('refused')
-    } catch {
+    } catch (error) {
+      console.error('[settings] menu bar not changed:', error)
       setHidden(!next)
       toast.error(t('settings.notChanged'))
     } finally {
@@ -186,7 +187,8 @@ function WebPagesRow() {
     try {
       const { web_ui_enabled } = await api.updateSiteSettings({ web_ui_enabled: !closes })
       setClosed(web_ui_enabled === 'false')
-    } catch {
+    } catch (error) {
+      console.error('[settings] web pages not changed:', error)
       setClosed(!closes)
       toast.error(t('settings.notChanged'))
     } finally {

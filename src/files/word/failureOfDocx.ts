@@ -1,3 +1,4 @@
+import { messageOf } from '@/lib/messageOf'
 import './texts'
 import { t } from '@/i18n'
 import { ZipError } from '@/lib/unzipWithin'
@@ -9,5 +10,5 @@ export const describeLimit = ({ code, value, limit }: BrokenLimit) => t(`word.li
 export function failureOfDocx(error: unknown): string {
   if (error instanceof UnsafeDocxError) return describeLimit(error.broken)
   if (error instanceof ZipError) return t('word.damaged')
-  return error instanceof Error && error.message ? error.message : String(error)
+  return messageOf(error)
 }

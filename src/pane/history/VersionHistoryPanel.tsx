@@ -1,3 +1,4 @@
+import { messageOf } from '@/lib/messageOf'
 import '../texts'
 import '@/pane/texts'
 import clsx from 'clsx'
@@ -148,7 +149,7 @@ function ClearButtons({ noteId, onCleared }: { noteId: string; onCleared(): void
       toast.success(t('versions.clearSuccess', { count }))
     } catch (error) {
       console.error('清空版本历史失败:', error)
-      const reason = error instanceof Error && error.message
+      const reason = messageOf(error, '')
       toast.error(`${t('versions.clearFailed')}${reason ? `: ${reason}` : ''}`)
       setClearing(false)
     }

@@ -32,7 +32,8 @@ export function StoragePlace() {
     try {
       const answer = await (action === 'open' ? openDesktopOfflineStorageDir() : chooseDesktopOfflineStorageDir())
       if (action === 'move' && answer.ok && answer.path) setPath(answer.path)
-    } catch {
+    } catch (error) {
+      console.error('[settings] place of offline data:', error)
       toast.error(t('offlineSync.failed'))
     } finally {
       setBusy(null)
