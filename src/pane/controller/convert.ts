@@ -10,7 +10,8 @@ import { endStatus, type NoteSession } from './state'
 
 export type TargetFormat = SornaEvents['sorna:request-note-format-conversion']['targetFormat']
 
-const attempts = 5
+/** Whoever types quickly while a note is converted comes between more than once. */
+const attempts = 20
 
 /**
  * Rewrites the note on screen in the other format. Everything typed is saved first; then the server's own text is what
@@ -26,8 +27,8 @@ export async function convertNote(session: NoteSession, target: TargetFormat, is
   session.setFlags({ isConverting: true })
   try {
     const { convertNoteText } = await import('@/notes/convertNote')
+    await bringToServer(session)
     for (let attempt = 1; ; attempt += 1) {
-      await bringToServer(session)
       const server = await readNoteFromServer(session.noteId)
       const converted = await convertNoteText(server, target)
       if (!converted || !session.isShown) return
