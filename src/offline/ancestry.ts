@@ -173,11 +173,20 @@ interface Meeting {
   join?: Join
 }
 
+/** The note has been converted since this text was written. */
+export function isOtherFormat(
+  text: NotePayload,
+  { contentFormat = 'tiptap-json' }: Pick<Note, 'contentFormat'>,
+): boolean {
+  const formats = [text.contentFormat, contentFormat]
+  return formats.includes('markdown') && formats.includes('tiptap-json')
+}
+
 /**
  * Puts an edit on the server's version, if nobody else changed what it changes. Fields that only somebody else changed
  * are left to them; content only where no editor still shows the older one, which would write it back.
  */
-function rebase<T extends object>(
+export function rebase<T extends object>(
   payload: T,
   ancestry: Ancestry | undefined,
   server: Note,
@@ -205,6 +214,7 @@ function rebase<T extends object>(
       if (!joined) return { kind: 'conflict' }
       next.content = joined.content
       next.contentText = joined.contentText
+      if (isOtherFormat(next, server)) next.contentFormat = server.contentFormat ?? 'tiptap-json'
       isJoined = true
       if (!joined.isDelivered) changes = true
     }
@@ -219,7 +229,7 @@ function rebase<T extends object>(
   return { kind: 'send', payload: { ...next, version: server.version }, isJoined }
 }
 
-/** The same, and where others have changed other blocks of a rich text, both changes count. */
+/** The same, and where others have changed other blocks of a rich text, or the note's format, both changes count. */
 export async function rebaseOrJoin<T extends object>(
   payload: T,
   ancestry: Ancestry | undefined,
@@ -228,5 +238,6 @@ export async function rebaseOrJoin<T extends object>(
 ): Promise<Rebased<T>> {
   const rebased = rebase(payload, ancestry, server, meeting)
   if (rebased.kind !== 'conflict' || !ancestry?.base) return rebased
-  return rebase(payload, ancestry, server, { ...meeting, join: await prepareJoin(server.id, ancestry) })
+  const join = await prepareJoin(server.id, ancestry, isOtherFormat(payload, server))
+  return rebase(payload, ancestry, server, { ...meeting, join })
 }

@@ -1,6 +1,15 @@
-import type { Note } from '@/api/records'
+import type { ContentFormat, Note } from '@/api/records'
 import { replacedStretch } from '@/lib/replacedStretch'
-import { adoptAncestry, ancestryOf, baseOf, descendsFrom, holdsOthers, markOf, withPassed } from './ancestry'
+import {
+  adoptAncestry,
+  ancestryOf,
+  baseOf,
+  descendsFrom,
+  holdsOthers,
+  isOtherFormat,
+  markOf,
+  withPassed,
+} from './ancestry'
 import type { Ancestry, NotePayload, TextMark } from './ancestryRecords'
 import { keepBaseSoon } from './grownFrom'
 import {
@@ -281,6 +290,12 @@ export function holdsTitleAlone({ isTitleAlone, content, ancestry }: NoteDraft):
   const isUntouched =
     ancestry?.base?.content === mark && ancestry?.passed.every((text) => (text.content ?? mark) === mark)
   return isTitleAlone === true || isUntouched === true
+}
+
+/** To be joined with the note, which may have got another format since. */
+export function draftTextFor({ title, content, contentText, editorMode }: NoteDraft, note: Note) {
+  const contentFormat: ContentFormat = editorMode === 'md' ? 'markdown' : 'tiptap-json'
+  return { title, content, contentText, ...(isOtherFormat({ contentFormat }, note) && { contentFormat }) }
 }
 
 export function readDraft(noteId: string, page: string | undefined = pageId): NoteDraft | null {

@@ -133,9 +133,12 @@ function keepText(kind: 'base' | 'sent', noteId: string, content: string): void 
     .catch((error) => console.warn('[grownFrom] text not kept:', error))
 }
 
-export async function prepareJoin(noteId: string, ancestry: Ancestry): Promise<Join> {
-  const [grownFrom, { joinOver }] = await Promise.all([recallTexts(noteId, ancestry), import('./joinOver')])
-  return (mine, server) => joinOver(mine, server, grownFrom)
+export async function prepareJoin(noteId: string, ancestry: Ancestry, isOtherFormat = false): Promise<Join> {
+  const loading = isOtherFormat
+    ? import('./otherFormat').then(({ joinOtherFormat }) => joinOtherFormat)
+    : import('./joinOver').then(({ joinOver }) => joinOver)
+  const [grownFrom, join] = await Promise.all([recallTexts(noteId, ancestry), loading])
+  return (mine, server) => join(mine, server, grownFrom)
 }
 
 /** What the server held when an edit on this version of the note began. */

@@ -1,6 +1,5 @@
-import type { ContentFormat, Note } from '@/api/records'
 import { descendsFrom, rebaseOrJoin } from './ancestry'
-import { forceClearDraft, listLeftDrafts, type NoteDraft } from './drafts'
+import { draftTextFor, forceClearDraft, listLeftDrafts, type NoteDraft } from './drafts'
 import { holdLocalText } from './grownFrom'
 import { addWrite } from './queue/coalesce'
 import {
@@ -62,14 +61,15 @@ export async function queueLeftDrafts(): Promise<boolean> {
 }
 
 async function queueDraft(draft: NoteDraft): Promise<boolean> {
-  const { noteId, page, title, content, contentText, baseVersion, ancestry } = draft
+  const { noteId, page, baseVersion, ancestry } = draft
   // The page may have died before it had kept what its words grew from.
   const copy = await getNote(noteId)
   if (copy) holdLocalText(copy)
   const server = await readNoteFromServer(noteId)
-  const contentFormat: ContentFormat = draft.editorMode === 'md' ? 'markdown' : 'tiptap-json'
-  if (!isOpenFor(contentFormat, server) || content === server.content) return false
-  const text = { title, content, contentText }
+  const text = draftTextFor(draft, server)
+  const { content } = text
+  const isOpen = !server.isLocked && !server.isTrashed && server.contentFormat !== 'html'
+  if (!isOpen || content === server.content) return false
   const { kind } = await rebaseOrJoin(text, ancestry, server, { unattended: true })
   if (kind === 'delivered') forceClearDraft(noteId, page)
   // Its writer may have come back to it meanwhile.
@@ -84,7 +84,7 @@ async function queueDraft(draft: NoteDraft): Promise<boolean> {
     noteId,
     url: `/notes/${noteId}`,
     method: 'PUT',
-    body: { ...text, contentFormat, version: baseVersion },
+    body: { contentFormat: server.contentFormat, ...text, version: baseVersion },
     enqueuedAt: now,
     writtenAt: draft.savedAt,
     retryCount: 0,
@@ -92,8 +92,4 @@ async function queueDraft(draft: NoteDraft): Promise<boolean> {
     ancestry,
   }
   return changeQueue((queue) => addWrite(queue, item))
-}
-
-function isOpenFor(format: ContentFormat, note: Note): boolean {
-  return !note.isLocked && !note.isTrashed && (note.contentFormat ?? 'tiptap-json') === format
 }

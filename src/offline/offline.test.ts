@@ -202,6 +202,11 @@ describe('one writer', () => {
   })
 })
 
+const line = (text: string, at: number) => {
+  const attrs = { blockId: `blk_line${at}` }
+  return { type: 'paragraph', attrs, content: [{ type: 'text', text }] }
+}
+
 describe('the draft of a page that has died', () => {
   /** The last words are in their draft alone. */
   const die = async (content: string) => {
@@ -222,6 +227,17 @@ describe('the draft of a page that has died', () => {
     await vi.waitFor(() => expect(next.countQueuedWrites()).toBe(0))
     expect(next.loadDraft('n1')).toBeNull()
     expect(server.notes.get('n1')?.version).toBe(3)
+  })
+
+  it('goes into the format that the note has got since', async () => {
+    await die('T1 and the last words')
+    const content = JSON.stringify({ type: 'doc', content: [line('T1', 1), line('theirs', 2)] })
+    server.change('n1', { content, contentFormat: 'tiptap-json' })
+    const next = await openPage()
+    await vi.waitFor(() => expect(server.notes.get('n1')?.contentText).toMatch(/^T1 and the last words\s+theirs$/))
+    await vi.waitFor(() => expect(next.countQueuedWrites()).toBe(0))
+    expect([server.notes.size, next.loadDraft('n1')]).toEqual([1, null])
+    expect(JSON.parse(server.notes.get('n1')?.content ?? '').content[1]).toEqual(line('theirs', 2))
   })
 
   it('waits for its writer where somebody else has written in the same place', async () => {
@@ -294,10 +310,6 @@ describe('another device', () => {
     expect(server.texts()).toContain('T2')
   })
 
-  const line = (text: string, at: number) => {
-    const attrs = { blockId: `blk_line${at}` }
-    return { type: 'paragraph', attrs, content: [{ type: 'text', text }] }
-  }
   const rich = (...lines: string[]) => JSON.stringify({ type: 'doc', content: lines.map(line) })
   const plain = (...lines: string[]) => lines.join('\n\n')
   const nothing = () => {}

@@ -1,10 +1,10 @@
 import { EditorSelection, EditorState, Text } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { describe, expect, it } from 'vitest'
+import { mergeIncoming } from '@/lib/mergeTexts'
 import { blockMarkerSet } from './blockMarkerSet'
 import { EmittedTexts } from './emittedTexts'
 import { insertNoteLink } from './linkTrigger'
-import { mergeIncoming } from './mergeTexts'
 
 const M = ' ^blk_11111111-1111-4111-8111-111111111111'
 const N = ' ^blk_22222222-1111-4111-8111-111111111111'

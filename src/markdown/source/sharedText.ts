@@ -3,10 +3,10 @@ import { EditorView, keymap } from '@codemirror/view'
 import { yCollab, ySyncAnnotation, yUndoManagerKeymap } from 'y-codemirror.next'
 import { UndoManager } from 'yjs'
 import type { SharedText } from '@/editor/saveContract'
+import { mergeIncoming } from '@/lib/mergeTexts'
 import { textChanges } from '@/lib/textChanges'
 import { writtenElsewhere } from './blockMarkerSet'
 import type { TextSource } from './createView'
-import { mergeIncoming } from './mergeTexts'
 import { steadyScroll } from './steadyScroll'
 
 const undoPause = 350

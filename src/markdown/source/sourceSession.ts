@@ -5,10 +5,10 @@ import type { Note } from '@/api/records'
 import type { DocumentHeading, EditorHandle, EditorSnapshot, EditorUpdate, SharedText } from '@/editor/saveContract'
 import { SavePace } from '@/editor/savePace'
 import { TypedTitle, type TypedTitleField } from '@/editor/typedTitle'
+import { mergeIncoming } from '@/lib/mergeTexts'
 import type { TextCounts } from './countText'
 import { localTextSource, setTextSource, type TextSource } from './createView'
 import { EmittedTexts } from './emittedTexts'
-import { mergeIncoming } from './mergeTexts'
 import { openTextReader, type TextReader } from './textReader'
 
 const saveDelay = 500

@@ -7,14 +7,17 @@ import {
   descendsFrom,
   hasContentFields,
   holdsOthers,
+  isOtherFormat,
   isTextField,
   learnServerText,
   rebaseOrJoin,
   withPassed,
 } from '../ancestry'
 import type { NotePayload } from '../ancestryRecords'
+import { takeAlong } from '../conversions'
 import { confirmDrafts } from '../drafts'
-import { holdLocalText, keepSent } from '../grownFrom'
+import { holdLocalText, holdText, keepBase, keepSent } from '../grownFrom'
+import { isOtherPageOpen, pageId } from '../page'
 import { getOfflineScope } from '../scope'
 import { isOutOfReach } from '../serverNote'
 import { getNote } from '../store/notes'
@@ -312,10 +315,14 @@ class Delivery {
     if (!this.unchanged(item)) return 'again'
 
     const update = asUpdate(item, server)
+    const isConverted = typeof update.body?.content === 'string' && isOtherFormat(update.body, server)
+    // Whoever still writes in it brings the words along.
+    if (isConverted && (item.page === pageId ? takeAlong(server) : isOtherPageOpen(item.page))) return 'passed'
     const ancestry = item.type === 'createNote' ? withPassed(item.ancestry, blank) : item.ancestry
     const result = await rebaseOrJoin(update.body ?? {}, ancestry, server, { unattended: true })
     if (!this.unchanged(item)) return 'again'
     if (result.kind === 'delivered') return this.settle(item, server)
+    if (result.kind === 'send' && isConverted) return this.convert(update, result.payload, server)
     if (result.kind === 'send' && result.isJoined) return this.sendJoined(update, result.payload)
     if (result.kind === 'send') {
       this.rewrite(() => ({ ...update, body: { ...result.payload, version: server.version } }))
@@ -328,6 +335,17 @@ class Delivery {
     })
     this.file(update, { serverVersion: server.version, message: t('offline.queue.conflict') })
     return 'failed'
+  }
+
+  /** From now on it is a text like any other that was written on the server's. */
+  private convert(item: OfflineQueueItem, body: object, server: Note): Outcome | 'again' {
+    holdText(server.id, server.content)
+    const { passed } = withPassed(item.ancestry, item.body ?? {})
+    const ancestry = { base: baseOf(server), passed }
+    keepBase(server.id, ancestry)
+    // Somebody may have opened the note meanwhile, and writes on in the older format.
+    this.rewrite((stored) => (stored.page === item.page ? { ...item, body: { ...body }, ancestry } : stored))
+    return 'again'
   }
 
   /** The item stays as its writer's text until then: what is typed meanwhile doesn't know the changes of others. */

@@ -11,6 +11,7 @@ import {
   descendsFrom,
   hasContentFields,
   hasMovedOn,
+  isOtherFormat,
   learnSentText,
   type Rebased,
   rebaseOrJoin,
@@ -18,6 +19,7 @@ import {
 import type { NotePayload } from '../ancestryRecords'
 import { growsFromWaiting } from '../asWritten'
 import { type ConflictReason, hasOpenConflict, holdConflictedSave, recordNoteConflict } from '../conflicts/records'
+import { isFollowed } from '../conversions'
 import { saveDraftFromPayload } from '../drafts'
 import { keepSent } from '../grownFrom'
 import { pageId } from '../page'
@@ -35,8 +37,6 @@ import { settleSave } from './settle'
 import type { UpdateNote } from './updateNote'
 
 const sends = 3
-
-const formatOf = ({ contentFormat }: Partial<Note>) => contentFormat || 'tiptap-json'
 
 export function isVersionConflict(error: unknown): boolean {
   const { status, code } = (error ?? {}) as CodedError
@@ -59,14 +59,6 @@ export const syncSafety =
     saveDraftFromPayload(noteId, payload, version)
     return asCurrentWriter(noteId, () => new Save(next, noteId, payload, version).run())
   }
-
-/** Notes on screen, whose writers can be taken along when the note gets another format. */
-const followed = new Set<string>()
-
-export function followConversions(noteId: string): () => void {
-  followed.add(noteId)
-  return () => followed.delete(noteId)
-}
 
 class Save {
   private readonly startedAt = Date.now()
@@ -227,13 +219,13 @@ class Save {
     if (isTitleAlone && !isSharedHere(this.noteId) && !descendsFrom(ancestry, 'content', server.content)) {
       return this.queue(new TypeError('network'))
     }
-    const result: Rebased<NoteChange> = await rebaseOrJoin(this.payload, ancestry, server, { unattended: false })
-    if (result.kind === 'conflict') {
-      const isConverted = formatOf(server) !== formatOf(this.own) && !server.isLocked && !server.isTrashed
-      // The pane sees to the words. Until then, they are in their draft.
-      if (isConverted && followed.has(this.noteId)) throw makeCodedError('NOTE_CONVERTED', '', { status: 409, server })
-      throw refuse()
+    const isConverted = isOtherFormat(this.payload, server) && !server.isLocked && !server.isTrashed
+    // The pane sees to the words. Until then, they are in their draft.
+    if (isConverted && !isTitleAlone && isFollowed(this.noteId)) {
+      throw makeCodedError('NOTE_CONVERTED', '', { status: 409, server })
     }
+    const result: Rebased<NoteChange> = await rebaseOrJoin(this.payload, ancestry, server, { unattended: false })
+    if (result.kind === 'conflict') throw refuse()
     if (result.kind === 'delivered') return this.confirm(cacheNoteAnswer(server))
     this.payload = result.payload
     this.version = server.version

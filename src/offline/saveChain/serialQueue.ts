@@ -21,6 +21,8 @@ interface Waiter<P, R> {
 
 interface NoteSaveBatch<P, R> {
   payload: P
+  /** What its writer knew: others' text may have come on screen while an older save was on its way. */
+  version: number
   waiters: Waiter<P, R>[]
 }
 
@@ -56,8 +58,10 @@ class NoteUpdateSerialQueue<P, R extends { version: number }> {
       const waiter = { resolve, reject }
       if (state.pending) {
         state.pending.payload = this.mergePayload(state.pending.payload, payload)
+        // A name alone says nothing about the text.
+        if ((payload as NoteChange).content !== undefined) state.pending.version = baseVersion
         state.pending.waiters.push(waiter)
-      } else state.pending = { payload, waiters: [waiter] }
+      } else state.pending = { payload, version: baseVersion, waiters: [waiter] }
       if (!state.running) void this.drain(key, state)
     })
   }
@@ -69,8 +73,8 @@ class NoteUpdateSerialQueue<P, R extends { version: number }> {
   private async drain(key: string, state: KeyState<P, R>): Promise<void> {
     state.running = true
     for (let batch = this.takePending(state); batch; batch = this.takePending(state)) {
-      const { payload, waiters } = batch
-      const baseVersion = state.confirmedVersion
+      const { payload, version, waiters } = batch
+      const baseVersion = Math.max(state.confirmedVersion, version)
       try {
         const result = await this.send(key, payload, baseVersion)
         if (!this.isConfirmed(result, payload, baseVersion)) {

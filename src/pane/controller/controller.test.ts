@@ -420,22 +420,26 @@ describe('converting', () => {
     expect(pane.state.activeNote?.contentFormat).toBe('markdown')
   })
 
-  it('on another device leaves the text that waits here in its own format', async () => {
-    const { pane, page } = await openNote()
-    server.isDown = true
-    await pane.type('mine')
-    page.leave()
-    server.isDown = false
-    server.change('n1', { content: '# Theirs', contentFormat: 'markdown' })
-    const next = await openNote()
-    expect(next.pane.state.activeNote).toMatchObject({ content: 'mine', contentFormat: 'tiptap-json' })
-    await next.page.syncNow()
-    const formats = [...server.notes.values()].map(({ content, contentFormat }) => [content, contentFormat])
-    expect(formats.sort()).toEqual([
-      ['# Theirs', 'markdown'],
-      ['mine', 'tiptap-json'],
-    ])
-  })
+  it.each(['typed on', 'reloaded', 'never opened again'])(
+    'on another device takes along what waits here: %s',
+    async (way) => {
+      const { pane, page } = await openNote('n1', inBlocks('a:one b:two'))
+      server.isDown = true
+      await pane.type(inBlocks('a:one,mine b:two'))
+      server.change('n1', { content: '# Theirs\n\none\n\ntwo', contentFormat: 'markdown' })
+      if (way !== 'typed on') page.leave()
+      server.isDown = false
+      const next =
+        way === 'typed on' ? { pane, page } : way === 'reloaded' ? await openNote() : { page: await openPage() }
+      if (way === 'typed on') pane.editor.type(inBlocks('a:one,mine,more b:two'))
+      await next.page.syncNow()
+      const more = way === 'typed on' ? ',more' : ''
+      await vi.waitFor(() => expect(server.texts()).toEqual([`# Theirs\n\none,mine${more}\n\ntwo`]))
+      await next.pane?.settled()
+      await next.page.syncNow()
+      expect([server.notes.size, next.page.countQueuedWrites()]).toEqual([1, 0])
+    },
+  )
 
   it('leaves the note as it is while its text cannot reach the server', async () => {
     const { pane } = await openNote()

@@ -18,6 +18,7 @@ import { t } from '@/i18n'
 import { on, type SornaEvent, type SornaEvents } from '@/lib/events'
 import { useOpenNote } from '@/notes/commands/openNote'
 import { type ConflictResolvedDetail, conflictAutoResolvedEvent } from '@/offline'
+import { followConversions } from '@/offline/conversions'
 import { showConfirmDialog } from '@/shell/feedback'
 import {
   dispatchEditorSplitMirrorUpdate,
@@ -43,7 +44,7 @@ import {
 } from './remote'
 import { offerDraft, showWaitingText } from './restore'
 import { bringToServer, takeRewritten } from './rewrite'
-import { saveAgain, saveUpdate } from './save'
+import { saveAgain, saveUpdate, takeAlong } from './save'
 import { allSessions, type NoteSession, noFlags, openSession, type StoreAccess, takeSnapshot } from './state'
 import { useYjsProvider } from './useYjsProvider'
 
@@ -136,8 +137,12 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
     if (!session) return
     watchPageLeave()
     const detach = session.attach(() => editorRef.current)
+    const leave = followConversions(session.noteId, (server) => takeAlong(session, server))
     showWaitingText(session)
-    return detach
+    return () => {
+      leave()
+      detach()
+    }
   }, [session])
   const mayAsk = mayWrite && !isLoading
   useEffect(() => (session && mayAsk ? offerDraft(session) : undefined), [session, mayAsk])

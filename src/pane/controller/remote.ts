@@ -21,7 +21,7 @@ import { growFromShown } from '@/offline/asWritten'
 import { getOfflineSnapshot } from '@/offline/snapshots'
 import { toast } from '@/shell/feedback'
 import type { NoteTab } from '@/shell/store'
-import { saveAgain, saveUpdate } from './save'
+import { saveAgain, saveUpdate, takeAlong } from './save'
 import {
   allSessions,
   draftOf,
@@ -158,6 +158,7 @@ export function resumeNotice(session: NoteSession): void {
 
 function applyUnlessTyped(session: NoteSession, remote: Note): void {
   flushEditor(session)
+  if (takeAlong(session, remote)) return
   const { unsaved, note } = session
   const hasText = unsaved?.isTitleAlone || unsaved?.content === remote.content
   const isDelivered =

@@ -15,6 +15,7 @@ import {
 } from '@/offline'
 import { ancestryOf, descendsFrom, rebaseOrJoin, titleBeside, titleOver } from '@/offline/ancestry'
 import { goOnAmongOthers, growFromShown, holdsWaitingWords } from '@/offline/asWritten'
+import { draftTextFor } from '@/offline/drafts'
 import { isNamedAnew } from '@/offline/joinTitles'
 import { pageId } from '@/offline/page'
 import { showConfirmDialog } from '@/shell/feedback'
@@ -155,13 +156,13 @@ type Rest = { kind: 'delivered'; payload?: undefined } | { kind: 'send'; payload
  * title has nothing left to go on from.
  */
 async function findRest(draft: NoteDraft, server: Note): Promise<Rest | null> {
-  const { ancestry, title, content, contentText } = draft
+  const { ancestry, title } = draft
   if (isAboutTitle(draft, server)) {
     const joined = titleOver(server, title, draft)
     if (joined === null || isNamedAnew(ancestry?.base?.titleText ?? '', server.title)) return null
     return joined === server.title ? { kind: 'delivered' } : { kind: 'send', payload: { title: joined } }
   }
-  const text: Partial<NoteText> = { title, content, contentText }
+  const text: Partial<NoteText> = draftTextFor(draft, server)
   const rebased = await rebaseOrJoin(text, ancestry, server, { unattended: true })
   return rebased.kind === 'conflict' ? null : rebased
 }

@@ -10,13 +10,14 @@ import {
   hasOpenConflict,
   isVersionConflict,
   learnOwnText,
+  learnServerText,
   readDraft,
   recordVersionConflict,
   saveDraft,
   saveTypedTitle,
 } from '@/offline'
-import { ancestryOf } from '@/offline/ancestry'
-import { recallBase } from '@/offline/grownFrom'
+import { adoptAncestry, ancestryOf, isOtherFormat, joinAncestry, rebase, withPassed } from '@/offline/ancestry'
+import { prepareJoin } from '@/offline/grownFrom'
 import { joinTitles } from '@/offline/joinTitles'
 import { toast } from '@/shell/feedback'
 import {
@@ -258,27 +259,43 @@ export async function saveAgain(
 
 // ---- a note that has got another format meanwhile ----
 
+/** Words that wait here were written in the note's older format: they move into the new editor, and no other way. */
+export function takeAlong(session: NoteSession, server: Note): boolean {
+  const { unsaved } = session
+  if (!unsaved || unsaved.isTitleAlone || !isOtherFormat(unsaved, server)) return false
+  // A save that is under way is refused, and comes here with what was typed until then.
+  if (!session.isSaving) void session.track(followConversion(session, server))
+  return true
+}
+
 /** What was typed last moves into the new text. Where that can't be, it becomes a copy like everything in conflict. */
 async function followConversion(session: NoteSession, server: Note): Promise<void> {
   const { noteId } = session
-  const baseVersion = session.unsaved?.baseVersion
-  const [base, { carryWords }] = await Promise.all([
-    recallBase(noteId, ancestryOf(noteId, baseVersion)),
-    import('./otherFormat'),
-  ])
+  const ancestry = ancestryOf(noteId, session.unsaved?.baseVersion)
+  const join = ancestry && (await prepareJoin(noteId, ancestry, true))
+  // From here on nothing is awaited: somebody types.
   const { unsaved } = session
   // A save that was refused a moment earlier may have taken everything along.
-  if (!unsaved || unsaved.contentFormat === server.contentFormat) return
-  const typed = { ...unsaved, content: takeSnapshot(session)?.content ?? unsaved.content }
-  const isOpen = session.isShown && isWritableNote(server)
-  const text = isOpen && base !== undefined ? carryWords(base, typed, server) : null
-  if (!text) {
-    const { title, content, contentText, contentFormat, baseVersion: version } = unsaved
-    recordVersionConflict(noteId, { title, content, contentText, contentFormat, version }, version, server)
+  if (!unsaved || !isOtherFormat(unsaved, server)) return
+  const { baseVersion, contentFormat } = unsaved
+  const { title = unsaved.title, content, contentText } = takeSnapshot(session) ?? unsaved
+  const typed = { title, content, contentText, contentFormat, version: baseVersion }
+  const rebased = join && isWritableNote(server) && rebase(typed, ancestry, server, { unattended: true, join })
+  if (!rebased || rebased.kind === 'conflict') {
+    recordVersionConflict(noteId, typed, baseVersion, server)
     session.unsaved = { ...unsaved, isQueued: !isUnkept(noteId, unsaved) }
     endStatus(session, 'error')
     return
   }
+  const taken = { ...server, ...(rebased.kind === 'send' && rebased.payload) }
+  const text = { title: taken.title, content: taken.content, contentText: taken.contentText }
+  // What waits on this device in the older format has arrived in this text.
+  learnServerText(server)
+  adoptAncestry(
+    noteId,
+    server.version,
+    joinAncestry(withPassed(ancestry, typed), ancestryOf(noteId, server.version), true),
+  )
   session.editor?.discardPending()
   session.unsaved = null
   session.put({ ...server, ...text })

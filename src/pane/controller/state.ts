@@ -1,7 +1,6 @@
 import type { Note } from '@/api/records'
 import type { EditorHandle, EditorSnapshot } from '@/editor/saveContract'
 import { type DraftText, isTextKept, setUnkept } from '@/offline'
-import { followConversions } from '@/offline/saveChain/safety'
 import { type AppActions, type AppState, findPlace, mainPlace, type NotePlace, type SyncStatus } from '@/shell/store'
 import { getEditorKind, getEditorModeForKind, getPaneKey } from '../editorMode'
 import { carryCaret } from './caret'
@@ -135,10 +134,8 @@ export class NoteSession {
   attach(editorOf: () => EditorHandle | null): () => void {
     sessions.set(this.noteId, this)
     this.editorOf = editorOf
-    const leave = followConversions(this.noteId)
     return () => {
       if (this.editorOf !== editorOf) return
-      leave()
       this.editorOf = null
       this.setFlags({ isConverting: false, isCheckingDraft: false })
       this.retire()

@@ -14,6 +14,7 @@ import {
   useAppSnapshot,
   useAppValue,
 } from '@/shell/store'
+import { getPaneKey } from '../editorMode'
 import { type NoteController, useNoteController } from '.'
 
 /*
@@ -161,6 +162,7 @@ function Pane({ pane, place }: { pane: Shown; place: NotePlace }) {
 function Host({ pane }: { pane: TestPane }) {
   const actions = useAppActions()
   const getState = useAppSnapshot()
+  const key = useAppValue(({ activeNote }) => activeNote && getPaneKey(activeNote))
   const id = useAppValue((state) => state.activeNote?.id)
   const besideId = useAppValue((state) => state.editorSplit?.note?.id)
   useLayoutEffect(() => {
@@ -174,7 +176,7 @@ function Host({ pane }: { pane: TestPane }) {
   }, [pane, actions, getState])
   return (
     <>
-      <Pane key={id ?? 'empty'} pane={pane} place={mainPlace} />
+      <Pane key={key ?? 'empty'} pane={pane} place={mainPlace} />
       {besideId && besideId !== id && <Pane key={`beside ${besideId}`} pane={pane.beside} place={sidePlace} />}
     </>
   )

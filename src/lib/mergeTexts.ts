@@ -1,5 +1,5 @@
 import { ChangeSet } from '@codemirror/state'
-import { type TextChange, textChanges, wordChanges } from '@/lib/textChanges'
+import { type TextChange, textChanges, wordChanges } from './textChanges'
 
 /** What leads from the text on screen to the incoming one, with everything kept that was typed since `base`. */
 export function mergeIncoming(base: string, shown: string, incoming: string): ChangeSet {

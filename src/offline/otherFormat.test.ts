@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { Note } from '@/api/records'
-import { carryWords } from './otherFormat'
+import { joinOtherFormat } from './otherFormat'
 
 const rich = (...texts: string[]) =>
   JSON.stringify({
@@ -24,7 +24,7 @@ it.each([
   ],
 ] as const)('%s typed last goes into the other format', (_, base, typed, contentFormat, content, expected) => {
   const own = { content: typed, contentFormat: contentFormat === 'markdown' ? 'tiptap-json' : 'markdown' } as const
-  const carried = carryWords(base, own, { title: 'T', content, contentFormat } as Note)
-  if (contentFormat === 'markdown') expect(carried?.content).toBe(expected)
-  else expect(carried?.contentText).toBe(expected)
+  const joined = joinOtherFormat(own, { title: 'T', content, contentFormat } as Note, { base, sent: [] })
+  if (contentFormat === 'markdown') expect(joined?.content).toBe(expected)
+  else expect(joined?.contentText).toBe(expected)
 })
