@@ -26,17 +26,11 @@ export function joinOver(mine: NotePayload, server: Note, { base, sent }: GrownF
     return { content, contentText, isDelivered: content === server.content }
   }
   const documentOf = (text: string) => read(server.id, text)
-  const [old, own, other] = [base, mine.content ?? '', server.content].map(documentOf)
-  if (!old || !own || !other) return null
-  const doc = join(
-    old,
-    own,
-    other,
-    earlierLines(
-      own,
-      sent.flatMap((text) => documentOf(text) ?? []),
-    ),
-  )
+  const [old, own, stored] = [base, mine.content ?? '', server.content].map(documentOf)
+  if (!old || !own || !stored) return null
+  const earlier = sent.flatMap((text) => documentOf(text) ?? [])
+  const other = withKnownIds(stored, [old, own, ...earlier])
+  const doc = join(old, own, other, earlierLines(own, earlier))
   if (!doc) return null
   const isDelivered = sameJson(doc, inEditorForm(other))
   return isDelivered
@@ -109,8 +103,38 @@ function withLines<Written extends RichTextNode>(node: Written, lines: Lines): W
 function read(noteId: string, text: string): RichTextDocument | null {
   try {
     const document = JSON.parse(text)
-    return document?.type === 'doc' && Array.isArray(document.content) ? withDerivedIds(noteId, document) : null
+    if (document?.type !== 'doc' || !Array.isArray(document.content)) return null
+    return withDerivedIds(noteId, document)
   } catch {
     return null
   }
+}
+
+/**
+ * A note that was Markdown for a while has got other ids for its blocks, and so has a paragraph that was cut and put elsewhere:
+ * lines that still say what they did in one of the known texts are known by their words.
+ */
+function withKnownIds(document: RichTextDocument, known: readonly RichTextDocument[]): RichTextDocument {
+  const present = readLines(document)
+  const missing = new Map<string, string[]>()
+  const all = new Set<string>()
+  const textOf = (node: RichTextNode) =>
+    JSON.stringify(inEditorForm(node), (name, value) => (name === 'blockId' ? undefined : value))
+  for (const [id, line] of known.flatMap((text) => [...readLines(text)])) {
+    all.add(id)
+    if (present.has(id)) continue
+    const text = textOf(line)
+    missing.set(text, [...(missing.get(text) ?? []), id])
+  }
+  if (missing.size === 0) return document
+  const given = new Set<string>()
+  function give<Written extends RichTextNode>(node: Written): Written {
+    if (!isLine(node)) return node.content ? { ...node, content: node.content.map(give) } : node
+    if (all.has(String(node.attrs?.blockId))) return node
+    const blockId = missing.get(textOf(node))?.find((id) => !given.has(id))
+    if (blockId === undefined) return node
+    given.add(blockId)
+    return { ...node, attrs: { ...node.attrs, blockId } }
+  }
+  return give(document)
 }
