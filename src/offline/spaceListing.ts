@@ -157,17 +157,15 @@ export async function storeListing(workspaceId: string, listing: SpaceListing): 
   if (followed) {
     const before = followed.since?.parts
     const waiting = notesWithUnsentChanges()
-    const unlisted = [
-      ...(before ? [] : await findUnlisted(notes, listing)),
-      ...(stored ? goneSince(stored.parts, listing.parts) : []),
-    ]
+    const there = before ? undefined : await lookThrough(notes, listing)
+    const unlisted = [...(there?.unlisted ?? []), ...(stored ? goneSince(stored.parts, listing.parts) : [])]
     gone = unlisted.filter((id) => !waiting.has(id))
     const [own] = listing.parts
     const changed = [...(own?.notes.values() ?? [])].filter((note) => before?.[0]?.notes.get(note.id) !== note)
     const living = own ? changed.filter((note) => !isTrashed(note)).map((note) => noteItem(own, note)) : []
     await Promise.all([
       ...gone.map((id) => notes.delete(id)),
-      ...mergeListItems(notes, living),
+      mergeListItems(notes, living, there?.ids),
       ...(await followFolders(transaction.objectStore('notebooks'), listing, before)),
     ])
   }
@@ -220,14 +218,21 @@ function isOf(
 const piece = 200
 
 /** Once: the device has notes of the space, and nobody knows what they were brought with. */
-async function findUnlisted(store: Store<'notes'>, listing: SpaceListing): Promise<string[]> {
-  const gone: string[] = []
+async function lookThrough(
+  store: Store<'notes'>,
+  listing: SpaceListing,
+): Promise<{ ids: ReadonlySet<string>; unlisted: string[] }> {
+  const ids = new Set<string>()
+  const unlisted: string[] = []
   for (let last: string | undefined = ''; last !== undefined; ) {
     const records: LocalNote[] = await store.getAll(IDBKeyRange.lowerBound(last, true), piece)
-    for (const note of records) if (isOf(listing, note) && !isListed(listing.parts, note.id)) gone.push(note.id)
+    for (const note of records) {
+      ids.add(note.id)
+      if (isOf(listing, note) && !isListed(listing.parts, note.id)) unlisted.push(note.id)
+    }
     last = records.length < piece ? undefined : records.at(-1)?.id
   }
-  return gone
+  return { ids, unlisted }
 }
 
 async function followFolders(

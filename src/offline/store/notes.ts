@@ -88,17 +88,24 @@ export function putTextUnlessOlder(note: Note): Promise<void> {
 export function putNoteListItems(items: NoteListItem[]): Promise<void> {
   return softly('putNoteListItems', undefined, async (db) => {
     const { store, done } = db.transaction('notes', 'readwrite')
-    await Promise.all([...mergeListItems(store, items), done])
+    await Promise.all([mergeListItems(store, items), done])
   })
 }
 
-/** In a transaction that its caller ends. */
-export function mergeListItems(
+/** Each record is copied on the page's own thread, which has to draw and hear keys in between. */
+const piece = 100
+
+/**
+ * In a transaction that its caller ends. `there`: what the store holds, where that is known: asking for each of thousands
+ * of notes takes as long as storing them.
+ */
+export async function mergeListItems(
   store: Pick<IDBPObjectStore<LocalSchema, 'notes'[], 'notes', 'readwrite'>, 'get' | 'put'>,
   items: readonly NoteListItem[],
-): Promise<void>[] {
+  there?: ReadonlySet<string>,
+): Promise<void> {
   const merge = async (item: NoteListItem) => {
-    const stored = await store.get(item.id)
+    const stored = there?.has(item.id) === false ? undefined : await store.get(item.id)
     const isComplete = isNoteDetailCached(stored)
     // The list was read before this newer version was saved.
     if (stored && isComplete && stored.version > item.version) return
@@ -117,5 +124,7 @@ export function mergeListItems(
       __earlier: stored && isComplete ? textOf(stored as Note) : stored?.__earlier,
     })
   }
-  return items.map(merge)
+  for (let from = 0; from < items.length; from += piece) {
+    await Promise.all(items.slice(from, from + piece).map(merge))
+  }
 }
