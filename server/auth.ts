@@ -217,7 +217,7 @@ export function createAuth(db: Database, secrets: Secrets) {
 
   /** Work that takes longer than a confirmation lasts would be refused its next step: meanwhile, none grows old. */
   async function whileSudo<T>({ sessionId }: Session, work: () => Promise<T>): Promise<T> {
-    lastingSudo.set(sessionId, Infinity)
+    lastingSudo.set(sessionId, Number.POSITIVE_INFINITY)
     try {
       return await work()
     } finally {

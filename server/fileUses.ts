@@ -119,7 +119,7 @@ export function shownFiles(judges: Judges, writer: Asker, text: string, before?:
   )
 }
 
-/** False: the writer may not show it there. */
+/** false: the writer may not show it there. */
 export function recordFileUse(judges: Judges, writer: Asker, column: Holder, holderId: string, id: string): boolean {
   if (!mayShow(judges, writer, column, holderId, id)) return false
   use(judges.db, column, holderId, id)

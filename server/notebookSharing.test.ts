@@ -158,7 +158,7 @@ it('lets people leave what they were added to unasked, and nobody gains by it', 
   expect((await leave(ann, await idOf(ann))).status).toBe(403)
 })
 
-// Publications
+// ---- publications ----
 
 const open = { accessMode: 'public', permission: 'read', allowDownload: true, allowComment: false, allowEdit: false }
 const publish = async (settings: object = {}) =>

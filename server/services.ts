@@ -28,7 +28,7 @@ export interface Services {
   longWork: LongWork
   gate: Gate
   vectors: VectorIndex
-  latestRelease: () => Promise<LatestReleaseInfo>
+  latestRelease(): Promise<LatestReleaseInfo>
 }
 
 /** Adds one family's routes to `app`, whose addresses begin with `/api`. */

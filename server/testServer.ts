@@ -102,7 +102,7 @@ export async function startTestServer(settings: Partial<Settings> = {}) {
 function listen(address: string): Promise<Listener> {
   const socket = new WebSocket(address)
   const waiting: { type: string }[] = []
-  const takers: { type: string; take: (message: never) => void }[] = []
+  const takers: { type: string; take(message: never): void }[] = []
   const closed = new Promise<number>((resolve) => {
     socket.onclose = (event) => resolve(event.code)
     socket.onerror = () => {} // closed right after

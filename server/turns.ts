@@ -28,7 +28,7 @@ interface Account {
   timer?: NodeJS.Timeout | NodeJS.Immediate
   unread: number
   arriving: number
-  bodies: { size: number; begin: () => void }[]
+  bodies: { size: number; begin(): void }[]
 }
 
 /** For whom something is done, however far from the request that asked for it. */

@@ -111,7 +111,7 @@ export interface Settings {
   /** The bucket for files, unless an administrator has entered another. */
   storage?: StorageEnvironment
   /** Closes everything and begins again, on the data that lie there by then. */
-  restart?: () => Promise<void>
+  restart?(): Promise<void>
 }
 
 export interface StorageEnvironment {
@@ -132,11 +132,11 @@ export interface Gate {
 
 /** Who may do what in one module, or in all that belongs to none. */
 export interface ModuleAccess {
-  heldOn: (user: Asker, thing: Thing) => Held | undefined
-  may: (user: Asker, right: Right, thing: Thing) => boolean
-  require: <T extends Thing>(user: Asker, right: Right, thing: T | undefined) => T
-  openSpace: (user: Asker, workspaceId: string | null | undefined, right?: Right) => Thing
-  mayDownload: (user: Asker, thing: Thing) => boolean
+  heldOn(user: Asker, thing: Thing): Held | undefined
+  may(user: Asker, right: Right, thing: Thing): boolean
+  require<T extends Thing>(user: Asker, right: Right, thing: T | undefined): T
+  openSpace(user: Asker, workspaceId: string | null | undefined, right?: Right): Thing
+  mayDownload(user: Asker, thing: Thing): boolean
 }
 
 /** What a query asks of its rows, and the values for its marks. */
@@ -148,27 +148,22 @@ export interface Condition {
 /** The one place that decides who may do what, as access.ts builds it. */
 export interface Access extends ModuleAccess {
   /** The same, for a module that a workspace may do without. */
-  of: (feature?: Feature) => ModuleAccess
-  isOwner: (user: Asker, space: Space) => boolean
-  pathOf: (node: NodeKey | null) => NodeKey[]
-  readersOf: (thing: Thing) => (userId: string) => boolean
-  listed: (
-    user: Asker,
-    space: Space,
-    right: Right,
-    within?: { table?: string; locked?: ReadonlySet<string> },
-  ) => Condition
-  heldInTree: (user: Asker, space: Space) => (node: NodeKey) => Held | undefined
-  rightsIn: (user: Asker, space: Space, locked: ReadonlySet<string>) => string
-  sharedRoot: (user: Asker, thing: Thing) => NodeKey | null
-  sharedSpaces: (user: Asker) => Space[]
-  withShared: (user: Asker, space: Space, locked: ReadonlySet<string>) => Condition
-  listedEverywhere: (user: Asker, locked: ReadonlySet<string>) => Condition
-  closedFolders: (opened?: readonly string[]) => ReadonlySet<string>
-  lockedFor: (request: FastifyRequest, user: Asker) => ReadonlySet<string>
-  requireTransfer: (user: Asker, space: Space, way: 'export' | 'import') => void
-  noteThing: (noteId: string) => Thing | undefined
-  membersOf: (workspaceId: string) => string[]
-  heldOnFile: (user: Asker, attachmentId: string) => 'nothing' | 'sight' | 'download'
-  mayReadFile: (user: Asker, attachmentId: string) => boolean
+  of(feature?: Feature): ModuleAccess
+  isOwner(user: Asker, space: Space): boolean
+  pathOf(node: NodeKey | null): NodeKey[]
+  readersOf(thing: Thing): (userId: string) => boolean
+  listed(user: Asker, space: Space, right: Right, within?: { table?: string; locked?: ReadonlySet<string> }): Condition
+  heldInTree(user: Asker, space: Space): (node: NodeKey) => Held | undefined
+  rightsIn(user: Asker, space: Space, locked: ReadonlySet<string>): string
+  sharedRoot(user: Asker, thing: Thing): NodeKey | null
+  sharedSpaces(user: Asker): Space[]
+  withShared(user: Asker, space: Space, locked: ReadonlySet<string>): Condition
+  listedEverywhere(user: Asker, locked: ReadonlySet<string>): Condition
+  closedFolders(opened?: readonly string[]): ReadonlySet<string>
+  lockedFor(request: FastifyRequest, user: Asker): ReadonlySet<string>
+  requireTransfer(user: Asker, space: Space, way: 'export' | 'import'): void
+  noteThing(noteId: string): Thing | undefined
+  membersOf(workspaceId: string): string[]
+  heldOnFile(user: Asker, attachmentId: string): 'nothing' | 'sight' | 'download'
+  mayReadFile(user: Asker, attachmentId: string): boolean
 }

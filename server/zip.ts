@@ -15,7 +15,7 @@ import { Refusal } from './refusal'
 export type ZipPart = { name: string; time?: Date; isPacked?: boolean } & (
   | { bytes: Buffer | string }
   | { path: string }
-  | { open: () => Readable | Promise<Readable> }
+  | { open(): Readable | Promise<Readable> }
 )
 
 const packed =

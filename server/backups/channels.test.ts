@@ -42,7 +42,7 @@ async function write<T>(path: string, body: object = {}, method = 'POST'): Promi
 
 const contentOf = ({ filename }: BackupEntry) => readFileSync(join(server.dataFolder, 'backups', filename))
 
-// WebDAV, with a server that only takes digests
+// ---- WebDAV, with a server that only takes digests ----
 
 const password = 'Füße & more'
 const md5 = (part: string) => createHash('md5').update(part).digest('hex')

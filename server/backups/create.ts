@@ -95,7 +95,7 @@ export function createBackupMaker({ settings, db, files, documents }: Services, 
     const uploads = db.prepare('SELECT IFNULL(SUM(size), 0) FROM attachments').pluck().get() as number
     // Beside the copy stands what is made of it: notes pack to less than half.
     const needed = type === 'full' ? 2 * database + uploads : 1.5 * database
-    if ((store.freeBytes(folder) ?? Infinity) > needed * 1.02 + 2 ** 20) return
+    if ((store.freeBytes(folder) ?? Number.POSITIVE_INFINITY) > needed * 1.02 + 2 ** 20) return
     throw noRoom()
   }
 

@@ -101,7 +101,9 @@ export const backupRoutes: RouteFamily = (app, services) => {
     const user = requireSudo(request)
     let path: string | undefined
     try {
-      for await (const part of request.parts({ limits: { fileSize: Infinity, files: 1, fields: 10 } })) {
+      for await (const part of request.parts({
+        limits: { fileSize: Number.POSITIVE_INFINITY, files: 1, fields: 10 },
+      })) {
         if (part.type === 'file') path = await store.receive(part.file)
       }
       if (!path) throw invalid('The file is missing.', '缺少文件')

@@ -102,7 +102,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
   app.post('/data-file/import', async (request) => {
     const user = requireSudo(request)
     const { store, restorer, restart } = createBackups(services)
-    const part = await request.file({ limits: { fileSize: Infinity } })
+    const part = await request.file({ limits: { fileSize: Number.POSITIVE_INFINITY } })
     if (!part) throw invalid('The file is missing.', '缺少文件')
     const path = await store.receive(part.file)
     return longWork.start(user, async (onProgress) => {
@@ -171,7 +171,7 @@ export const dataFileRoutes: RouteFamily = (app, services) => {
 
   app.post<{ Params: { id: string } }>('/attachments/_repair/missing/:id/upload', async (request) => {
     requireSudo(request)
-    const part = await request.file({ limits: { fileSize: Infinity } })
+    const part = await request.file({ limits: { fileSize: Number.POSITIVE_INFINITY } })
     if (!part) throw invalid('The file is missing.', '缺少文件')
     const isForced = 'force' in part.fields
     const repaired = await health.replaceMissing(request.params.id, part.file, { mustMatch: !isForced })

@@ -185,7 +185,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     })
   }
 
-  /** False: the file is still there. Another target may keep it at the same place. */
+  /** false: the file is still there. Another target may keep it at the same place. */
   async function removeFile(stored: StoredTarget): Promise<boolean> {
     const isShared = (
       db

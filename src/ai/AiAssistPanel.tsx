@@ -1,4 +1,3 @@
-import './texts'
 import './panel.css'
 import clsx from 'clsx'
 import {
@@ -35,6 +34,7 @@ import { Spinner } from '@/ui/Spinner'
 import { CustomInstruction } from './CustomInstruction'
 import type { AssistAction } from './text/prompts'
 import { useAssistance } from './useAssistance'
+import './texts'
 
 const ASSIST_ACTIONS: readonly { id: AssistAction; labelKey: TextKey; icon: LucideIcon }[] = [
   { id: 'continue', labelKey: 'ai.actionContinue', icon: TextCursorInput },
@@ -56,7 +56,7 @@ interface AiAssistPanelProps {
   selectedText: string
   /** The whole note. */
   fullText: string
-  /** False: the answer can only stand behind the selection. */
+  /** false: the answer can only stand behind the selection. */
   isReplaceable?: boolean
   /** From the note's beginning to the caret. */
   textBefore(): string
@@ -107,7 +107,7 @@ export function AiAssistPanel(props: AiAssistPanelProps) {
     >
       {isStart && !isCustom && (
         <section className="px-3.5 pb-2.5">
-          <h3 className="ui-caption">{selectedText ? t('ai.selectedText') : t('aiAssist.note')}</h3>
+          <h3 className="ui-caption">{t(selectedText ? 'ai.selectedText' : 'aiAssist.note')}</h3>
           <p className="mt-0.5 line-clamp-3 whitespace-pre-line break-words text-secondary text-sm">
             {selectedText ? readable(selectedText.slice(0, 500)) : t('aiAssist.nothingSelected')}
           </p>
@@ -262,7 +262,7 @@ function Frame({ ref, title, position, onClose, children }: FrameProps) {
   useLayer(true, onClose)
   useMarkedSelection()
   useImperativeHandle(ref, () => ({
-    async stayDuring(question) {
+    stayDuring: async (question) => {
       isAsking.current = true
       try {
         return await question()

@@ -95,7 +95,6 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
       showStatus({ kind: 'err', text: aiFailureText(error, t('ai.customSaveFailed')) })
     }
   }
-
   return (
     <>
       {saved.length > 0 && (

@@ -1,5 +1,5 @@
-import './texts'
 import { t } from '@/i18n'
+import './texts'
 
 /** What the server says. A broken line has only the browser's words for it, so the fallback speaks. */
 export function aiFailureText(failure: unknown, fallback = t('ai.requestFailed')): string {

@@ -49,11 +49,11 @@ export function useAssistance(writing: Writing) {
     isLoading,
     /** What the last request was about. */
     material,
-    reset() {
+    reset: () => {
       setResult('')
       setError('')
     },
-    async run(action: AssistAction, instruction?: string) {
+    run: async (action: AssistAction, instruction?: string) => {
       running.current?.abort()
       const controller = new AbortController()
       running.current = controller

@@ -25,7 +25,7 @@ const markedHere = new WeakSet<Element>()
 let attachmentOrigin = ''
 let isRewritePending = false
 
-// Addresses
+// ---- addresses ----
 
 export function parseAddress(value: string | URL, base = location.href): URL | null {
   try {
@@ -104,7 +104,7 @@ export function rewriteAttachmentUrl(value: string): string {
   return stray ? moveToOrigin(url, attachmentOrigin) : value
 }
 
-/** False: the reader may look at the file where it is shown, and not save it. */
+/** false: the reader may look at the file where it is shown, and not save it. */
 export function isDownloadAllowed(value: string | null | undefined): boolean {
   const signed = signedAddresses.get(attachmentIdFromUrl(value ?? '') ?? '')
   return !signed || parseAddress(signed)?.searchParams.get('scope') !== 'view'
@@ -135,7 +135,7 @@ export function resolveAttachmentUrl(value: string | null | undefined): string {
   return rewriteAttachmentUrl(server + (value.startsWith('/') ? value : `/${value}`))
 }
 
-// Local copies
+// ---- local copies ----
 
 async function offerLocalCopy(id: string, blob: Blob): Promise<string | null> {
   if (!idPattern.test(id) || typeof URL.createObjectURL !== 'function') return null
@@ -175,7 +175,7 @@ export function watchRemovedAttachments(): void {
   })
 }
 
-// The page
+// ---- the page ----
 
 export function scheduleAttachmentRewrite(): void {
   if (isRewritePending || typeof document === 'undefined') return

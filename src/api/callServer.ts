@@ -11,7 +11,7 @@ export interface ServerCall extends ServerRequest {
   /** Milliseconds until the answer has to be read. A call that takes longer fails with an `AbortError`. */
   timeout?: number
   /** For those who need more than the page's `fetch`. */
-  send?: (address: string, request: ServerRequest) => Promise<Response>
+  send?(address: string, request: ServerRequest): Promise<Response>
 }
 
 /**

@@ -1,4 +1,3 @@
-import './texts'
 import { t } from '@/i18n'
 import { callServer } from './callServer'
 import { saveHeldFile } from './downloadLink'
@@ -7,6 +6,7 @@ import { folderUnlockHeaders } from './folderUnlock'
 import type { AiDiagnostics, AiReference, AiReliableStatus, ReliableAskRequest } from './records'
 import { directJson, failedAnswer, withQuery, workspaceQuery } from './routeHelpers'
 import { getBaseUrl } from './serverAddress'
+import './texts'
 
 /*
  * Questions whose evidence can be checked: beside its text, the answer brings its sources and how they were found. Here

@@ -55,7 +55,7 @@ interface ApiRequestOptions extends Omit<RequestInit, 'body' | 'headers'> {
 declare global {
   interface Window {
     /** The id of the open realtime connection. The server sends it back with every change made under it. */
-    __sornaGetConnectionId?: () => string | null | undefined
+    __sornaGetConnectionId?(): string | null | undefined
   }
 }
 

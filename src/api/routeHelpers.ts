@@ -15,7 +15,7 @@ import { shareSessionHeaders } from './shareSession'
  *   createTask: (task: NewTask) => sendJson<Task>('POST', withQuery('/tasks', workspaceQuery()), task),
  */
 
-// Paths and queries
+// ---- paths and queries ----
 
 /** A path whose values are percent-encoded: route`/notes/${id}/headings`. */
 export function route(texts: TemplateStringsArray, ...values: (string | number)[]): string {
@@ -99,7 +99,7 @@ export function cacheNoteAnswer(note: Note): Note {
 
 interface DirectOptions extends ServerCall {
   /** The error's text when the answer's body has no `error`. */
-  failure: (status: number) => string
+  failure(status: number): string
 }
 
 /** A failing answer throws an `ApiError` with the body's `code` and `currentVersion`. */

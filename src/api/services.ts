@@ -43,7 +43,7 @@ export interface ApiServices {
   shouldQueueOffline(path: string, method: string, error: unknown): boolean
   classifyNoteWrite(path: string, method: string): NoteWriteKind | null | undefined
   createClientUuid(): string
-  /** `false`: storage refused the write, and nobody else holds it. */
+  /** false: storage refused the write, and nobody else holds it. */
   enqueueOfflineWrite(write: OfflineWrite): boolean
   removeQueuedWritesForNotes(noteIds: string[]): number
   cacheNoteContent(note: Note): Promise<unknown>

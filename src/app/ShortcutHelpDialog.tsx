@@ -1,4 +1,3 @@
-import '@/shell/shortcuts/texts'
 import { Keyboard, TriangleAlert } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -15,6 +14,7 @@ import {
 import { Dialog } from '@/ui/Dialog'
 import { Input } from '@/ui/Input'
 import { KeyCap } from '@/ui/KeyCap'
+import '@/shell/shortcuts/texts'
 
 /** Every command that has keys now, and which. Phones have none. */
 export function ShortcutHelpDialog({ onClose }: { onClose(): void }) {

@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { ArrowRight, X } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
@@ -17,6 +16,7 @@ import {
   type SavedAccount,
 } from './accountHistory'
 import { findCurrentAccount, switchToAccount } from './accountSwitch'
+import './texts'
 
 interface AccountHistoryListProps {
   /** With a title the list is folded: the two newest accounts show. */
@@ -64,7 +64,6 @@ export function AccountHistoryList({ title, onBeforeSwitch, onSwitched, onRequir
     if (!(await showConfirmDialog(question))) return
     if (!(await removeAccountHistoryRecord(id)).ok) toast.error(t('auth.loginHistory.removeFailed'))
   }
-
   return (
     <section data-account-login-history="" aria-label={title ?? t('auth.loginHistory.title')}>
       {title && (

@@ -1,9 +1,9 @@
-import './texts'
 import { UserPlus } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
 import { AccountHistoryList } from './AccountHistoryList'
 import { leaveForAnotherAccount } from './accountSwitch'
+import './texts'
 
 export function AccountSwitcher({ onClose }: { onClose(): void }) {
   const { t } = useTranslation()

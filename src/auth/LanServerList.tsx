@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { ChevronDown, Network, Server } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
@@ -7,6 +6,7 @@ import { bracketIpv6Host, type ServerUrlParts } from '@/api/serverAddress'
 import type { LanServerRecord } from '@/platform/desktopBridge'
 import { Spinner } from '@/ui/Spinner'
 import { getLanDiscoverySource, lanServerHost, lanServerToParts } from './lanDiscovery'
+import './texts'
 
 const patience = 5000
 

@@ -1,4 +1,3 @@
-import './texts'
 import { Check, Eye, EyeOff, X } from 'lucide-react'
 import { type ComponentProps, type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -9,6 +8,7 @@ import { ServerAddressField } from './ServerAddressField'
 import type { ConnectionStatus } from './serverCheck'
 import type { LoginForm } from './useLoginForm'
 import type { LoginServer } from './useLoginServer'
+import './texts'
 
 interface FieldsProps {
   form: LoginForm

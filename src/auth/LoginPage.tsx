@@ -1,4 +1,3 @@
-import './texts'
 import { NotebookPen, ShieldCheck } from 'lucide-react'
 import { type ComponentProps, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -16,6 +15,7 @@ import { AccountFields, CodeField, ServerFields } from './LoginFields'
 import { type LoginForm, useLoginForm } from './useLoginForm'
 import { useLoginServer, useRegisterConfig } from './useLoginServer'
 import { useSignIn } from './useSignIn'
+import './texts'
 
 interface LoginPageProps {
   /** The token is stored by then. */
@@ -62,7 +62,6 @@ export function LoginPage({
     if (secondFactor) return t('auth.twoFactor.verifyButton')
     return t(isRegistering ? 'auth.registerButton' : 'auth.loginButton')
   }
-
   return (
     <main
       ref={page}

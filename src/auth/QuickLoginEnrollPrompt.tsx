@@ -1,4 +1,3 @@
-import './texts'
 import { Fingerprint, ShieldCheck } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -15,6 +14,7 @@ import {
   isQuickLoginPlatformSupported,
   markEnrollAsked,
 } from './quickLogin'
+import './texts'
 
 interface QuickLoginEnrollPromptProps {
   username: string

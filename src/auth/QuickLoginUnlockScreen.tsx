@@ -1,4 +1,3 @@
-import './texts'
 import { Fingerprint, LockKeyhole } from 'lucide-react'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -6,6 +5,7 @@ import { Button } from '@/ui/Button'
 import { Spinner } from '@/ui/Spinner'
 import type { SignedIn } from './loginFlow'
 import { type UnlockStep, unlock } from './unlock'
+import './texts'
 
 interface QuickLoginUnlockScreenProps {
   /** True, with the session, whose token is stored by then. False: the login page takes over. */
@@ -30,7 +30,6 @@ export function QuickLoginUnlockScreen({ onSettled }: QuickLoginUnlockScreenProp
     })
     return () => screen.abort()
   }, [])
-
   return (
     <main className="grid h-dvh place-items-center overflow-y-auto bg-surface px-6 pt-(--safe-area-top,0px) pb-(--safe-area-bottom,0px)">
       {state.name === 'probing' && <Spinner className="size-5 text-tertiary" />}

@@ -33,7 +33,6 @@ export function ServerAddressField({ id, value, onChange, onHostBlur, autoFocus,
     setText(parts && reformat ? formatServerInput(parts) : typed)
     return parts !== null
   }
-
   return (
     <div className="ui-field flex items-center gap-1 py-0 focus-within:border-accent">
       <select

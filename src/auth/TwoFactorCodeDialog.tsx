@@ -1,4 +1,3 @@
-import './texts'
 import { ShieldCheck } from 'lucide-react'
 import { Dialog } from 'radix-ui'
 import { type SubmitEvent, useCallback, useEffect, useRef, useState } from 'react'
@@ -17,6 +16,7 @@ import {
   loadTwoFactorChallenge,
   type TwoFactorLoginChallenge,
 } from './twoFactorChallenge'
+import './texts'
 
 /** Long enough to read why the password is asked for again. */
 const farewell = 300
@@ -93,7 +93,6 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
     isAnswering.current = false
     setSubmitting(false)
   }
-
   return (
     <Dialog.Root open>
       <Dialog.Portal>

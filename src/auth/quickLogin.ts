@@ -1,9 +1,9 @@
-import './texts'
 import { type TextIn, t } from '@/i18n'
 import { readChoice, writeChoice } from '@/lib/choices'
 import { type BiometryPrompt, type BiometryStatus, openBiometry } from '@/platform/biometry'
 import { isAndroidApp } from '@/platform/nativeApp'
 import { openSecureStorage } from '@/platform/secureStorage'
+import './texts'
 
 /*
  * The phone keeps the session of whoever signed in, and gives it back for a fingerprint, a face or the screen's lock.

@@ -15,8 +15,8 @@ const listKeys = [
 ]
 
 interface Options {
-  isNativePlatform?: () => boolean
-  removeSecureItem?: (key: string) => Promise<unknown>
+  isNativePlatform?(): boolean
+  removeSecureItem?(key: string): Promise<unknown>
 }
 
 /** Never fails: what can't be removed now is tried again at the next start. */

@@ -1,4 +1,3 @@
-import './texts'
 import { getServerUrl, setServerUrl } from '@/api'
 import { callServer, isAbort } from '@/api/callServer'
 import type { User } from '@/api/records'
@@ -14,6 +13,7 @@ import {
   type QuickLogin,
 } from './quickLogin'
 import { hasPendingTwoFactorChallenge } from './twoFactorChallenge'
+import './texts'
 
 /** "authenticating": the system's own prompt is open. */
 export type UnlockStep = { name: 'authenticating'; username: string } | { name: 'verifying' }

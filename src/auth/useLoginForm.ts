@@ -42,7 +42,7 @@ export function useLoginForm(isClientMode: boolean, server: LoginServer, setErro
   }
   const remembered = useRememberedLogin(isClientMode, {
     account: askForPassword,
-    login(last) {
+    login: (last) => {
       if (hasTyped.current) return
       flushSync(() => fillIn(last))
       // Whoever is about to type there means another name, and not a longer one.
@@ -69,21 +69,21 @@ export function useLoginForm(isClientMode: boolean, server: LoginServer, setErro
     field: (name: keyof typeof emptyForm) => ({
       id: `${id}-${name}`,
       value: values[name],
-      onChange(event: { target: { value: string } }) {
+      onChange: (event: { target: { value: string } }) => {
         hasTyped.current = true
         setValues({ ...values, [name]: event.target.value })
       },
     }),
-    typeServer(next: ServerUrlParts) {
+    typeServer: (next: ServerUrlParts) => {
       hasTyped.current ||= next.host !== server.parts.host
       server.change(next)
     },
-    switchMode(next: Mode) {
+    switchMode: (next: Mode) => {
       setMode(next)
       setError('')
       setValues({ ...values, password: '', confirmation: '' })
     },
-    forgetServer() {
+    forgetServer: () => {
       clearServerUrl()
       localStorage.removeItem(tokenKey)
       server.change(emptyServer)
@@ -91,7 +91,7 @@ export function useLoginForm(isClientMode: boolean, server: LoginServer, setErro
       setError('')
     },
     /** An account that this device knows, but whose session has ended. */
-    async signInAgain(account: AccountToSwitchTo, message?: string) {
+    signInAgain: async (account: AccountToSwitchTo, message?: string) => {
       askForPassword(account, message)
       const login = await loadRememberedCredentials()
       if (!holdsPasswordOf(login, account)) return

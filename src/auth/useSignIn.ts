@@ -110,7 +110,7 @@ export function useSignIn({ isClientMode, server, form, setError, onLogin }: Sig
     secondFactor,
     code,
     setCode,
-    leaveSecondFactor() {
+    leaveSecondFactor: () => {
       setSecondFactor(null)
       setError('')
     },
@@ -132,13 +132,13 @@ interface GatewayOptions extends Pick<SignInOptions, 'server' | 'setError'> {
 function useGateway({ server, setError, isSubmitting, send }: GatewayOptions) {
   const [isReady, setReady] = useState(false)
   const { isWaiting, begin } = useUgreenSignIn({
-    onReady(url) {
+    onReady: (url) => {
       takeServer(url)
       server.setStatus('ok')
       setError('')
       setReady(true)
     },
-    onFailed(message) {
+    onFailed: (message) => {
       server.setStatus('fail')
       setError(message)
     },

@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -20,6 +19,7 @@ import { FactoryReset } from './FactoryReset'
 import { ImportHub } from './importHub/ImportHub'
 import { LocalFirstSyncCard } from './LocalFirstSyncCard'
 import { ScopeExport } from './ScopeExport'
+import './texts'
 
 /** Everything that people do with their data, in one place; administrators also find the whole server here. */
 export function DataManagerPanel() {
@@ -85,7 +85,6 @@ export function DataManagerPanel() {
     setScope(next)
     setTab(tabIn(next, tab))
   }
-
   return (
     <div>
       <h3 className="font-semibold text-md">{t('dataManager.title')}</h3>

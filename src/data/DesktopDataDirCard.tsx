@@ -1,4 +1,3 @@
-import './texts'
 import { FolderCog } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -21,6 +20,7 @@ import { showConfirmDialog } from '@/shell/feedback'
 import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 import { Button } from '@/ui/Button'
 import { Block } from './parts'
+import './texts'
 
 /** In the desktop shell alone. The shell does the work; this card chooses, asks and tells. */
 export function DesktopDataDirCard() {
@@ -89,7 +89,6 @@ export function DesktopDataDirCard() {
     setMessage(t('dataFolder.signedIn'))
     setTimeout(() => location.reload(), 400)
   }
-
   return (
     <Block
       icon={<FolderCog />}

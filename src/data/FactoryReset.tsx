@@ -1,4 +1,3 @@
-import './texts'
 import { TriangleAlert } from 'lucide-react'
 import { type SubmitEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -11,6 +10,7 @@ import { Dialog } from '@/ui/Dialog'
 import { ErrorLine, TextField } from '@/ui/Field'
 import { Block } from './parts'
 import { serverBack } from './serverBack'
+import './texts'
 
 const word = 'RESET'
 
@@ -54,7 +54,6 @@ function ResetDialog({ onClose }: { onClose(): void }) {
       await new Promise(() => {})
     })
   }
-
   return (
     <Dialog
       open

@@ -1,4 +1,3 @@
-import './texts'
 import { RefreshCw } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -7,6 +6,7 @@ import { formatDayAndTime } from '@/lib/formatDate'
 import { getSyncSummary, type SyncSummary, subscribeSyncSummary, syncNow } from '@/offline'
 import { Button } from '@/ui/Button'
 import { ToolLine } from './parts'
+import './texts'
 
 /** What still waits on this device, when it last spoke to the server, and to which one. */
 export function LocalFirstSyncCard() {

@@ -1,4 +1,3 @@
-import './texts'
 import { Package, PackageOpen } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -12,6 +11,7 @@ import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import type { ScopeTarget } from './dataScope'
 import { Block, Notice } from './parts'
+import './texts'
 
 /** A whole space: as Markdown for other programs, or as a package for this one. */
 export function ScopeExport({ target }: { target: ScopeTarget }) {
@@ -78,7 +78,7 @@ export function ScopeExport({ target }: { target: ScopeTarget }) {
           onClick={exportPackage}
           className="self-start"
         >
-          {running === 'package' ? t('scopeExport.exporting') : t('scopeExport.title')}
+          {t(running === 'package' ? 'scopeExport.exporting' : 'scopeExport.title')}
         </Button>
       </Block>
     </>

@@ -1,4 +1,3 @@
-import './journal/texts'
 import { CalendarDays, Clock, NotebookPen, Zap } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -16,6 +15,7 @@ import { SegmentSwitch } from './journal/SegmentSwitch'
 import { MomentsCalendar } from './moments/calendar/MomentsCalendar'
 import { unsentFor } from './moments/newMoment'
 import { DiaryTimeline, type LocatedMoment } from './moments/timeline/DiaryTimeline'
+import './journal/texts'
 
 const viewKey = 'sorna.dailyRecords.view'
 const tabs = [
@@ -74,7 +74,6 @@ export function DailyRecordsHub() {
     else toast.info(text)
   }
   const quick = { size: 'sm', variant: 'ghost', className: 'shrink-0' } as const
-
   return (
     <div data-daily-records-hub="" className="flex min-h-0 min-w-0 flex-1 flex-col bg-bg">
       <PageHeader

@@ -67,7 +67,6 @@ export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) 
       setHighlight(Math.max(highlight - 1, -1))
     }
   }
-
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a larger target for the field inside
     // biome-ignore lint/a11y/useKeyWithClickEvents: the field takes the keyboard by itself

@@ -63,7 +63,7 @@ function SavingEditor({ ref, ...inputs }: RichTextEditorInputs) {
   useImperativeHandle(
     ref,
     () => ({
-      async flushSave() {
+      flushSave: async () => {
         const flushed = editor.current?.flushSave()
         saver.flush()
         await flushed

@@ -1,7 +1,7 @@
-import './texts'
 import { t } from '@/i18n'
 import { JOURNAL_SLASH_ITEMS } from '@/notes/journals/slashItems'
 import { toast } from '@/shell/feedback'
+import './texts'
 
 /** What the toolbars and menus of both editors leave out for guests: it needs an account. */
 const names = new Set<string>([

@@ -1,4 +1,3 @@
-import './texts'
 import { api } from '@/api'
 import type { ExportedNote } from '@/api/routes/transfer'
 import { saveBlob } from '@/files/download'
@@ -21,6 +20,7 @@ import { foldersFromTop } from './foldersFromTop'
 import { htmlToExportMarkdown, type NoteText, noteToExportMarkdown, richTextContentToHtml } from './noteText'
 import { maxArchive, PageArchive } from './pageArchive'
 import { tellFailure, toldImages, toldNotes } from './progress'
+import './texts'
 
 export interface NotebookExport {
   notebookId: string

@@ -1,7 +1,7 @@
-import './texts'
 import { api } from '@/api'
 import type { MarkdownExportJob } from '@/api/routes/transfer'
 import { type TextIn, t } from '@/i18n'
+import './texts'
 
 const maxWait = 30 * 60_000
 /** A server that is away for a moment goes on packing. */

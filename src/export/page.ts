@@ -1,9 +1,9 @@
-import './texts'
 import type { CalloutKind } from '@/content/callouts'
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { t } from '@/i18n'
 import { formatDayAndTime } from '@/lib/formatDate'
 import { type ReadingNote, readNote } from './reading'
+import './texts'
 
 /** Bullets by their depth; the three signs repeat, down to the ninth list. */
 export function bulletStyles(body: string): string {

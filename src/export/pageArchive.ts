@@ -1,7 +1,7 @@
-import './texts'
 import { Zip, ZipDeflate, ZipPassThrough } from 'fflate'
 import { t } from '@/i18n'
 import { createPauses } from '@/lib/pauses'
+import './texts'
 
 /** Archives made here have no entries for more. */
 export const maxArchive = 2 ** 32 - 2 ** 24

@@ -1,4 +1,3 @@
-import './texts'
 import { callServer } from '@/api/callServer'
 import { getBaseUrl } from '@/api/serverAddress'
 import { escapeHtmlText } from '@/content/escapeHtml'
@@ -6,6 +5,7 @@ import { t } from '@/i18n'
 import { forEachFew } from '@/lib/forEachFew'
 import { messageOf } from '@/lib/messageOf'
 import { blobToDataUrl } from './assets'
+import './texts'
 
 /** A picture that could not be had. */
 export interface FailedResource {

@@ -1,8 +1,8 @@
-import './texts'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/messageOf'
 import type { OnProgress } from '@/lib/transferProgress'
 import { type ExportImageStats, nameMissing } from './archiveForm'
+import './texts'
 
 const namedFiles = 3
 

@@ -1,4 +1,3 @@
-import './texts'
 import { api } from '@/api'
 import type { ExportNoteRecord } from '@/api/routes/transfer'
 import { personalWorkspace } from '@/api/session'
@@ -12,6 +11,7 @@ import type { MarkdownOptions } from './folder'
 import { waitForMarkdownExportJob } from './job'
 import { noteToExportMarkdown } from './noteText'
 import { tellFailure, toldNotes } from './progress'
+import './texts'
 
 interface SpaceExportOptions extends MarkdownOptions {
   /** "personal" or a workspace; absent: the current one. */

@@ -1,4 +1,3 @@
-import './texts'
 import { ArrowUpRight, Download, Globe, Maximize2, Minimize2, Trash2 } from 'lucide-react'
 import { type KeyboardEvent, type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -23,6 +22,7 @@ import { copyDirectLink, saveFile } from './fileActions'
 import { formatFileSize, formatServerDateTime } from './formats'
 import { directLinkOf, getImageLinkFormatLabel, imageLinkFormats } from './links'
 import { AttachmentPreview } from './preview/AttachmentPreview'
+import './texts'
 
 interface AttachmentDetailDrawerProps {
   /** Shown while there is one. */
@@ -94,7 +94,6 @@ export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
       toast.error(messageOf(error, t('files.deleteFailed')))
     }
   }
-
   return (
     <Drawer
       open={!!attachmentId}
@@ -155,7 +154,6 @@ function Details({ file, isExpanded, onChange, ...props }: DetailsProps) {
   const copyHash = async () => {
     if (await copyTextToClipboard(hash)) toast.success(t('files.hashCopied'))
   }
-
   return (
     <>
       {props.renderPreview?.(file, isExpanded) ?? (

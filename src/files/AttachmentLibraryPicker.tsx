@@ -1,4 +1,3 @@
-import '@/files/texts'
 import clsx from 'clsx'
 import { FileSearch, Search, X } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react'
@@ -16,6 +15,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { FileTypeIcon } from './FileTypeIcon'
+import '@/files/texts'
 
 const PICKER_PAGE_SIZE = 50
 const PICKER_SEARCH_DEBOUNCE_MS = 180

@@ -1,4 +1,3 @@
-import './texts'
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { latest } from '@/lib/latest'
@@ -19,6 +18,7 @@ import {
   useImportProgress,
   useReloadNotes,
 } from './parts'
+import './texts'
 
 interface Entry {
   fileName: string
@@ -140,7 +140,6 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
       end('error', messageOf(error) || t('folderImport.failed'))
     }
   }
-
   return (
     <ImportPanel title={props.title} text={props.description}>
       {status === 'idle' && <div className="flex flex-wrap gap-2">{props.pickers(read)}</div>}

@@ -1,9 +1,9 @@
-import './texts'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
 import { NotebookChoice } from './NotebookChoice'
 import { ImportRows } from './parts'
+import './texts'
 
 export interface Memo {
   key: string

@@ -1,8 +1,8 @@
-import './texts'
 import { useTranslation } from 'react-i18next'
 import { useAppValue } from '@/shell/store'
 import { IconText } from '@/ui/IconText'
 import { Select } from '@/ui/Select'
+import './texts'
 
 interface NotebookChoiceProps {
   /** Empty: a notebook of the import's own. */

@@ -1,4 +1,3 @@
-import './texts'
 import { api } from '@/api'
 import type { ImportNote } from '@/api/importBatches'
 import type { Note } from '@/api/records'
@@ -8,6 +7,7 @@ import { t } from '@/i18n'
 import { decodeText } from '@/lib/decodeText'
 import { formatBytes } from '@/lib/formatBytes'
 import { randomUuid } from '@/lib/randomUuid'
+import './texts'
 
 /*
  * What the imports share that bring notes together with files. A file can only be uploaded to a note, so the note is

@@ -1,10 +1,10 @@
-import './texts'
 import { api } from '@/api'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import { decodeText } from '@/lib/decodeText'
 import { convertRecord, readFrontMatter } from './convert'
 import { withoutEnding } from './records'
+import './texts'
 
 const MAX_MARKDOWN_NOTE_FILE_SIZE = 10 * 2 ** 20
 const previewLength = 200

@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { ChevronRight, CircleAlert, CircleCheck } from 'lucide-react'
 import { type ReactNode, useCallback, useEffect, useId, useRef, useState } from 'react'
@@ -11,6 +10,7 @@ import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { Spinner } from '@/ui/Spinner'
 import { VirtualRows } from '@/ui/VirtualRows'
+import './texts'
 
 /* What the panels look like that read a folder of somebody else's notes. */
 

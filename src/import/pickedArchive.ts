@@ -1,6 +1,6 @@
-import './texts'
 import { t } from '@/i18n'
 import { type ArchivedFile, BrokenArchiveError, openZipArchive } from '@/lib/zipArchive'
+import './texts'
 
 /** An archive that somebody has picked. What is wrong with it is said in their words. */
 export async function openPickedArchive(file: Blob): Promise<ArchivedFile[]> {

@@ -1,4 +1,3 @@
-import './texts'
 import { api } from '@/api'
 import type { ImportNote } from '@/api/importBatches'
 import { personalWorkspace } from '@/api/session'
@@ -29,6 +28,7 @@ import { countOrZero } from './package/figures'
 import { importPackage } from './package/importPackage'
 import { DEFAULT_IMPORT_NOTEBOOK_NAME, deriveNotebookNameFromFile } from './readers/readFiles'
 import type { ImportFileRecord } from './records'
+import './texts'
 
 interface ImportOptions {
   /** A notebook for each file, named after it. */

@@ -1,4 +1,3 @@
-import './texts'
 import './mindmap.css'
 import clsx from 'clsx'
 import { FileText, Image, Network, Plus, Shapes, Star, X } from 'lucide-react'
@@ -36,6 +35,7 @@ import { NodeSearchBar } from './NodeSearchBar'
 import { TemplateChooser } from './TemplateChooser'
 import { documentOf, type MindMapTemplate, titleOf } from './templates'
 import { type OpenMap, useOpenMap } from './useOpenMap'
+import './texts'
 
 const pendingKey = 'pendingOpenMindMapId'
 

@@ -1,4 +1,3 @@
-import './texts'
 import { unzipSync } from 'fflate'
 import { beforeAll, expect, it } from 'vitest'
 import { startI18n } from '@/i18n'
@@ -9,6 +8,7 @@ import { buildXmind } from './export/xmind'
 import { parseMarkdownMindmap } from './import/markdown'
 import { parseMermaidMindmap } from './import/mermaid'
 import { sanitizeMindMapTree } from './import/sanitize'
+import './texts'
 
 beforeAll(() => startI18n())
 

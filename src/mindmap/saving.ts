@@ -1,4 +1,3 @@
-import './texts'
 import { api } from '@/api'
 import type { MindMap } from '@/api/records'
 import { personalWorkspace } from '@/api/session'
@@ -10,6 +9,7 @@ import { toast } from '@/shell/feedback'
 import { type MindMapDocument, parseMindMapData } from './document'
 import { joinMindMaps } from './joinMaps'
 import { listUnattended, waitingMaps } from './waiting'
+import './texts'
 
 /*
  * A map is sent whole, one request at a time and always the newest document, until the server has it: also when the

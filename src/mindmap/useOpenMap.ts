@@ -68,16 +68,16 @@ export function useOpenMap(list: MindMapList) {
     }
     return saving.tell({
       onState: () => redraw((count) => count + 1),
-      onSaved(map) {
+      onSaved: (map) => {
         const { id, title, updatedAt, version } = map
         now.current.list.change(id, { title, updatedAt, version })
         follow(id, map)
       },
-      onJoined(id, document) {
+      onJoined: (id, document) => {
         if (now.current.open?.map.id === id) now.current.open.editor.join(document)
       },
       // The window goes on in the copy; the editor keeps all that it knows.
-      onMoved(oldId, copy) {
+      onMoved: (oldId, copy) => {
         now.current.list.add(copy)
         void now.current.list.load()
         follow(oldId, copy)

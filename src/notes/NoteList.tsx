@@ -127,7 +127,6 @@ function NotesOfView() {
     else if (id === 'restore') void actions.restore(target)
     else if (id === 'delete_permanent') void actions.deletePermanently(target)
   }
-
   return (
     <div className="relative flex min-h-0 flex-1 flex-col bg-surface">
       <NoteListHeader

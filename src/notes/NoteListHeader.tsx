@@ -18,7 +18,7 @@ interface NoteListHeaderProps {
   hasDay: boolean
   onToggleCalendar(): void
   /** Missing: the user only reads here. */
-  onCreate?: (kind: NoteCreateKind) => void
+  onCreate?(kind: NoteCreateKind): void
   onEmptyTrash(): void
 }
 

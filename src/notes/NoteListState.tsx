@@ -13,7 +13,7 @@ interface NoteListStateProps {
   isTagCombination: boolean
   onRetry(): void
   /** Missing: the user only reads here. */
-  onCreate?: () => void
+  onCreate?(): void
 }
 
 /** What stands where there are no rows. */

@@ -67,7 +67,6 @@ export function RenameNoteDialog({ noteId, initialTitle = '', onClose }: RenameN
       else setError(failure)
     }
   }
-
   return (
     <Dialog
       open={noteId !== null}

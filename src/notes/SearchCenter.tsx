@@ -1,4 +1,3 @@
-import '@/notes/texts'
 import { FileSearch, Search, X } from 'lucide-react'
 import { type KeyboardEvent, useCallback, useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -21,6 +20,7 @@ import { isOutsideFolders, labelNotebooks } from './notebookPaths'
 import { SearchResultCard } from './SearchResultCard'
 import { arrangeHits, type SearchField, type SearchOrder } from './searchResults'
 import { useSearch } from './useSearch'
+import '@/notes/texts'
 
 const fieldOptions: readonly [SearchField, TextKey][] = [
   ['all', 'search.scopeAll'],

@@ -1,4 +1,3 @@
-import './texts'
 import type { Note } from '@/api/records'
 import { exportNotebook, type NotebookExport } from '@/export/folder'
 import { drawFormula } from '@/export/formula'
@@ -11,6 +10,7 @@ import { messageOf } from '@/lib/messageOf'
 import type { OnProgress } from '@/lib/transferProgress'
 import { toast } from '@/shell/feedback'
 import { freshNote } from './commands/freshNote'
+import './texts'
 import '@/export/texts'
 
 /** What the menus say while something leaves the system, and afterwards. */

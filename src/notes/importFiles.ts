@@ -1,4 +1,3 @@
-import './texts'
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
 import { messageOf } from '@/lib/messageOf'
@@ -8,6 +7,7 @@ import { rowOf, showNewNote } from './commands/createNote'
 import { findPlaceForNew } from './commands/placeForNew'
 import { codeOf } from './commands/writeNotes'
 import { importedKinds } from './importedKinds'
+import './texts'
 
 /** How a file becomes a note, by its ending. */
 const imports: Record<(typeof importedKinds)[number], (notebookId: string, file: File) => Promise<Note>> = {

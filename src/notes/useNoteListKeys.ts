@@ -2,7 +2,7 @@ import type { FocusEvent, KeyboardEvent } from 'react'
 
 const listId = 'note-list'
 
-/** False: the list is not on the screen. */
+/** false: the list is not on the screen. */
 export function focusNoteList(): boolean {
   const list = document.getElementById(listId)
   if (!list?.checkVisibility()) return false

@@ -55,7 +55,7 @@ export function useNoteReorder(options: NoteReorderOptions) {
     }
 
     return {
-      onDragStart(event: DragEvent) {
+      onDragStart: (event: DragEvent) => {
         const id = noteIdOf(event.target)
         if (!id || !latest.current.canReorder) return
         event.dataTransfer.effectAllowed = 'move'
@@ -63,7 +63,7 @@ export function useNoteReorder(options: NoteReorderOptions) {
         event.dataTransfer.setData('text/plain', id)
         change(id, null)
       },
-      onDragOver(event: DragEvent) {
+      onDragOver: (event: DragEvent) => {
         const { id } = latest.current.dragged
         const targetId = noteIdOf(event.target)
         if (!id || !targetId) return
@@ -75,7 +75,7 @@ export function useNoteReorder(options: NoteReorderOptions) {
         change(id, isPossible && targetId !== id ? targetId : null)
       },
       onDragEnd: () => change(null, null),
-      onDrop(event: DragEvent) {
+      onDrop: (event: DragEvent) => {
         const { rows, dragged } = latest.current
         const targetId = noteIdOf(event.target)
         if (!dragged.id) return
@@ -91,7 +91,7 @@ export function useNoteReorder(options: NoteReorderOptions) {
       },
 
       /** True when the finger is on a handle, and the touch means nothing else. */
-      startTouch(event: TouchEvent): boolean {
+      startTouch: (event: TouchEvent): boolean => {
         touch = null
         const noteId = noteIdOf(event.target)
         const finger = event.touches[0]
@@ -100,14 +100,14 @@ export function useNoteReorder(options: NoteReorderOptions) {
         touch = { noteId, startX: finger.clientX, startY: finger.clientY, isDragging: false }
         return true
       },
-      moveTouch(event: TouchEvent): void {
+      moveTouch: (event: TouchEvent): void => {
         const finger = event.touches[0]
         if (!touch || !finger) return
         const distance = Math.abs(finger.clientY - touch.startY)
         touch.isDragging ||= distance > smallestDrag && distance > Math.abs(finger.clientX - touch.startX)
         if (touch.isDragging) change(touch.noteId, cardAt(event.currentTarget, finger.clientY, touch.noteId))
       },
-      endTouch(): void {
+      endTouch: (): void => {
         const wasDragging = touch?.isDragging
         touch = null
         if (!wasDragging) return
@@ -115,7 +115,7 @@ export function useNoteReorder(options: NoteReorderOptions) {
         change(null, null)
         if (next) void save(next)
       },
-      cancelTouch(): void {
+      cancelTouch: (): void => {
         touch = null
         change(null, null)
       },

@@ -17,7 +17,7 @@ const maxOrphanAge = 24 * 60 * 60 * 1000
 
 let opening: Promise<IDBPDatabase<FilesSchema>> | null = null
 
-/** `false`: the device has no room. */
+/** false: the device has no room. */
 export async function keepCellarFile(key: string, file: Blob): Promise<boolean> {
   try {
     localStorage.setItem(filesKey, '1')

@@ -5,7 +5,7 @@ import type { Note } from '@/api/records'
  * that the server hasn't got: nobody else may bring these words there.
  */
 
-/** `false`: nothing that was written in the older format waits on this page. */
+/** false: nothing that was written in the older format waits on this page. */
 type TakeAlong = (server: Note) => boolean
 
 const followers = new Map<string, TakeAlong>()

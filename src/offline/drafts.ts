@@ -215,7 +215,7 @@ function mergeDraftWithPrevious(draft: NoteDraft, previous: NoteDraft | undefine
   }
 }
 
-/** `false`: the device did not store the text. */
+/** false: the device did not store the text. */
 export function saveDraft(text: NoteDraft): boolean {
   const { noteId } = text
   if (!noteId || noteId.startsWith('local-')) return false
@@ -456,7 +456,7 @@ export function settleDraft(
   }
 }
 
-/** `true`: the draft is gone, or will be after a grace. `false`: it holds text that the server has not confirmed. */
+/** true: the draft is gone, or will be after a grace. `false`: it holds text that the server has not confirmed. */
 export function clearDraft(noteId: string): boolean {
   const own = ownDraft(noteId)
   if (!own) return true

@@ -33,7 +33,6 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
     setMenuOpen(open)
     if (open) setMoveListOpen(withMoveList)
   }
-
   return (
     <header
       data-mobile-editor-compact={isCompact}

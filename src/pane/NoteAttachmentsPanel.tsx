@@ -1,4 +1,3 @@
-import '@/files/texts'
 import clsx from 'clsx'
 import { Check, CloudOff, Info, Link, Paperclip, Search } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useState } from 'react'
@@ -22,6 +21,7 @@ import { Input } from '@/ui/Input'
 import { Spinner } from '@/ui/Spinner'
 import { useMayWriteInSpace } from '@/workspace/workspaces'
 import type { NotePanelProps } from './notePanelProps'
+import '@/files/texts'
 
 const kinds = ['all', 'image', 'doc', 'video', 'audio', 'other'] as const
 type Kind = (typeof kinds)[number]
@@ -86,7 +86,6 @@ export function NoteAttachmentsPanel({ noteId, noteTitle, isReadOnly = false, on
     one === 'all'
       ? (files?.length ?? 0)
       : (files ?? []).filter(({ mimeType }) => attachmentCategoryOf(mimeType) === one).length
-
   return (
     <Dialog
       open
@@ -181,7 +180,6 @@ function AttachmentEntry({ file, onOpen }: { file: LibraryFile; onOpen(): void }
     if (await copy(url)) toast.success(t('files.relativeCopied'))
     else toast.error(t('files.copyTextFailed'))
   }
-
   return (
     <li className="group flex items-center gap-1 rounded-button px-2 hover:bg-hover">
       <button type="button" className="flex h-13 min-w-0 flex-1 items-center gap-3 text-left" onClick={onOpen}>

@@ -19,7 +19,6 @@ export function NoteLoad({ mode = 'page' }: { mode?: 'page' | 'overlay' }) {
     // The server is back.
     return on(SYNC_SNAPSHOT_APPLIED_EVENT, () => void retryNoteLoad())
   }, [hasFailed, retryNoteLoad])
-
   return (
     <NoteLoadingView
       state={state}

@@ -56,7 +56,6 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
   // Under a finger the keyboard would cover what is just sliding in.
   const [startAt] = useState(() => (isTouchDevice() ? undefined : getWritingStart(note.id)))
   useEffect(() => clearWritingStart(note.id), [note.id])
-
   return (
     <div className="relative flex min-h-0 min-w-0 flex-1 animate-fade-in flex-col bg-bg">
       <Shown>

@@ -31,7 +31,6 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
   const isFullscreen = useAppValue((state) => state.editorFullscreen)
   const [isPickerOpen, setPickerOpen] = useState(false)
   const { isReadOnly, isWritable } = controller
-
   return (
     <header className="flex h-11 shrink-0 select-none items-center gap-1 border-line border-b pr-3 pl-5 max-md:hidden">
       <Popover

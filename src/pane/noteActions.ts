@@ -70,13 +70,13 @@ export function useNoteActions(currentController: NoteController): NoteActions {
     return {
       toggleFavorite: () => toggle(favorite),
       togglePinned: () => toggle(pin),
-      async toggleLock() {
+      toggleLock: async () => {
         const { note, isOpenLocked, unlockHere } = latest.current.controller
         if (isOpenLocked && !note?.isLocked) return unlockHere()
         await toggle(lock)
         if (note?.isLocked && !findShownNote(getState(), note.id)?.isLocked) unlockHere()
       },
-      async moveTo(notebookId) {
+      moveTo: async (notebookId) => {
         const { note } = latest.current.controller
         if (!note || note.isTrashed || note.notebookId === notebookId) return
         const { errors } = await changeNotes(context, [note.id], { notebookId })
@@ -87,7 +87,7 @@ export function useNoteActions(currentController: NoteController): NoteActions {
         toast.error(isOtherSpace ? t('pane.moveAcrossSpaces') : message || t('pane.moveFailed'))
       },
       moveToTrash,
-      async restore() {
+      restore: async () => {
         const { note } = latest.current.controller
         if (!note?.isTrashed) return
         const { errors } = await changeNotes(context, [note.id], { isTrashed: 0 })
@@ -95,7 +95,7 @@ export function useNoteActions(currentController: NoteController): NoteActions {
         void app.refreshNotebooks()
         app.refreshNotes()
       },
-      async askToTrash() {
+      askToTrash: async () => {
         const isAgreed = await showConfirmDialog({
           title: t('sidebar.deleteNoteTitle'),
           description: t('sidebar.deleteNoteConfirm'),

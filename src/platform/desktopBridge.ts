@@ -247,39 +247,39 @@ interface StorageDirAnswer {
 export interface DesktopBridge {
   isDesktop?: boolean
   platform?: string
-  getLocalAuth?: () => Promise<unknown> | unknown
-  clearLocalAuth?: () => Promise<unknown> | unknown
-  taskNotify?: (title: string, body: string) => Promise<unknown> | unknown
+  getLocalAuth?(): Promise<unknown> | unknown
+  clearLocalAuth?(): Promise<unknown> | unknown
+  taskNotify?(title: string, body: string): Promise<unknown> | unknown
   accountHistory?: DesktopAccountHistory
   credentials?: DesktopCredentials
-  sendFormatState?: (state: Record<string, boolean> | null) => void
+  sendFormatState?(state: Record<string, boolean> | null): void
   isPortable?: boolean
   releaseChannel?: string
   isLiteOnly?: boolean
-  getAppInfo?: () => Promise<DesktopAppInfo>
-  setHideMenuBar?: (hidden: boolean) => Promise<{ ok: boolean; reason?: string; hideMenuBar?: boolean }>
-  checkForUpdates?: () => Promise<DesktopUpdateAnswer>
+  getAppInfo?(): Promise<DesktopAppInfo>
+  setHideMenuBar?(hidden: boolean): Promise<{ ok: boolean; reason?: string; hideMenuBar?: boolean }>
+  checkForUpdates?(): Promise<DesktopUpdateAnswer>
   /** Gives the way to stop. */
-  on?: (channel: string, listener: (detail: unknown) => void) => (() => void) | undefined
-  exportNoteToPDF?: (page: { html: string; suggestedName: string }) => Promise<DesktopPdfAnswer>
-  getEditorPerformanceMetrics?: () => Promise<unknown> | unknown
-  getDiagnosticsInfo?: () => Promise<Partial<DesktopAppInfo> | null>
-  openDataDir?: () => Promise<{ ok: boolean }>
+  on?(channel: string, listener: (detail: unknown) => void): (() => void) | undefined
+  exportNoteToPDF?(page: { html: string; suggestedName: string }): Promise<DesktopPdfAnswer>
+  getEditorPerformanceMetrics?(): Promise<unknown> | unknown
+  getDiagnosticsInfo?(): Promise<Partial<DesktopAppInfo> | null>
+  openDataDir?(): Promise<{ ok: boolean }>
   dataDir?: {
-    getInfo?: () => Promise<DesktopDataDirInfo>
-    choose?: () => Promise<DataDirAnswer>
-    migrate?: (path: string) => Promise<DataDirAnswer>
+    getInfo?(): Promise<DesktopDataDirInfo>
+    choose?(): Promise<DataDirAnswer>
+    migrate?(path: string): Promise<DataDirAnswer>
   }
-  resetLocalAuth?: () => Promise<LocalAuthAnswer>
+  resetLocalAuth?(): Promise<LocalAuthAnswer>
   folderSync?: DesktopFolderSync
-  quitAndInstall?: () => Promise<unknown>
-  mode?: { switchToFull?: () => Promise<{ ok: boolean; reason?: string; error?: string }> }
-  getOfflineStorageInfo?: () => Promise<StorageDirAnswer>
-  openOfflineStorageDir?: () => Promise<StorageDirAnswer>
-  chooseOfflineStorageDir?: () => Promise<StorageDirAnswer>
+  quitAndInstall?(): Promise<unknown>
+  mode?: { switchToFull?(): Promise<{ ok: boolean; reason?: string; error?: string }> }
+  getOfflineStorageInfo?(): Promise<StorageDirAnswer>
+  openOfflineStorageDir?(): Promise<StorageDirAnswer>
+  chooseOfflineStorageDir?(): Promise<StorageDirAnswer>
   discovery?: DesktopDiscovery
   /** Opens the window in which people sign in to the remote access of their NAS; it ends with one of two events. */
-  openUgreenRemoteWorkspace?: (url: string) => Promise<{ ok: boolean; error?: string }>
+  openUgreenRemoteWorkspace?(url: string): Promise<{ ok: boolean; error?: string }>
 }
 
 /** What the shell tells the page, by its channel. */

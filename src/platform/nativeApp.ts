@@ -1,6 +1,6 @@
 interface NativeLayer {
-  isNativePlatform?: () => boolean
-  getPlatform?: () => string
+  isNativePlatform?(): boolean
+  getPlatform?(): string
   PluginHeaders?: { name: string }[]
 }
 

@@ -44,7 +44,6 @@ export function EditorFontSection({ isAdmin }: { isAdmin: boolean }) {
     }
     await load()
   }
-
   return (
     <SettingsRow label={t('settings.editorFont')} hint={t('settings.editorFontDesc')} stacked>
       <div className="flex flex-wrap items-center gap-2">

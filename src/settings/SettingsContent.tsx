@@ -1,4 +1,3 @@
-import '@/settings/texts'
 import {
   Building2,
   CloudOff,
@@ -42,6 +41,7 @@ import { ShortcutSettingsPanel } from './shortcuts/ShortcutSettingsPanel'
 import { AccessTokensPage } from './tokens/AccessTokensPage'
 import { useCurrentUser } from './useCurrentUser'
 import { useLatestRelease } from './useLatestRelease'
+import '@/settings/texts'
 
 export type SettingsTabId =
   | 'appearance'
@@ -138,7 +138,6 @@ export function SettingsContent({ onClose, defaultTab }: { onClose(): void; defa
   )
 
   useEffect(() => on('sorna:close-settings', onClose), [onClose])
-
   return (
     <div className="flex min-h-0 flex-1 flex-col">
       <header className="flex h-12 shrink-0 items-center gap-2 border-line border-b pr-3 pl-4 text-md">

@@ -55,7 +55,6 @@ export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
     }
     setSaving(false)
   }
-
   return (
     <SettingsSection title={t('settings.siteIdentity')} description={t('settings.siteIdentityDesc')}>
       <div className="flex flex-col gap-4">

@@ -1,4 +1,3 @@
-import '@/editor/texts'
 import { type ReactNode, useEffect, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
@@ -17,6 +16,7 @@ import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Spinner } from '@/ui/Spinner'
 import { Switch } from '@/ui/Switch'
 import { SettingsRow, SettingsSection } from './SettingsRow'
+import '@/editor/texts'
 import './texts'
 
 const markdownViews = ['source', 'preview', 'split'] as const

@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { ArrowLeftRight } from 'lucide-react'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
@@ -16,6 +15,7 @@ import { Spinner } from '@/ui/Spinner'
 import { VirtualRows } from '@/ui/VirtualRows'
 import { findNotes, type ListedNote } from './transferNotes'
 import { type NoteTransfer, type TransferMode, useNoteTransfer } from './useNoteTransfer'
+import './texts'
 
 /** That of `h-11`. */
 const rowHeight = 44
@@ -120,7 +120,6 @@ function Source({ transfer }: { transfer: NoteTransfer }) {
       />
     )
   }
-
   return (
     <section className="flex min-w-0 flex-col gap-3">
       <SpaceField

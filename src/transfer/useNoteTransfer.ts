@@ -1,4 +1,3 @@
-import './texts'
 import { useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
 import type { NoteTransferPreview, NoteTransferRequest, NoteTransferResult } from '@/api/routes/noteTransfers'
@@ -11,6 +10,7 @@ import { sendWaitingNotes } from '@/offline'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { useWorkspaces } from '@/workspace/workspaces'
 import { type ListedNote, type ListedNotebook, listSourceNotes, listTargetNotebooks } from './transferNotes'
+import './texts'
 
 export type TransferMode = NoteTransferRequest['mode']
 type Work = 'check' | 'run'

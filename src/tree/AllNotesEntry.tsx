@@ -43,7 +43,6 @@ export function AllNotesEntry({ variant, compact }: { variant: TreeVariant; comp
     if (variant === 'mobile') actions.setMobileSidebar(false)
   }
   if (!isShown) return null
-
   return (
     <button
       type="button"

@@ -121,7 +121,6 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
       </div>
     )
   }
-
   return (
     <div
       ref={root}

@@ -1,4 +1,3 @@
-import './texts'
 import { GitBranch, Search, ShieldCheck, Trash2, Undo2, UserPlus, Users, X } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -17,6 +16,7 @@ import type { KnowledgeTreeNode } from './model'
 import { filterMembers, memberName, nodeRoles } from './nodeRoles'
 import { nodeTitle } from './nodeTitle'
 import { type PermissionChange, useNodeMembers } from './useNodeMembers'
+import './texts'
 
 const titleId = 'knowledge-tree-permissions-title'
 
@@ -37,7 +37,6 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
     const labels = new Map(members.map(({ userId }) => [userId, t('nodeMembers.isMember')]))
     return me ? labels.set(me.id, t('nodeMembers.you')) : labels
   }, [members, me, t])
-
   return (
     <Dialog
       open

@@ -32,7 +32,6 @@ export function TagList({ variant, areKnown }: { variant: TreeVariant; areKnown:
     setExpanded(!isExpanded)
     writeChoice(expandedKey, String(!isExpanded))
   }
-
   return (
     <section className="shrink-0 border-line border-t px-2 pt-1 pb-2">
       <button type="button" aria-expanded={isExpanded} onClick={toggle} className="ui-row ui-caption gap-1.5 pr-1">
@@ -158,7 +157,7 @@ function useTagActions(variant: TreeVariant) {
   }
 
   return {
-    choose(id: string): void {
+    choose: (id: string): void => {
       const { selectedTagIds } = getState()
       const isLastOff = selectedTagIds.includes(id) && selectedTagIds.length === 1
       actions.toggleSelectedTag(id)
@@ -170,7 +169,7 @@ function useTagActions(variant: TreeVariant) {
       }
     },
 
-    async recolor(id: string, color: string): Promise<void> {
+    recolor: async (id: string, color: string): Promise<void> => {
       try {
         await api.updateTag(id, { color })
         actions.setTags(await api.getTags())
@@ -179,7 +178,7 @@ function useTagActions(variant: TreeVariant) {
       }
     },
 
-    async remove({ id, name }: Tag): Promise<void> {
+    remove: async ({ id, name }: Tag): Promise<void> => {
       const isAgreed = await showConfirmDialog({
         title: t('sidebar.deleteTagTitle'),
         description: t('sidebar.confirmDeleteTag', { name }),

@@ -78,7 +78,6 @@ export function TreeHost({ variant, className, rowHeight: ownHeight, View }: Tre
   useSharedNotebooks(tree)
   const visible = useMemo(() => filterUnlockedBranches(tree.nodes, unlocked), [tree.nodes, unlocked])
   const find = (id: string | null) => visible.find((node) => node.id === id)
-
   return (
     <>
       <View

@@ -45,7 +45,6 @@ export function TreeMovePanel({ node, accessible, grouping, rowHeight, onMove, o
 
   useLayer(true, onClose)
   useEffect(() => closeButton.current?.focus(), [])
-
   return (
     <div
       role="dialog"

@@ -109,7 +109,6 @@ export function TreeNodeMenuHost({ menu, menuRef, node, onClose, actions }: Tree
     else if (id === 'leave') void actions.leave(node)
     else if (id === 'delete') void actions.remove(node)
   }
-
   return (
     <>
       <ContextMenu

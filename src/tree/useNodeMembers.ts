@@ -1,4 +1,3 @@
-import './texts'
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
@@ -8,6 +7,7 @@ import { messageOf } from '@/lib/messageOf'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { knowledgeTreeApi, type NodeMember, type NodeRole } from './knowledgeTreeApi'
 import { memberName } from './nodeRoles'
+import './texts'
 
 export type PermissionChange =
   'permission-updated' | 'permission-role-updated' | 'permission-inheritance-restored' | 'permission-member-removed'

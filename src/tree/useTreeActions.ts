@@ -105,13 +105,13 @@ export function useTreeActions(variant: TreeVariant) {
       setOpen,
       toggle,
 
-      open(node: KnowledgeTreeNode): void {
+      open: (node: KnowledgeTreeNode): void => {
         if (node.nodeType === 'folder') toggle(node)
         else openNote(node)
       },
       openBeside: (node: KnowledgeTreeNode, direction: 'right' | 'down') => openNote(node, { direction }),
 
-      startCreate(parent: KnowledgeTreeNode | null, kind: NodeKind): void {
+      startCreate: (parent: KnowledgeTreeNode | null, kind: NodeKind): void => {
         if (parent && !parent.access.capabilities.canCreate) return
         if (parent && !isUnlocked(parent)) {
           setPassword({ node: parent, mode: 'unlock' })
@@ -123,7 +123,7 @@ export function useTreeActions(variant: TreeVariant) {
       },
 
       /** Documents below a node or at the root: of the files that were dropped there, or of those chosen now. */
-      async importInto(parent: KnowledgeTreeNode | null, kind: TreeImportKind | readonly File[]): Promise<void> {
+      importInto: async (parent: KnowledgeTreeNode | null, kind: TreeImportKind | readonly File[]): Promise<void> => {
         if (parent && !parent.access.capabilities.canCreate) return
         if (parent && !isUnlocked(parent)) {
           setPassword({ node: parent, mode: 'unlock' })
@@ -147,13 +147,13 @@ export function useTreeActions(variant: TreeVariant) {
         if (node && typeof kind === 'string') openNote(node)
       },
 
-      changeNewNode(title: string): void {
+      changeNewNode: (title: string): void => {
         setNewNode((entry) => entry && { ...entry, title, error: null })
       },
 
       cancelCreate: () => setNewNode(null),
 
-      async submitCreate(entry: NewNodeEntry): Promise<void> {
+      submitCreate: async (entry: NewNodeEntry): Promise<void> => {
         if (entry.saving) return
         const title = entry.title.trim()
         if (!title) {
@@ -195,7 +195,7 @@ export function useTreeActions(variant: TreeVariant) {
         setNewNode((current) => (current?.saving && current.parentId === parentId ? null : current))
       },
 
-      async rename(node: KnowledgeTreeNode): Promise<void> {
+      rename: async (node: KnowledgeTreeNode): Promise<void> => {
         const note = node.resourceType === 'note' ? await api.getNote(node.resourceId).catch(() => null) : null
         if (note?.isLocked === 1) {
           toast.warning(t('notes.rename.locked'))
@@ -215,7 +215,7 @@ export function useTreeActions(variant: TreeVariant) {
         while (title && !(await renameFolder(node, title))) title = await askForName(node, title)
       },
 
-      async changeIcon(node: KnowledgeTreeNode, icon: string): Promise<void> {
+      changeIcon: async (node: KnowledgeTreeNode, icon: string): Promise<void> => {
         await attempt(async () => {
           await api.updateNotebook(node.resourceId, { icon })
           treeStore.patchNode(node.id, { icon })
@@ -224,7 +224,7 @@ export function useTreeActions(variant: TreeVariant) {
         }, 'tree.icon.failed')
       },
 
-      async remove(node: KnowledgeTreeNode): Promise<void> {
+      remove: async (node: KnowledgeTreeNode): Promise<void> => {
         const mode = await askHowToRemove(node)
         if (!mode) return
         await attempt(async () => {
@@ -240,7 +240,7 @@ export function useTreeActions(variant: TreeVariant) {
       },
 
       /** Out of what somebody else has shared. */
-      async leave(node: KnowledgeTreeNode): Promise<void> {
+      leave: async (node: KnowledgeTreeNode): Promise<void> => {
         const isAgreed = await showConfirmDialog({
           title: t('tree.leave.title', { title: nodeTitle(node) }),
           description: t('tree.leave.text'),
@@ -254,7 +254,7 @@ export function useTreeActions(variant: TreeVariant) {
       },
 
       /** Below another node, by dropping it there. */
-      async drop(sourceId: string, targetId: string): Promise<void> {
+      drop: async (sourceId: string, targetId: string): Promise<void> => {
         const { nodes } = treeStore.get()
         const source = nodes.find(({ id }) => id === sourceId)
         const target = nodes.find(({ id }) => id === targetId)
@@ -265,12 +265,12 @@ export function useTreeActions(variant: TreeVariant) {
       },
       move,
 
-      unlocked(id: string, token: string, afterwards?: () => void): void {
+      unlocked: (id: string, token: string, afterwards?: () => void): void => {
         setFolderUnlockToken(id, token)
         afterwards?.()
       },
 
-      passwordChanged(id: string, isProtected: boolean): void {
+      passwordChanged: (id: string, isProtected: boolean): void => {
         removeFolderUnlockToken(id)
         if (isProtected) {
           const expanded = new Set(treeStore.get().expanded)

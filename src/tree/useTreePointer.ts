@@ -41,14 +41,14 @@ export function useTreePointer({ visible, unlocked, actions, openMenuAt }: TreeP
   return {
     isCoarse,
     handlers: {
-      onContextMenu(event: MouseEvent) {
+      onContextMenu: (event: MouseEvent) => {
         const node = nodeOf(rowOf(event.target))
         cancelPress()
         if (!node) return
         event.preventDefault()
         openMenuAt(event.clientX, event.clientY, node)
       },
-      onTouchStart(event: TouchEvent) {
+      onTouchStart: (event: TouchEvent) => {
         cancelPress()
         const touch = event.touches[0]
         const node = nodeOf(rowOf(event.target))
@@ -56,7 +56,7 @@ export function useTreePointer({ visible, unlocked, actions, openMenuAt }: TreeP
         const { clientX: x, clientY: y } = touch
         press.current = { x, y, timer: setTimeout(() => openMenuAt(x, y, node), longPress) }
       },
-      onTouchMove(event: TouchEvent) {
+      onTouchMove: (event: TouchEvent) => {
         const touch = event.touches[0]
         const start = press.current
         if (!touch || !start) return
@@ -65,13 +65,13 @@ export function useTreePointer({ visible, unlocked, actions, openMenuAt }: TreeP
       onTouchEnd: cancelPress,
       onTouchCancel: cancelPress,
 
-      onDragStart(event: DragEvent) {
+      onDragStart: (event: DragEvent) => {
         const id = rowOf(event.target)?.dataset.knowledgeTreeNodeId
         if (!id) return
         event.dataTransfer.setData(nodeDragType, id)
         event.dataTransfer.effectAllowed = 'move'
       },
-      onDragOver(event: DragEvent) {
+      onDragOver: (event: DragEvent) => {
         const { types } = event.dataTransfer
         const isFiles = types.includes('Files')
         if (!isFiles && !types.includes(nodeDragType)) return
@@ -86,11 +86,11 @@ export function useTreePointer({ visible, unlocked, actions, openMenuAt }: TreeP
         event.preventDefault()
         event.dataTransfer.dropEffect = isFiles ? 'copy' : 'move'
       },
-      onDragLeave(event: DragEvent) {
+      onDragLeave: (event: DragEvent) => {
         if (!(event.relatedTarget instanceof Node && event.currentTarget.contains(event.relatedTarget))) mark(null)
       },
       onDragEnd: () => mark(null),
-      onDrop(event: DragEvent) {
+      onDrop: (event: DragEvent) => {
         const target = marked.current?.dataset.knowledgeTreeNodeId
         mark(null)
         const files = [...event.dataTransfer.files]

@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { Clock, Search, X } from 'lucide-react'
 import { Dialog as Radix } from 'radix-ui'
@@ -30,6 +29,7 @@ import { useLayer } from './layers'
 import { useReturnFocus } from './returnFocus'
 import { Tooltip } from './Tooltip'
 import { swallowTapOutside } from './tapOutside'
+import './texts'
 
 interface EmojiPickerProps {
   currentIcon: string
@@ -79,7 +79,6 @@ export function EmojiPicker({ currentIcon, position, onSelect, onClose }: EmojiP
     onSelect(emoji)
     onClose()
   }
-
   return (
     // Within a dialog it has to be one itself: the outer one would keep focus and wheel.
     <Radix.Root open modal={useContext(InsideDialog)} onOpenChange={(open) => open || onClose()}>

@@ -116,7 +116,6 @@ export function OverlayScrollbar({ scroller, scrollerId, label }: OverlayScrollb
     const isCalm = window.matchMedia?.('(prefers-reduced-motion: reduce)').matches
     box.scrollTo({ top, behavior: isCalm ? 'auto' : 'smooth' })
   }
-
   return (
     <div
       ref={track}

@@ -1,8 +1,8 @@
-import './texts'
 import { ChevronLeft, ChevronRight } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from './Button'
+import './texts'
 
 interface PagerProps {
   page: number

@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { ChevronLeft, ChevronRight, RotateCcw, RotateCcwSquare, RotateCwSquare, X, ZoomIn, ZoomOut } from 'lucide-react'
 import { Dialog as Radix } from 'radix-ui'
@@ -10,6 +9,7 @@ import { stepGalleryIndex, wholePicture, type ZoomRules, zoomTo } from './pictur
 import { useReturnFocus } from './returnFocus'
 import { useMediaQuery } from './useMediaQuery'
 import { usePictureGestures } from './usePictureGestures'
+import './texts'
 
 export { noteZoom, type ZoomRules } from './pictureGestures'
 
@@ -64,7 +64,7 @@ export function PictureViewer({ pictures, index: first = 0, zoom, isGallery = fa
   const { view, setView, isMoving, handlers } = usePictureGestures(stage, {
     zoom,
     step,
-    tap({ isTouch, isOnPicture }) {
+    tap: ({ isTouch, isOnPicture }) => {
       if ((isTouch && !isGallery) || !isOnPicture) close()
       else setControlsShown(!areControlsShown)
     },
@@ -97,7 +97,6 @@ export function PictureViewer({ pictures, index: first = 0, zoom, isGallery = fa
       <span className="min-w-12 text-center tabular-nums">{Math.round(view.scale * 100)}%</span>
     </>
   )
-
   return (
     <Radix.Root open={isOpen} onOpenChange={(open) => open || close()}>
       <Radix.Portal>

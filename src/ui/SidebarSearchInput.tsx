@@ -113,7 +113,6 @@ export function SidebarSearchInput({
       setSidebarSearchPending(false)
     }
   }, [typing, stopTimer])
-
   return (
     <>
       <input

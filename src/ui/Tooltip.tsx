@@ -63,7 +63,7 @@ export function Tooltip({ content, side = 'bottom', children }: TooltipProps) {
   const props = children.props as Record<string, unknown>
   /** After the element's own answer to the event. */
   const also = (name: string, respond: (event: never) => void) => ({
-    [name](event: SyntheticEvent) {
+    [name]: (event: SyntheticEvent) => {
       ;(props[name] as ((event: SyntheticEvent) => void) | undefined)?.(event)
       respond(event as never)
     },

@@ -15,14 +15,14 @@ export function useLongPress(onPress: (x: number, y: number, target: EventTarget
       press.current = undefined
     }
     return {
-      onTouchStart({ touches, target }: TouchEvent) {
+      onTouchStart: ({ touches, target }: TouchEvent) => {
         cancel()
         const touch = touches[0]
         if (!touch || touches.length > 1) return
         const { clientX: x, clientY: y } = touch
         press.current = { x, y, timer: setTimeout(() => latest.current(x, y, target), longPress) }
       },
-      onTouchMove({ touches }: TouchEvent) {
+      onTouchMove: ({ touches }: TouchEvent) => {
         const touch = touches[0]
         const start = press.current
         if (!touch || !start) return

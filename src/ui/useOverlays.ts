@@ -62,11 +62,11 @@ export function useOpening(kind: 'menu' | 'dialog', { trigger, open, onOpenChang
     cloneElement(trigger as ReactElement<Record<string, unknown>>, {
       'aria-haspopup': kind,
       'aria-expanded': isOpen,
-      onClick(event: MouseEvent) {
+      onClick: (event: MouseEvent) => {
         onClick?.(event)
         if (!event.defaultPrevented) change(true)
       },
-      onKeyDown(event: KeyboardEvent) {
+      onKeyDown: (event: KeyboardEvent) => {
         onKeyDown?.(event)
         if (kind !== 'menu' || event.key !== 'ArrowDown') return
         event.preventDefault()

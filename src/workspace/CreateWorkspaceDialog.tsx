@@ -1,4 +1,3 @@
-import './texts'
 import { type SubmitEvent, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
@@ -10,6 +9,7 @@ import { Dialog } from '@/ui/Dialog'
 import { ErrorLine, TextField } from '@/ui/Field'
 import { WorkspaceIconField } from './WorkspaceIconField'
 import { DEFAULT_WORKSPACE_ICON } from './workspaceChange'
+import './texts'
 
 interface CreateWorkspaceDialogProps {
   onClose(): void
@@ -33,7 +33,6 @@ export function CreateWorkspaceDialog({ onClose, onCreated }: CreateWorkspaceDia
       onCreated(workspace)
     })
   }
-
   return (
     <Dialog
       open

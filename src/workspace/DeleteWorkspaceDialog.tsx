@@ -27,7 +27,6 @@ export function DeleteWorkspaceDialog({ workspace, onClose, onDeleted }: DeleteW
       toast.success(t('workspaceManagement.deleteSuccess'))
       onDeleted()
     })
-
   return (
     <Dialog
       open

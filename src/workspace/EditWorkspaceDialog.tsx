@@ -36,7 +36,6 @@ export function EditWorkspaceDialog({ workspace, onClose, onSaved }: EditWorkspa
       onSaved()
     })
   }
-
   return (
     <Dialog
       open

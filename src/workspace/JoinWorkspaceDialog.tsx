@@ -1,4 +1,3 @@
-import './texts'
 import { type SubmitEvent, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
@@ -7,6 +6,7 @@ import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine, TextField } from '@/ui/Field'
+import './texts'
 
 interface JoinWorkspaceDialogProps {
   onClose(): void
@@ -31,7 +31,6 @@ export function JoinWorkspaceDialog({ onClose, onJoined }: JoinWorkspaceDialogPr
       onJoined(workspace?.id ?? workspaceId)
     })
   }
-
   return (
     <Dialog
       open

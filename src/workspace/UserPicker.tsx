@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { Search, X } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
@@ -9,6 +8,7 @@ import { Spinner } from '@/ui/Spinner'
 import { UserAvatar } from './UserAvatar'
 import { type Person, userDisplayName } from './userDisplayName'
 import { useUserSearch } from './useUserSearch'
+import './texts'
 
 /** A click on an entry takes the focus from the field first. */
 const closingDelay = 120
@@ -97,7 +97,6 @@ export function UserPicker({
       </div>
     )
   }
-
   return (
     <div className="relative">
       <Search

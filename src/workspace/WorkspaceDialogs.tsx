@@ -1,4 +1,3 @@
-import './texts'
 import { Pencil, Trash2, Users } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
@@ -12,6 +11,7 @@ import { JoinWorkspaceDialog } from './JoinWorkspaceDialog'
 import { WorkspaceManageDialog } from './manage/WorkspaceManageDialog'
 import { managesWorkspace } from './roles'
 import { putWorkspace, reloadWorkspaces, switchWorkspace, useWorkspaces } from './workspaces'
+import './texts'
 
 interface WorkspaceDialogsProps {
   dialog: WorkspaceDialog | null
@@ -43,7 +43,6 @@ export function WorkspaceDialogs(props: WorkspaceDialogsProps) {
   if (target && (isAdmin || target.role === 'owner')) {
     items.push({ id: 'delete', label: t('workspaceSwitcher.contextMenu.delete'), icon: <Trash2 />, danger: true })
   }
-
   return (
     <>
       {target && items.length > 0 && (

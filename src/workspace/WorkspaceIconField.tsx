@@ -1,11 +1,11 @@
-import './texts'
-import '@/ui/texts'
 import { ChevronDown } from 'lucide-react'
 import { useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { IconText } from '@/ui/IconText'
 import { onFirstUse } from '@/ui/onFirstUse'
 import { DEFAULT_WORKSPACE_ICON } from './workspaceChange'
+import './texts'
+import '@/ui/texts'
 
 const EmojiPicker = onFirstUse(async () => (await import('@/ui/EmojiPicker')).EmojiPicker, { Waiting: () => null })
 

@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { KeyRound, Plus, UserCog } from 'lucide-react'
 import type { MouseEvent, ReactNode } from 'react'
@@ -10,6 +9,7 @@ import { IconText } from '@/ui/IconText'
 import type { WorkspaceDialog } from './dialog'
 import { DEFAULT_WORKSPACE_ICON } from './workspaceChange'
 import { useCurrentWorkspace, useWorkspaces } from './workspaces'
+import './texts'
 
 interface WorkspaceListProps {
   mayManage(workspace: Workspace): boolean

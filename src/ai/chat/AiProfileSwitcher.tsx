@@ -1,4 +1,3 @@
-import '../texts'
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { aiProfilesApi } from '@/api/aiProviders'
@@ -10,6 +9,7 @@ import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { aiFailureText } from '../failure'
 import { notifyAiProfilesChanged } from '../settings/profileEvents'
+import '../texts'
 
 /** Which of the saved providers answers. */
 export function AiProfileSwitcher() {

@@ -1,4 +1,3 @@
-import '../texts'
 import clsx from 'clsx'
 import {
   ArrowUpRight,
@@ -23,6 +22,7 @@ import { useFieldLayer } from '@/ui/layers'
 import { Textarea } from '@/ui/Textarea'
 import { AnswerMarkdown } from './AnswerMarkdown'
 import { type AiChatMessage, formatChatMessageTime } from './messages'
+import '../texts'
 
 interface ChatMessageItemProps {
   message: AiChatMessage
@@ -30,7 +30,7 @@ interface ChatMessageItemProps {
   isAnswering: boolean
   onOpenReference(reference: AiReference): void
   onOpenNote?(noteId: string): void
-  /** False: the server refused it, and the words stay in their field. */
+  /** false: the server refused it, and the words stay in their field. */
   onEdit(id: string, text: string): Promise<boolean>
   onRegenerate(id: string): void
   onDelete(id: string): void

@@ -1,4 +1,3 @@
-import '../texts'
 import clsx from 'clsx'
 import {
   Activity,
@@ -22,6 +21,7 @@ import { useMediaQuery } from '@/ui/useMediaQuery'
 import { aiFailureText } from '../failure'
 import { refreshAiStatus, useAiStatus } from '../useAiStatus'
 import { AiProfileSwitcher } from './AiProfileSwitcher'
+import '../texts'
 
 const collapsedKey = 'sorna-ai-reliable-context-collapsed'
 

@@ -14,7 +14,7 @@ interface ConversationListProps {
   activeId: string | undefined
   isAnswering: boolean
   onOpen(id: string): void
-  /** False: the server refused it, and the name stays in its field. */
+  /** false: the server refused it, and the name stays in its field. */
   onRename(id: string, title: string): Promise<boolean>
   onDelete(id: string): void
 }
@@ -98,7 +98,7 @@ function ConversationListRow({ conversation, isActive, isAnswering, onOpen, onRe
   )
 }
 
-/** `null`: nothing changes. It stays open until `onEnd` says true. */
+/** null: nothing changes. It stays open until `onEnd` says true. */
 function RenameField({ title, onEnd }: { title: string; onEnd(title: string | null): Promise<boolean> }) {
   const { t } = useTranslation()
   const isEnding = useRef(false)

@@ -1,4 +1,3 @@
-import '../texts'
 import './chat.css'
 import clsx from 'clsx'
 import {
@@ -43,6 +42,7 @@ import { openAttachment } from './openAttachment'
 import type { AskKnowledge, KnowledgeScope } from './receiveAnswer'
 import type { TypedQuestions } from './typedQuestion'
 import { useKnowledgeChat } from './useKnowledgeChat'
+import '../texts'
 
 export interface KnowledgeChatProps {
   onClose(): void
@@ -258,7 +258,6 @@ function Messages({ chat, onNavigateToNote, start }: MessagesProps) {
   const edit = useCallback((id: string, words: string) => actions.current.chat.edit(id, words), [actions])
   const regenerate = useCallback((id: string) => void actions.current.chat.regenerate(id), [actions])
   const remove = useCallback((id: string) => void actions.current.chat.remove(id), [actions])
-
   return (
     <div {...follow} className="min-h-0 flex-1 overflow-y-auto overscroll-contain">
       <div className="mx-auto flex min-h-full max-w-[768px] flex-col px-6 py-5 max-md:px-4">

@@ -1,4 +1,3 @@
-import '../texts'
 import clsx from 'clsx'
 import { CircleCheck, Copy, FileText, FolderInput, ListChecks, X } from 'lucide-react'
 import { type ChangeEvent, type ComponentProps, type DragEvent, type ReactNode, useRef, useState } from 'react'
@@ -13,6 +12,7 @@ import { showConfirmDialog } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { aiFailureText } from '../failure'
+import '../texts'
 
 const parsedTypes = '.doc,.docx,.csv,.tsv,.txt,.md,.html,.htm'
 const importedTypes = `${parsedTypes},.json`
@@ -238,22 +238,22 @@ function useFileDrop(types: string, onFiles: (files: readonly File[]) => void) {
   const holdsFiles = ({ dataTransfer }: DragEvent) => dataTransfer.types.includes('Files')
   return {
     isOver,
-    onDragEnter(event: DragEvent) {
+    onDragEnter: (event: DragEvent) => {
       if (!holdsFiles(event)) return
       event.preventDefault()
       depth.current += 1
       setOver(true)
     },
-    onDragOver(event: DragEvent) {
+    onDragOver: (event: DragEvent) => {
       if (!holdsFiles(event)) return
       event.preventDefault()
       event.dataTransfer.dropEffect = 'copy'
     },
-    onDragLeave() {
+    onDragLeave: () => {
       depth.current = Math.max(0, depth.current - 1)
       if (depth.current === 0) setOver(false)
     },
-    onDrop(event: DragEvent) {
+    onDrop: (event: DragEvent) => {
       if (!holdsFiles(event)) return
       event.preventDefault()
       depth.current = 0

@@ -36,7 +36,7 @@ export function ReliableContextChat(props: KnowledgeChatProps) {
       {
         onChunk,
         onReferences,
-        onDiagnostics(next) {
+        onDiagnostics: (next) => {
           setDiagnostics(next)
           setExplained(next.context.truncated || next.index.stale)
           void refreshAiStatus({ silent: true })

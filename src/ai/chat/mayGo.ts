@@ -1,6 +1,6 @@
-import '../texts'
 import { t } from '@/i18n'
 import { showConfirmDialog } from '@/shell/feedback'
+import '../texts'
 
 /** Asks before messages go that are stored. */
 export function mayGo(action: 'clear' | 'regenerate', what: 'allGo' | 'laterGo'): Promise<boolean> {

@@ -66,7 +66,7 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
     stop: () => running.current?.abort(),
 
     /** Nothing is asked before the server has the question. One that it refuses stands in the field again. */
-    async send(text: string) {
+    send: async (text: string) => {
       const question = text.trim()
       const controller = question ? begin() : null
       if (!controller) return
@@ -115,7 +115,7 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
     },
 
     /** The old answer, and all that was said after it, give way to a new one, but only once that is there. */
-    async regenerate(answerId: string) {
+    regenerate: async (answerId: string) => {
       const old = current.current.messages
       const questionAt = findQuestion(old, answerId)
       const asked = old[questionAt]

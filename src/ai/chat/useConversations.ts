@@ -123,10 +123,10 @@ export function useConversations() {
     titleOf: (id: string | undefined) => conversations.find((one) => one.id === id)?.title,
     setTitle: (id: string, title: string) =>
       setConversations((list) => list.map((one) => (one.id === id ? { ...one, title } : one))),
-    open(id: string) {
+    open: (id: string) => {
       opening.current = load(id)
     },
-    async openNew() {
+    openNew: async () => {
       askHistory()
       setLoading(false)
       setLoadError('')
@@ -138,7 +138,7 @@ export function useConversations() {
       }
     },
     /** The next one opens in the place of an open one. */
-    async drop(id: string) {
+    drop: async (id: string) => {
       const rest = conversations.filter((one) => one.id !== id)
       setConversations(rest)
       if (current.current.activeId === id) await load(rest[0]?.id)

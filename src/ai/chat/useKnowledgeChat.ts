@@ -1,4 +1,3 @@
-import '../texts'
 import { useEffect, useState } from 'react'
 import { api } from '@/api'
 import { t } from '@/i18n'
@@ -11,6 +10,7 @@ import { createTypedQuestions } from './typedQuestion'
 import { useAnswers } from './useAnswers'
 import { useConversations } from './useConversations'
 import { useStoreInOrder } from './useStoreInOrder'
+import '../texts'
 
 /** Conversations with the notes. What is shown changes at once; when the server refuses, it changes back and says so. */
 export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null) {
@@ -38,7 +38,7 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
     regenerate,
 
     /** Changes the stored words of a question; nothing is asked again. False: it was refused, and that was said. */
-    async edit(messageId: string, text: string): Promise<boolean> {
+    edit: async (messageId: string, text: string): Promise<boolean> => {
       const id = current.current.activeId
       const old = current.current.messages.find((message) => message.id === messageId)
       if (!old) return true
@@ -49,7 +49,7 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
       return true
     },
 
-    async remove(messageId: string) {
+    remove: async (messageId: string) => {
       const { activeId: id, messages: list } = current.current
       const place = list.findIndex((message) => message.id === messageId)
       const old = list[place]
@@ -62,7 +62,7 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
       await talks.reloadList()
     },
 
-    async clear() {
+    clear: async () => {
       const { activeId: id, messages: old } = current.current
       if (isRunning() || !(await mayGo('clear', 'allGo'))) return
       if (isRunning() || current.current.messages !== old) return
@@ -74,16 +74,16 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
       await talks.reloadList()
     },
 
-    async startConversation() {
+    startConversation: async () => {
       if (!isRunning()) await talks.openNew()
     },
 
-    open(id: string) {
+    open: (id: string) => {
       if (!isRunning() && id !== activeId) talks.open(id)
     },
 
-    /** False: it was refused, and that was said. */
-    async rename(id: string, text: string): Promise<boolean> {
+    /** false: it was refused, and that was said. */
+    rename: async (id: string, text: string): Promise<boolean> => {
       const title = sliceText(text.trim(), 0, 100)
       if (title === (talks.titleOf(id) ?? '')) return true
       const isStored = await store(() => api.aiConversations.update(id, { title }))
@@ -91,7 +91,7 @@ export function useKnowledgeChat(ask: AskKnowledge, scope: KnowledgeScope | null
       return isStored
     },
 
-    async removeConversation(id: string) {
+    removeConversation: async (id: string) => {
       if (isRunning()) return
       const isSure = await showConfirmDialog({
         title: t('common.delete'),

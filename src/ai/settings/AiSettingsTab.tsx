@@ -1,4 +1,3 @@
-import '../texts'
 import clsx from 'clsx'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -13,6 +12,7 @@ import { setAiStatus, useAiStatus, waitingJobs } from '../useAiStatus'
 import { AiProfileEditor } from './AiProfileEditor'
 import { EmbeddingSettingsSection } from './EmbeddingSettingsSection'
 import { Figure } from './Parts'
+import '../texts'
 
 /** Which models the assistant uses, and whether it may. */
 export function AiSettingsTab() {

@@ -1,10 +1,10 @@
-import '../texts'
 import clsx from 'clsx'
 import { CircleAlert, CircleCheck, Eye, EyeOff } from 'lucide-react'
 import { type ComponentProps, type ReactNode, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { IconButton } from '@/ui/IconButton'
 import { Input, type InputProps } from '@/ui/Input'
+import '../texts'
 
 export interface Message {
   type: 'success' | 'warning' | 'error'

@@ -1,7 +1,7 @@
-import '../texts'
 import type { AiProfileForm } from '@/api/records'
 import type { TextKey } from '@/i18n'
 import type { BadgeProps } from '@/ui/Badge'
+import '../texts'
 
 interface AiProviderPreset {
   id: string

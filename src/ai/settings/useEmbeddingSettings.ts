@@ -1,4 +1,3 @@
-import '../texts'
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
@@ -18,6 +17,7 @@ import {
   readEmbeddingForm,
 } from './embedding'
 import type { Message } from './Parts'
+import '../texts'
 
 type Work = 'saving' | 'rebuilding' | 'discovering' | 'testing' | 'refreshing'
 type FailureKey = 'loadFailed' | 'saveFailed' | 'rebuildFailed' | 'discoverFailed' | 'testFailed'
@@ -102,11 +102,11 @@ export function useEmbeddingSettings() {
     isBusy: isLoading || busy.has('saving') || busy.has('rebuilding'),
     message,
     change,
-    chooseSource(source: EmbeddingSource) {
+    chooseSource: (source: EmbeddingSource) => {
       change({ source, ...(source === 'profile' && { profileId: form.profileId || (profiles[0]?.id ?? '') }) })
       setMessage(null)
     },
-    chooseProfile(profileId: string) {
+    chooseProfile: (profileId: string) => {
       change({ profileId })
       setMessage(null)
     },
@@ -115,7 +115,7 @@ export function useEmbeddingSettings() {
         await refreshAiStatus()
         return null
       }),
-    discover() {
+    discover: () => {
       if (lacksProfile) return warn('profileRequired')
       return work('discovering', 'discoverFailed', async () => {
         setTestResult(null)
@@ -126,7 +126,7 @@ export function useEmbeddingSettings() {
         return { type: 'success', text: t('aiEmbedding.modelsFound', counts) }
       })
     },
-    test() {
+    test: () => {
       if (lacksProfile) return warn('profileRequired')
       if (!form.model.trim()) return warn('modelRequired')
       return work('testing', 'testFailed', async () => {
@@ -137,7 +137,7 @@ export function useEmbeddingSettings() {
         return { type: 'success', text: t('aiEmbedding.testSucceeded', { dimension, duration }) }
       })
     },
-    save() {
+    save: () => {
       if (lacksProfile) return warn('profileRequired')
       return work('saving', 'saveFailed', async () => {
         const before = status?.embedding
@@ -155,7 +155,7 @@ export function useEmbeddingSettings() {
           : { type: 'warning', text: t('aiEmbedding.configurationChanged') }
       })
     },
-    async rebuild() {
+    rebuild: async () => {
       if (!status?.index.configured) {
         setMessage({ type: 'warning', text: status?.embedding?.error || t('aiEmbedding.notConfigured') })
         return

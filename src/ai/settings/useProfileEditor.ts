@@ -1,4 +1,3 @@
-import '../texts'
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
@@ -10,6 +9,7 @@ import { aiFailureText } from '../failure'
 import type { Message } from './Parts'
 import { notifyAiProfilesChanged } from './profileEvents'
 import { DEFAULT_AI_PROFILE, findPreset, hasSameOrigin } from './providerPresets'
+import '../texts'
 
 const discoveryDelay = 700
 
@@ -79,18 +79,18 @@ export function useProfileEditor() {
     busy,
     message,
     discovery,
-    change(changes: Partial<AiProfileForm>) {
+    change: (changes: Partial<AiProfileForm>) => {
       setForm((current) => ({ ...current, ...changes }))
       // It was said of what stood here before.
       setMessage(null)
     },
-    select(profile: AiProfile) {
+    select: (profile: AiProfile) => {
       setSelectedId(profile.id)
       setForm(profileToForm(profile))
       setMessage(null)
       clear()
     },
-    startNew() {
+    startNew: () => {
       setSelectedId(null)
       setForm({
         ...DEFAULT_AI_PROFILE,
@@ -99,7 +99,7 @@ export function useProfileEditor() {
       setMessage(null)
       clear()
     },
-    chooseProvider(id: string) {
+    chooseProvider: (id: string) => {
       const { url, defaultModel } = findPreset(id)
       setForm((current) => ({ ...current, provider: id, apiUrl: url, apiKey: '', model: defaultModel }))
       setMessage(null)
@@ -132,7 +132,7 @@ export function useProfileEditor() {
         notifyAiProfilesChanged(active)
         return { type: 'success', text: t('aiProfile.activated') }
       }),
-    async remove() {
+    remove: async () => {
       if (!selectedId) return
       if (profiles.length <= 1) {
         setMessage({ type: 'error', text: t('aiProfile.atLeastOne') })
@@ -216,7 +216,7 @@ function useDiscovery(
     hint,
     isFetching,
     clear,
-    refresh() {
+    refresh: () => {
       setHint('')
       void discover()
     },

@@ -1,4 +1,3 @@
-import '../texts'
 import { Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model'
 import { stripBlockMarkerTokens } from '@/content/blockMarkers'
 import { tiptapJsonToMarkdown } from '@/content/contentFormat'
@@ -10,10 +9,11 @@ import { sanitizeEditorHtml } from '@/content/sanitize'
 import { hasText, t } from '@/i18n'
 import { joinAnswer, markPattern, withSpokenParts } from './joinAnswer'
 import type { Writing } from './material'
+import '../texts'
 
 /** An open note as the writing assistant reads it. */
 interface ReadNote extends Writing {
-  /** False: the selection holds a part of a table, whose cells no text can take the place of. */
+  /** false: the selection holds a part of a table, whose cells no text can take the place of. */
   isReplaceable: boolean
   /** For people: what stands behind the marks is named. */
   readable(text: string): string

@@ -1,4 +1,3 @@
-import '../texts'
 import { type TextIn, t } from '@/i18n'
 import {
   DEFAULT_CHUNK_TOKENS,
@@ -10,6 +9,7 @@ import {
   takeLeadingParagraphs,
   truncateToTokenBudget,
 } from './tokens'
+import '../texts'
 
 /** What the writing assistant is asked to do; `ask` answers a question about the note. */
 export type AssistAction =

@@ -1,4 +1,3 @@
-import './texts'
 import { type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { type MountedEditor, mountedEditors } from '@/editor/focusedEditor'
@@ -6,6 +5,7 @@ import { readSelectedText, selectWholeText } from '@/editor/selectedText'
 import { openSelectionMenus } from '@/editor/ui/selectionMenus'
 import { useValue } from '@/lib/value'
 import { copyTextToClipboard } from '@/platform/clipboard'
+import './texts'
 
 /** The system's own menu is missing in some web views; this one stands in where the editors show none either. */
 export function AndroidSelectionToolbar() {

@@ -62,7 +62,6 @@ function ColumnResizer({ width, defaultWidth, onChange, title }: ColumnResizerPr
     event.preventDefault()
     onChange(width + step)
   }
-
   return (
     // biome-ignore lint/a11y/useSemanticElements: a rule can't be moved
     <div

@@ -15,7 +15,7 @@ export function PhoneShell() {
   }))
   useAndroidBackButton({
     mobileView: isPage ? 'editor' : mobileView,
-    onBackToList() {
+    onBackToList: () => {
       if (isPage) setViewMode('all')
       setMobileView('list')
     },

@@ -1,4 +1,3 @@
-import './texts'
 import { Info, TriangleAlert, X } from 'lucide-react'
 import { Dialog as Radix } from 'radix-ui'
 import { useEffect, useState } from 'react'
@@ -12,6 +11,7 @@ import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { useLayer } from '@/ui/layers'
 import { dismissalKey, findVersionNews, type PageVersion } from './serverVersion'
+import './texts'
 
 const checkInterval = 5 * 60_000
 

@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { CornerDownLeft, FileText, Search } from 'lucide-react'
 import { Dialog as Radix } from 'radix-ui'
@@ -18,6 +17,7 @@ import { useLayer } from '@/ui/layers'
 import { useReturnFocus } from '@/ui/returnFocus'
 import { Spinner } from '@/ui/Spinner'
 import { findPaletteCommands, type OfferedCommand } from './paletteCommands'
+import './texts'
 
 /** One field for every note and a few commands. After ">", which a Chinese keyboard types in its own way, for commands alone. */
 export function CommandPalette({ onClose }: { onClose(): void }) {
@@ -163,11 +163,11 @@ function useActions(onClose: () => void, query: string) {
   const { state } = useApp()
   const openNote = useOpenNote()
   return {
-    run(command: OfferedCommand) {
+    run: (command: OfferedCommand) => {
       onClose()
       command.run(app, state)
     },
-    open(hit: SearchHit) {
+    open: (hit: SearchHit) => {
       const { id, title, notebookId, contentFormat } = hit
       onClose()
       app.setSelectedNotebook(isOutsideFolders(hit) ? null : notebookId)

@@ -1,8 +1,8 @@
-import './texts'
 import { Columns2, type LucideIcon, Maximize, Minimize, Rows2, X } from 'lucide-react'
 import { type TextKey, t } from '@/i18n'
 import { getShortcutLabel } from '@/shell/shortcuts'
 import type { AppActions, AppState } from '@/shell/store'
+import './texts'
 
 interface PaletteCommand {
   /** Of the shortcut registry, whose keys it shows. */

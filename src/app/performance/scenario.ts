@@ -57,7 +57,7 @@ export interface EditorPerformanceScenarioOptions {
   driver: EditorPerformanceDriver
   memoryAdapter?: MemoryMetricsAdapter
   /** Milliseconds. */
-  clock?: () => number
+  clock?(): number
 }
 
 export interface EditorPerformanceRun {

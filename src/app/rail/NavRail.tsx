@@ -36,7 +36,6 @@ export function NavRail({ tree }: { tree?: TreeColumn }) {
     setSelectedNotebook(null)
     if (isMobile) setMobileSidebar(false)
   }
-
   return (
     <nav
       aria-label={t('sidebar.navigation')}

@@ -59,7 +59,7 @@ export function useShownAtStart(): void {
     if (isElsewhere || locked.has(note.notebookId)) return
     openNote(context, note.id, {
       summary: note,
-      onError(error) {
+      onError: (error) => {
         if (!isOutOfReach(error)) return
         loader.cancelNoteLoad()
         app.setMobileView('list')

@@ -23,7 +23,7 @@ function isRecord(value: unknown): value is Attributes {
   return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
-// Rules for single values
+// ---- rules for single values ----
 
 const maybe =
   (rule: Rule): Rule =>
@@ -88,7 +88,7 @@ const pictureLength: Rule = (value) =>
 const videoAddress: Rule = (value) =>
   line(8192)(value) && /^(?:(?:https?:)?\/\/|\/api\/attachments\/|\.{1,2}\/)/i.test((value as string).trim())
 
-// Attributes
+// ---- attributes ----
 
 const textBlocks: Readonly<Record<string, Rules>> = {
   paragraph: {
@@ -197,7 +197,7 @@ function rulesOf(table: Readonly<Record<string, Rules>>, type: unknown): Readonl
   return typeof type === 'string' && Object.hasOwn(table, type) ? table[type] : undefined
 }
 
-// Nodes
+// ---- nodes ----
 
 /** A fresh copy of a block that a patch may carry; null for every other. */
 export function sanitizePatchNode(node: unknown, blockId: string): RichTextNode | null {
@@ -281,7 +281,7 @@ function cleanOtherBlock(node: Attributes): RichTextNode | null {
   return { type: node.type as string, attrs: { ...attrs } }
 }
 
-// Tables
+// ---- tables ----
 
 function cleanTable(node: Attributes): RichTextNode | null {
   const { attrs } = node

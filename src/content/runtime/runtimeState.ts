@@ -59,7 +59,7 @@ function change(next: EditorRuntimeState): void {
   if (typeof window !== 'undefined') announce(editorRuntimeChangeEvent, next)
 }
 
-// Page markers
+// ---- page markers ----
 
 const styleId = 'sorna-editor-runtime-style'
 function inMode(...modes: EditorRuntimeMode[]): string {

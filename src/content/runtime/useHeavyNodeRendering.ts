@@ -16,7 +16,7 @@ interface HeavyNodeRendering {
   lazyEnabled: boolean
   /** Offer a control that calls `requestRender`. */
   requiresInteraction: boolean
-  /** False: draw a cheap placeholder. */
+  /** false: draw a cheap placeholder. */
   shouldRenderHeavyContent: boolean
   observeRef(element: Element | null): void
   requestRender(): void

@@ -64,7 +64,6 @@ export function ScheduleForm({ status, write, onSaved }: ScheduleFormProps) {
     }
     setSaving(false)
   }
-
   return (
     <Block
       icon={<CalendarClock />}

@@ -65,7 +65,6 @@ export function SendBackupEmailDialog({ target, defaultTo, write, onClose, onSen
     }
     setSending(false)
   }
-
   return (
     <Dialog
       open

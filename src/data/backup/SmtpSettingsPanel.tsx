@@ -198,7 +198,6 @@ function TestMail({ write }: { write: SudoWrite }) {
     }
     setTesting(false)
   }
-
   return (
     <div className="flex flex-col gap-2">
       <div className="flex items-end gap-2">

@@ -1,4 +1,3 @@
-import '../texts'
 import { CloudUpload } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -15,6 +14,7 @@ import { Select } from '@/ui/Select'
 import { type Message, Notice } from '../parts'
 import { useSudoWrites } from '../useSudoWrites'
 import { Foldable } from './Foldable'
+import '../texts'
 
 type Action = 'save' | 'test' | 'upload' | 'clear'
 type Form = Required<WebDavSettings>

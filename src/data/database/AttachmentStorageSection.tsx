@@ -1,4 +1,3 @@
-import '../texts'
 import { CloudCog } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -12,6 +11,7 @@ import { TextField } from '@/ui/Field'
 import { formatDataSize } from '../formatDataSize'
 import { Block, type Message, Notice } from '../parts'
 import { useSudoWrites } from '../useSudoWrites'
+import '../texts'
 
 const maxNamed = 5
 

@@ -227,7 +227,6 @@ export function DatabaseTab() {
     ['clean', 'cleanupOrphansButton', 'cleaningOrphans', clean],
     ['vacuum', 'vacuumButton', 'vacuuming', vacuum],
   ] as const
-
   return (
     <>
       <Block

@@ -1,4 +1,3 @@
-import '../texts'
 import { Archive, ArchiveRestore } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -12,6 +11,7 @@ import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Block, type Message, Notice } from '../parts'
 import { useSudoWrites } from '../useSudoWrites'
+import '../texts'
 
 /** The largest that a browser sends reliably; the backup tab takes any size. */
 const FULL_BACKUP_MAX_BYTES = 500 * 2 ** 20
@@ -69,7 +69,7 @@ export function FullDataTransferPanel() {
     const isTooLarge = picked.size <= 0 || picked.size > FULL_BACKUP_MAX_BYTES
     if (isTooLarge || !(await isZipArchiveFile(picked))) {
       setFile(null)
-      say('error', isTooLarge ? t('fullData.tooLarge') : t('fullData.noZip'))
+      say('error', t(isTooLarge ? 'fullData.tooLarge' : 'fullData.noZip'))
       return
     }
     setFile(picked)
@@ -134,7 +134,6 @@ export function FullDataTransferPanel() {
       toast.success(line, 8000)
     })
   }
-
   return (
     <div data-sorna-full-data-transfer-host className="border-line border-t pt-4">
       <Block

@@ -1,4 +1,3 @@
-import '../texts'
 import clsx from 'clsx'
 import { Upload, X } from 'lucide-react'
 import { useId, useRef, useState } from 'react'
@@ -15,6 +14,7 @@ import { type ImportFormat, loadImportFormatPref, saveImportFormatPref } from '.
 import { ImportPlace, PickedFilesList } from './PickedFilesList'
 import { useFileImport } from './useFileImport'
 import { usePickedFiles } from './usePickedFiles'
+import '../texts'
 
 const accepted = '.md,.txt,.markdown,.html,.htm,.pdf,.zip,.png,.jpg,.jpeg,.gif,.webp,.svg,.bmp'
 
@@ -58,7 +58,6 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
     picked.clear()
   }
   const name = method === 'siyuan' ? 'siyuanImportPanel' : 'genericImportPanel'
-
   return (
     <section className="flex flex-col gap-4">
       <header>

@@ -1,4 +1,3 @@
-import '../texts'
 import clsx from 'clsx'
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -14,6 +13,7 @@ import {
   loadImportMethod,
   saveImportMethod,
 } from './importMethods'
+import '../texts'
 
 const titles = {
   siyuan: 'importMethodSiyuan',
@@ -41,7 +41,6 @@ export function ImportHub({ target }: { target: ScopeTarget }) {
     // It begins below all that can be chosen.
     requestAnimationFrame(() => panel.current?.scrollIntoView?.({ block: 'nearest' }))
   }
-
   return (
     <>
       <h4 className="font-semibold">{t('dataManager.importNotes')}</h4>

@@ -1,4 +1,3 @@
-import '../texts'
 import { History, PackageOpen } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -10,6 +9,7 @@ import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Block } from '../parts'
+import '../texts'
 
 export function PackageRestoreCard() {
   const { t } = useTranslation()
@@ -33,7 +33,6 @@ export function PackageRestoreCard() {
     }
     setRunning(false)
   }
-
   return (
     <Block icon={<PackageOpen />} title={t('packageRestore.title')} text={t('packageRestore.text')}>
       <input

@@ -99,7 +99,7 @@ export function useFileImport({ picked, target, isHere, format, duplicateStrateg
     done,
     start,
     dismiss: () => setDone(null),
-    clear() {
+    clear: () => {
       setLost([])
       setProgress(null)
     },

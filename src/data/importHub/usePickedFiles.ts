@@ -119,7 +119,7 @@ export function usePickedFiles({ method, isHere, onFormat }: PickedFilesOptions)
     read,
     clear,
     /** All of them are notes by now. */
-    finish() {
+    finish: () => {
       setFiles([])
       setPackageFile(null)
       if (packageFile) setReport([])

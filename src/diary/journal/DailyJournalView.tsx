@@ -132,7 +132,6 @@ export function DailyJournalView(props: DailyJournalViewProps) {
   const updatedAt = parseServerDate(note?.updatedAt)
   const [year, month] = selectedDate.split('-')
   const quick = { size: 'sm', variant: 'ghost' } as const
-
   return (
     <div className="flex min-h-0 flex-1 max-lg:flex-col max-lg:overflow-y-auto">
       <div className="min-w-0 lg:flex-1 lg:overflow-y-auto">

@@ -100,7 +100,6 @@ export function MomentTextArea(props: MomentTextAreaProps) {
       onEscape()
     }
   }
-
   return (
     <div>
       <textarea

@@ -1,4 +1,3 @@
-import '../texts'
 import clsx from 'clsx'
 import { ChevronDown, ChevronUp, Video, Volume2, VolumeX, X } from 'lucide-react'
 import { Dialog as Radix } from 'radix-ui'
@@ -14,6 +13,7 @@ import { MomentMarkdown } from './MomentMarkdown'
 import { diaryMediaUrl, momentMediaList } from './media'
 import { formatMomentTime } from './momentTime'
 import { momentMoodEmoji } from './moods'
+import '../texts'
 
 const pageSize = 20
 const wheelPause = 400
@@ -53,7 +53,6 @@ export function VideoFeed({ workspaceId, range, onClose }: VideoFeedProps) {
   useEffect(() => {
     void load(null)
   }, [load])
-
   return (
     <MomentVideoFeed
       items={items}

@@ -1,14 +1,14 @@
-import { createListeners } from '@/lib/listeners'
-import '../texts'
 import { api } from '@/api'
 import { ApiError } from '@/api/request'
 import type { DiaryPost, DiaryPostBody } from '@/api/routes/diary'
 import { t } from '@/i18n'
+import { createListeners } from '@/lib/listeners'
 import { inOneWindow, isServerAway, onPageGone, type Shelf } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { type KeptMedia, type KeptMoment, newMoments, ofThisWindow, shelfOfWriter } from './kept'
 import { momentMediaList } from './media'
 import { datetimeLocalToIso } from './momentTime'
+import '../texts'
 
 /*
  * A moment that somebody has posted is sent until the server has it, with its pictures: also by the next window, if this

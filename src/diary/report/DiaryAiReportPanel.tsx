@@ -1,4 +1,3 @@
-import './texts'
 import { Check, Copy, Sparkles } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -16,6 +15,7 @@ import { TextField } from '@/ui/Field'
 import { Spinner } from '@/ui/Spinner'
 import { Textarea } from '@/ui/Textarea'
 import { buildDiaryReportPrompt, diaryReportRange, formatMoments, type ReportKind, readMoments } from './report'
+import './texts'
 
 const kinds = [
   ['week', 'diary.aiReportWeek'],
@@ -77,7 +77,6 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
     // The composer takes the keyboard, which the dialog holds until it is gone.
     setTimeout(() => announce('sorna:diary-use-report', { content: result }), 50)
   }
-
   return (
     <Dialog
       open={open}

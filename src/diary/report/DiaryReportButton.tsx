@@ -1,9 +1,9 @@
-import './texts'
 import { Sparkles } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
 import { dialogOnFirstUse } from '@/ui/onFirstUse'
+import './texts'
 
 const Panel = dialogOnFirstUse(async () => (await import('./DiaryAiReportPanel')).DiaryAiReportPanel)
 

@@ -1,4 +1,3 @@
-import './texts'
 import { api } from '@/api'
 import type { DiaryPost } from '@/api/routes/diary'
 import { t } from '@/i18n'
@@ -6,6 +5,7 @@ import { dateKeyFromToday, isDateKey, parseLocalDateKey } from '@/lib/dateKeys'
 import { parseServerDate } from '@/lib/serverTime'
 import { clockOf, momentDay } from '../moments/momentTime'
 import { findMood } from '../moments/moods'
+import './texts'
 import '../texts'
 
 export type ReportKind = 'week' | 'month' | 'custom'

@@ -1,10 +1,10 @@
-import '../texts'
 import { Fragment, type Schema, Slice } from '@tiptap/pm/model'
 import { t } from '@/i18n'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import type { EditorSession } from '../editorSession'
 import { paragraphsOf } from '../plainText'
+import '../texts'
 
 /** Right below the selection, as far as the window allows. */
 export function placeAssistant(

@@ -1,4 +1,3 @@
-import '@/files/word/texts'
 import type { Editor } from '@tiptap/core'
 import { closeHistory } from '@tiptap/pm/history'
 import type { Mark, Node } from '@tiptap/pm/model'
@@ -9,6 +8,7 @@ import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
 import type { EditorSession } from '../editorSession'
 import { isEditorWritable } from '../isEditorWritable'
+import '@/files/word/texts'
 
 type StoredWordFile = Awaited<ReturnType<typeof replaceWordAttachment>>
 

@@ -138,7 +138,7 @@ function paintText(tr: Transaction, { from, to, node, block }: TextPiece, marks:
   replace('textStyle', wanted.length ? Object.fromEntries(wanted) : null)
 }
 
-/** False: the block kept its own type. */
+/** false: the block kept its own type. */
 function paintBlock(tr: Transaction, block: Node, position: number, format: BlockFormat, withType: boolean): boolean {
   const { textAlign, lineHeight, nodeType, headingLevel = 1 } = format
   const wanted = block.type.schema.nodes[nodeType]

@@ -8,7 +8,7 @@ declare module '@tiptap/core' {
   interface Commands<ReturnType> {
     indent: {
       /** Moves the selected blocks by so many levels; a code block also into the list above it and out again. */
-      changeIndent: (delta: number) => ReturnType
+      changeIndent(delta: number): ReturnType
     }
   }
 }

@@ -5,8 +5,8 @@ declare module '@tiptap/core' {
   interface Commands<ReturnType> {
     lineHeight: {
       /** Refuses what isn't a plain number from 1 to 3. */
-      setLineHeight: (value: string) => ReturnType
-      unsetLineHeight: () => ReturnType
+      setLineHeight(value: string): ReturnType
+      unsetLineHeight(): ReturnType
     }
   }
 }

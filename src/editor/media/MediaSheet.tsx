@@ -1,4 +1,3 @@
-import '../texts'
 import clsx from 'clsx'
 import { Camera, Check, CircleAlert, Film, FolderOpen, Image, Images, RotateCw, X } from 'lucide-react'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
@@ -15,6 +14,7 @@ import { useLayer } from '@/ui/layers'
 import { Spinner } from '@/ui/Spinner'
 import { classifyMediaFiles, type MediaItem, type MediaKind, maxFilesAtOnce } from './mediaFiles'
 import type { FollowFile } from './uploads'
+import '../texts'
 
 const longEnoughToSee = 1400
 const statuses = { waiting: 'ready', uploading: 'uploading', done: 'success', failed: 'error' } as const
@@ -83,7 +83,6 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
   const [done, failed, running] = [count('success'), count('error'), count('uploading')]
   const isDone = !isSending && done > 0 && unsent.length === 0
   const isSent = isSending || done + failed > 0
-
   return (
     <Dialog
       open

@@ -1,6 +1,6 @@
-import '../texts'
 import { t } from '@/i18n'
 import { isVideoFile, withPictureType } from './uploads'
+import '../texts'
 
 export type MediaKind = 'image' | 'video'
 

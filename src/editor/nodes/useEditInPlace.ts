@@ -53,7 +53,7 @@ export function useEditInPlace<Draft>(view: NodeViewProps, read: () => Draft, sa
   return {
     draft,
     setDraft,
-    start() {
+    start: () => {
       if (!isEditorWritable(view.editor)) return
       selectNode(view)
       isOpen.current = true
@@ -65,7 +65,7 @@ export function useEditInPlace<Draft>(view: NodeViewProps, read: () => Draft, sa
         ref: (element: HTMLElement | null) => {
           box.current = element
         },
-        onKeyDown(event: KeyboardEvent) {
+        onKeyDown: (event: KeyboardEvent) => {
           // The Enter that ends a composition belongs to the input method.
           if (event.nativeEvent.isComposing || event.keyCode === 229) return
           const hasModifier = event.metaKey || event.ctrlKey
@@ -83,7 +83,7 @@ export function useEditInPlace<Draft>(view: NodeViewProps, read: () => Draft, sa
           event.stopPropagation()
           commit()
         },
-        onBlur(event: { relatedTarget: EventTarget | null }) {
+        onBlur: (event: { relatedTarget: EventTarget | null }) => {
           if (!(event.relatedTarget instanceof Node) || !box.current?.contains(event.relatedTarget)) commit()
         },
       }

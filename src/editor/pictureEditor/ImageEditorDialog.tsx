@@ -1,4 +1,3 @@
-import '@/editor/texts'
 import {
   Circle,
   Crop,
@@ -42,6 +41,7 @@ import {
 import { TextBox } from './TextBox'
 import { IMAGE_EDIT_COLORS, ToolOptions } from './ToolOptions'
 import { type Pens, type Tool, useDrawing } from './useDrawing'
+import '@/editor/texts'
 
 interface ImageEditorDialogProps {
   open: boolean

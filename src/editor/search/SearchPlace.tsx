@@ -56,7 +56,6 @@ export function SearchPlace() {
       stop()
     }
   }, [editor, isSearching])
-
   return (
     <div className="relative z-20 flex-none md:h-0">
       <SearchReplacePanel open={isOpen} asked={asked} editable={editable} onClose={() => isSearching.set(false)} />

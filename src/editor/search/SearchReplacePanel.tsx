@@ -108,7 +108,6 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
 
   const isInvalid = options.useRegex && query !== '' && !buildSearchExpression({ query, ...options, wholeWord: false })
   const counter = isInvalid ? '!' : count ? `${activeIndex + 1}/${count}` : '0/0'
-
   return (
     <search
       {...escaping}

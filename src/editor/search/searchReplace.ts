@@ -122,7 +122,7 @@ function searchChanges({ doc, mapping }: Transaction, state: SearchReplaceState,
 
 const shifted = ({ from, to }: SearchMatch, by: number): SearchMatch => ({ from: from + by, to: to + by })
 
-// Marks
+// ---- marks ----
 
 const mark = ({ from, to }: SearchMatch) => Decoration.inline(from, to, { class: 'search-match' })
 function markActive({ from, to }: SearchMatch): Decoration {

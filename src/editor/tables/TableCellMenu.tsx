@@ -104,7 +104,6 @@ export function TableCellMenu({ menu, onClose }: { menu: CellMenu | null; onClos
     const transaction = resizeTable(editor.state, size)
     if (transaction) editor.view.dispatch(transaction)
   }
-
   return (
     <>
       {menu && (isPhone ? <CellSheet menu={menu} onRun={run} /> : <CellStrip menu={menu} onRun={run} />)}
@@ -215,7 +214,6 @@ function CellSheet({ menu, onRun }: CellToolsProps) {
   const { t } = useTranslation()
   const { actions } = useCellText(menu.cellText)
   const [panel, setPanel] = useState<keyof typeof groups | null>(null)
-
   return (
     <BottomSheet>
       {panel && (

@@ -26,7 +26,6 @@ export function TableResizeDialog({ initialRows, initialCols, onCancel, onConfir
   const [texts, setTexts] = useState({ rows: String(initialRows), cols: String(initialCols) })
   const first = useRef<HTMLInputElement>(null)
   const read = (name: keyof TableSize) => clampTableCount(texts[name], maxMost[name], opened[name])
-
   return (
     <Dialog
       open

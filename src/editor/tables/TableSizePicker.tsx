@@ -17,7 +17,6 @@ export function TableSizePicker() {
   const { session } = useRichTextEditor()
   const [size, setSize] = useState(nothing)
   const { rows, cols } = size
-
   return (
     <ToolbarPopover title={t('tiptap.insertTable')} icon={<Table2 />}>
       {(close) => {

@@ -37,7 +37,6 @@ export function ColorMenu() {
     else chain.unsetHighlight().run()
   }
   const title = `${style('colorCurrent', { value: fg })} ${bg && style('backgroundCurrent', { value: bg })}`.trim()
-
   return (
     <ToolbarPopover
       title={fg || bg ? title : style('color')}

@@ -14,7 +14,6 @@ export function FontSizeMenu() {
   const current = useCaret((editor): string | null => editor.getAttributes('textStyle').fontSize || null)
   const [custom, setCustom] = useState('')
   const style = (key: TextIn<'editor.style'>, values = {}) => t(`editor.style.${key}`, values)
-
   return (
     <ToolbarPopover
       title={current ? style('fontSizeCurrent', { value: current }) : style('fontSize')}

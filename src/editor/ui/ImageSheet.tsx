@@ -1,4 +1,3 @@
-import '../texts'
 import { Ellipsis } from 'lucide-react'
 import { type ComponentProps, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -9,6 +8,7 @@ import { useRichTextEditor } from '../editorContext'
 import { BottomSheet } from './BottomSheet'
 import { useIsOffered, useIsPressed } from './ImageBubble'
 import { type ImageAction, imageActions, imageSizes } from './imageActions'
+import '../texts'
 
 const primary = imageActions.filter(({ isPrimary }) => isPrimary)
 const turnNames = ['rotateLeft', 'rotateRight', 'flip']
@@ -23,7 +23,6 @@ export function ImageSheet({ onClose }: { onClose(): void }) {
   const [isMoreOpen, setMoreOpen] = useState(false)
   useLayer(true, onClose)
   useKeyboardDown()
-
   return (
     <>
       {/* A tap beside the sheet means the text there; this is the way out for screen readers. */}

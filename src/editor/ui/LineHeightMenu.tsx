@@ -13,7 +13,6 @@ export function LineHeightMenu() {
   const current = useCaret(getCurrentLineHeight)
   const style = (key: TextIn<'editor.style'>, values = {}) => t(`editor.style.${key}`, values)
   const preset = lineHeightPresets.find(({ value }) => value === current)
-
   return (
     <ToolbarPopover
       title={

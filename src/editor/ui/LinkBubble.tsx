@@ -36,7 +36,6 @@ export function LinkBubble({ menu, menus }: { menu: LinkMenu; menus: BubbleMenus
     }
   }
   const address = 'min-w-0 max-w-40 truncate px-1.5 text-sm'
-
   return (
     <FloatingBar
       place={menu}

@@ -27,7 +27,6 @@ export function TextBubble({ menu }: { menu: Extract<SelectionMenu, { kind: 'tex
   const { editor, session } = useRichTextEditor()
   const { target } = menu
   useOpenSelectionMenu()
-
   return (
     <FloatingBar place={menu} room={600} label={t('editor.selectionTools')}>
       <ToolbarButton title={t('common.copy')} onClick={() => void copySelectionText(session)}>

@@ -21,7 +21,6 @@ export function ToolbarPopover({ title, icon, isActive, align = 'start', classNa
   const layer = useOpenLayer()
   const isKeyboard = useRef(false)
   const heldFocus = useRef(false)
-
   return (
     <Popover.Root {...layer}>
       <Popover.Trigger

@@ -89,7 +89,6 @@ export function FullToolbar() {
   const isWhole = !isFolded || isPhone
   const isInTable = useCaret(({ state }) => findBlockAround(state.selection, 'table') !== null)
   const onlyWide = isWhole ? '' : '@max-[1380px]:hidden'
-
   return (
     <ToolbarRow
       ref={session.topOverlay.set}

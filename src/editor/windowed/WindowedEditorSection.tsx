@@ -34,7 +34,6 @@ export function WindowedEditorSection(props: WindowedEditorSectionProps) {
     observer.observe(current)
     return () => observer.disconnect()
   }, [section.id, isFirst, onVisibility])
-
   return (
     <section
       ref={element}

@@ -72,7 +72,6 @@ export function WindowedTiptapEditor({ sections, onFallback, ref, ...inputs }: W
     },
     [windowed],
   )
-
   return (
     <div data-windowed-tiptap-shell className="relative flex h-full min-h-0 flex-col">
       <div ref={setToolbars} className="contents" />

@@ -1,4 +1,3 @@
-import '../texts'
 import clsx from 'clsx'
 import { Download, FileText, FolderOpen, Image as ImageIcon, Images, Share2 } from 'lucide-react'
 import { type ReactNode, useId, useState } from 'react'
@@ -15,6 +14,7 @@ import { Spinner } from '@/ui/Spinner'
 import { exportSingleNoteAsPDF } from '../pdf'
 import { defaultDestination, type NoteImageExportResult, renderNoteImageFiles } from './render'
 import { type NoteImageExportOptions, type NoteImageExportRequest, settleNoteImageExportRequest } from './request'
+import '../texts'
 
 export interface NoteImageExportDialogProps {
   request: NoteImageExportRequest

@@ -1,4 +1,3 @@
-import '../texts'
 import { t } from '@/i18n'
 import { formatDayAndTime } from '@/lib/formatDate'
 import type { OnProgress } from '@/lib/transferProgress'
@@ -9,6 +8,7 @@ import { type ReadingNote, readNote } from '../reading'
 import { findOverflowingTables } from '../tables'
 import type { NoteImageExportOptions } from './request'
 import { backgroundOf, buildImageExportStyles, type ExportTheme, pageWidth } from './styles'
+import '../texts'
 
 /** The note as a page of fixed width, out of sight. */
 export interface PreparedReadingPreview extends PaintedPage {
@@ -93,11 +93,7 @@ function metaLine({ createdAt, updatedAt }: ReadingNote): HTMLElement[] {
 }
 
 /** Apart from the application: neither has a say in how the other looks, and no box leaves the page. */
-function mount(
-  article: HTMLElement,
-  styleText: string,
-  background: string,
-): { host: HTMLDivElement; remove: () => void } {
+function mount(article: HTMLElement, styleText: string, background: string): { host: HTMLDivElement; remove(): void } {
   const place = document.createElement('div')
   place.setAttribute('aria-hidden', 'true')
   place.inert = true

@@ -1,4 +1,3 @@
-import '../texts'
 import { zip } from 'fflate'
 import { saveBlob } from '@/files/download'
 import { t } from '@/i18n'
@@ -19,6 +18,7 @@ import type { FailedResource } from '../pictures'
 import type { ReadingNote } from '../reading'
 import { type PreparedReadingPreview, prepareReadingPreview } from './preview'
 import type { NoteImageExportOptions } from './request'
+import '../texts'
 
 interface NoteImageFile extends PhoneFile {
   width: number

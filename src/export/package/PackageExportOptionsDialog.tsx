@@ -1,10 +1,10 @@
-import '../texts'
 import { Package } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
+import '../texts'
 
 /** Every way out goes on with the export. */
 export function PackageExportOptionsDialog({ onAnswer }: { onAnswer(includePermissions: boolean): void }) {

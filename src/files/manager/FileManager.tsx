@@ -1,4 +1,3 @@
-import '../texts'
 import clsx from 'clsx'
 import {
   BrushCleaning,
@@ -46,6 +45,7 @@ import {
   type ReferenceFilter,
   useFileManager,
 } from './useFileManager'
+import '../texts'
 
 const sorts: readonly FileSort[] = ['created_desc', 'created_asc', 'size_desc', 'size_asc', 'name_asc', 'name_desc']
 
@@ -498,7 +498,7 @@ function useFileDrop(take: (files: readonly File[]) => unknown) {
     onDragEnter: (event: DragEvent) => carriesFiles(event) && count(1),
     onDragLeave: (event: DragEvent) => carriesFiles(event) && count(-1),
     onDragOver: (event: DragEvent) => carriesFiles(event) && event.preventDefault(),
-    onDrop(event: DragEvent) {
+    onDrop: (event: DragEvent) => {
       if (!carriesFiles(event)) return
       event.preventDefault()
       depth.current = 0

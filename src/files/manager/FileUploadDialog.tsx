@@ -91,7 +91,6 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
     onUploaded()
     onClose()
   }
-
   return (
     <Dialog
       open={open}
@@ -104,7 +103,7 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
             {t('common.cancel')}
           </Button>
           <Button busy={isUploading} disabled={pending.length === 0} onClick={upload}>
-            {isUploading ? t('fileManager.uploading') : t('fileManager.upload')}
+            {t(isUploading ? 'fileManager.uploading' : 'fileManager.upload')}
             {!isUploading && pending.length > 0 && ` (${pending.length})`}
           </Button>
         </>

@@ -310,18 +310,18 @@ export function useFileManager() {
           if (!next.delete(id)) next.add(id)
           return next
         }),
-      async copy(file: LibraryFile, format: ImageLinkFormat = 'url') {
+      copy: async (file: LibraryFile, format: ImageLinkFormat = 'url') => {
         if (!(await copyDirectLink(file, format))) return
         setCopiedId(file.id)
         setTimeout(() => setCopiedId((id) => (id === file.id ? null : id)), copiedMark)
       },
-      async download(file: LibraryFile) {
+      download: async (file: LibraryFile) => {
         if (now.current.downloadingId === file.id) return
         setDownloadingId(file.id)
         await saveFile(file)
         setDownloadingId((id) => (id === file.id ? null : id))
       },
-      async remove(id: string) {
+      remove: async (id: string) => {
         const isSure = await showConfirmDialog({
           title: t('files.deleteTitle'),
           description: t('files.deleteText'),
@@ -378,40 +378,40 @@ export function useFileManager() {
     pages: Math.max(1, Math.ceil(shown.total / query.pageSize)),
     retry: loadPage,
     goTo: (page: number) => choose({ page }),
-    chooseCategory(category: FileManagerCategory) {
+    chooseCategory: (category: FileManagerCategory) => {
       if (!isHost) setView(category === 'file' ? 'list' : 'grid')
       choose({ category, ...(category === 'myUploads' && { reference: 'all' }) })
     },
-    choosePageSize(pageSize: number) {
+    choosePageSize: (pageSize: number) => {
       storePageSize(pageSize)
       choose({ pageSize })
     },
-    chooseGrouping(mode: FileGroupMode) {
+    chooseGrouping: (mode: FileGroupMode) => {
       storeGroupMode(mode)
       setGrouping(mode)
     },
-    toggleGroup(key: string) {
+    toggleGroup: (key: string) => {
       const next = new Set(collapsed)
       if (!next.delete(key)) next.add(key)
       storeCollapsedGroups(next)
       setCollapsed(next)
     },
-    toggleSelecting() {
+    toggleSelecting: () => {
       setSelecting(!isSelecting)
       setSelectedIds(new Set())
     },
-    togglePage() {
+    togglePage: () => {
       const others = [...selectedIds].filter((id) => !pageIds.includes(id))
       setSelectedIds(new Set(isPageSelected ? others : [...others, ...pageIds]))
     },
     clearSelection: () => setSelectedIds(new Set()),
-    toggleHost() {
+    toggleHost: () => {
       setHost(!isHost)
       setSelecting(false)
       if (!isHost) setView('grid')
       choose(isHost ? {} : { category: 'all' })
     },
-    renameShown(id: string, filename: string) {
+    renameShown: (id: string, filename: string) => {
       clearFileListCache()
       setShown((before) => ({
         ...before,

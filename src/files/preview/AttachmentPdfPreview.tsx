@@ -1,4 +1,3 @@
-import '../texts'
 import clsx from 'clsx'
 import { ChevronLeft, ChevronRight, FileX } from 'lucide-react'
 import type { PDFDocumentProxy } from 'pdfjs-dist'
@@ -8,6 +7,7 @@ import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { withInlineParam } from '../links'
 import { PreviewNotice, type PreviewProps, PreviewWaiting } from './PreviewNotice'
+import '../texts'
 
 const pageScale = 1.25
 const maxPixelsPerPoint = 2

@@ -1,4 +1,3 @@
-import '../texts'
 import clsx from 'clsx'
 import { Film, Music } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
@@ -9,6 +8,7 @@ import { onFirstUse } from '@/ui/onFirstUse'
 import { FileTypeIcon } from '../FileTypeIcon'
 import { withInlineParam } from '../links'
 import { PreviewNotice, type PreviewProps, PreviewWaiting } from './PreviewNotice'
+import '../texts'
 
 interface AttachmentPreviewProps extends PreviewProps {
   imgMaxHeightClass?: string

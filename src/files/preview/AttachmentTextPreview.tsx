@@ -1,4 +1,3 @@
-import '../texts'
 import clsx from 'clsx'
 import { Check, Copy, TriangleAlert, WrapText } from 'lucide-react'
 import { useEffect, useMemo, useState } from 'react'
@@ -20,6 +19,7 @@ import {
   TEXT_PREVIEW_RANGE_BYTES,
   TEXT_PREVIEW_RANGE_THRESHOLD,
 } from './textRules'
+import '../texts'
 
 const limit = TEXT_PREVIEW_RANGE_BYTES / 1024
 

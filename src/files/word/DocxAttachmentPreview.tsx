@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { FileWarning, RotateCcw, Upload, ZoomIn, ZoomOut } from 'lucide-react'
 import { type CSSProperties, useEffect, useRef, useState } from 'react'
@@ -13,6 +12,7 @@ import { failureOfDocx } from './failureOfDocx'
 import { readDocxToIr } from './readDocx'
 import type { WordIr } from './wordIr'
 import { loadZoom, maxZoom, saveZoom, smallestZoom, stepZoom } from './zoom'
+import './texts'
 
 interface DocxAttachmentPreviewProps {
   url: string
@@ -98,7 +98,6 @@ function DocumentView({ document }: { document: WordIr }) {
     element?.addEventListener('wheel', turn, { passive: false })
     return () => element?.removeEventListener('wheel', turn)
   }, [])
-
   return (
     <>
       <div

@@ -1,8 +1,8 @@
-import { messageOf } from '@/lib/messageOf'
-import './texts'
 import { t } from '@/i18n'
+import { messageOf } from '@/lib/messageOf'
 import { ZipError } from '@/lib/unzipWithin'
 import { type BrokenLimit, UnsafeDocxError } from './docxArchive'
+import './texts'
 
 export const describeLimit = ({ code, value, limit }: BrokenLimit) => t(`word.limits.${code}`, { value, limit })
 

@@ -1,4 +1,3 @@
-import './texts'
 import { api } from '@/api'
 import { attachmentIdFromUrl } from '@/api/attachmentAccess'
 import { getServerUrl } from '@/api/serverAddress'
@@ -32,6 +31,7 @@ import {
   type WordTable,
 } from './wordIr'
 import { whatIsSet } from './xml'
+import './texts'
 
 export interface RichTextToWordOptions {
   title?: string

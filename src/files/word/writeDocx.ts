@@ -1,4 +1,3 @@
-import './texts'
 import { type Zippable, zipSync } from 'fflate'
 import { t } from '@/i18n'
 import { crc32 } from '@/lib/crc32'
@@ -42,6 +41,7 @@ import {
   type WordTable,
   type WordTableCell,
 } from './wordIr'
+import './texts'
 
 interface DocxOptions {
   title?: string

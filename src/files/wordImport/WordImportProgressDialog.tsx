@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { CircleCheck, Info, RotateCcw, TriangleAlert } from 'lucide-react'
 import { useEffect, useSyncExternalStore } from 'react'
@@ -17,6 +16,7 @@ import {
   subscribeWordImportJob,
   type WordImportJobState,
 } from './wordImportJob'
+import './texts'
 
 const smallestBar = 2
 

@@ -1,6 +1,6 @@
-import './texts'
 import { type TextIn, t } from '@/i18n'
 import { messageOf } from '@/lib/messageOf'
+import './texts'
 
 type WordImportCode =
   | 'DOCX_INVALID'

@@ -1,4 +1,3 @@
-import './texts'
 import { restoreCalloutMarker } from '@/content/callouts'
 import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
 import { getInlineImageSchema } from '@/content/headlessExtensions'
@@ -8,6 +7,7 @@ import { messageOf } from '@/lib/messageOf'
 import { DocxImportError, importError } from './importError'
 import { keepNumbers } from './numbers'
 import { placeholderScheme } from './placeholder'
+import './texts'
 
 /** Footnotes become the note's own. Links to other places of the document would lead nowhere, and stay as text. */
 export function settleInnerLinks(html: string): string {

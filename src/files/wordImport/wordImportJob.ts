@@ -1,9 +1,9 @@
-import './texts'
 import { t } from '@/i18n'
 import { createValue } from '@/lib/value'
 import { showWordImport } from '../fileDialogs'
 import type { DocxArchiveStats } from '../word/docxArchive'
 import { asImportError, type DocxImportError, type ImportRemains, importError } from './importError'
+import './texts'
 
 export type WordImportStage =
   'read' | 'preflight' | 'parse' | 'images' | 'create' | 'upload' | 'convert' | 'save' | 'verify' | 'complete'

@@ -1,4 +1,3 @@
-import '../texts'
 import clsx from 'clsx'
 import { Check, CircleAlert, FileText, Image, Import } from 'lucide-react'
 import { type ReactNode, useEffect, useId, useState } from 'react'
@@ -35,6 +34,7 @@ import {
 import { cleanShareText, defaultShareTitle, hasShareText } from './shareText'
 import { useShareQueue } from './useShareQueue'
 import { useShareTargets } from './useShareTargets'
+import '../texts'
 
 const maxTitles = 50
 
@@ -159,7 +159,6 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
       : action.endsWith('VIEW')
         ? 'view'
         : 'outside'
-
   return (
     <Dialog
       open

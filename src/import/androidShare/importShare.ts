@@ -1,4 +1,3 @@
-import '../texts'
 import { api } from '@/api'
 import type { Attachment, Note } from '@/api/records'
 import { getBaseUrl } from '@/api/serverAddress'
@@ -10,6 +9,7 @@ import { messageOf } from '@/lib/messageOf'
 import { changeNoteText, getOfflineScope, isServerAway, readNoteFromServer } from '@/offline'
 import { completeShareItems, type ShareImportPayload, type ShareUpload, uploadShareItem } from '@/platform/shareImport'
 import { buildShareAppend, defaultShareTitle, hasShareText } from './shareText'
+import '../texts'
 
 /** Where what was shared goes. */
 export type ShareTarget = { workspaceId: string } & (

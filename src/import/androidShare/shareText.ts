@@ -1,10 +1,10 @@
-import '../texts'
 import type { Attachment, Note } from '@/api/records'
 import { appendNodes } from '@/content/appendNodes'
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { type ContentFormat, detectFormat, type RichTextNode } from '@/content/formats'
 import { t } from '@/i18n'
 import type { ShareImportPayload } from '@/platform/shareImport'
+import '../texts'
 
 /* What was shared, as text for a note. */
 
@@ -101,7 +101,7 @@ function plainLine({ category, filename }: SharedFile): string {
   return category === 'image' ? t('androidShare.picture', { filename }) : t('androidShare.attachedFile', { filename })
 }
 
-// Markdown
+// ---- Markdown ----
 
 /** Ampersands stay where nothing would read them as a sign, so that addresses in the text keep working. */
 function escapeMarkdownText(text: string): string {
@@ -120,7 +120,7 @@ function fileMarkdown({ category, filename, url }: SharedFile): string {
   return category === 'image' ? `![${label}](${url})` : `[📎 ${label}](${url})`
 }
 
-// HTML
+// ---- HTML ----
 
 function partHtml(part: string): string {
   const text = escapeHtmlText(part)
@@ -134,7 +134,7 @@ function fileHtml({ category, filename, url }: SharedFile): string {
     : `<p><a href="${address}" download="${name}">📎 ${name}</a></p>`
 }
 
-// Rich text
+// ---- rich text ----
 
 function appendBlocks(content: string, nodes: RichTextNode[]): string {
   const text = appendNodes(content, nodes)

@@ -1,4 +1,3 @@
-import '../texts'
 import { useEffect, useState } from 'react'
 import { api } from '@/api'
 import { findLockedNotebookIds, getUnlockedFolderIds } from '@/api/folderUnlock'
@@ -10,6 +9,7 @@ import { t } from '@/i18n'
 import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
 import type { ShareTarget } from './importShare'
+import '../texts'
 
 const writers = ['owner', 'admin', 'editor']
 

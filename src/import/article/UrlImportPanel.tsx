@@ -1,4 +1,3 @@
-import '../texts'
 import { Check } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -12,6 +11,7 @@ import { askBeforeLeaving } from '../importRun'
 import { NotebookChoice } from '../NotebookChoice'
 import { ImportPanel, ImportStatusLine, useEndTold, useReloadNotes } from '../parts'
 import { articleHost, isArticleLink } from './articleLink'
+import '../texts'
 
 /** One public article, given by its link, becomes a note. */
 export function UrlImportPanel() {
@@ -52,7 +52,6 @@ export function UrlImportPanel() {
     announce('sorna:close-settings')
     announce('sorna:open-note-link', { noteId, blockId: null, href: `note:${noteId}`, redirected: false })
   }
-
   return (
     <ImportPanel title={t('urlImport.title')} text={t('urlImport.description')}>
       <form

@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { FileArchive } from 'lucide-react'
 import { useId, useState } from 'react'
@@ -28,6 +27,7 @@ import {
   useReloadNotes,
 } from '../parts'
 import { typeTexts } from './texts'
+import './texts'
 
 const strategies = ['skip', 'update', 'duplicate'] as const
 const switches = { groupByYear: 'byYear', preserveTags: 'tags', continueOnMissingMedia: 'missingMedia' } as const

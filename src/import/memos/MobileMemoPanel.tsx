@@ -1,8 +1,8 @@
-import '../texts'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { MiCloudImportPanel } from '../xiaomi/MiCloudImportPanel'
 import { ICloudImportPanel, OppoCloudImportPanel } from './PastedMemoPanel'
+import '../texts'
 
 const panels = { xiaomi: MiCloudImportPanel, oppo: OppoCloudImportPanel, iphone: ICloudImportPanel }
 type Phone = keyof typeof panels

@@ -1,4 +1,3 @@
-import '../texts'
 import { Check, Copy, RotateCcw } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -14,6 +13,7 @@ import { askBeforeLeaving } from '../importRun'
 import { MemoChoice } from '../MemoChoice'
 import { ImportPanel, ImportStatusLine, useEndTold, useReloadNotes } from '../parts'
 import { extractionScript, type MemoService, type PastedMemo, parseMemos } from './pastedMemos'
+import '../texts'
 
 export const OppoCloudImportPanel = () => <PastedMemoPanel service="oppoCloud" />
 export const ICloudImportPanel = () => <PastedMemoPanel service="iCloud" />

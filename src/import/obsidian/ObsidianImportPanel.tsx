@@ -1,4 +1,3 @@
-import '../texts'
 import clsx from 'clsx'
 import { FileArchive, FolderOpen } from 'lucide-react'
 import { useState } from 'react'
@@ -9,6 +8,7 @@ import { formatImportFileSize } from '../importRun'
 import { FilePickerButton } from '../parts'
 import { importObsidianVault, type VaultImportResult, type VaultNoteFormat } from './importVault'
 import { readVaultZip, scanVaultFolder, type VaultEntry, type VaultScan } from './scanVault'
+import '../texts'
 
 const formatKey = 'sorna-import-format:obsidian'
 

@@ -1,4 +1,3 @@
-import '../texts'
 import { api } from '@/api'
 import type { ImportNote } from '@/api/importBatches'
 import type { ContentFormat } from '@/api/records'
@@ -29,6 +28,7 @@ import {
 import { openVaultFile, type VaultEntry, type VaultScan } from './scanVault'
 import { buildAttachmentIndex, collectVaultReferences, leadsNowhere, rewriteVaultReferences } from './vaultLinks'
 import { defaultVaultName, sanitizeVaultFolderName, vaultMimeType } from './vaultPaths'
+import '../texts'
 
 export type VaultNoteFormat = Extract<ContentFormat, 'markdown' | 'tiptap-json'>
 

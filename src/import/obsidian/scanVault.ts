@@ -1,4 +1,3 @@
-import '../texts'
 import { t } from '@/i18n'
 import { openPickedArchive } from '../pickedArchive'
 import {
@@ -11,6 +10,7 @@ import {
   vaultDirName,
   vaultKindOf,
 } from './vaultPaths'
+import '../texts'
 
 const maxFileSize = 250 * 2 ** 20
 const maxFiles = 20_000

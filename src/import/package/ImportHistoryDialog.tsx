@@ -1,4 +1,3 @@
-import '../texts'
 import clsx from 'clsx'
 import { Clock, RefreshCw, Undo2 } from 'lucide-react'
 import type { ReactNode } from 'react'
@@ -13,6 +12,7 @@ import { Spinner } from '@/ui/Spinner'
 import { countOrZero, formatImportTime } from './figures'
 import { modeTexts, statusTexts } from './historyTexts'
 import { type ImportHistory, useImportHistory } from './useImportHistory'
+import '../texts'
 
 const tones: Readonly<Record<string, BadgeProps['tone']>> = {
   completed: 'success',

@@ -1,4 +1,3 @@
-import '../texts'
 import clsx from 'clsx'
 import {
   CircleCheck,
@@ -30,6 +29,7 @@ import { VirtualRows } from '@/ui/VirtualRows'
 import { countOrZero, formatImportTime } from './figures'
 import { openImportHistory, type PackageReview, type PackageReviewDecision } from './requests'
 import { actionTexts, type ReviewText } from './reviewTexts'
+import '../texts'
 
 interface Way {
   icon: LucideIcon
@@ -128,7 +128,6 @@ export function PackageReviewDialog({ request }: { request: QueuedRequest<Packag
     }
     setLoading(false)
   }
-
   return (
     <Dialog
       open

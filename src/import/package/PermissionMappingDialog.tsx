@@ -1,4 +1,3 @@
-import '../texts'
 import clsx from 'clsx'
 import { ShieldCheck, X } from 'lucide-react'
 import { useMemo, useState } from 'react'
@@ -14,6 +13,7 @@ import { Switch } from '@/ui/Switch'
 import { UserPicker } from '@/workspace/UserPicker'
 import { type Person, userDisplayName } from '@/workspace/userDisplayName'
 import type { PermissionMappingAnswer } from './requests'
+import '../texts'
 
 type Mappings = Readonly<Record<string, Person>>
 
@@ -42,7 +42,6 @@ export function PermissionMappingDialog({ request }: PermissionMappingDialogProp
     const { [source]: _, ...others } = mappings
     setMappings(person ? { ...others, [source]: person } : others)
   }
-
   return (
     <Dialog
       open

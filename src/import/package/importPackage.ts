@@ -1,4 +1,3 @@
-import '../texts'
 import { api } from '@/api'
 import type { PackageImportPreview, PackageImportStrategy } from '@/api/routes/packageImports'
 import { personalWorkspace } from '@/api/session'
@@ -9,6 +8,7 @@ import {
   type PermissionMappingAnswer,
   requestPermissionMapping,
 } from './requests'
+import '../texts'
 
 interface PackageTarget {
   workspaceId: string

@@ -1,4 +1,3 @@
-import '../texts'
 import { useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
 import type { ImportBatch } from '@/api/routes/packageImports'
@@ -6,6 +5,7 @@ import { t } from '@/i18n'
 import { latest } from '@/lib/latest'
 import { messageOf } from '@/lib/messageOf'
 import { showConfirmDialog } from '@/shell/feedback'
+import '../texts'
 
 const shownBatches = 50
 

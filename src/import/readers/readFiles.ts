@@ -1,4 +1,3 @@
-import '../texts'
 import { escapeHtmlAttribute, escapeHtmlText } from '@/content/escapeHtml'
 import { t } from '@/i18n'
 import { decodeText } from '@/lib/decodeText'
@@ -15,6 +14,7 @@ import {
 } from '../records'
 import { readPdfText } from './pdf'
 import { detectSavedPageSource, titleFromHtml } from './savedPage'
+import '../texts'
 
 export const DEFAULT_IMPORT_NOTEBOOK_NAME = 'importedNotes.notebook'
 

@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { CircleCheck, TriangleAlert } from 'lucide-react'
 import { useMemo, useState } from 'react'
@@ -15,6 +14,7 @@ import { Spinner } from '@/ui/Spinner'
 import { ImportFigures, ImportReport, ImportRows } from '../parts'
 import { formatImageJobBytes, imageJobPercent, isImageJobActive, mayRetry, type ScopeKind, scopeOf } from './imageJob'
 import type { ImageLocalization } from './useImageLocalization'
+import './texts'
 
 const kinds = { current: 'current', selected: 'multiple', notebook: 'notebook' } as const
 
@@ -40,7 +40,6 @@ export function RemoteImageDialog({ open, onClose, localization }: RemoteImageDi
     set(value)
     localization.forget()
   }
-
   return (
     <Dialog
       open={open}

@@ -1,4 +1,3 @@
-import './texts'
 import { ImageDown } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -7,6 +6,7 @@ import { Spinner } from '@/ui/Spinner'
 import { isImageJobActive } from './imageJob'
 import { RemoteImageDialog } from './RemoteImageDialog'
 import { useImageLocalization } from './useImageLocalization'
+import './texts'
 
 /** Stands among the tools of the data manager. */
 export function RemoteImageLocalizationCard() {

@@ -1,4 +1,3 @@
-import './texts'
 import { useEffect, useRef, useState } from 'react'
 import {
   remoteImageLocalizationClient as client,
@@ -13,6 +12,7 @@ import { sendWaitingNotes } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { useAppActions } from '@/shell/store'
 import { isImageJobActive, isImageJobFinished } from './imageJob'
+import './texts'
 
 const IMAGE_JOB_POLL_INTERVAL_MS = 1200
 
@@ -96,12 +96,12 @@ export function useImageLocalization() {
     isBusy,
     error,
     /** Another scope was chosen: what was found belongs to the one before. */
-    forget() {
+    forget: () => {
       askScan()
       setScan(null)
       setError('')
     },
-    look(scope: ImageLocalizationScope | null) {
+    look: (scope: ImageLocalizationScope | null) => {
       setError('')
       if (!scope) return setError(t('remoteImages.scopeRequired'))
       const isLatest = askScan()
@@ -112,7 +112,7 @@ export function useImageLocalization() {
         if (isLatest()) setScan(found)
       })
     },
-    start(scope: ImageLocalizationScope | null) {
+    start: (scope: ImageLocalizationScope | null) => {
       if (!scope) return
       setError('')
       return run(async () => {
@@ -122,7 +122,7 @@ export function useImageLocalization() {
       })
     },
     cancel: () => job && run(() => takeJob(client.cancelJob(job.id))),
-    retry() {
+    retry: () => {
       if (!job) return
       setError('')
       return run(async () => {

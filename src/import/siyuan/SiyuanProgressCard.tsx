@@ -1,11 +1,11 @@
-import { useValue } from '@/lib/value'
-import '../texts'
 import clsx from 'clsx'
 import { CircleAlert, CircleCheck } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
+import { useValue } from '@/lib/value'
 import { Spinner } from '@/ui/Spinner'
 import './siyuanProgress.css'
 import { siyuanProgress } from './siyuanProgress'
+import '../texts'
 
 /** What becomes of a SiYuan archive, from the pick to the last note. Stands at the foot of the import's controls. */
 export function SiyuanProgressCard() {

@@ -1,10 +1,10 @@
-import { createListeners } from '@/lib/listeners'
-import '../texts'
 import { ApiError } from '@/api/request'
 import { onSiyuanImport, type SiyuanImportStep } from '@/api/siyuanImport'
 import { t } from '@/i18n'
+import { createListeners } from '@/lib/listeners'
 import { messageOf } from '@/lib/messageOf'
 import { normalizeSiyuanPackageName, scanSiyuanZip } from './siyuanWorkspace'
+import '../texts'
 
 interface SiyuanProgressState {
   /** Another one is another card. */

@@ -1,4 +1,3 @@
-import '../texts'
 import { RefreshCw, Unplug } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -22,6 +21,7 @@ import {
   isMiCloudJobFinished,
   retryFailedMiCloudImport,
 } from './miCloudJobs'
+import '../texts'
 
 interface CloudMemo extends Memo {
   id: string

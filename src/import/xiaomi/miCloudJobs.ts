@@ -1,4 +1,3 @@
-import '../texts'
 import { callServer } from '@/api/callServer'
 import { readEvents } from '@/api/eventStream'
 import type { MiCloudImportJob } from '@/api/miCloudImport'
@@ -6,6 +5,7 @@ import { ApiError, apiErrorFrom } from '@/api/request'
 import { route, withQuery, workspaceQuery } from '@/api/routeHelpers'
 import { getBaseUrl } from '@/api/serverAddress'
 import { type TextIn, t } from '@/i18n'
+import '../texts'
 
 const MI_CLOUD_MAX_RECONNECTS = 5
 

@@ -1,4 +1,3 @@
-import '../texts'
 import { FolderOpen } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { FolderImport } from '../FolderImport'
@@ -6,6 +5,7 @@ import { formatImportFileSize } from '../importRun'
 import { FilePickerButton } from '../parts'
 import { defaultYoudaoRoot, importYoudaoExport, type YoudaoImportResult } from './importYoudao'
 import { scanYoudaoExport, type YoudaoScan, type YoudaoScanEntry } from './scanYoudao'
+import '../texts'
 
 export function YoudaoImportPanel() {
   const { t } = useTranslation()

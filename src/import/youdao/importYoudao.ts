@@ -1,4 +1,3 @@
-import '../texts'
 import { api } from '@/api'
 import type { ImportNote } from '@/api/importBatches'
 import { escapeHtmlText } from '@/content/escapeHtml'
@@ -37,6 +36,7 @@ import {
   markdownToDocumentJson,
   textToParagraphHtml,
 } from './youdaoTexts'
+import '../texts'
 
 export interface YoudaoImportResult {
   noteCount: number

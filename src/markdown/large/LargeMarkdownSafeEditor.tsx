@@ -1,4 +1,3 @@
-import '@/editor/texts'
 import { EditorView } from '@codemirror/view'
 import clsx from 'clsx'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
@@ -28,6 +27,7 @@ import { type LargeTextManner, type NoteView, useNoteView } from '../source/useN
 import { openBackgroundReader } from './backgroundReader'
 import { LargeNoteBanner } from './LargeNoteBanner'
 import { largeLook } from './largeLook'
+import '@/editor/texts'
 
 const saveDelay = 1200
 
@@ -113,7 +113,6 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
     await tickTask(view, { shown: snapshot, index, checked })
     setSnapshot((shown) => shown && view.state.doc.toString())
   }
-
   return (
     <div className="flex h-full flex-col overflow-hidden bg-bg [container-type:size]">
       {!isCompact && (

@@ -1,5 +1,3 @@
-import './texts'
-import '@/editor/texts'
 import { type Ref, useEffect, useImperativeHandle, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatDocumentSize } from '@/content/runtime'
@@ -12,6 +10,8 @@ import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { LargeNoteBanner } from './LargeNoteBanner'
 import { runtimeReasonLabel } from './reasonLabels'
+import './texts'
+import '@/editor/texts'
 
 type ViewerInputs = Pick<NoteEditorInputs, 'note' | 'onHeadingsChange' | 'onEditorReady'> & {
   ref?: Ref<EditorHandle>
@@ -48,7 +48,6 @@ export function LargeRichTextSafeViewer({ ref, note, onHeadingsChange, onEditorR
     const found = searchQuery?.trim() && area.current && findWords(shown, searchQuery.trim())
     if (found && area.current) showStretch(area.current, ...found)
   }, [searchQuery, shown])
-
   return (
     <div className="flex h-full flex-col overflow-hidden bg-bg">
       <LargeNoteBanner

@@ -1,4 +1,3 @@
-import '@/editor/texts'
 import clsx from 'clsx'
 import {
   memo,
@@ -33,6 +32,7 @@ import '@/editor/nodes/callouts.css'
 import '@/editor/nodes/code/codeThemes.css'
 import '@/editor/nodes/code/code.css'
 import './preview.css'
+import '@/editor/texts'
 
 interface MarkdownPreviewProps {
   markdown: string | null | undefined
@@ -104,7 +104,6 @@ export function MarkdownPreview({
     }),
     [anchors, canTick, onAnchor],
   )
-
   return (
     <div ref={setContainer} className={clsx('sorna-md-preview h-full overflow-y-auto', className)}>
       {source.trim() ? (
@@ -195,7 +194,6 @@ function Segment({ segment, source, prepared, container }: SegmentProps) {
     const measured = isNear ? Math.ceil(element.current?.getBoundingClientRect().height ?? 0) : 0
     if (measured > 0) setHeight(measured)
   }, [isNear, markdown])
-
   return (
     <section
       ref={element}

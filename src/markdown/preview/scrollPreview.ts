@@ -3,7 +3,7 @@
 const headingTimeout = 2000
 const pending = new WeakMap<Element, () => void>()
 
-/** False: the preview has no heading to go to. */
+/** false: the preview has no heading to go to. */
 export function scrollPreviewToPosition(container: HTMLElement, position: number): boolean {
   pending.get(container)?.()
   const headings = () => [...container.querySelectorAll(':is(h1,h2,h3,h4,h5,h6)[data-md-pos]')]

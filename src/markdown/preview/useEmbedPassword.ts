@@ -1,10 +1,10 @@
-import './texts'
 import { type RefObject, useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TextIn } from '@/i18n'
 import { randomUuid } from '@/lib/randomUuid'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { fillPasswordField } from './embedPassword'
+import './texts'
 
 type Status = [text: TextIn<'embedPassword'>, state: 'pending' | 'success' | 'fallback']
 

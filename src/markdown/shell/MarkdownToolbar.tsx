@@ -194,7 +194,7 @@ export function EntryButton({
 }: Pick<ToolbarProps, 'getView' | 'onTool' | 'isGuest'> & {
   entry: ToolbarEntry
   size?: 'lg'
-  onRun?: () => void
+  onRun?(): void
 }) {
   const { t } = useTranslation()
   const run = () => {

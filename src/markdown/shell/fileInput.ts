@@ -1,3 +1,4 @@
+import type { Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import { isVideoFile } from '@/editor/media/uploads'
 import { t } from '@/i18n'
@@ -5,7 +6,6 @@ import { pickFile } from '@/platform/pickFile'
 import { toast } from '@/shell/feedback'
 import type { FilePickerKind } from './toolbarEntries'
 import '@/editor/texts'
-import type { Extension } from '@codemirror/state'
 
 const accepted: Record<Exclude<FilePickerKind, 'library'>, string> = { image: 'image/*', video: 'video/*', file: '' }
 

@@ -1,4 +1,3 @@
-import '@/editor/texts'
 import { EditorView } from '@codemirror/view'
 import clsx from 'clsx'
 import { useEffect, useEffectEvent, useMemo, useRef, useState } from 'react'
@@ -40,6 +39,7 @@ import { followBlockNavigation } from './blockNavigation'
 import { useFormatEvents } from './formatEvent'
 import { noteLinkTrigger, type OpenNoteLink } from './linkTrigger'
 import { useNoteView } from './useNoteView'
+import '@/editor/texts'
 
 /** The editor of one Markdown note. Another note gets an editor of its own. */
 export function MarkdownSourceEditor(inputs: SourceEditorInputs) {

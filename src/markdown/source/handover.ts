@@ -26,7 +26,7 @@ export class Handover {
     if (hasFocus) view.focus()
   }
 
-  /** False: the editor can't go now. It holds words that the note lacks, or one that is still being composed. */
+  /** false: the editor can't go now. It holds words that the note lacks, or one that is still being composed. */
   leave(text: string): boolean {
     const view = this.view
     if (!view || view.composing || view.state.doc.length !== text.length || view.state.doc.toString() !== text) {

@@ -258,7 +258,7 @@ function useNodeActions(
       setDropTarget(null)
     }
     return {
-      click(id, { ctrlKey, metaKey, shiftKey }) {
+      click: (id, { ctrlKey, metaKey, shiftKey }) => {
         if (editor.getState().relation) editor.run(act.handleRelationClick(id))
         else editor.run(ctrlKey || metaKey || shiftKey ? act.toggleSelected(id) : act.select(id))
       },
@@ -267,20 +267,20 @@ function useNodeActions(
       type: editor.type,
       commit: editor.commit,
       startResize: (id, width, event) => startResize(editor, view, id, width, event),
-      dragStart(id, event: DragEvent) {
+      dragStart: (id, event: DragEvent) => {
         event.stopPropagation()
         if (!editor.getState().selection.includes(id)) editor.run(act.select(id))
         dragged = id
         event.dataTransfer.effectAllowed = 'move'
         event.dataTransfer.setData('text/plain', id)
       },
-      dragOver(id, event: DragEvent) {
+      dragOver: (id, event: DragEvent) => {
         if (!mayDropOn(id)) return setDropTarget(null)
         event.preventDefault()
         event.dataTransfer.dropEffect = 'move'
         setDropTarget(id)
       },
-      drop(id, event: DragEvent) {
+      drop: (id, event: DragEvent) => {
         event.preventDefault()
         event.stopPropagation()
         if (dragged && dragged !== id) editor.run(act.moveNodesByDrop(dragged, id))

@@ -52,7 +52,7 @@ export function useCanvasGestures({ canvas, view, isSpaceHeld, onFrame }: Canvas
     marquee,
     isPanning,
     handlers: {
-      onPointerDown(event: PointerEvent) {
+      onPointerDown: (event: PointerEvent) => {
         if (event.pointerType === 'touch' || event.button > 1 || !isOnEmptyCanvas(event.target)) return
         // What was being written is kept by leaving its field.
         if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
@@ -64,7 +64,7 @@ export function useCanvasGestures({ canvas, view, isSpaceHeld, onFrame }: Canvas
         event.currentTarget.setPointerCapture(pointerId)
         setPanning(mode === 'pan')
       },
-      onPointerMove(event: PointerEvent) {
+      onPointerMove: (event: PointerEvent) => {
         const now = gesture.current
         if (!now || now.pointerId !== event.pointerId) return
         if (now.mode === 'select') return setMarquee(frameTo(now, event))
@@ -72,7 +72,7 @@ export function useCanvasGestures({ canvas, view, isSpaceHeld, onFrame }: Canvas
         cancelAnimationFrame(frame.current)
         frame.current = requestAnimationFrame(() => view.set({ ...view.get(), ...place, userSet: true }))
       },
-      onPointerUp(event: PointerEvent) {
+      onPointerUp: (event: PointerEvent) => {
         const now = gesture.current
         if (!now || now.pointerId !== event.pointerId) return
         gesture.current = undefined
@@ -94,7 +94,7 @@ export function useCanvasGestures({ canvas, view, isSpaceHeld, onFrame }: Canvas
           height: drawn.height / zoom,
         })
       },
-      onPointerCancel() {
+      onPointerCancel: () => {
         gesture.current = undefined
         setPanning(false)
         setMarquee(null)

@@ -1,10 +1,10 @@
-import '../texts'
 import { api } from '@/api'
 import { t } from '@/i18n'
 import { sliceText } from '@/lib/sliceText'
 import type { MindMapDocument } from '../document'
 import { parseMermaidMindmap } from './mermaid'
 import { sanitizeMindMapTree } from './sanitize'
+import '../texts'
 
 /** Stores a diagram as a mind map of its own. */
 export async function makeMapOfMermaid(mermaid: string): Promise<string> {

@@ -31,7 +31,12 @@ export function getLayoutBounds(boxes: readonly Box[], padding = 0): Bounds {
   if (boxes.length === 0) {
     return { minX: -padding, minY: -padding, maxX: padding, maxY: padding, width: 2 * padding, height: 2 * padding }
   }
-  let [minX, minY, maxX, maxY] = [Infinity, Infinity, -Infinity, -Infinity]
+  let [minX, minY, maxX, maxY] = [
+    Number.POSITIVE_INFINITY,
+    Number.POSITIVE_INFINITY,
+    Number.NEGATIVE_INFINITY,
+    Number.NEGATIVE_INFINITY,
+  ]
   for (const { x, y, width, height } of boxes) {
     minX = Math.min(minX, x)
     minY = Math.min(minY, y)

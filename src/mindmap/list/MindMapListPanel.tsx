@@ -57,7 +57,7 @@ export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: 
     if (await showConfirmDialog(question)) await list.removeFolder(id)
   }
   const dropZone = (id: string) => ({
-    onDragOver(event: DragEvent) {
+    onDragOver: (event: DragEvent) => {
       if (!dragged) return
       event.preventDefault()
       event.stopPropagation()
@@ -65,7 +65,7 @@ export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: 
       setTarget(id)
     },
     onDragLeave: () => setTarget((now) => (now === id ? null : now)),
-    onDrop(event: DragEvent) {
+    onDrop: (event: DragEvent) => {
       event.preventDefault()
       event.stopPropagation()
       if (dragged) void list.move(dragged, id === uncategorized ? null : id)

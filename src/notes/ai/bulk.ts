@@ -1,4 +1,3 @@
-import '../texts'
 import { aiFailureText } from '@/ai/failure'
 import { parseTagList } from '@/ai/text/answers'
 import { api } from '@/api'
@@ -12,6 +11,7 @@ import { noteChanged } from '../commands/noteChanged'
 import { reloadTags } from '../useNoteRows'
 import type { AiClassifyPlanEntry } from './AiClassifyConfirmDialog'
 import { tagNote } from './tagNote'
+import '../texts'
 
 /* What a model does for selected notes. Each note counts by itself, and one that fails stops no other. */
 

@@ -24,7 +24,7 @@ export function noteCommandItems(ids: readonly string[], notes: readonly Command
   })
 }
 
-/** False: the id names no command, and its menu does it itself. */
+/** false: the id names no command, and its menu does it itself. */
 export function runNoteCommand(id: string, context: NoteContext, notes: readonly CommandNote[]): boolean {
   const command = commands.get(id)
   if (!command) return false

@@ -1,4 +1,3 @@
-import '../texts'
 import clsx from 'clsx'
 import { Image, SmilePlus, Trash2 } from 'lucide-react'
 import { type FormEvent, useEffect, useId, useRef, useState } from 'react'
@@ -12,6 +11,7 @@ import { Dialog } from '@/ui/Dialog'
 import { IconText } from '@/ui/IconText'
 import { Input } from '@/ui/Input'
 import { getCachedNoteIcon, loadNoteIcons, saveNoteIcon } from './noteIcons'
+import '../texts'
 
 const NOTE_ICON_PRESETS =
   '📝 📌 📚 💡 ✅ ⭐ 🔥 🎯 🚀 💻 🧠 📅 💼 🏠 ❤️ 🔖 📖 ✍️ 🗂️ 🔒 🌱 🎨 📊 🧩 🔬 🛠️ 🎵 🌍 💬 📎 🧪 ☕'.split(' ')
@@ -77,7 +77,6 @@ export function NoteIconDialog({ noteId, onClose }: NoteIconDialogProps) {
     event.preventDefault()
     if (!busy && !isInvalid && !isUnchanged) void save(icon)
   }
-
   return (
     <Dialog
       open
@@ -102,7 +101,7 @@ export function NoteIconDialog({ noteId, onClose }: NoteIconDialogProps) {
             {t('common.cancel')}
           </Button>
           <Button type="submit" form={formId} disabled={busy !== null || isInvalid || isUnchanged}>
-            {busy === 'saving' ? t('noteIcon.saving') : t('common.save')}
+            {t(busy === 'saving' ? 'noteIcon.saving' : 'common.save')}
           </Button>
         </>
       }

@@ -1,7 +1,7 @@
-import './texts'
 import { api } from '@/api'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
+import './texts'
 
 /** Whose journal of a day: one's own, or a team's. */
 export interface JournalScope {

@@ -1,7 +1,7 @@
-import './texts'
 import { type TextIn, t } from '@/i18n'
 import { dateKeyFromToday, isDateKey, toDateKey } from '@/lib/dateKeys'
 import { showPromptDialog } from '@/shell/feedback'
+import './texts'
 
 export interface JournalSlashItem {
   id: string

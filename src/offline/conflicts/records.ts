@@ -118,7 +118,7 @@ export function hasOpenConflict(noteId: string, version?: number): boolean {
   return !!conflict && !isPastConflict(version, conflict)
 }
 
-/** `false`: storage refused it. */
+/** false: storage refused it. */
 function recordConflictQueueItem(
   noteId: string,
   payload: NotePayload,

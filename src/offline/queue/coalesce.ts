@@ -129,7 +129,10 @@ function continues(host: OfflineQueueItem, item: Pick<OfflineQueueItem, 'body' |
 function isBehind(host: OfflineQueueItem, { body, ancestry }: OfflineQueueItem): boolean {
   const [queued, content] = [host.body?.content, body?.content]
   if (typeof queued !== 'string' || typeof content !== 'string' || queued === content) return false
-  return (versionOf(body) ?? Infinity) < (versionOf(host.body) ?? 0) && !descendsFrom(ancestry, 'content', queued)
+  return (
+    (versionOf(body) ?? Number.POSITIVE_INFINITY) < (versionOf(host.body) ?? 0) &&
+    !descendsFrom(ancestry, 'content', queued)
+  )
 }
 
 /** The writer has gone on from the server's copy; the conflicted text is left as it is. */
@@ -149,7 +152,7 @@ function holdInConflict(conflicted: OfflineQueueItem, payload: Body): OfflineQue
 }
 
 /**
- * `false`: the device refused to store the write, and its caller must hear of it. Text of an earlier visit has nothing to do
+ * false: the device refused to store the write, and its caller must hear of it. Text of an earlier visit has nothing to do
  * with what this page has written since: neither may take the other's place.
  */
 export function enqueueOfflineWrite(write: OfflineWrite, { isOfEarlierVisit = false } = {}): boolean {

@@ -124,7 +124,7 @@ function adoptUnscopedQueue(scope: string): OfflineQueueItem[] {
   return items
 }
 
-/** `false`: storage refused the queue; what was stored before is still there. */
+/** false: storage refused the queue; what was stored before is still there. */
 export function persistQueue(items: OfflineQueueItem[], scope = getOfflineScope()): boolean {
   if (items.length === 0) {
     removeKey(queueKey(scope))

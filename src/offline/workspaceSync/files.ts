@@ -1,4 +1,3 @@
-import './texts'
 import { callServer, isAbort } from '@/api/callServer'
 import { getBaseUrl } from '@/api/serverAddress'
 import { t } from '@/i18n'
@@ -8,6 +7,7 @@ import type { LocalDb, OfflineAttachmentJob } from '../store/db'
 import { getOfflineSyncState, noAttachments, setOfflineSyncState } from './progress'
 import { isNetworkAllowedForAttachments, loadOfflineSyncSettings, wantsOfflineAttachment } from './settings'
 import { unlessElsewhere } from './windows'
+import './texts'
 
 const atOnce = 3
 /** Before the second and the third attempt. */

@@ -1,4 +1,3 @@
-import './texts'
 import { api } from '@/api'
 import { t } from '@/i18n'
 import { announce } from '@/lib/events'
@@ -24,6 +23,7 @@ import {
 } from './settings'
 import { forgetSpace, type OfflineSyncScope, policyOf, type RunContext, syncSpace } from './space'
 import { inTurn } from './windows'
+import './texts'
 
 const knownScopes = 'offlineWorkspaceSync:knownScopes'
 const lastRunKey = 'offlineWorkspaceSync:lastRunAt'

@@ -1,4 +1,3 @@
-import '../texts'
 import '@/editor/nodes/code/code.css'
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -17,6 +16,7 @@ import type { NotePanelProps } from '../notePanelProps'
 import { cleanMermaid } from './mermaidText'
 import { noteText } from './noteText'
 import { promptFor } from './titleAndTags'
+import '../texts'
 
 /** The note on screen as a diagram, to put into it or to keep as a mind map. */
 export function AiMindMap({ note, controller, onClose }: NotePanelProps) {

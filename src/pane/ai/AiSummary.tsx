@@ -1,4 +1,3 @@
-import '../texts'
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { aiFailureText, nothingSaid } from '@/ai/failure'
@@ -13,6 +12,7 @@ import { Spinner } from '@/ui/Spinner'
 import type { NotePanelProps } from '../notePanelProps'
 import { noteText } from './noteText'
 import { promptFor } from './titleAndTags'
+import '../texts'
 
 /** A summary of the note on screen, to read, copy or put at its end. */
 export function AiSummary({ note, controller, onClose }: NotePanelProps) {

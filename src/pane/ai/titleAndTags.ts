@@ -1,4 +1,3 @@
-import '../texts'
 import { aiFailureText } from '@/ai/failure'
 import { extractFinalAnswer, parseTagList } from '@/ai/text/answers'
 import { type AssistAction, buildAssistPrompt } from '@/ai/text/prompts'
@@ -11,6 +10,7 @@ import { noteChanged } from '@/notes/commands/noteChanged'
 import { renameNote } from '@/notes/commands/renameNote'
 import { toast } from '@/shell/feedback'
 import { openNotes } from '@/shell/openNotes'
+import '../texts'
 
 type Known = Omit<Note, 'content'>
 

@@ -205,11 +205,11 @@ export function useNoteController(place: NotePlace = mainPlace): NoteController 
       },
       onEdit: (listener: () => void) => session?.onEdit(listener),
       onTitlePause: () => session && keepTypedTitle(session),
-      onTagsChange(tags: NoteTag[]) {
+      onTagsChange: (tags: NoteTag[]) => {
         if (session) takeFields(session, { tags })
         api.getTags().then(actions.setTags, (error) => console.error('Failed to refresh tags:', error))
       },
-      mirrorUpdate(update: MirrorUpdate) {
+      mirrorUpdate: (update: MirrorUpdate) => {
         if (session && getState().editorSplit?.noteId === session.noteId && update._noteId === session.noteId) {
           dispatchEditorSplitMirrorUpdate(session.noteId, update)
         }

@@ -179,7 +179,7 @@ function askToDiscard(draft: NoteDraft, note: Note): Promise<boolean> {
       title: t('pane.titleDraftFound'),
       description: t('pane.titleDraft', { time, typed: title, title: note.title }),
       confirmText: t('pane.titleDraftDiscard'),
-      cancelText: isNamedAnew ? t('pane.titleDraftRestore') : t('editor.draftRestore'),
+      cancelText: t(isNamedAnew ? 'pane.titleDraftRestore' : 'editor.draftRestore'),
       danger: true,
     })
   }

@@ -210,7 +210,7 @@ function showInLists({ noteId: id, store: { actions } }: NoteSession, { title, c
   actions.updateNoteTab({ id, title })
 }
 
-/** `false`: this device has no room for it. */
+/** false: this device has no room for it. */
 export function queueText(session: NoteSession, text: NoteText & { isTitleAlone?: boolean }, version: number): boolean {
   const { noteId, note } = session
   const { title, content, contentText, isTitleAlone } = text

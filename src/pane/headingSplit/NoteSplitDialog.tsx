@@ -1,4 +1,3 @@
-import './texts'
 import { Check, Scissors } from 'lucide-react'
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -19,6 +18,7 @@ import type { NoteSession } from '../controller/state'
 import { detectSplitLevel } from './splitLevel'
 import { NoteSplitError, splitNoteByHeadings, undoNoteSplit } from './splitRequests'
 import { useTargetNotebooks } from './useTargetNotebooks'
+import './texts'
 
 interface NoteSplitDialogProps {
   session: NoteSession
@@ -109,7 +109,6 @@ export function NoteSplitDialog({ session, onClose }: NoteSplitDialogProps) {
   const isRichText = note?.contentFormat === 'tiptap-json'
   const canApply = note !== null && sections.length >= 2 && selected.size > 0
   const shownError = error || loadError
-
   return (
     <Dialog
       open

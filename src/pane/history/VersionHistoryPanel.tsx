@@ -1,6 +1,3 @@
-import { messageOf } from '@/lib/messageOf'
-import '../texts'
-import '@/pane/texts'
 import clsx from 'clsx'
 import { CloudOff, History, X } from 'lucide-react'
 import { type KeyboardEvent, type ReactNode, type Ref, useEffect, useRef, useState } from 'react'
@@ -10,6 +7,7 @@ import type { Note } from '@/api/records'
 import { ApiError } from '@/api/request'
 import type { NoteVersion } from '@/api/routes/sharing'
 import { latest } from '@/lib/latest'
+import { messageOf } from '@/lib/messageOf'
 import { MarkdownPreview } from '@/markdown/preview/MarkdownPreview'
 import { toast } from '@/shell/feedback'
 import { Badge } from '@/ui/Badge'
@@ -22,6 +20,8 @@ import { ScrollArea } from '@/ui/ScrollArea'
 import { Spinner } from '@/ui/Spinner'
 import { useVersions } from './useVersions'
 import { formatVersionTime, getContentFormatLabel, getVersionPreviewText } from './versionText'
+import '../texts'
+import '@/pane/texts'
 
 const kinds: Record<NoteVersion['changeType'], { label: 'Edit' | 'Restore' | 'Comment' | 'GuestEdit'; tone: string }> =
   {
@@ -71,7 +71,6 @@ export function VersionHistoryPanel(props: VersionHistoryPanelProps) {
       if (isLatest()) setSelected({ version, markdown: t('versions.loadFailed') })
     }
   }
-
   return (
     <Dialog
       open
@@ -203,7 +202,6 @@ function VersionList({ ref, list, selectedId, onSelect }: VersionListProps) {
   else if (total === 0) {
     end = <EmptyState icon={<History />} title={t('versions.empty')} description={t('versions.emptyHint')} />
   } else if (versions.length < total) end = <WhenNear key={versions.length} run={loadMore} />
-
   return (
     <ScrollArea
       ref={ref}

@@ -94,7 +94,6 @@ function Clip({ note, onTagsChange, onHeadingsChange, onEditorReady }: HtmlPrevi
       scrollToHtmlHeading(content.current, index)
     })
   }, [onEditorReady])
-
   return (
     <div className="note-sheet">
       <article className="note-column">

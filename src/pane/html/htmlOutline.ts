@@ -36,7 +36,7 @@ function listHeadings(root: Root): HTMLElement[] {
   return headings.filter((heading) => heading.textContent?.trim())
 }
 
-/** `false`: there is no such heading. */
+/** false: there is no such heading. */
 export function scrollToHtmlHeading(root: Root, index: number): boolean {
   const heading = listHeadings(root)[index]
   heading?.scrollIntoView({ behavior: 'smooth', block: 'start' })

@@ -1,8 +1,8 @@
-import '../texts'
 import clsx from 'clsx'
 import { Users } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import type { PresenceUser } from '@/api/realtime'
+import '../texts'
 
 interface PresenceAvatarsProps {
   users: readonly PresenceUser[]

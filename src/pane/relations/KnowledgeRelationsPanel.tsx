@@ -1,4 +1,3 @@
-import './texts'
 import { ChevronDown, ChevronRight, FileText, Link2, Waypoints, X } from 'lucide-react'
 import { Dialog as Radix } from 'radix-ui'
 import { useCallback, useEffect, useState } from 'react'
@@ -17,6 +16,7 @@ import { TabPanel, Tabs } from '@/ui/Tabs'
 import { RelationsFailed } from './RelationsFailed'
 import { RelationsGraph } from './RelationsGraph'
 import { type BacklinkGroup, groupBacklinks } from './relations'
+import './texts'
 
 interface KnowledgeRelationsPanelProps {
   noteId: string
@@ -36,7 +36,6 @@ export function KnowledgeRelationsPanel({ noteId, noteTitle, onClose }: Knowledg
     onClose()
     openNoteLink(href)
   }
-
   return (
     <Radix.Root open onOpenChange={onClose}>
       <Radix.Portal>

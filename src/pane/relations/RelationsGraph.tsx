@@ -26,7 +26,6 @@ export function RelationsGraph({ noteId, onOpen }: RelationsGraphProps) {
   const [linkType, setLinkType] = useState<GraphLinkType>('all')
   const { graph, hasFailed, load } = useGraph(scope === 'local' ? noteId : undefined)
   const shown = useMemo(() => graph && filterGraph(graph, linkType, noteId), [graph, linkType, noteId])
-
   return (
     <>
       <div className="flex shrink-0 gap-2 px-4 py-3">

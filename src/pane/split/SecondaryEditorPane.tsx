@@ -1,4 +1,3 @@
-import '@/pane/texts'
 import { ArrowLeftRight, BookOpen, PanelLeftClose, X } from 'lucide-react'
 import { type CSSProperties, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -18,6 +17,7 @@ import { NoteLoadingView } from '../NoteLoadingView'
 import { MirrorPane } from './MirrorPane'
 import { SidePane, type SideState } from './SidePane'
 import { findKnownNote, useSideNote } from './useSideNote'
+import '@/pane/texts'
 
 const quietGround = { '--color-bg': 'var(--color-surface)' } as CSSProperties
 const untold: SideState = { isSaving: false, isClosed: false, isOpenLocked: false, unlockHere() {} }

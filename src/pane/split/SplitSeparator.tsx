@@ -1,9 +1,9 @@
-import '@/pane/texts'
 import clsx from 'clsx'
 import { type KeyboardEvent, type PointerEvent, type RefObject, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { EditorSplitState } from '@/shell/store'
 import { clampSplitRatio, maxRatio, smallestRatio } from './splitRatio'
+import '@/pane/texts'
 
 export interface SplitSeparatorProps {
   direction: EditorSplitState['direction']

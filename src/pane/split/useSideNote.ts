@@ -36,7 +36,7 @@ export function useSideNote(noteId: string, isMirror: boolean): { state: NoteLoa
           fetchRemote: () => api.getNote(noteId),
           onRevalidated: (remote, cached) => applyRevalidated(app, getState, remote, cached),
         }),
-      onSuccess(note) {
+      onSuccess: (note) => {
         app.putSplitNote(applyLargeRichTextPolicy(note, { isBeside: true }))
         if (hasTabs()) app.openNoteTab(tabOfNote(note))
       },

@@ -25,12 +25,11 @@ export function NewTabButton({ actions }: { actions: NoteTabs }) {
     if (actions.createHere(chosen) === 'ask') setFormat(chosen)
     else setOpen(false)
   }
-
   return (
     <Popover
       open={isOpen}
       onOpenChange={open}
-      label={format ? t('common.selectNotebook') : t('editorTabs.newDocument')}
+      label={t(format ? 'common.selectNotebook' : 'editorTabs.newDocument')}
       className="w-[244px] p-[5px]!"
       trigger={
         <IconButton

@@ -1,4 +1,3 @@
-import '@/pane/texts'
 import clsx from 'clsx'
 import { Pin, X } from 'lucide-react'
 import { type DragEvent, useCallback, useEffect, useRef, useState } from 'react'
@@ -12,6 +11,7 @@ import { TabIcon } from './TabIcon'
 import { TabSwitcher } from './TabSwitcher'
 import type { DropMark, TabText } from './tabList'
 import { type NoteTabs, useNoteTabs } from './useNoteTabs'
+import '@/pane/texts'
 
 /** The open notes above the editor, on wide screens. */
 export function NoteTabsBar() {
@@ -33,7 +33,6 @@ function Strip({ tabs }: { tabs: readonly NoteTab[] }) {
   useEffect(() => {
     active.current?.scrollIntoView?.({ block: 'nearest', inline: 'nearest' })
   }, [activeId])
-
   return (
     <nav
       aria-label={t('editorTabs.openedTabs')}
@@ -191,7 +190,7 @@ function useTabDrag(actions: NoteTabs, closeMenu: () => void) {
     hasJustEnded: () => justEnded.current,
     handlersOf: (tabId: string) => ({
       draggable: true,
-      onDragStart(event: DragEvent) {
+      onDragStart: (event: DragEvent) => {
         closeMenu()
         setDraggedId(tabId)
         setMark(null)
@@ -201,7 +200,7 @@ function useTabDrag(actions: NoteTabs, closeMenu: () => void) {
       },
       onDragEnter: (event: DragEvent) => over(event, tabId),
       onDragOver: (event: DragEvent) => over(event, tabId),
-      onDrop(event: DragEvent) {
+      onDrop: (event: DragEvent) => {
         if (!draggedId) return
         event.preventDefault()
         if (draggedId !== tabId) actions.move(draggedId, markOf(event, tabId))

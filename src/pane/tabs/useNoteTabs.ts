@@ -48,7 +48,7 @@ export function useNoteTabs() {
 
     return {
       open: (tab: NoteTab) => openTab(tab),
-      close(id: string): void {
+      close: (id: string): void => {
         const neighbor = findNeighborTab(tabs(), id)
         const { pendingNoteId } = getState().noteLoadingState
         app.closeNoteTab(id)
@@ -60,11 +60,11 @@ export function useNoteTabs() {
       closeOthers: (tab: NoteTab) => keepOnly([tab], tab),
       closeToRight: (tab: NoteTab) => keepOnly(keepTabsBeside(tabs(), tab.id, 'left'), tab),
       closeToLeft: (tab: NoteTab) => keepOnly(keepTabsBeside(tabs(), tab.id, 'right'), tab),
-      closeAll(): void {
+      closeAll: (): void => {
         app.clearNoteTabs()
         leaveForNothing()
       },
-      move(id: string, mark: DropMark): void {
+      move: (id: string, mark: DropMark): void => {
         const moved = moveTab(tabs(), id, mark)
         if (moved) app.setNoteTabs(moved)
       },
@@ -72,14 +72,14 @@ export function useNoteTabs() {
       closeSplit: app.closeEditorSplit,
       closeAllSplits: app.clearEditorSplits,
       togglePinned: (tab: NoteTab) => app.updateNoteTab({ id: tab.id, pinned: !tab.pinned }),
-      async copy(kind: TabText, tab: NoteTab): Promise<void> {
+      copy: async (kind: TabText, tab: NoteTab): Promise<void> => {
         const text = textOfTab(kind, tab, t('editorTabs.noTitle'), getState().notebooks)
         if (await copyTextToClipboard(text)) toast.success(t('editorTabs.copySuccess'))
         else toast.error(t('editorTabs.copyFailed'))
       },
       create,
       /** Answers "ask" when only the user can say where the note goes. */
-      createHere(contentFormat: ContentFormat): 'ask' | 'done' {
+      createHere: (contentFormat: ContentFormat): 'ask' | 'done' => {
         const { activeNote, selectedNotebookId } = getState()
         const open = listNotebooksForNew(getState())
         const target = [activeNote?.notebookId, selectedNotebookId].find((id) =>

@@ -1,4 +1,3 @@
-import '@/settings/texts'
 import { BookOpen } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -9,6 +8,7 @@ import { EmptyState } from '@/ui/EmptyState'
 import { Spinner } from '@/ui/Spinner'
 import { PageText } from './PageText'
 import { getAuthorStoryUrl, readPageFile } from './pageFiles'
+import '@/settings/texts'
 
 export function AuthorStoryModal({ open, onClose }: { open: boolean; onClose(): void }) {
   const { t } = useTranslation()

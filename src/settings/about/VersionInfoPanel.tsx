@@ -1,4 +1,3 @@
-import '../texts'
 import { Download, RefreshCw } from 'lucide-react'
 import { type ReactNode, useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -22,6 +21,7 @@ import { DesktopUpdateSettingsBlock } from '../updates/DesktopUpdateSettingsBloc
 import { SystemUpdatePanel } from '../updates/SystemUpdatePanel'
 import { useLatestRelease } from '../useLatestRelease'
 import { formatDesktopUpdateStatus, isUpgrade, serverMark } from './versions'
+import '../texts'
 
 /** Which versions are in play: the client's, the server's, and the newest that was published. */
 export function VersionInfoPanel() {
@@ -129,7 +129,6 @@ function DesktopSection({ downloadPage }: { downloadPage?: string }) {
       setStatus({ status: 'error', message: messageOf(error) })
     }
   }
-
   return (
     <div className="flex flex-col items-start gap-2.5 border-line border-t px-4 py-3">
       {channel && (

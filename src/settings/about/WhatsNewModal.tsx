@@ -1,4 +1,3 @@
-import '@/settings/texts'
 import clsx from 'clsx'
 import { Sparkles } from 'lucide-react'
 import { useEffect, useState } from 'react'
@@ -13,6 +12,7 @@ import { useLatestRelease } from '../useLatestRelease'
 import { PageText } from './PageText'
 import { getChangelogUrl, readPageFile } from './pageFiles'
 import { releaseListUrl } from './versions'
+import '@/settings/texts'
 
 interface ChangelogEntry {
   version: string

@@ -52,7 +52,6 @@ export function CreateUserDialog({ form, onChange, withTabSudo, onClose, onCreat
       onCreated()
     })
   }
-
   return (
     <Dialog
       open

@@ -81,7 +81,6 @@ export function DeleteUserDialog({ user, withTabSudo, onClose, onDeleted }: Dele
     setMode(next)
     setError('')
   }
-
   return (
     <Dialog
       open

@@ -55,7 +55,6 @@ export function EditUserDialog({ user, withTabSudo, onClose, onSaved }: EditUser
       onSaved(change)
     })
   }
-
   return (
     <Dialog
       open

@@ -36,7 +36,6 @@ export function RegistrationSwitch() {
     }
     setBusy(false)
   }
-
   return (
     <div className="mt-4 border-line border-y">
       <SettingsRow

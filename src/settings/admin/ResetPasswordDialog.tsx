@@ -36,7 +36,6 @@ export function ResetPasswordDialog({ user, withTabSudo, onClose }: ResetPasswor
       onClose()
     })
   }
-
   return (
     <Dialog
       open

@@ -1,4 +1,3 @@
-import './texts'
 import { Users } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -21,6 +20,7 @@ import { UserEntry } from './UserEntry'
 import { emptyUser } from './userForms'
 import { useTabSudo } from './useTabSudo'
 import { type UserFilters, useUsers } from './useUsers'
+import './texts'
 
 type OpenDialog = { kind: 'create' } | { kind: 'edit' | 'reset' | 'delete'; user: ManagedUser }
 
@@ -50,7 +50,6 @@ export function UserManagementTab({ currentUserId }: { currentUserId: string }) 
       toast.error(messageOf(error, t('userManagement.updateFailed')))
     }
   }
-
   return (
     <>
       <AdminHeader

@@ -1,4 +1,3 @@
-import '@/workspace/texts'
 import { Building2, Pencil, RefreshCw, Trash2 } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -17,6 +16,7 @@ import { EditWorkspaceDialog } from '@/workspace/EditWorkspaceDialog'
 import { DEFAULT_WORKSPACE_ICON, ownerOf } from '@/workspace/workspaceChange'
 import { AdminHeader, AdminList } from './AdminList'
 import { filterWorkspaces } from './workspaceList'
+import '@/workspace/texts'
 
 interface OpenDialog {
   kind: 'edit' | 'delete'
@@ -35,7 +35,6 @@ export function WorkspaceManagementTab() {
     close()
     void load()
   }
-
   return (
     <>
       <AdminHeader

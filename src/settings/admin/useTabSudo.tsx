@@ -66,7 +66,6 @@ function SudoPrompt({ onSettle }: { onSettle: Settle }) {
       }
     })
   }
-
   return (
     <Dialog
       open

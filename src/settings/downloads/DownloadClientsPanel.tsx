@@ -1,4 +1,3 @@
-import './texts'
 import {
   Check,
   Copy,
@@ -31,6 +30,7 @@ import {
   mirrorFor,
   type ReleaseCategory,
 } from './downloads'
+import './texts'
 
 const icons: Partial<Record<ReleaseCategory, LucideIcon>> = {
   android: Smartphone,

@@ -1,4 +1,3 @@
-import './texts'
 import { ChevronDown, ChevronUp, Folder, Pencil, RefreshCw, Trash2 } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -13,6 +12,7 @@ import { FolderSyncReport } from './FolderSyncReport'
 import type { NotebookOption } from './notebookOptions'
 import { type FolderSyncPrefs, folderSyncAccount, loadFolderSyncPrefs } from './prefs'
 import { scheduleLabel } from './texts'
+import './texts'
 
 interface FolderSyncConfigCardProps {
   config: FolderSyncConfig
@@ -51,7 +51,6 @@ export function FolderSyncConfigCard(props: FolderSyncConfigCardProps) {
   const save = async (changes: FolderSyncChanges, next: FolderSyncPrefs) => {
     if (await onSave(changes, next)) setEditing(false)
   }
-
   return (
     <li className="py-4" data-folder-sync={folderId}>
       <div className="flex items-start gap-2.5">

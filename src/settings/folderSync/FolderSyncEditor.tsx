@@ -1,4 +1,3 @@
-import './texts'
 import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { FolderSyncChanges, FolderSyncConfig } from '@/platform/desktopBridge'
@@ -11,6 +10,7 @@ import { parseExcludePatternText } from './excludePatterns'
 import type { NotebookOption } from './notebookOptions'
 import { conflictPolicies, deletionPolicies, type FolderSyncPrefs, loadFolderSyncPrefs } from './prefs'
 import { folderSyncFileTypes, folderSyncScheduleOptions, scheduleLabel } from './texts'
+import './texts'
 
 interface FolderSyncEditorProps {
   config: FolderSyncConfig

@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import {
   CircleAlert,
@@ -18,6 +17,7 @@ import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { pushedLine } from './prefs'
 import { folderSyncStatusLabel, formatFolderSyncSize } from './texts'
+import './texts'
 
 const filters = ['all', 'conflict', 'error', 'skipped', 'deleted'] as const
 const latestEntries = 30

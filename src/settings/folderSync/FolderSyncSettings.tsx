@@ -1,4 +1,3 @@
-import './texts'
 import { FolderPlus, FolderSync, ShieldCheck } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -22,6 +21,7 @@ import { FolderSyncConfigCard } from './FolderSyncConfigCard'
 import { loadNotebookOptions, type NotebookOption } from './notebookOptions'
 import { claimFolderSync, type FolderSyncPrefs, loadFolderSyncPrefs, saveFolderSyncPrefs } from './prefs'
 import { runFolderSync } from './runFolderSync'
+import './texts'
 
 /** Folders of this computer whose files become notes. */
 export function FolderSyncSettings() {
@@ -126,7 +126,6 @@ function Folders({ folderSync }: { folderSync: DesktopFolderSync }) {
     announce('sorna:close-settings')
     announce('sorna:open-note', { noteId })
   }
-
   return (
     <>
       <header className="flex items-start gap-4 max-sm:flex-col">

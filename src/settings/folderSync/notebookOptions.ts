@@ -1,8 +1,8 @@
-import './texts'
 import { api } from '@/api'
 import type { Notebook } from '@/api/records'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
+import './texts'
 
 export interface NotebookOption {
   id: string

@@ -1,4 +1,3 @@
-import './texts'
 import { api } from '@/api'
 import type { FolderSyncImportResult } from '@/api/routes/transfer'
 import { getTokenUserId } from '@/api/session'
@@ -20,6 +19,7 @@ import {
   loadFolderSyncPrefs,
   saveFolderSyncPrefs,
 } from './prefs'
+import './texts'
 
 interface FolderSyncCounters {
   imported: number

@@ -1,4 +1,3 @@
-import './texts'
 import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { startOfflineWorkspaceSync } from '@/offline/workspaceSync'
@@ -21,6 +20,7 @@ import { SettingsRow, SettingsSection } from '../SettingsRow'
 import { StoragePlace } from './StoragePlace'
 import { isOfflineSyncBusy, SyncStatus } from './SyncStatus'
 import { useOfflineSyncProgress, useOfflineSyncSettings } from './useOfflineSync'
+import './texts'
 
 /** What of the user's spaces this device keeps for times without the server. */
 export function OfflineSyncSettingsPanel() {
@@ -52,7 +52,6 @@ export function OfflineSyncSettingsPanel() {
       toast.error(t('offlineSync.failed'))
     })
   }
-
   return (
     <>
       <SettingsSection title={t('offlineSync.title')} description={t('offlineSync.intro')}>

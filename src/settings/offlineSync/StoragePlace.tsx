@@ -1,4 +1,3 @@
-import './texts'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import {
@@ -12,6 +11,7 @@ import { isNativeApp } from '@/platform/nativeApp'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { SettingsRow } from '../SettingsRow'
+import './texts'
 
 /** Where the copy lies. Only the desktop shell can show that folder, or choose another. */
 export function StoragePlace() {

@@ -1,4 +1,3 @@
-import './texts'
 import { CircleCheck, HardDriveDownload, TriangleAlert } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { Figures, Notice } from '@/data/parts'
@@ -10,6 +9,7 @@ import { pauseOfflineWorkspaceSync, resumeOfflineWorkspaceSync } from '@/offline
 import type { OfflineWorkspaceSettings } from '@/offline/workspaceSync/settings'
 import { Button } from '@/ui/Button'
 import { Spinner } from '@/ui/Spinner'
+import './texts'
 
 export function isOfflineSyncBusy({ state }: OfflineSyncState): boolean {
   return ['planning', 'downloading-notes', 'downloading-attachments', 'applying-changes'].includes(state)

@@ -31,7 +31,7 @@ export function useOfflineSyncSettings() {
     settings,
     /** Shows what somebody else has stored. */
     setSettings,
-    change(changes: Partial<OfflineWorkspaceSettings>): void {
+    change: (changes: Partial<OfflineWorkspaceSettings>): void => {
       setSettings(updateOfflineSyncSettings(changes))
       startSoon()
     },

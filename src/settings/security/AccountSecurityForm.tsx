@@ -74,7 +74,6 @@ export function AccountSecurityForm() {
     }
     setSubmitting(false)
   }
-
   return (
     <SecuritySection
       icon={<Shield />}

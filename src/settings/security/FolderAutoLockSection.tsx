@@ -24,7 +24,6 @@ export function FolderAutoLockSection() {
     lockAllFolders({ reason: 'manual', broadcast: true })
     toast.success(t('security.lockedAll'))
   }
-
   return (
     <SecuritySection icon={<Lock />} title={t('security.autoLock')} description={t('security.autoLockHint')}>
       <div className="divide-y divide-line [&>*]:flex [&>*]:items-center [&>*]:gap-x-6 [&>*]:gap-y-2.5 [&>*]:py-3.5 [&>:last-child]:pb-0">

@@ -34,7 +34,6 @@ export function PairingPanel({ setup, onCopy, onActivated, onCancel }: PairingPa
       onActivated(recoveryCodes)
     })
   }
-
   return (
     <form onSubmit={activate} className="mt-4">
       <h4 className="font-semibold">{t('securitySettings.twoFactor.setupTitle')}</h4>

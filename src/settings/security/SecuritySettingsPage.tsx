@@ -1,4 +1,3 @@
-import './texts'
 import { TriangleAlert } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { getTokenUserId } from '@/api/session'
@@ -7,6 +6,7 @@ import { AccountSecurityForm } from './AccountSecurityForm'
 import { FolderAutoLockSection } from './FolderAutoLockSection'
 import { SessionsSection } from './SessionsSection'
 import { TwoFactorSection } from './TwoFactorSection'
+import './texts'
 
 export function SecuritySettingsPage() {
   const { t } = useTranslation()

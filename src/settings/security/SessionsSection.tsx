@@ -38,7 +38,6 @@ export function SessionsSection() {
     const title = t('securitySettings.sessions.revokeOthersConfirm', { count: others.length })
     if (await showConfirmDialog({ title, danger: true })) await end(api.revokeOtherSessions(true))
   }
-
   return (
     <SecuritySection
       icon={<MonitorSmartphone />}

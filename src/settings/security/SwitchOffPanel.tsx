@@ -22,7 +22,6 @@ export function SwitchOffPanel({ switchOff, onCancel }: SwitchOffPanelProps) {
     event.preventDefault()
     if (!isBusy && code.trim()) void send(() => switchOff(code.trim()))
   }
-
   return (
     <form onSubmit={submit} className="mt-4">
       <h4 className="font-semibold">{t('securitySettings.twoFactor.disableTitle')}</h4>

@@ -89,7 +89,6 @@ export function TwoFactorSection() {
       showNotice(messageOf(error, 'regenerate failed'))
     }
   }
-
   return (
     <SecuritySection
       icon={<Smartphone />}

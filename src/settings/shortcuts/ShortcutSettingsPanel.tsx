@@ -1,4 +1,3 @@
-import '@/shell/shortcuts/texts'
 import clsx from 'clsx'
 import { Download, Lock, RotateCcw, Upload, X } from 'lucide-react'
 import { useState } from 'react'
@@ -34,6 +33,7 @@ import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { KeyCap } from '@/ui/KeyCap'
 import { useRecording } from './useRecording'
+import '@/shell/shortcuts/texts'
 
 interface Notice {
   kind: 'success' | 'error'

@@ -1,9 +1,8 @@
-import { useSending } from '@/shell/feedback/useSending'
-import './texts'
 import { TriangleAlert } from 'lucide-react'
 import { type FormEvent, type ReactNode, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TokenNotebookOption, TokenNotebookResource } from '@/api/routes/accounts'
+import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
@@ -11,6 +10,7 @@ import { Input } from '@/ui/Input'
 import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Select } from '@/ui/Select'
 import { type AccessTokenForm, grantOf, tokenLives, tokenScopeLabel } from './accessTokens'
+import './texts'
 
 interface AccessTokenDialogProps {
   title: string
@@ -42,7 +42,6 @@ export function AccessTokenDialog(props: AccessTokenDialogProps) {
     if (!resourceOnly && form.scopes.length === 0) return setError(t('accessTokens.scopeMissing'))
     void send(() => onSubmit({ ...form, name }))
   }
-
   return (
     <Dialog
       open

@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { Folder, KeyRound } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
@@ -6,6 +5,7 @@ import type { PersonalAccessToken } from '@/api/routes/accounts'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { formatTokenExpiry, tokenScopeLabel, tokenState } from './accessTokens'
+import './texts'
 
 interface AccessTokenRowProps {
   token: PersonalAccessToken

@@ -1,4 +1,3 @@
-import './texts'
 import { KeyRound, Plus, TriangleAlert } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -17,6 +16,7 @@ import { accessTokenRequest } from './accessTokenRequest'
 import { type AccessTokenForm, emptyTokenForm } from './accessTokens'
 import { type CreatedToken, TokenRevealDialog } from './TokenRevealDialog'
 import { TokenUsageOverview } from './TokenUsageOverview'
+import './texts'
 
 /** The keys that the user hands to other programs. */
 export function AccessTokensPage() {
@@ -79,7 +79,6 @@ export function AccessTokensPage() {
       toast.error(messageOf(error, t('accessTokens.revokeFailed')))
     }
   }
-
   return (
     <>
       <header className="flex items-start gap-4 max-sm:flex-col">

@@ -1,4 +1,3 @@
-import './texts'
 import { Check, Copy, KeyRound } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -6,6 +5,7 @@ import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
+import './texts'
 
 export interface CreatedToken {
   name: string

@@ -1,4 +1,3 @@
-import './texts'
 import { ChartColumn, Minus, TrendingDown, TrendingUp, Trophy, Zap } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -10,6 +9,7 @@ import { SegmentedChoice } from '@/ui/SegmentedChoice'
 import { Spinner } from '@/ui/Spinner'
 import { TokenUsageChart } from './TokenUsageChart'
 import { computeUsageTrend, formatCompactCount, TOKEN_USAGE_DAY_RANGES, type UsageTrend } from './tokenUsage'
+import './texts'
 
 /** The calls made with all of the user's tokens. */
 export function TokenUsageOverview() {

@@ -1,9 +1,8 @@
-import { useValue } from '@/lib/value'
-import '../texts'
 import { CircleAlert, Download, ExternalLink, Minimize2, TriangleAlert, X } from 'lucide-react'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
+import { useValue } from '@/lib/value'
 import { canDesktop, type DesktopUpdateStatus } from '@/platform/desktopBridge'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
@@ -18,6 +17,7 @@ import {
   getDesktopUpdatePhase,
 } from './desktopStatus'
 import { desktopUpdater, type UpdaterState } from './desktopUpdater'
+import '../texts'
 
 export function useDesktopUpdater(): UpdaterState {
   return useValue(desktopUpdater)

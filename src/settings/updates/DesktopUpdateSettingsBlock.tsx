@@ -1,10 +1,10 @@
-import '../texts'
 import { useId } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Switch } from '@/ui/Switch'
 import { useDesktopUpdater } from './DesktopUpdateManager'
 import { describeDesktopUpdate, formatLastUpdateCheck } from './desktopStatus'
 import { desktopUpdater } from './desktopUpdater'
+import '../texts'
 
 export function DesktopUpdateSettingsBlock() {
   const { t } = useTranslation()

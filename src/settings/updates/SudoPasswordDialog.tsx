@@ -1,10 +1,10 @@
-import '../texts'
 import { ShieldCheck } from 'lucide-react'
 import { type SubmitEvent, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { Input } from '@/ui/Input'
+import '../texts'
 
 interface SudoPasswordDialogProps {
   busy: boolean

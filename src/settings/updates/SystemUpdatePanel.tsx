@@ -1,6 +1,3 @@
-import { useValue } from '@/lib/value'
-import { useSending } from '@/shell/feedback/useSending'
-import '../texts'
 import clsx from 'clsx'
 import { CircleCheck, RefreshCw, TriangleAlert } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
@@ -14,6 +11,8 @@ import {
 } from '@/api/systemUpdate'
 import { formatClockSeconds } from '@/lib/formatDate'
 import { messageOf } from '@/lib/messageOf'
+import { useValue } from '@/lib/value'
+import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { IconButton } from '@/ui/IconButton'
@@ -23,6 +22,7 @@ import { useCurrentUser } from '../useCurrentUser'
 import { SudoPasswordDialog } from './SudoPasswordDialog'
 import { isInProgress, serverUpgrade } from './serverUpgrade'
 import { formatBinarySize, shortenDigest, systemUpdatePhaseLabel } from './upgradeTexts'
+import '../texts'
 
 /** What the administrator's password is asked for. */
 type Action = (sudoToken: string) => Promise<void>
@@ -66,7 +66,6 @@ function Panel() {
   }
   const cancel = ({ id }: SystemUpdateJob) =>
     ask(async (sudoToken) => serverUpgrade.follow(await systemUpdate.cancel(id, sudoToken)))
-
   return (
     <section data-sorna-docker-update="" className="flex flex-col gap-3 border-line border-t px-4 py-3">
       <header className="flex items-center">

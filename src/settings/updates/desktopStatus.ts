@@ -1,8 +1,8 @@
-import '../texts'
 import { hasText, t } from '@/i18n'
 import { formatBytes } from '@/lib/formatBytes'
 import { formatNumericTime } from '@/lib/formatDate'
 import type { DesktopUpdatePhase, DesktopUpdateStatus } from '@/platform/desktopBridge'
+import '../texts'
 
 /* What the shell's records mean, and how they read. */
 

@@ -1,6 +1,6 @@
-import '../texts'
 import { type TextKey, t } from '@/i18n'
 import { formatBytes } from '@/lib/formatBytes'
+import '../texts'
 
 const phases: Record<string, TextKey> = {
   queued: 'upgradePhases.waitingToBegin',

@@ -1,4 +1,3 @@
-import './texts'
 import { Lock, MessageSquareText, X } from 'lucide-react'
 import { useEffect, useEffectEvent, useId, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -25,6 +24,7 @@ import { useCommentedNote } from './useCommentedNote'
 import { useConversation } from './useConversation'
 import { useHighlights } from './useHighlights'
 import { useSelectionOffer } from './useSelectionOffer'
+import './texts'
 
 /** Elsewhere the panel waits until notes are shown again. */
 const viewsWithNotes: readonly string[] = ['all', 'notebook', 'favorites', 'tag', 'trash']
@@ -106,14 +106,14 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
 
   const actions = useMemo(
     (): ThreadActions => ({
-      activate(comment) {
+      activate: (comment) => {
         if (!noteId) return
         setActiveId(comment.id)
         if (!revealCommentAnchor(noteId, comment)) toast.warning(t('comments.passageGone'))
         // There the panel covers the passage.
         else if (isPhone) setOpen(false)
       },
-      reply(comment) {
+      reply: (comment) => {
         if (noteId) conversations.write(noteId, { replyTo: comment.id, anchor: null })
         composer.current?.focus()
       },

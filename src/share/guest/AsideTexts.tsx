@@ -1,4 +1,3 @@
-import './texts'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { formatDayAndTime } from '@/lib/formatDate'
@@ -7,6 +6,7 @@ import { showConfirmDialog, toast } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import type { GuestDraft } from './guestDrafts'
+import './texts'
 
 interface AsideTextsProps {
   drafts: readonly GuestDraft[]

@@ -1,4 +1,3 @@
-import './texts'
 import { type SubmitEvent, useCallback, useEffect, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { GUEST_NAME_MAX_LENGTH, getStoredGuestName, lendGuestNamePrompt, storeGuestName } from '@/api/guestName'
@@ -8,6 +7,7 @@ import { ErrorLine } from '@/ui/Field'
 import { Input } from '@/ui/Input'
 import { SharedNoteView } from './SharedNoteView'
 import type { AskForName } from './useGuestEditing'
+import './texts'
 
 interface Request {
   purpose: Parameters<AskForName>[0]
@@ -53,7 +53,6 @@ export function GuestNamePrompt({ shareToken }: { shareToken: string }) {
       close(null)
     }
   }, [ask, close])
-
   return (
     <>
       <SharedNoteView shareToken={shareToken} askName={ask} />

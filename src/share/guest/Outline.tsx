@@ -1,5 +1,3 @@
-import '../texts'
-import './texts'
 import clsx from 'clsx'
 import { ListTree, X } from 'lucide-react'
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from 'react'
@@ -7,6 +5,8 @@ import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { IconButton } from '@/ui/IconButton'
+import '../texts'
+import './texts'
 
 export interface SharedHeading {
   id: string

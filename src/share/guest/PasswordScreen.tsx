@@ -1,10 +1,10 @@
-import './texts'
 import { Lock } from 'lucide-react'
 import { type ReactNode, type SubmitEvent, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { SharedNoteInfo } from '@/api/routes/sharing'
 import { Button } from '@/ui/Button'
 import { Input } from '@/ui/Input'
+import './texts'
 
 interface PasswordScreenProps {
   info: SharedNoteInfo
@@ -30,7 +30,6 @@ export function PasswordScreen({ info, submit, children }: PasswordScreenProps) 
     setError(await submit(typed))
     setChecking(false)
   }
-
   return (
     <main className="grid h-dvh content-center justify-items-center overflow-y-auto bg-bg px-6 pb-[8vh] text-base">
       <form onSubmit={check} className="w-full max-w-80 text-center">

@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { Send } from 'lucide-react'
 import { type KeyboardEvent, type Ref, useRef, useState } from 'react'
@@ -15,6 +14,7 @@ import { IconButton } from '@/ui/IconButton'
 import { Spinner } from '@/ui/Spinner'
 import { keepGuestComment, takeOverGuestComment } from './guestDrafts'
 import type { SharedNote } from './useSharedNote'
+import './texts'
 
 const maxCommentLength = 1000
 
@@ -61,7 +61,6 @@ export function SharedComments({ ref, shareToken, shared, nickname }: SharedComm
     event.preventDefault()
     void submitSharedComment()
   }
-
   return (
     <section
       ref={ref}

@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { Check, CircleAlert, ListTree, MessageSquare, Pencil, RefreshCw, UserRound } from 'lucide-react'
 import type { ReactNode } from 'react'
@@ -10,6 +9,7 @@ import { Button, type ButtonProps } from '@/ui/Button'
 import { Spinner } from '@/ui/Spinner'
 import type { useGuestEditing } from './useGuestEditing'
 import type { SharedNote } from './useSharedNote'
+import './texts'
 import '../texts'
 
 interface HeaderProps {
@@ -39,7 +39,6 @@ export function SharedNoteHeader({ ownerName, shared, editing, viewerName, ...pr
     <Badge className={clsx('h-[18px]! px-1.5! text-xs!', className)}>{t(`guestPage.${permission}`)}</Badge>
   )
   const refresh = () => void editing.refreshGuestContent()
-
   return (
     <div className="sticky top-0 z-20 border-line border-b bg-bg">
       <header className="flex h-[55px] items-center gap-1.5 pr-4 pl-6 max-md:gap-0 max-md:pr-1 max-md:pl-4">

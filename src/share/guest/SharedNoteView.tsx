@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { CloudOff, FileLock2 } from 'lucide-react'
 import { type CSSProperties, type RefObject, useCallback, useEffect, useRef, useState } from 'react'
@@ -24,6 +23,7 @@ import { SharedText } from './SharedText'
 import { type AskForName, canGuestEdit, useGuestEditing } from './useGuestEditing'
 import { useSharedNote } from './useSharedNote'
 import { useViewer } from './useViewer'
+import './texts'
 
 const frame = { '--share-header-offset': `${SHARE_HEADER_OFFSET}px` } as CSSProperties
 

@@ -1,10 +1,10 @@
-import './texts'
 import { parseImageFlipX, parseImageRotation } from '@/content/schema/image'
 import { type TextKey, t } from '@/i18n'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import type { Picture } from '@/ui/PictureViewer'
 import { isExternalHttpLink, toAbsoluteLink } from './text/renderContent'
+import './texts'
 
 const copiedFor = 1500
 const flashFor = 1200

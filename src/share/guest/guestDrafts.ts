@@ -51,7 +51,7 @@ function shelvesWith<Words>(own: Shelf<Words>, name: string): Shelf<Words>[] {
 
 const draftsOf = ({ pending, aside }: GuestDrafts) => [...aside, ...(pending ? [pending] : [])]
 
-/** `false`: the device is full. The page still holds the text, and asks before it goes. */
+/** false: the device is full. The page still holds the text, and asks before it goes. */
 export function keepGuestDrafts(shareToken: string, texts: GuestDrafts): boolean {
   if (texts.pending || texts.aside.length > 0) return ownTexts.keep(shareToken, texts)
   ownTexts.drop(shareToken)

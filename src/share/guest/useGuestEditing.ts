@@ -1,4 +1,3 @@
-import './texts'
 import { type RefObject, useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
@@ -14,6 +13,7 @@ import { type GuestDraft, keepGuestDrafts, takeOverGuestDrafts } from './guestDr
 import { GuestSaver } from './guestSaver'
 import type { SharedNote } from './useSharedNote'
 import { askForViewer, goToSignIn, type Viewer } from './useViewer'
+import './texts'
 
 /** What the editor was given. Its own saves don't change it; another text makes another editor. */
 interface Sheet {

@@ -1,4 +1,3 @@
-import './texts'
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
@@ -6,6 +5,7 @@ import type { NoteComment, SharedNoteContent, SharedNoteInfo } from '@/api/route
 import { latest } from '@/lib/latest'
 import { messageOf } from '@/lib/messageOf'
 import { isServerAway } from './guestSaver'
+import './texts'
 
 const SHARED_POLL_INTERVAL_MS = 5000
 

@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { RefreshCw, X } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
@@ -11,6 +10,7 @@ import { PublicOriginStrip } from './PublicOriginStrip'
 import { ShareForm } from './ShareForm'
 import { useNoteShares } from './useNoteShares'
 import { usePublicOrigin } from './usePublicOrigin'
+import './texts'
 
 interface NoteShareDialogProps {
   noteId: string

@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { Check, Copy, ExternalLink, Lock, Trash2 } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
@@ -12,6 +11,7 @@ import { IconButton } from '@/ui/IconButton'
 import type { ShareAction } from './changeLink'
 import { shareLinkPermissionLabel } from './records'
 import { openInNewTab } from './usePublicOrigin'
+import './texts'
 
 interface CardProps {
   link: NoteShare

@@ -1,4 +1,3 @@
-import './texts'
 import { Copy, TriangleAlert, X } from 'lucide-react'
 import { type ReactElement, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -12,6 +11,7 @@ import { Popover } from '@/ui/Popover'
 import { Spinner } from '@/ui/Spinner'
 import { useIsAdministrator } from './usePublicOrigin'
 import { usePublicOriginForm } from './usePublicOriginForm'
+import './texts'
 
 interface PublicOriginPanelProps {
   publicOrigin: PublicOriginInfo

@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { Globe, TriangleAlert } from 'lucide-react'
 import { useId } from 'react'
@@ -8,6 +7,7 @@ import { Button } from '@/ui/Button'
 import { Input } from '@/ui/Input'
 import { useIsAdministrator } from './usePublicOrigin'
 import { usePublicOriginForm } from './usePublicOriginForm'
+import './texts'
 
 /** Where the links lead, and whether guests can be expected to get through. */
 export function PublicOriginStrip({ publicOrigin }: { publicOrigin: PublicOriginInfo }) {

@@ -1,4 +1,3 @@
-import './texts'
 import { Eye, EyeOff } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -9,6 +8,7 @@ import { Input } from '@/ui/Input'
 import { Select } from '@/ui/Select'
 import { shareLinkPermissionLabel, sharePermissions } from './records'
 import type { useNoteShares } from './useNoteShares'
+import './texts'
 
 type Shares = Pick<ReturnType<typeof useNoteShares>, 'form' | 'change' | 'save' | 'isSaving' | 'cancelEditing'>
 

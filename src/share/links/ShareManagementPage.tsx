@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { CloudOff, RefreshCw, Share2 } from 'lucide-react'
 import { useRef, useState } from 'react'
@@ -23,6 +22,7 @@ import { noShares, shareLinkPermissionLabel, sharePermissions, shareStatusBadge,
 import { ShareManagementCard, ShareManagementTableRow, type ShareRowProps } from './ShareRows'
 import { openInNewTab, usePublicOrigin } from './usePublicOrigin'
 import { useShareManagement } from './useShareManagement'
+import './texts'
 
 const columns = ['noteAndLink', 'status', 'permission', 'security', 'access', 'expiry', 'actions'] as const
 
@@ -63,7 +63,6 @@ export function ShareManagementPage() {
     onEdit: () => setEdited(share),
     onAct: (action) => void act(share, action),
   })
-
   return (
     <section className="flex min-h-0 min-w-0 flex-1 flex-col bg-bg">
       <PageHeader

@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import {
   Copy,
@@ -27,6 +26,7 @@ import {
   shareStatusBadge,
   shortenShareToken,
 } from './records'
+import './texts'
 
 export interface ShareRowProps {
   share: ManagedNoteShare

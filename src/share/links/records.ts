@@ -1,4 +1,3 @@
-import './texts'
 import type {
   ManagedNoteShare,
   NoteShare,
@@ -11,6 +10,7 @@ import { type TextKey, t } from '@/i18n'
 import { formatExpiry } from '@/lib/formatDate'
 import { parseServerDate } from '@/lib/serverTime'
 import type { BadgeProps } from '@/ui/Badge'
+import './texts'
 
 export const SHARE_MANAGEMENT_PAGE_SIZE = 20
 

@@ -1,4 +1,3 @@
-import './texts'
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
@@ -11,6 +10,7 @@ import { showConfirmDialog, toast } from '@/shell/feedback'
 import { changeLink, type ShareAction } from './changeLink'
 import { fromShareLinkExpiryInput, toShareLinkExpiryInput } from './records'
 import { usePublicOrigin } from './usePublicOrigin'
+import './texts'
 
 interface ShareForm {
   /** null: a new link. */

@@ -10,7 +10,7 @@ export function usePublicOriginForm(texts: { saved: string; restored: string; fa
   const [isSaving, setSaving] = useState(false)
   useEffect(() => setValue(siteConfig.publicWebOrigin), [siteConfig.publicWebOrigin])
 
-  /** False: nothing was saved. */
+  /** false: nothing was saved. */
   const save = async (): Promise<boolean> => {
     if (isSaving) return false
     setSaving(true)

@@ -1,4 +1,3 @@
-import './texts'
 import { useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
@@ -10,6 +9,7 @@ import { messageOf } from '@/lib/messageOf'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { changeLink, type ShareAction } from './changeLink'
 import { normalizeShareManagementList, SHARE_MANAGEMENT_PAGE_SIZE, type ShareManagementList } from './records'
+import './texts'
 
 interface ShareFilters {
   /** As it was typed, once typing has paused. */

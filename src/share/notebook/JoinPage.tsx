@@ -1,4 +1,3 @@
-import './texts'
 import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
@@ -11,6 +10,7 @@ import { keepShownAtStart } from '@/shell/shownAtStart'
 import { Button } from '@/ui/Button'
 import { IconText } from '@/ui/IconText'
 import { Spinner } from '@/ui/Spinner'
+import './texts'
 
 type State = 'loading' | 'signed-out' | { failure: string } | { offer: NotebookShareInfo }
 

@@ -1,4 +1,3 @@
-import './texts'
 import { Trash2 } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -13,6 +12,7 @@ import { UserAvatar } from '@/workspace/UserAvatar'
 import { findMembers, memberDisplayName } from './records'
 import { TransferDialog } from './TransferDialog'
 import type { NotebookRole, NotebookSharing } from './useNotebookSharing'
+import './texts'
 
 interface MemberTableProps {
   sharing: NotebookSharing
@@ -46,7 +46,6 @@ export function MemberTable({ sharing, onTransferred }: MemberTableProps) {
       {t(`notebookSharing.${label}`)}
     </Button>
   )
-
   return (
     <div className="rounded-card border border-line">
       <div className="flex min-h-11 flex-wrap items-center gap-x-3 gap-y-1 border-line border-b px-3 py-1.5">

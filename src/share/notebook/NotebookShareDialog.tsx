@@ -1,4 +1,3 @@
-import './texts'
 import { ArrowLeft, X } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -12,6 +11,7 @@ import type { SharedFolder } from './records'
 import { ScopeView } from './ScopeView'
 import { useNotebookSharing } from './useNotebookSharing'
 import { useSharingScope } from './useSharingScope'
+import './texts'
 
 interface NotebookShareDialogProps {
   notebook: SharedFolder

@@ -1,4 +1,3 @@
-import './texts'
 import { ChevronRight, Copy, Globe, Link2, Lock, SlidersHorizontal, UserPlus } from 'lucide-react'
 import { type ReactNode, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -8,6 +7,7 @@ import { UserPicker } from '@/workspace/UserPicker'
 import type { Person } from '@/workspace/userDisplayName'
 import { MemberTable } from './MemberTable'
 import type { NotebookRole, NotebookSharing } from './useNotebookSharing'
+import './texts'
 
 interface OverviewProps {
   sharing: NotebookSharing

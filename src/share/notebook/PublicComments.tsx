@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { RefreshCw, Trash2 } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
@@ -7,6 +6,7 @@ import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
 import { isFlagSet } from './records'
 import type { SharingScope } from './useSharingScope'
+import './texts'
 
 /** What guests said on the public page, for the manager to judge. */
 export function PublicComments({ scope }: { scope: SharingScope }) {

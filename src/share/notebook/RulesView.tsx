@@ -1,4 +1,3 @@
-import './texts'
 import { GitBranch, Trash2 } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -11,6 +10,7 @@ import { UserPicker } from '@/workspace/UserPicker'
 import type { Person } from '@/workspace/userDisplayName'
 import { isFlagSet } from './records'
 import type { NotebookSharing } from './useNotebookSharing'
+import './texts'
 
 const permissions: readonly OverridePermission[] = ['none', 'read', 'comment', 'write', 'manage']
 
@@ -32,7 +32,6 @@ export function RulesView({ sharing }: { sharing: NotebookSharing }) {
   const add = async () => {
     if (person && (await sharing.addRule(person.id, permission, mayDownload, mayReshare))) setPerson(null)
   }
-
   return (
     <div className="flex flex-col gap-5 px-6 py-5 max-md:px-[18px]">
       <div className="flex gap-3 rounded-card bg-surface px-3 py-2.5">

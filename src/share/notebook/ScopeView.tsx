@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { Copy, Globe, Link2, Lock, type LucideIcon } from 'lucide-react'
 import type { ReactNode } from 'react'
@@ -13,6 +12,7 @@ import { PublicComments } from './PublicComments'
 import { isFlagSet, type NotebookShareScope } from './records'
 import type { NotebookSharing } from './useNotebookSharing'
 import type { SharingScope } from './useSharingScope'
+import './texts'
 
 interface ScopeProps {
   sharing: NotebookSharing

@@ -1,4 +1,3 @@
-import './texts'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { Button } from '@/ui/Button'
@@ -7,6 +6,7 @@ import { Field } from '@/ui/Field'
 import { Select } from '@/ui/Select'
 import { memberDisplayName } from './records'
 import type { NotebookSharing } from './useNotebookSharing'
+import './texts'
 
 interface TransferDialogProps {
   sharing: NotebookSharing

@@ -1,4 +1,3 @@
-import './texts'
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
@@ -17,6 +16,7 @@ import { copyTextToClipboard } from '@/platform/clipboard'
 import { type DialogOptions, showConfirmDialog, toast } from '@/shell/feedback'
 import { buildPublicLink } from '@/shell/site/publicOrigin'
 import { isFlagSet, memberDisplayName, type SharedFolder, scopeOf } from './records'
+import './texts'
 
 interface Loaded {
   me: User | null
@@ -153,7 +153,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
         failed: t('notebookSharing.roleFailed'),
       }),
 
-    async removeMember(member: NotebookMember) {
+    removeMember: async (member: NotebookMember) => {
       const title = t('notebookSharing.removeTitle', { name: memberDisplayName(member) })
       if (!(await agreeTo({ title, description: t('notebookSharing.removeText'), danger: true }))) return
       await change(() => api.removeNotebookMember(id, member.userId), {
@@ -162,7 +162,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
       })
     },
 
-    async changeSelected(role: NotebookRole) {
+    changeSelected: async (role: NotebookRole) => {
       if (chosen.length === 0) return
       await change(() => all(chosen, ({ userId }) => api.updateNotebookMember(id, userId, { role })), {
         done: t('notebookSharing.manyChanged', { n: chosen.length }),
@@ -171,7 +171,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
       })
     },
 
-    async removeSelected() {
+    removeSelected: async () => {
       if (chosen.length === 0) return
       const title = t('notebookSharing.removeManyTitle', { n: chosen.length })
       if (!(await agreeTo({ title, description: t('notebookSharing.removeManyText'), danger: true }))) return
@@ -183,7 +183,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
     },
 
     /** Whoever hands the notebook over can't look at its permissions any more. */
-    async transfer(member: NotebookMember): Promise<boolean> {
+    transfer: async (member: NotebookMember): Promise<boolean> => {
       if (isBusy) return false
       setBusy(true)
       try {
@@ -206,7 +206,7 @@ export function useNotebookSharing(notebook: SharedFolder) {
         isLong: true,
       }),
 
-    changeRule({ userId, ...rule }: NotebookPermissionOverride, permission: OverridePermission) {
+    changeRule: ({ userId, ...rule }: NotebookPermissionOverride, permission: OverridePermission) => {
       const [allowDownload, allowReshare] = [isFlagSet(rule.allowDownload), isFlagSet(rule.allowReshare)]
       return change(
         () => publicationApi.setPermissionOverride(id, userId, { permission, allowDownload, allowReshare }),

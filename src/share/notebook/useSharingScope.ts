@@ -1,4 +1,3 @@
-import './texts'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
@@ -15,6 +14,7 @@ import { toast } from '@/shell/feedback'
 import { fromShareLinkExpiryInput, toShareLinkExpiryInput } from '../links/records'
 import { isFlagSet } from './records'
 import type { NotebookRole, NotebookSharing } from './useNotebookSharing'
+import './texts'
 
 interface InviteForm {
   role: NotebookRole
@@ -111,7 +111,7 @@ export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
     writeInvite: (fields: Partial<InviteForm>) => setInvite((form) => ({ ...form, ...fields })),
     writeOpen: (fields: Partial<PublicForm>) => setOpen((form) => ({ ...form, ...fields })),
 
-    async closeAll() {
+    closeAll: async () => {
       if (
         !(await agreeTo({ title: t('sharingScope.privateQuestion'), description: t('sharingScope.privateWarning') }))
       ) {
@@ -132,7 +132,7 @@ export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
       )
     },
 
-    async saveInvite() {
+    saveInvite: async () => {
       const most = invite.most.trim() ? Number(invite.most.trim()) : null
       if (most !== null && !(Number.isSafeInteger(most) && most >= 1)) return toast.error(t('sharingScope.badMost'))
       const settings = { role: invite.role, maxUses: most, expiresAt: fromShareLinkExpiryInput(invite.expiry) }
@@ -143,12 +143,12 @@ export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
 
     resetJoins: () => changeInvite({ resetUses: true }, t('sharingScope.resetDone')),
 
-    async rotateInvite() {
+    rotateInvite: async () => {
       if (!(await agreeTo({ title: t('sharingScope.rotateTitle'), description: t('sharingScope.rotateText') }))) return
       await changeInvite({ rotateToken: true }, t('sharingScope.rotated'))
     },
 
-    async closeInvite() {
+    closeInvite: async () => {
       if (
         !(await agreeTo({
           title: t('sharingScope.closeTitle'),
@@ -165,7 +165,7 @@ export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
       await run(close, t('sharingScope.inviteClosed'), t('sharingScope.failed'), false)
     },
 
-    async savePublication() {
+    savePublication: async () => {
       const { secret: typed, expiry, ...settings } = open
       const secret = typed.trim()
       const needsSecret = settings.accessMode === 'code' || settings.accessMode === 'password'
@@ -177,7 +177,7 @@ export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
       await run(save, t('sharingScope.publicSaved'), t('sharingScope.publicFailed'))
     },
 
-    async closePublication() {
+    closePublication: async () => {
       const question = {
         title: t('sharingScope.closePublicTitle'),
         description: t('sharingScope.closePublicText'),
@@ -195,7 +195,7 @@ export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
     judgeComment: (id: string, change: { isHidden: boolean } | { isResolved: boolean }) =>
       judge(() => publicationApi.moderateComment(notebookId, id, change)),
 
-    async deleteComment(id: string) {
+    deleteComment: async (id: string) => {
       if (
         !(await agreeTo({
           title: t('sharingScope.removeTitle'),

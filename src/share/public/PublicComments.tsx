@@ -1,4 +1,3 @@
-import './texts'
 import { Send } from 'lucide-react'
 import { type KeyboardEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -12,6 +11,7 @@ import { Input } from '@/ui/Input'
 import { Spinner } from '@/ui/Spinner'
 import { keepGuestComment, takeOverGuestComment } from '../guest/guestDrafts'
 import type { PublicNotebook } from './usePublicNotebook'
+import './texts'
 
 const nicknameKey = 'sorna-public-nickname'
 const maxCommentLength = 1000
@@ -56,7 +56,6 @@ export function PublicComments({ notebook, note }: PublicCommentsProps) {
     event.preventDefault()
     void send()
   }
-
   return (
     <section aria-label={t('publicNotebook.comments')} className="mt-12 border-line border-t pt-6">
       <h2 className="mb-3 font-semibold text-lg">

@@ -1,4 +1,3 @@
-import './texts'
 import { CloudOff, Lock } from 'lucide-react'
 import {
   type CSSProperties,
@@ -27,6 +26,7 @@ import { SharedText } from '../guest/SharedText'
 import { PublicComments } from './PublicComments'
 import { PublicTree } from './PublicTree'
 import { type PublicNotebook, usePublicNotebook } from './usePublicNotebook'
+import './texts'
 
 const frame = { '--share-header-offset': '24px' } as CSSProperties
 const noHeadings: readonly SharedHeading[] = []
@@ -149,7 +149,6 @@ function Reading({ notebook }: { notebook: PublicNotebook }) {
       toast.info(t('publicNotebook.noDownload'))
     }
   }
-
   return (
     <div style={frame} className="flex h-dvh bg-bg text-base max-md:flex-col">
       <PublicTree notebook={notebook} />

@@ -1,4 +1,3 @@
-import './texts'
 import { ArrowLeft, CloudOff, Globe } from 'lucide-react'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -9,6 +8,7 @@ import { Badge } from '@/ui/Badge'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconText } from '@/ui/IconText'
 import { Spinner } from '@/ui/Spinner'
+import './texts'
 
 /** The notebooks that everybody may find. */
 export function PublicSpaceIndex() {
@@ -22,7 +22,6 @@ export function PublicSpaceIndex() {
       .getPublicIndex()
       .then(setNotebooks, (error) => setFailure(messageOf(error, t('publicNotebook.spaceFailed'))))
   }, [])
-
   return (
     <main className="h-dvh overflow-y-auto bg-bg text-base">
       <div className="mx-auto max-w-[920px] px-6 pt-12 pb-16 max-md:px-[18px] max-md:pt-6">

@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { FileText, UserPlus } from 'lucide-react'
 import { useMemo, useState } from 'react'
@@ -9,6 +8,7 @@ import { Button } from '@/ui/Button'
 import { IconText } from '@/ui/IconText'
 import { SearchField } from '@/ui/SearchField'
 import type { PublicNotebook } from './usePublicNotebook'
+import './texts'
 
 /** The folders and notes to choose from: a column on wide screens, a field on phones. */
 export function PublicTree({ notebook }: { notebook: PublicNotebook }) {

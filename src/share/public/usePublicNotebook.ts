@@ -1,4 +1,3 @@
-import './texts'
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { ApiError } from '@/api/request'
@@ -13,6 +12,7 @@ import { latest } from '@/lib/latest'
 import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
 import { hasStoredToken, navigateToAppPath, publicNotebookAccessKey } from '@/shell/paths'
+import './texts'
 
 const emptyTree: PublicNotebookTree = { notebooks: [], notes: [] }
 

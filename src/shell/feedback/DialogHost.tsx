@@ -49,7 +49,7 @@ export function DialogHost({ children }: { children: ReactNode }) {
   useEffect(() => {
     mounted.current = true
     setDialogHost({
-      push(request) {
+      push: (request) => {
         const id = ++lastId
         change([...requests.current, { id, request, origin: focusOrigin(), open: true, ready: false }])
         return id
@@ -74,7 +74,6 @@ export function DialogHost({ children }: { children: ReactNode }) {
   // Each dialog hides the page behind it from screen readers, so those asked together come one after the other.
   const firstNew = requests.current.findIndex((entry) => !entry.ready)
   const drawn = firstNew < 0 ? requests.current : requests.current.slice(0, firstNew + 1)
-
   return (
     <>
       {children}

@@ -73,19 +73,19 @@ export function SiteConfigProvider({ children }: { children: ReactNode }) {
     () => ({
       siteConfig,
       isLoaded,
-      async updateSiteConfig(title: string, favicon: string) {
+      updateSiteConfig: async (title: string, favicon: string) => {
         const answer = await api.updateSiteSettings({ site_title: title, site_favicon: favicon })
         const next = mapSiteSettings(answer, current.current)
         store(next)
         applySiteIdentity(next.title, next.favicon)
       },
-      async updatePublicWebOrigin(origin: string) {
+      updatePublicWebOrigin: async (origin: string) => {
         const answer = await api.updateSiteSettings({ site_public_web_origin: origin })
         const next = mapSiteSettings(answer, current.current)
         applyPublicWebOrigin(next)
         store(next)
       },
-      async updateEditorFont(fontId: string) {
+      updateEditorFont: async (fontId: string) => {
         const answer = await api.updateSiteSettings({ editor_font_family: fontId })
         const editorFontFamily = answer.editor_font_family || ''
         store({ ...current.current, editorFontFamily })

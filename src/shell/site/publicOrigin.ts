@@ -39,7 +39,7 @@ function setConfiguredPublicOrigin(origin: string | null | undefined, source?: C
   configured = { origin: normalizePublicOrigin(origin), source: source ?? null }
 }
 
-// Risks
+// ---- risks ----
 
 function isProtectedGatewayHost(value: string): boolean {
   const host = publicOriginHost(value)
@@ -80,7 +80,7 @@ function classifyPublicOriginRisk(origin: string, needsCheck: boolean): PublicOr
   return needsCheck ? 'verify' : 'none'
 }
 
-// The decision
+// ---- the decision ----
 
 function configuredOriginSource(source: string | null | undefined): 'environment' | 'settings' {
   return source === 'environment' ? 'environment' : 'settings'
@@ -121,7 +121,7 @@ export function buildPublicLink(path: string, options?: PublicOriginOptions): st
   return getPublicOrigin(options) + (path.startsWith('/') ? path : `/${path}`)
 }
 
-// Texts
+// ---- texts ----
 
 const sources: Record<PublicOriginSource, TextKey> = {
   settings: 'publicAddress.administratorSetting',

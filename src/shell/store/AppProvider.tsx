@@ -18,7 +18,6 @@ export function AppProvider({ children }: { children: ReactNode }) {
   })
 
   useEffect(() => reloadInvalidatedNotebooks(value.actions), [value])
-
   return (
     <AppContext value={value}>
       <NamedSection id="AppProvider">{children}</NamedSection>

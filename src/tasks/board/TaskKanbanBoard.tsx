@@ -1,4 +1,3 @@
-import '@/tasks/texts'
 import clsx from 'clsx'
 import { Ban, Circle, CircleCheck, CircleDot, type LucideIcon } from 'lucide-react'
 import { useMemo, useState } from 'react'
@@ -14,6 +13,7 @@ import { PriorityFlag } from '../rows/marks'
 import { TaskDueBadge } from '../rows/TaskDueBadge'
 import { TaskTitleView } from '../rows/TaskTitleView'
 import { GrowingList } from './GrowingList'
+import '@/tasks/texts'
 
 interface Column {
   status: TaskStatus

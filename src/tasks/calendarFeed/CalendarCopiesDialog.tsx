@@ -1,4 +1,3 @@
-import '../texts'
 import { Plus } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -15,6 +14,7 @@ import { Spinner } from '@/ui/Spinner'
 import { useFreshLoad } from '../panels/useFreshLoad'
 import { CalendarExportTargetForm, type TargetFields } from './CalendarExportTargetForm'
 import { CalendarExportTargetRow } from './CalendarExportTargetRow'
+import '../texts'
 
 const emptyTarget: TargetFields = {
   name: '',
@@ -138,7 +138,6 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
       },
       'exportFailed',
     )
-
   return (
     <Dialog
       open

@@ -1,4 +1,3 @@
-import '../texts'
 import { useId } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { NewCalendarExportTarget } from '@/api/routes/habits'
@@ -7,6 +6,7 @@ import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'
 import { Dialog } from '@/ui/Dialog'
 import { Input } from '@/ui/Input'
+import '../texts'
 
 export type TargetFields = Omit<NewCalendarExportTarget, 'feedId' | 'forcePathStyle'> & { usePathStyle: boolean }
 

@@ -1,4 +1,3 @@
-import '../texts'
 import clsx from 'clsx'
 import { Check, Copy, Link, Pencil, Trash2, X } from 'lucide-react'
 import { useState } from 'react'
@@ -8,6 +7,7 @@ import { formatDayAndTime } from '@/lib/formatDate'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
+import '../texts'
 
 interface CalendarExportTargetRowProps {
   target: CalendarExportTarget

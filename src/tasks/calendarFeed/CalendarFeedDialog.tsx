@@ -1,5 +1,3 @@
-import '../texts'
-import '@/tasks/texts'
 import clsx from 'clsx'
 import { Copy } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
@@ -18,6 +16,8 @@ import { Input } from '@/ui/Input'
 import { Select } from '@/ui/Select'
 import { Spinner } from '@/ui/Spinner'
 import { useCalendarFeed } from './useCalendarFeed'
+import '../texts'
+import '@/tasks/texts'
 
 const alarms = [0, 5, 10, 30, 60, 1440] as const
 
@@ -43,7 +43,6 @@ export function CalendarFeedDialog({ onClose }: { onClose(): void }) {
     const isSure = await showConfirmDialog({ title, description: t('tasks.calendarFeed.confirmRotate'), danger: true })
     if (isSure) await act('rotate', () => api.taskCalendarFeed.rotateToken(), 'tasks.calendarFeed.rotated')
   }
-
   return (
     <Dialog
       open

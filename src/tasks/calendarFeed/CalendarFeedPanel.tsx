@@ -1,10 +1,10 @@
-import '../texts'
-import '@/tasks/texts'
 import { CalendarSync, CloudUpload } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { Spinner } from '@/ui/Spinner'
 import { showCalendarDialog } from './openDialog'
 import { useCalendarFeed } from './useCalendarFeed'
+import '../texts'
+import '@/tasks/texts'
 
 /** The entry in the menu; its dialog stands beside the menu. */
 export function CalendarFeedPanel() {

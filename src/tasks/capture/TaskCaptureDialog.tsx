@@ -1,4 +1,3 @@
-import '@/tasks/texts'
 import clsx from 'clsx'
 import { Check, Inbox } from 'lucide-react'
 import { useEffect, useId, useMemo, useRef, useState } from 'react'
@@ -21,6 +20,7 @@ import { PriorityFlag, taskPriorities } from '../rows/marks'
 import { captureToTaskInbox } from './inbox'
 import { parseQuickCapture } from './parser'
 import { globalSource } from './selectedText'
+import '@/tasks/texts'
 
 const maxTitleLength = 180
 

@@ -68,7 +68,6 @@ export function DependencyArea(props: DependencyAreaProps) {
         ))}
       </div>
     )
-
   return (
     <div className="space-y-2">
       <h3 className="ui-caption">{t('tasks.dependencies.title')}</h3>

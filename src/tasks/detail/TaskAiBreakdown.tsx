@@ -76,7 +76,6 @@ export function TaskAiBreakdown({ task, onCreated }: TaskAiBreakdownProps) {
   }
   const change = (place: number, changes: Partial<Suggestion>) =>
     setSuggestions((list) => list.map((one, index) => (index === place ? { ...one, ...changes } : one)))
-
   return (
     <div className="flex flex-col gap-2">
       <Button

@@ -40,7 +40,7 @@ interface TaskDetailPanelProps {
   allTasks: readonly Task[]
   dependencies: readonly TaskDependency[]
   onClose(): void
-  /** False: it failed. */
+  /** false: it failed. */
   onUpdate(id: string, change: TaskChange): Promise<boolean>
   onDelete(id: string): void
   onToggle(id: string): void
@@ -159,7 +159,6 @@ function TitleField({ task, onUpdate }: FieldProps) {
       void commit()
     })
   }
-
   return (
     <div className="relative">
       <textarea

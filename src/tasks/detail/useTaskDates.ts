@@ -56,7 +56,7 @@ export function useTaskDates(task: Task, save: (change: TaskChange) => void) {
     canBeAllDay: dates.startDay !== '' || dates.dueDay !== '',
     setStartDay: (startDay: string) =>
       apply({ startDay, ...(!startDay && { startTime: '' }) }, (next) => ({ startDate: startOf(next) })),
-    setStartTime(startTime: string) {
+    setStartTime: (startTime: string) => {
       setTimes({ ...times, startTime })
       apply({ startTime }, (next) => ({ startDate: startOf(next) }))
     },
@@ -65,11 +65,11 @@ export function useTaskDates(task: Task, save: (change: TaskChange) => void) {
         const dueAt = isAllDay ? null : composeDueAt(next.dueDay, next.dueTime)
         return { ...buildDueDatePatch({ ...task, dueAt }, dueDay), ...(isAllDay && { dueAt: null }) }
       }),
-    setDueTime(dueTime: string) {
+    setDueTime: (dueTime: string) => {
       setTimes({ ...times, dueTime })
       apply({ dueTime }, (next) => ({ dueDate: next.dueDay || null, dueAt: composeDueAt(next.dueDay, next.dueTime) }))
     },
-    toggleAllDay(isOn: boolean) {
+    toggleAllDay: (isOn: boolean) => {
       setAllDay(isOn)
       if (isOn) {
         if (dates.startTime || dates.dueTime) setTimes(dates)

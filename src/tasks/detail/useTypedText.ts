@@ -11,7 +11,7 @@ interface TypedTextOptions {
   taskId: string
   field: 'title' | 'description'
   stored: string
-  /** False: it failed. */
+  /** false: it failed. */
   save(text: string, origin: DescriptionOrigin): Promise<boolean>
 }
 
@@ -70,14 +70,14 @@ export function useTypedText({ taskId, field, stored, save }: TypedTextOptions) 
     return {
       follow,
       commit,
-      /** True: something was saved since somebody came to the field. */
-      async leave(): Promise<boolean> {
+      /** true: something was saved since somebody came to the field. */
+      leave: async (): Promise<boolean> => {
         await commit()
         const isNew = hasSaved
         hasSaved = false
         return isNew
       },
-      change(next: string) {
+      change: (next: string) => {
         typing.type(next)
         setText(next)
         if (field === 'title') return
@@ -86,10 +86,10 @@ export function useTypedText({ taskId, field, stored, save }: TypedTextOptions) 
         const wait = Math.min(pause, typedSince + maxWait - Date.now())
         timer = setTimeout(() => !isComposing && void commit(), Math.max(0, wait))
       },
-      onCompositionStart() {
+      onCompositionStart: () => {
         isComposing = true
       },
-      onCompositionEnd() {
+      onCompositionEnd: () => {
         isComposing = false
         follow()
       },
@@ -131,7 +131,7 @@ class Typing {
     this.keep()
   }
 
-  /** True: the text is another one by that. */
+  /** true: the text is another one by that. */
   follow(stored: string): boolean {
     // What is on its way may be part of it already, or not yet; and what was seen before is no answer to it.
     if (this.isUnderWay || stored === this.seen || stored === this.refused) return false
@@ -148,7 +148,7 @@ class Typing {
     return this.text !== before
   }
 
-  /** True: the server, or the queue, has something new. What failed stays in the field. */
+  /** true: the server, or the queue, has something new. What failed stays in the field. */
   async save(send: TypedTextOptions['save']): Promise<boolean> {
     const { text, base, writer } = this
     if (this.isUnderWay || text === base) return false

@@ -11,13 +11,13 @@ export function useWholeDate(type: 'date' | 'time', value: string, onChange: (va
   return {
     type,
     value: typed,
-    onChange({ target }: ChangeEvent<HTMLInputElement>) {
+    onChange: ({ target }: ChangeEvent<HTMLInputElement>) => {
       setTyped(target.value)
       if (target.value === '' ? !target.validity.badInput : isWhole(type, target.value)) {
         onChange(target.value.slice(0, type === 'time' ? 5 : 10))
       }
     },
-    onBlur({ target }: FocusEvent<HTMLInputElement>) {
+    onBlur: ({ target }: FocusEvent<HTMLInputElement>) => {
       // The last part of it may have gone without a word, and half a date gives way to the whole one.
       if (typed === '' && value !== '' && !target.validity.badInput) onChange('')
       else {

@@ -1,4 +1,3 @@
-import '@/tasks/texts'
 import clsx from 'clsx'
 import { Archive, ArchiveRestore, Trash2 } from 'lucide-react'
 import { useEffect, useRef, useState } from 'react'
@@ -13,6 +12,7 @@ import { IconButton } from '@/ui/IconButton'
 import { Input } from '@/ui/Input'
 import { checkinStatusClass } from '../planning/stats'
 import { openTypedNote } from './typedNotes'
+import '@/tasks/texts'
 
 interface HabitRowProps {
   habit: Habit

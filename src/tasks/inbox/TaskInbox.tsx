@@ -1,4 +1,3 @@
-import './texts'
 import {
   CalendarDays,
   CheckCheck,
@@ -34,6 +33,7 @@ import { formatTaskDueLabel } from '../planning/inbox'
 import { TaskCheck } from '../rows/marks'
 import { TaskTitleView } from '../rows/TaskTitleView'
 import { titleText } from '../rows/titleParts'
+import './texts'
 
 const sources: Record<string, { icon: LucideIcon; label: TextIn<'taskInbox'> }> = {
   note: { icon: NotebookText, label: 'fromNote' },
@@ -114,7 +114,6 @@ export function TaskInbox(props: PlanningPanelProps) {
       onTaskMutated?.()
       return left?.count
     }, ['[TaskInbox] complete failed', 'completeFailed'])
-
   return (
     <PlanningPanel
       icon={

@@ -28,7 +28,7 @@ import '../texts'
 interface TaskInputProps {
   value: string
   onChange(next: string | ((text: string) => string)): void
-  /** False: it failed, and the pictures stay. */
+  /** false: it failed, and the pictures stay. */
   onSubmit(pictureIds: string[]): Promise<boolean>
   inputRef: RefObject<HTMLInputElement | null>
 }

@@ -39,7 +39,6 @@ export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
     })
     if (isSure && (await store.attempt(() => taskMetadata.deleteLabel(id)))) onDeleted(id)
   }
-
   return (
     <Dialog
       open

@@ -56,11 +56,11 @@ export function useTaskMetadata() {
       setMetadata((known) => ({ ...known, assignments: { ...known.assignments, [taskId]: labelIds } }))
     return {
       attempt,
-      async setLabels(taskId: string, before: string[], labelIds: string[]) {
+      setLabels: async (taskId: string, before: string[], labelIds: string[]) => {
         putLabels(taskId, labelIds)
         if (!(await attempt(() => taskMetadata.setLabels(taskId, labelIds)))) putLabels(taskId, before)
       },
-      async toggle(task: Task) {
+      toggle: async (task: Task) => {
         const isCompleted = task.isCompleted === 1 ? 0 : 1
         await attempt(async () => {
           const answer = await api.updateTask(task.id, { isCompleted, status: isCompleted ? 'done' : 'todo' })

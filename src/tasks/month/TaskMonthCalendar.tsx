@@ -1,4 +1,3 @@
-import '@/tasks/texts'
 import clsx from 'clsx'
 import { ChevronLeft, ChevronRight } from 'lucide-react'
 import { type DragEvent, useMemo, useState } from 'react'
@@ -20,6 +19,7 @@ import { groupTasksByDay } from '../planning/calendar'
 import { TaskEmptyState } from '../rows/TaskEmptyState'
 import { TaskTitleView } from '../rows/TaskTitleView'
 import { titleText } from '../rows/titleParts'
+import '@/tasks/texts'
 
 interface TaskMonthCalendarProps {
   tasks: readonly Task[]
@@ -61,7 +61,6 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
     },
   })
   const listed = byDay.get(selected) ?? []
-
   return (
     <div className="flex min-h-0 flex-1 flex-col max-md:overflow-y-auto md:flex-row">
       <div className="flex min-w-0 flex-1 flex-col px-3 pb-4 max-md:shrink-0 max-md:basis-auto md:min-h-0 md:overflow-y-auto md:px-6">

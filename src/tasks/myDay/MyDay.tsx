@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { Plus, RefreshCw, Search, Star, Sun, TriangleAlert, X } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useState } from 'react'
@@ -34,6 +33,7 @@ import { percentOf } from '../planning/stats'
 import { TaskCheck } from '../rows/marks'
 import { TaskTitleView } from '../rows/TaskTitleView'
 import { titleText } from '../rows/titleParts'
+import './texts'
 
 type Ids = Pick<DayPlan, 'taskIds' | 'focusTaskIds'>
 
@@ -137,7 +137,6 @@ export function MyDay(props: PlanningPanelProps) {
       .sort((a, b) => b.priority - a.priority)
       .slice(0, maxResults)
   }, [tasks, now, plan.taskIds, query])
-
   return (
     <PlanningPanel
       icon={<Sun />}

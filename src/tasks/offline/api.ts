@@ -1,4 +1,3 @@
-import '@/tasks/texts'
 import type { HabitCheckin, HabitStats } from '@/api/routes/habits'
 import type { Task, TaskFilter, TaskReminder, TaskStats, TaskUpdateResult } from '@/api/routes/tasks'
 import { inWorkspace } from '@/api/session'
@@ -37,6 +36,7 @@ import {
   underWay,
   waitingScopes,
 } from './state'
+import '@/tasks/texts'
 
 export interface TaskOfflineOptions {
   getServerUrl(): string

@@ -1,4 +1,3 @@
-import '@/tasks/texts'
 import type { Habit, HabitCheckin, HabitStats } from '@/api/routes/habits'
 import type { Task, TaskStats } from '@/api/routes/tasks'
 import { decodeTokenPayload, getAuthToken } from '@/api/session'
@@ -14,6 +13,7 @@ import {
   type Waiting,
   type WindowRecord,
 } from './changesHere'
+import '@/tasks/texts'
 /** For a change that this page sends right now. It is kept here meanwhile: the page may be closed before the answer. */
 export const underWay = { sending: true, sender: pageId } as const
 
@@ -174,7 +174,7 @@ function takeOverQueue(scope: TaskScope, place: string): void {
   else localStorage.setItem(place, JSON.stringify(copy))
 }
 
-/** `false`: the device has no room for them. */
+/** false: the device has no room for them. */
 function keepChanges(scope: TaskScope, before: Waiting, after: Waiting): boolean {
   const shelf = shelfOf(scope)
   const records = shelf.list(scope.workspace)

@@ -27,7 +27,6 @@ export function HabitsTab({ store }: { store: Habits }) {
     setTitle('')
     if (!(await store.create(typed))) setTitle((since) => since || typed)
   }
-
   return (
     <>
       <PageHeader isBelowAnother title={t('habits.title')} detail={t('habits.summary')} className="max-md:hidden" />

@@ -109,7 +109,6 @@ export function TaskCenterPage() {
       onDelete={actions.remove}
     />
   )
-
   return (
     <div
       className={clsx(

@@ -82,25 +82,25 @@ export function TaskRows(props: TaskRowsProps) {
       openById: (id) => latest.current.onOpen(id),
       remove: (id) => latest.current.onRemove(id),
       toggleExpanded: (id) => latest.current.onExpand(id),
-      addChild(id) {
+      addChild: (id) => {
         setParentId(id)
         latest.current.onExpand(id, true)
       },
-      startDrag(event, id) {
+      startDrag: (event, id) => {
         event.dataTransfer.effectAllowed = 'move'
         setDragged(id)
       },
-      dragOver(event, id) {
+      dragOver: (event, id) => {
         if (!latest.current.dragged) return
         event.preventDefault()
         setTarget(id)
       },
-      drop(event: DragEvent, id) {
+      drop: (event: DragEvent, id) => {
         event.preventDefault()
         const siblings = siblingsAfterDrop(latest.current.allTasks, latest.current.dragged, id)
         if (siblings) latest.current.onReorder(siblings)
       },
-      endDrag() {
+      endDrag: () => {
         setDragged(null)
         setTarget(null)
       },

@@ -51,7 +51,7 @@ export function useHabits() {
       void reloadStats()
     }
     return {
-      async create(title: string): Promise<boolean> {
+      create: async (title: string): Promise<boolean> => {
         try {
           const habit = await api.createHabit({ title })
           settle((known) => upsertById(known, habit))
@@ -62,19 +62,19 @@ export function useHabits() {
           return false
         }
       },
-      async checkIn(habit: Habit, status: CheckinStatus, note: string) {
+      checkIn: async (habit: Habit, status: CheckinStatus, note: string) => {
         const checkin = await api.checkInHabit(habit.id, { status, note, checkinDate: dateKeyFromToday() })
         const today = { todayStatus: checkin.status, todayNote: checkin.note, todayCheckinDate: checkin.checkinDate }
         settle((known) => known.map((one) => (one.id === habit.id ? { ...one, ...today } : one)))
         toast.success(t('habits.toast.checkinUpdated'))
       },
-      async archive(habit: Habit, archived: boolean) {
+      archive: async (habit: Habit, archived: boolean) => {
         const changed = await api.archiveHabit(habit.id, archived)
         settle((known) => known.map((one) => (one.id === habit.id ? { ...one, ...changed } : one)))
         toast.success(t(archived ? 'habits.toast.archived' : 'habits.toast.unarchived'))
       },
       /** Asks first: the whole history goes along. */
-      async remove(habit: Habit) {
+      remove: async (habit: Habit) => {
         const isSure = await showConfirmDialog({
           title: t('habits.actions.delete'),
           description: t('habits.confirmDelete'),

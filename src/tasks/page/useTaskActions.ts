@@ -14,38 +14,38 @@ export function useTaskActions(list: TaskList, view: TaskView, { listed }: Shown
   const { chosenIds, setChosenIds, setOpenId, touch } = view
 
   return {
-    toggle(id: string) {
+    toggle: (id: string) => {
       touch(id)
       list.toggle(id)
     },
-    press(task: Task) {
+    press: (task: Task) => {
       if (!chosenIds) setOpenId(task.id)
       else if (chosenIds.has(task.id)) setChosenIds(new Set([...chosenIds].filter((id) => id !== task.id)))
       else setChosenIds(new Set([...chosenIds, task.id]))
     },
-    open(id: string) {
+    open: (id: string) => {
       if (!listed.some((task) => task.id === id)) view.show({ filter: 'all' })
       setOpenId(id)
     },
-    async remove(ids: readonly string[]) {
+    remove: async (ids: readonly string[]) => {
       const gone = await list.remove(ids)
       if (!gone) return
       setChosenIds(null)
       setOpenId((id) => (id && gone.has(id) ? null : id))
     },
-    complete(ids: readonly string[]) {
+    complete: (ids: readonly string[]) => {
       setChosenIds(null)
       for (const id of ids) touch(id)
       void list.completeAll(ids)
     },
-    moveToDay(id: string, day: string) {
+    moveToDay: (id: string, day: string) => {
       const task = list.tasks.find((one) => one.id === id)
       if (!task || taskDueDay(task) === day) return
       const time = taskTimePart(task.dueAt)
       touch(id)
       void list.update(id, { dueDate: day, ...(time && { dueAt: `${day}T${time}` }) }, t('tasks.toast.updateFailed'))
     },
-    moveToStatus(id: string, status: TaskStatus) {
+    moveToStatus: (id: string, status: TaskStatus) => {
       touch(id)
       void list.update(id, { status, isCompleted: status === 'done' ? 1 : 0 })
     },

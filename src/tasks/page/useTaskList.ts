@@ -231,7 +231,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
     return {
       create,
       /** The state that is wanted goes along: a task ticked elsewhere isn't reopened. */
-      toggle(id: string) {
+      toggle: (id: string) => {
         const task = current.current.find((one) => one.id === id)
         if (!task) return
         const isCompleted = isDone(task) ? 0 : 1
@@ -242,7 +242,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
           (error) => toast.error(refusalText(error, t('tasks.toast.updateFailed'))),
         )
       },
-      async update(id: string, fields: TaskChange, failure?: string): Promise<boolean> {
+      update: async (id: string, fields: TaskChange, failure?: string): Promise<boolean> => {
         const isDescription = Object.hasOwn(fields, 'description')
         return change(
           patched(id, withoutOrigin(fields)),
@@ -255,7 +255,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
         )
       },
       /** Asks first when subtasks go along, seen or not. Gives the ids that went. */
-      async remove(ids: readonly string[]): Promise<ReadonlySet<string> | null> {
+      remove: async (ids: readonly string[]): Promise<ReadonlySet<string> | null> => {
         const gone = withDescendants(ids, current.current)
         const below = gone.size - ids.length
         if (below > 0) {
@@ -285,7 +285,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
         )
         return gone
       },
-      async completeAll(ids: readonly string[]) {
+      completeAll: async (ids: readonly string[]) => {
         const chosen = new Set(ids)
         const isSaved = await change(
           (known) => known.map((task) => (chosen.has(task.id) ? { ...task, isCompleted: 1, status: 'done' } : task)),
@@ -298,7 +298,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
         // Repeating ones have opened their next.
         if (isSaved) await reload()
       },
-      reorder(siblings: readonly Task[]) {
+      reorder: (siblings: readonly Task[]) => {
         const items = siblings.map(({ id }, sortOrder) => ({ id, sortOrder }))
         void change(
           (known) => putInOrder(known, siblings),
@@ -310,7 +310,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
         )
       },
       setReminderCount: (id: string, count: number) => put(patched(id, { activeReminderCount: count })),
-      async addDependency(predecessorTaskId: string, successorTaskId: string) {
+      addDependency: async (predecessorTaskId: string, successorTaskId: string) => {
         try {
           await api.createTaskDependency({ predecessorTaskId, successorTaskId })
           await reloadDependencies()
@@ -320,7 +320,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
           throw error
         }
       },
-      async removeDependency(id: string) {
+      removeDependency: async (id: string) => {
         try {
           await api.deleteTaskDependency(id)
           await reloadDependencies()

@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { ChevronLeft, ChevronRight, Clock, Pencil, RefreshCw, Trash2, TriangleAlert } from 'lucide-react'
 import { type ReactNode, useCallback, useEffect, useId, useMemo, useRef, useState } from 'react'
@@ -49,6 +48,7 @@ import {
   updateTimeBlock,
 } from '../planning/requests'
 import { titleText } from '../rows/titleParts'
+import './texts'
 
 const chip = 'inline-flex h-5.5 items-center gap-1.5 rounded-full px-2.5'
 const marks: Record<number, string> = { 3: '● ', 2: '• ' }
@@ -187,7 +187,6 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
       'estimateFailed',
     )
   }
-
   return (
     <PlanningPanel
       icon={<Clock />}

@@ -35,7 +35,6 @@ export function ProjectList({ store, isActive, onSelect }: ProjectListProps) {
     })
     if (isSure) await store.deleteProject(project.id)
   }
-
   return (
     <section aria-label={t('tasks.projects')}>
       <div className="flex items-center pr-1 pl-2">

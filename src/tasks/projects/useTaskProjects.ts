@@ -37,26 +37,26 @@ export function useTaskProjects() {
       }
     }
     return {
-      async reload() {
+      reload: async () => {
         const loaded = await attempt('load', () => api.getTaskProjects())
         if (loaded) setProjects(loaded)
       },
       /** After each change of a task; the old figures do until the next one. */
-      async refreshCounts() {
+      refreshCounts: async () => {
         const loaded = await api.getTaskProjects().catch(() => null)
         if (loaded) setProjects(loaded)
       },
-      async createProject(name: string) {
+      createProject: async (name: string) => {
         const project = await attempt('create', () => api.createTaskProject({ name }))
         if (project) setProjects((known) => [...known, project])
         return project
       },
-      async updateProject(id: string, fields: TaskProjectChange) {
+      updateProject: async (id: string, fields: TaskProjectChange) => {
         const project = await attempt('update', () => api.updateTaskProject(id, fields))
         if (project) setProjects((known) => known.map((one) => (one.id === id ? project : one)))
         return project
       },
-      async deleteProject(id: string) {
+      deleteProject: async (id: string) => {
         if (!(await attempt('delete', () => api.deleteTaskProject(id)))) return
         setProjects((known) => known.filter((one) => one.id !== id))
         setSelectedProjectId((selected) => (selected === id ? null : selected))

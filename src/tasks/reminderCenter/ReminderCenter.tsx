@@ -1,4 +1,3 @@
-import '@/tasks/texts'
 import clsx from 'clsx'
 import { AlarmClock, Bell, BellOff, BellRing, CalendarClock, ChevronDown, Ellipsis, RefreshCw } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
@@ -19,6 +18,7 @@ import { useFreshLoad } from '../panels/useFreshLoad'
 import { formatReminderOffsetLabel, REMINDER_CENTER_GROUPS, SNOOZE_PRESETS } from '../planning/reminders'
 import { notificationState } from '../reminders/notifications'
 import { titleText } from '../rows/titleParts'
+import '@/tasks/texts'
 
 interface ReminderCenterProps {
   open: boolean
@@ -81,7 +81,6 @@ export function ReminderCenter({ open, onClose, onSelectTask }: ReminderCenterPr
       {t(hasFailed ? 'tasks.reminderCenter.retry' : 'tasks.reminderCenter.refresh')}
     </Button>
   )
-
   return (
     <Dialog
       open={open}

@@ -1,9 +1,9 @@
-import '@/tasks/texts'
 import type { ReminderNotice } from '@/api/routes/tasks'
 import { type TextKey, t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import { titleText } from '../rows/titleParts'
 import { showTaskNotification } from './notifications'
+import '@/tasks/texts'
 
 const kinds = {
   task_reminder: ['⏰', 'taskReminder'],

@@ -42,7 +42,6 @@ export function RepeatEditor({ task, save }: RepeatEditorProps) {
       save({ repeatRule, repeatRuleJson: serializeRepeatRule(buildRepeatRule(draft)) })
     } else save({ repeatRule, repeatInterval: task.repeatInterval || 1, repeatRuleJson: null })
   }
-
   return (
     <div className="space-y-2">
       <h3 className="ui-caption">{t('tasks.repeat.title')}</h3>
@@ -88,7 +87,6 @@ function CustomRule({ task, save }: RepeatEditorProps) {
     const { month, day } = toLunarDate(due)
     return change({ calendar, lunarMonth: month, lunarDay: day })
   }
-
   return (
     <>
       <Line label={t('tasks.repeat.calendar')}>

@@ -9,7 +9,7 @@ import '../texts'
 interface ChildTaskInputProps {
   parentId: string
   indent: number
-  /** False: it failed, and the text comes back. */
+  /** false: it failed, and the text comes back. */
   onSubmit(title: string, parentId: string): Promise<boolean>
   onCancel(): void
 }
@@ -30,7 +30,6 @@ export function ChildTaskInput({ parentId, indent, onSubmit, onCancel }: ChildTa
     setText('')
     if (!(await onSubmit(title, parentId))) setText((since) => [title, since].filter(Boolean).join(' '))
   }
-
   return (
     <div className="flex h-9 items-center gap-3 pr-2" style={{ paddingLeft: indent }}>
       <Plus aria-hidden className="size-4 shrink-0 text-faint" />

@@ -1,4 +1,3 @@
-import '@/tasks/texts'
 import { CalendarCheck, CircleX, Flame, ListTodo, RefreshCw, Repeat2 } from 'lucide-react'
 import { useCallback, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -15,6 +14,7 @@ import { HabitFigures } from './HabitFigures'
 import { CardGrid, CompletionRing, StatCard, StatsEmptyState, StatsItemList, StatsTabs } from './parts'
 import { TaskFigures, type TaskStatsPageProps } from './TaskFigures'
 import { useDatePatterns } from './useDatePatterns'
+import '@/tasks/texts'
 
 const STATS_ACTIVITY_EVENT_LIMIT = 10_000
 const maxRecent = 80
@@ -56,7 +56,6 @@ export function TaskStatsPage(props: TaskStatsPageProps) {
   const rate = taskStats ? percentOf(taskStats.completed, taskStats.total) : 0
   const archived = habits.filter(({ archivedAt }) => archivedAt).length
   const tabs = (['overview', 'tasks', 'habits'] as const).map((name) => [name, t(`stats.tabs.${name}`)] as const)
-
   return (
     <div className="mx-auto max-w-5xl space-y-6">
       <div className="flex flex-wrap items-center justify-between gap-4">

@@ -73,7 +73,6 @@ export function TaskTemplatesDialog({ projects, onClose, onApplied }: TaskTempla
       setBusy(false)
     }
   }
-
   return (
     <Dialog
       open

@@ -1,4 +1,3 @@
-import '@/tasks/texts'
 import clsx from 'clsx'
 import { ChevronLeft, ChevronRight, Lock } from 'lucide-react'
 import { type PointerEvent as ReactPointerEvent, useMemo, useRef, useState } from 'react'
@@ -26,6 +25,7 @@ import {
 import { TaskEmptyState } from '../rows/TaskEmptyState'
 import { titleText } from '../rows/titleParts'
 import { type BarSpan, ganttBarSpan, shiftTaskDates } from './bars'
+import '@/tasks/texts'
 
 interface TaskGanttViewProps {
   tasks: readonly Task[]

@@ -1,8 +1,8 @@
-import './texts'
 import { ListTodo } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { announce } from '@/lib/events'
 import { Button } from '@/ui/Button'
+import './texts'
 
 export function TaskDataCard() {
   const { t } = useTranslation()

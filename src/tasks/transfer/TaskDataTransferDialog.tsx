@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { FileArchive, FileJson, FileSpreadsheet, FileUp } from 'lucide-react'
 import { type ReactNode, useEffect, useState } from 'react'
@@ -15,6 +14,7 @@ import { Spinner } from '@/ui/Spinner'
 import type { TaskImportPreview } from './archive'
 import { readTaskTransferFile, saveBlobFile, saveTextFile } from './files'
 import type { TaskImportOptions, TaskImportResult } from './import'
+import './texts'
 
 type Kind = 'zip' | 'json' | 'csv'
 
@@ -107,7 +107,6 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
     ['csv', t('taskTransfer.csv'), t('taskTransfer.csvText')],
   ] as const
   const PreviewIcon = icons[preview?.format ?? 'zip']
-
   return (
     <Dialog
       open

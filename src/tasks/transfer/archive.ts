@@ -1,4 +1,3 @@
-import './texts'
 import { Zip, ZipDeflate } from 'fflate'
 import { api } from '@/api'
 import type { Task } from '@/api/routes/tasks'
@@ -25,6 +24,7 @@ import {
   TASK_IMAGE_MAX_BYTES,
   type TaskArchiveImage,
 } from './pictures'
+import './texts'
 
 interface TaskArchiveManifest {
   format: 'sorna-task-archive'

@@ -1,4 +1,3 @@
-import './texts'
 import { getCurrentWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { readTable } from '@/lib/readTable'
@@ -18,6 +17,7 @@ import {
   validateTaskBackupV2,
 } from './format'
 import { parentPaths } from './import'
+import './texts'
 
 const TASK_CSV_COLUMNS = [
   ...(['id', 'parentId', 'title', 'description', 'status', 'priority', 'startDate', 'dueDate', 'dueAt'] as const),

@@ -1,4 +1,3 @@
-import './texts'
 import { saveBlob } from '@/files/download'
 import { t } from '@/i18n'
 import { decodeText } from '@/lib/decodeText'
@@ -6,6 +5,7 @@ import { isMobileAgent } from '@/platform/isMobileAgent'
 import type { TaskImportPreview } from './archive'
 import { readTaskCsv } from './csv'
 import { summarizeTaskBackup, TASK_BACKUP_MAX_FILE_BYTES, type TaskBackup, validateTaskBackupV2 } from './format'
+import './texts'
 
 /** Checks a picked file of any of the three kinds. */
 export async function readTaskTransferFile(file: File): Promise<TaskImportPreview> {

@@ -1,9 +1,9 @@
-import './texts'
 import type { TaskPriority, TaskRepeatKind, TaskStatus } from '@/api/routes/tasks'
 import { t } from '@/i18n'
 import { isDateKey } from '@/lib/dateKeys'
 import { type PlainFields, readPlainFields } from '../model/record'
 import { parseRepeatRule, serializeRepeatRule } from '../model/repeat'
+import './texts'
 
 export interface TaskBackupProject {
   sourceId: string

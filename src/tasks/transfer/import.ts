@@ -1,4 +1,3 @@
-import './texts'
 import type { NewTask, Task, TaskProject, TaskReminder } from '@/api/routes/tasks'
 import { t } from '@/i18n'
 import { randomUuid } from '@/lib/randomUuid'
@@ -16,6 +15,7 @@ import {
 } from './format'
 import { failureMessage } from './messageOf'
 import { openTaskServer, type TaskServer, wasRefused } from './taskServer'
+import './texts'
 
 type TaskWarning = 'parentMissing' | 'sourceMissing' | 'dateUnreadable' | 'noDueDate' | 'ruleInvalid'
 
@@ -24,7 +24,7 @@ export interface TaskImportOptions {
   duplicateMode?: 'skip' | 'append'
   onProgress?: OnProgress
   /** Of archives: do both show the same pictures? Browsers call every screenshot `image.png`. */
-  showsSame?: (source: TaskBackupTask, existing: Task) => Promise<boolean>
+  showsSame?(source: TaskBackupTask, existing: Task): Promise<boolean>
 }
 
 export interface TaskImportResult {
@@ -135,10 +135,11 @@ export async function importTasks(value: TaskBackup, options: TaskImportOptions 
     const isClean = !server || (await rollbackTaskImport(server, created))
     const reason = failureMessage(error)
     if (isClean) throw new Error(t('taskTransferFiles.undone', { reason }))
-    const rest =
+    const rest = t(
       options.duplicateMode === 'append'
-        ? t('taskTransferFiles.partTasksThereAlready')
-        : t('taskTransferFiles.tryAgainForRest')
+        ? 'taskTransferFiles.partTasksThereAlready'
+        : 'taskTransferFiles.tryAgainForRest',
+    )
     throw new Error(t('taskTransferFiles.importStopped', { reason, rest }))
   }
 }

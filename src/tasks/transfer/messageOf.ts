@@ -1,5 +1,5 @@
-import './texts'
 import { t } from '@/i18n'
+import './texts'
 
 /** Browsers have a wording of their own for a server that isn't there. */
 export function failureMessage(error: unknown): string {

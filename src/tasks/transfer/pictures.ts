@@ -1,10 +1,10 @@
-import './texts'
 import { api } from '@/api'
 import { callServer } from '@/api/callServer'
 import { t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import type { TaskBackupTask } from './format'
 import lostPicture from './lostPicture.png'
+import './texts'
 
 /** A picture in a task's title or description, as it stands in an archive. */
 export interface TaskArchiveImage {

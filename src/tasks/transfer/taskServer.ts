@@ -1,4 +1,3 @@
-import './texts'
 import { requestJson } from '@/api/plainRequest'
 import { ApiError } from '@/api/request'
 import { route, withQuery, workspaceQuery } from '@/api/routeHelpers'
@@ -16,6 +15,7 @@ import type {
 import { getCurrentWorkspace } from '@/api/session'
 import { t } from '@/i18n'
 import { taskOffline } from '../offline/install'
+import './texts'
 
 export type TaskServer = Awaited<ReturnType<typeof openTaskServer>>
 

@@ -1,4 +1,3 @@
-import './texts'
 import { api } from '@/api'
 import { isDocxName, pickDocxFile } from '@/files/word/docxFile'
 import { t } from '@/i18n'
@@ -12,6 +11,7 @@ import { showPromptDialog, toast } from '@/shell/feedback'
 import { knowledgeTreeApi } from '../knowledgeTreeApi'
 import { getNodeAncestors, type KnowledgeTreeNode } from '../model'
 import { nodeTitle } from '../nodeTitle'
+import './texts'
 
 /** The tree's place for what comes in. */
 interface TreeImportContext {

@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { FolderOpen, History, SearchX } from 'lucide-react'
 import { type KeyboardEvent, type ReactNode, useCallback, useEffect, useMemo, useRef, useState } from 'react'
@@ -36,6 +35,7 @@ import { NavigatorRow } from './NavigatorRow'
 import { NavigatorToolbar } from './NavigatorToolbar'
 import { type NavigatorNodes, pickRecentNotes, readNavigatorNodes } from './nodes'
 import { useLevel, useListPlace } from './useLevel'
+import './texts'
 
 interface NavigatorKnowledgeTreeProps {
   variant?: TreeVariant
@@ -172,7 +172,6 @@ function NavigatorView(props: TreeViewProps) {
       }}
     />
   )
-
   return (
     <div
       ref={root}

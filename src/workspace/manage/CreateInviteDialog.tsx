@@ -1,4 +1,3 @@
-import './texts'
 import { type SubmitEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
@@ -9,6 +8,7 @@ import { Button } from '@/ui/Button'
 import { Dialog } from '@/ui/Dialog'
 import { ErrorLine, TextField } from '@/ui/Field'
 import { givenRoles } from '../roles'
+import './texts'
 
 interface CreateInviteDialogProps {
   workspaceId: string
@@ -41,7 +41,6 @@ export function CreateInviteDialog({ workspaceId, onClose, onCreated }: CreateIn
       onCreated()
     })
   }
-
   return (
     <Dialog
       open

@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { useId } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -11,6 +10,7 @@ import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
 import { Switch } from '@/ui/Switch'
 import { WORKSPACE_FEATURE_TABLE } from './texts'
+import './texts'
 
 interface FeatureListProps {
   workspaceId: string

@@ -1,4 +1,3 @@
-import './texts'
 import clsx from 'clsx'
 import { Copy, KeyRound, Plus, Trash2 } from 'lucide-react'
 import { useState } from 'react'
@@ -14,6 +13,7 @@ import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'
 import { IconButton } from '@/ui/IconButton'
 import { CreateInviteDialog } from './CreateInviteDialog'
+import './texts'
 
 interface InviteListProps {
   workspaceId: string

@@ -1,4 +1,3 @@
-import './texts'
 import { UserMinus } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
@@ -10,6 +9,7 @@ import { IconButton } from '@/ui/IconButton'
 import { Select } from '@/ui/Select'
 import { givenRoles } from '../roles'
 import { RoleBadge } from './RoleBadge'
+import './texts'
 
 interface MemberListProps {
   workspaceId: string
@@ -42,7 +42,6 @@ export function MemberList({ workspaceId, members, isManager, onChanged }: Membe
       toast.error(messageOf(error, t('workspaceManage.removeFailed')))
     }
   }
-
   return (
     <ul className="divide-y divide-line">
       {members.map((member) => (

@@ -1,7 +1,7 @@
-import './texts'
 import { useTranslation } from 'react-i18next'
 import type { WorkspaceRole } from '@/api/routes/accounts'
 import { Badge, type BadgeProps } from '@/ui/Badge'
+import './texts'
 
 const tones: Record<WorkspaceRole, BadgeProps['tone']> = {
   owner: 'warning',

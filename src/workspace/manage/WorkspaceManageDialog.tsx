@@ -1,4 +1,3 @@
-import './texts'
 import { CloudOff } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -14,6 +13,7 @@ import { FeatureList } from './FeatureList'
 import { InviteList } from './InviteList'
 import { MemberList } from './MemberList'
 import { useWorkspaceDetails } from './useWorkspaceDetails'
+import './texts'
 
 interface WorkspaceManageDialogProps {
   workspaceId: string
@@ -34,7 +34,6 @@ export function WorkspaceManageDialog({ workspaceId, onClose }: WorkspaceManageD
   ) : (
     t('workspaceManage.workspace')
   )
-
   return (
     <Dialog open size="lg" onOpenChange={(open) => !open && onClose()} title={name} titleHidden className="md:h-[80vh]">
       <header className="flex shrink-0 items-center gap-2 px-5 pt-4 pb-2">

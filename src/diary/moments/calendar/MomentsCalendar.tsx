@@ -95,7 +95,6 @@ export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLoc
       workspaceId={workspaceId}
     />
   )
-
   return (
     <div className="flex min-h-0 flex-1 flex-col">
       <header className="flex h-12 shrink-0 items-center gap-1 px-4 md:px-6">

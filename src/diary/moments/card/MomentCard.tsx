@@ -114,7 +114,6 @@ function MomentEditor({ item, workspaceId, onCancel, onSaved }: MomentEditorProp
     const post = await unsent.save()
     if (post) onSaved(post)
   }
-
   return (
     <article data-diary-id={item.id} className="mb-5 rounded-card border border-line-strong bg-input">
       <p className="flex items-center gap-1.5 px-3.5 pt-2.5 text-sm text-tertiary">

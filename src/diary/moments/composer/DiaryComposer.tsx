@@ -33,7 +33,6 @@ export function DiaryComposer({ workspaceId, autoFocus }: DiaryComposerProps) {
     depth.current = Math.max(0, depth.current + change)
     setOver(depth.current > 0)
   }
-
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a place to drop pictures; the buttons do the same
     <div

@@ -111,7 +111,6 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
   const today = dateKeyFromToday()
   const yesterday = dateKeyFromToday(-1)
   const labelOf = (day: string) => (day === today ? t('diary.today') : day === yesterday ? t('diary.yesterday') : day)
-
   return (
     <div className="flex min-h-0 flex-1">
       <div ref={list} className="min-w-0 flex-1 overflow-y-auto">

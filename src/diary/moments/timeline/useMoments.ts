@@ -87,7 +87,7 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: str
 
   const changes = useMemo(
     () => ({
-      async remove(id: string) {
+      remove: async (id: string) => {
         try {
           await api.deleteDiary(id)
           endChange(id)
@@ -98,7 +98,7 @@ export function useMoments(workspaceId: string, filters: DiaryFilters, upTo: str
           toast.error(t('diary.deleteFailed'))
         }
       },
-      update(post: DiaryPost) {
+      update: (post: DiaryPost) => {
         setPage((known) => ({ ...known, items: known.items.map((item) => (item.id === post.id ? post : item)) }))
       },
     }),

@@ -140,7 +140,6 @@ function CodeBlockTools({ view, language, takesFocus, toggle }: CodeBlockToolsPr
     const timer = setTimeout(() => setCopied(false), 1500)
     return () => clearTimeout(timer)
   }, [isCopied])
-
   return (
     <>
       <LanguagePicker view={view} language={language} disabled={!isEditable} takesFocus={takesFocus} />
@@ -225,7 +224,6 @@ function LanguagePicker({ view, language, disabled, takesFocus }: LanguagePicker
     view.updateAttributes({ language: id === 'auto' ? null : id })
     setOpen(false)
   }
-
   return (
     <span data-codeblock-langpicker="">
       <Popover

@@ -190,14 +190,14 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
   }, [searching])
 
   const keys: Record<string, () => boolean> = {
-    Backspace() {
+    Backspace: () => {
       if (!note || aliasText) return false
       open(null)
       return true
     },
     ArrowDown: () => move(1),
     ArrowUp: () => move(-1),
-    Enter() {
+    Enter: () => {
       if (!note && searching) earlyPresses.current += 1
       else entries[activeIndex]?.choose()
       return true

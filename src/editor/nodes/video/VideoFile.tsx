@@ -66,7 +66,6 @@ export function VideoFile({ view, style, onAspect }: VideoFileProps) {
       openActions()
     },
   }
-
   return (
     <>
       <div {...mobileGestures}>

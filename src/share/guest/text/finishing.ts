@@ -1,4 +1,3 @@
-import '../texts'
 import { renderMermaidSvg } from '@/content/diagrams'
 import { sanitizeFormulaHtml, sanitizeSvg } from '@/content/sanitize'
 import { videoFrameAllow, videoFrameSandbox } from '@/content/schema/video'
@@ -6,6 +5,7 @@ import { renderLatex } from '@/content/typesetter'
 import { t } from '@/i18n'
 import { decodeSource, escapeSharedNoteHtml } from './renderContent'
 import { playerAddress } from './videos'
+import '../texts'
 import '@/editor/texts'
 
 /** Fills the placeholders of a text that stands in the page. The answer leaves to the next call what isn't filled yet. */

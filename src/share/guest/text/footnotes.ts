@@ -1,7 +1,7 @@
-import '../texts'
 import type { Link, PhrasingContent, RootContent } from 'mdast'
 import { t } from '@/i18n'
 import type { FootnoteLook } from '@/markdown/preview/lentDefinitions'
+import '../texts'
 
 /** The footnotes of Markdown notes, as those of rich text are drawn: `contentClicks.ts` leads from one to the other. */
 export const sharedFootnotes: FootnoteLook = {

@@ -1,4 +1,3 @@
-import '@/editor/texts'
 import { cleanup, render } from '@testing-library/react'
 import { afterEach, expect, it, vi } from 'vitest'
 import { markdownToHtml, markdownToTiptapJSON, tiptapJsonToMarkdown } from '@/content/contentFormat'
@@ -9,6 +8,7 @@ import { startI18n } from '@/i18n'
 import { MarkdownPreview } from '@/markdown/preview/MarkdownPreview'
 import { decodeSource, prepareRendering, renderSharedContentHtml } from './renderContent'
 import { useSharedMarkdown } from './SharedMarkdown'
+import '@/editor/texts'
 
 vi.mock('@/editor/nodes/links/NoteLinkInline', () => ({
   NoteLinkInline: ({ href, children }: Record<string, string>) => <a href={href}>{children}</a>,

@@ -1,4 +1,3 @@
-import '../texts'
 import { resolveAttachmentUrl } from '@/api'
 import { parseCalloutHeader } from '@/content/callouts'
 import { isMermaidLanguage } from '@/content/diagrams'
@@ -13,6 +12,7 @@ import { blockLayoutStyle } from '@/content/schema/blockLayout'
 import { imageTransformCss, normalizeImageRotation, parseBooleanAttr } from '@/content/schema/image'
 import { t } from '@/i18n'
 import { playerAddress } from './videos'
+import '../texts'
 
 /*
  * A note's stored text as HTML for people who only read it. What comes out has to pass `sanitizeSharedHtml`; formulas
@@ -121,7 +121,7 @@ function mergeCode(nodes: readonly RichTextNode[]): RichTextNode[] {
 
 const codeOf = (node: RichTextNode) => (node.content ?? []).map(({ text = '' }) => text).join('')
 
-// Nodes
+// ---- nodes ----
 
 type Render = (node: RichTextNode, children: () => string) => string
 
@@ -256,7 +256,7 @@ function footnoteDefinition(identifier: string, content: string, order: Footnote
   )
 }
 
-// Marks
+// ---- marks ----
 
 type Wrap = (html: string, attrs: Record<string, unknown>) => string
 
@@ -302,7 +302,7 @@ function withMarks(html: string, list: readonly RichTextMark[] = []): string {
   )
 }
 
-// Code, formulas, diagrams
+// ---- code, formulas, diagrams ----
 
 function renderSharedCodeBlock(node: RichTextNode): string {
   const written = textOf(node.attrs?.language)
@@ -373,7 +373,7 @@ export function decodeSource(encoded: string | null | undefined): string {
   }
 }
 
-// Text and addresses
+// ---- text and addresses ----
 
 const textOf = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value) : '')
 
