@@ -313,7 +313,10 @@ function openServices(settings: Settings): Services {
 function acceptEmptyJson(app: FastifyInstance, inTurn: (request: FastifyRequest, parse: () => void) => void): void {
   const parse = app.getDefaultJsonParser('error', 'error')
   app.addContentTypeParser('application/json', { parseAs: 'buffer' }, (request, body, done) => {
-    if (body.length === 0) return done(null, undefined)
+    if (body.length === 0) {
+      done(null, undefined)
+      return
+    }
     inTurn(request, () => {
       if (holdsTooMuch(body as Buffer)) done(Object.assign(new Error('Too many values.'), { statusCode: 413 }))
       else void parse(request, body.toString(), done)

@@ -61,9 +61,13 @@ const lookupWithout =
     lookup(host, { ...options, all: true }, (error, found) => {
       const addresses = (found as LookupAddress[] | undefined) ?? []
       if (!error && addresses.some(({ address }) => isClosed(address))) {
-        return callback(new Error(`${host} lies in a private network.`), '', 0)
+        callback(new Error(`${host} lies in a private network.`), '', 0)
+        return
       }
-      if (options.all) return callback(error, addresses)
+      if (options.all) {
+        callback(error, addresses)
+        return
+      }
       const [first] = addresses
       callback(error, first?.address ?? '', first?.family ?? 0)
     })

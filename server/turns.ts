@@ -130,8 +130,14 @@ export function createTurns() {
       const size = isJson(request) ? Number(length) || (coding ? request.routeOptions.bodyLimit : 0) : 0
       const account = accountOf(keyOf(request))
       account.taken += perRequest
-      if (Math.max(account.bodies.length, account.waiting.length) >= maxWaiting) return done(tooMuchAtOnce())
-      if (size <= small) return done()
+      if (Math.max(account.bodies.length, account.waiting.length) >= maxWaiting) {
+        done(tooMuchAtOnce())
+        return
+      }
+      if (size <= small) {
+        done()
+        return
+      }
       account.bodies.push({
         size,
         begin() {

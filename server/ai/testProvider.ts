@@ -110,7 +110,10 @@ function refuse(response: ServerResponse, status: number, message: string): void
 
 async function stream(response: ServerResponse, answer: TestAnswer): Promise<void> {
   const { pieces = [], pause = 0, isCut, hangs, status, error = 'The model failed.' } = answer
-  if (status) return refuse(response, status, error)
+  if (status) {
+    refuse(response, status, error)
+    return
+  }
   response.writeHead(200, { 'Content-Type': 'text/event-stream' }).flushHeaders()
   const write = (value: object) => response.write(`data: ${JSON.stringify(value)}\n\n`)
   for (const content of pieces) {

@@ -184,7 +184,10 @@ export function createNoteDocuments({
   /** Answers once the change is stored, or with the reason why it never will be. */
   function applyUpdate(noteId: string, page: Page, update: Uint8Array, answer: Waiting['answer']) {
     const refusal = update.length > maxBytes ? 'too_large' : whyNot(noteId, page.user, 'write')
-    if (refusal) return answer(refusal)
+    if (refusal) {
+      answer(refusal)
+      return
+    }
     waiting.push({ noteId, page, update, answer })
     storeTimer ??= setTimeout(storeWaiting, storeEvery)
   }

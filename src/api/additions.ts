@@ -46,7 +46,7 @@ export function changingFiles<A extends unknown[], T>(reason: string, member: Me
 const uploadTimeout = (file: Blob) => 20_000 + Math.ceil(file.size / 32_000) * 1000
 
 export async function uploadAttachment(noteId: string, file: File): Promise<Attachment> {
-  const isLocal = isDesktopLocalServer(getServerUrl(), getDesktopBridge()?.isDesktop === true)
+  const isLocal = isDesktopLocalServer(getServerUrl(), !!getDesktopBridge()?.isDesktop)
   if (shouldRefuseOfflineUpload(navigator.onLine, isLocal)) {
     const message = t('editor.uploadOffline')
     throw new UploadRequestError(message, { code: 'OFFLINE', retryable: true })

@@ -49,7 +49,7 @@ function getValidFolderUnlockTokens(): FolderUnlockTokenMap {
 export function findLockedNotebookIds(notebooks: readonly Notebook[], unlocked: ReadonlySet<string>): Set<string> {
   const byId = new Map(notebooks.map((notebook) => [notebook.id, notebook]))
   const isClosed = ({ id, isPasswordProtected }: Notebook) =>
-    isPasswordProtected === 1 && !unlocked.has(`notebook:${id}`) && !unlocked.has(id)
+    !!isPasswordProtected && !unlocked.has(`notebook:${id}`) && !unlocked.has(id)
   function isBelowClosed(notebook: Notebook): boolean {
     const visited = new Set<Notebook>()
     for (let at: Notebook | undefined = notebook; at && !visited.has(at); at = byId.get(at.parentId ?? '')) {

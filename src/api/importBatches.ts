@@ -90,7 +90,7 @@ export function mergeImportResults(answers: readonly ImportBatchAnswer[]): Impor
   const notebookIds = [...new Set(answers.flatMap((answer) => answer.notebookIds ?? []))]
   const withWorkspace = answers.find((answer) => answer.workspaceId !== undefined)
   return {
-    success: answers.every((answer) => answer.success === true),
+    success: answers.every((answer) => !!answer.success),
     count: answers.reduce((count, answer) => count + (answer.count ?? 0), 0),
     notebookId: answers.find((answer) => answer.notebookId)?.notebookId ?? notebookIds[0] ?? '',
     ...(notebookIds.length > 0 && { notebookIds }),

@@ -37,7 +37,7 @@ export function installMobileWebStartupBootstrap(): void {
 /** A phone or a tablet outside the Android app. */
 function isMobileWebClient(): boolean {
   if (isAndroidApp()) return false
-  const matches = (query: string) => window.matchMedia?.(query).matches === true
+  const matches = (query: string) => !!window.matchMedia?.(query).matches
   const { userAgentData, standalone, userAgent, maxTouchPoints } = navigator as Navigator & {
     userAgentData?: { mobile?: boolean }
     standalone?: boolean

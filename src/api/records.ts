@@ -237,7 +237,7 @@ export interface Done {
 
 /** May the signed-in user hand this note on by a link? */
 export function mayShareNote({ permission, canReshare }: Pick<Note, 'permission' | 'canReshare'>): boolean {
-  return permission === undefined || canReshare === true
+  return permission === undefined || !!canReshare
 }
 
 /** May the signed-in user change this note, or put something into this folder? */

@@ -69,8 +69,7 @@ export async function apiRequest<T>(path: string, options: ApiRequestOptions = {
   const url = getBaseUrl() + path
   const method = (init.method ?? 'GET').toUpperCase()
 
-  const mayQueue = (error: unknown) =>
-    !_skipOfflineQueue && apiServices().shouldQueueOffline?.(path, method, error) === true
+  const mayQueue = (error: unknown) => !_skipOfflineQueue && !!apiServices().shouldQueueOffline?.(path, method, error)
   function queueOrThrow(error: unknown, reason = error): T {
     const answer = mayQueue(reason) ? optimisticOfflineWrite(path, method, init.body, workspaceId) : null
     if (!answer) throw inReadableWords(error)

@@ -109,7 +109,7 @@ function has({ flags }: ListedNote, flag: (typeof noteFlags)[number]): Flag {
   return flags & (1 << noteFlags.indexOf(flag)) ? 1 : 0
 }
 
-export const isTrashed = (note: ListedNote) => has(note, 'isTrashed') === 1
+export const isTrashed = (note: ListedNote) => !!has(note, 'isTrashed')
 export const isNoteExpanded = (note: ListedNote) => has(note, 'isExpanded')
 
 const items = new WeakMap<ListedNote, NoteListItem>()

@@ -37,7 +37,7 @@ interface UploadOptions {
 /** Sends one upload to an absolute address. Every failure is an `UploadRequestError`. */
 export async function uploadWithTimeout<T>(url: string, request: ServerRequest, options: UploadOptions): Promise<T> {
   const { timeout, timeoutMessage, httpErrorMessage } = options
-  const isCancelled = () => request.signal?.aborted === true
+  const isCancelled = () => !!request.signal?.aborted
   try {
     request.signal?.throwIfAborted()
     return await callServer(url, { ...request, timeout }, async (response) => {

@@ -19,7 +19,7 @@ interface CachedUser {
 /** Names the server that a record belongs to. The desktop shell's own server may change its port. */
 export function authCacheServerKey(serverUrl: string): string {
   const address = serverUrl || (location.origin.startsWith('http') ? location.origin : '')
-  if (getDesktopBridge()?.isDesktop === true && isLoopbackServerUrl(address)) return 'local-desktop'
+  if (getDesktopBridge()?.isDesktop && isLoopbackServerUrl(address)) return 'local-desktop'
   return address.replace(/\/+$/, '').toLowerCase() || 'same-origin'
 }
 

@@ -55,7 +55,10 @@ export function followSignIn(show: (state: SignInState) => void, page: Page = lo
   async function verify(): Promise<void> {
     const token = getAuthToken()
     const serverUrl = getServerUrl()
-    if (!token || (isNativeApp() && !serverUrl)) return leave()
+    if (!token || (isNativeApp() && !serverUrl)) {
+      leave()
+      return
+    }
     usedToken = token
     const serverKey = authCacheServerKey(serverUrl)
     const cached = readCachedAuthUser(serverKey, token)
@@ -145,13 +148,13 @@ export function isClientMode(): boolean {
 
 export function isClientShell(): boolean {
   const platform = getNativePlatform()
-  return getDesktopBridge()?.isDesktop === true || isNativeApp() || (platform !== undefined && platform !== 'web')
+  return !!getDesktopBridge()?.isDesktop || isNativeApp() || (platform !== undefined && platform !== 'web')
 }
 
 function offersDesktopSignIn(): boolean {
   const bridge = getDesktopBridge()
   const wantsCloud = localStorage.getItem('sorna-prefer-cloud') === '1'
-  return !getAuthToken() && !wantsCloud && bridge?.isDesktop === true && bridge.getLocalAuth !== undefined
+  return !getAuthToken() && !wantsCloud && !!bridge?.isDesktop && bridge.getLocalAuth !== undefined
 }
 
 function asLocalAuth(answer: unknown): { token: string; user: User } | null {

@@ -52,7 +52,10 @@ export function AccountHistoryList({ title, onBeforeSwitch, onSwitched, onRequir
       if (onSwitched) onSwitched(result.token, result.user)
       else location.reload()
     } else if (result.status === 'requires_reauth') {
-      if (!onRequiresReauth) return location.reload()
+      if (!onRequiresReauth) {
+        location.reload()
+        return
+      }
       onRequiresReauth(account, result.message)
       void reload()
     } else if (result.status === 'storage_error') toast.error(t('auth.loginHistory.storageFailed'))

@@ -79,9 +79,13 @@ export function TwoFactorCodeDialog({ challenge, isAnswering }: CodeDialogProps)
     // Another sign-in of this tab may have taken its place.
     if (loadTwoFactorChallenge()?.ticket !== challenge.ticket) {
       setError(t('twoFactorCode.expired'))
-      return startOver()
+      startOver()
+      return
     }
-    if (!code.trim()) return askAgain(t('twoFactorCode.codeRequired'))
+    if (!code.trim()) {
+      askAgain(t('twoFactorCode.codeRequired'))
+      return
+    }
     isAnswering.current = true
     setSubmitting(true)
     setError('')

@@ -54,7 +54,10 @@ export function startFolderAutoLock({ idleMinutes, lockOnBackground }: FolderAut
     clearTimeout(idleTimer)
     if (!isWatching) return
     const { folderIds, earliestExpiresAt } = getFolderUnlockState()
-    if (folderIds.size === 0) return lock('expired')
+    if (folderIds.size === 0) {
+      lock('expired')
+      return
+    }
     const idleAt = idleMinutes > 0 ? lastActivity + idleMinutes * 60_000 : Number.POSITIVE_INFINITY
     const expiresAt = earliestExpiresAt ?? Number.POSITIVE_INFINITY
     const deadline = Math.min(idleAt, expiresAt)

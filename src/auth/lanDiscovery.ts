@@ -110,7 +110,10 @@ export class ZeroconfLanDiscovery implements LanDiscoverySource {
   stop = (): Promise<void> => this.turns.take(() => this.unwatch())
 
   private async unwatch(): Promise<void> {
-    if (!this.isStarted) return this.records.clear()
+    if (!this.isStarted) {
+      this.records.clear()
+      return
+    }
     this.isStarted = false
     try {
       await this.plugin?.unwatch(service)

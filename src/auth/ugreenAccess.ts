@@ -22,7 +22,7 @@ function toUgreenAccessUrl(url: string): string {
 
 /** In the desktop shell, requests to the remote access carry its cookies. */
 export function installUgreenCredentialedFetch(): void {
-  if (getDesktopBridge()?.isDesktop === true) installFetchLayer('__sornaUgreenCredentialedFetchInstalled', withCookies)
+  if (getDesktopBridge()?.isDesktop) installFetchLayer('__sornaUgreenCredentialedFetchInstalled', withCookies)
 }
 
 const withCookies: FetchLayer = (next) => (input, init) => {

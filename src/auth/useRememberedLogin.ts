@@ -29,8 +29,14 @@ export function useRememberedLogin(isClientMode: boolean, fill: Fill) {
     void Promise.all([canPersistPassword(), loadRememberedCredentials()]).then(([canPersist, login]) => {
       if (!isCurrent) return
       setCanKeep(canPersist)
-      if (!canPersist) return setRemember(false)
-      if (!login || (account && !holdsPasswordOf(login, account))) return setRemember(true)
+      if (!canPersist) {
+        setRemember(false)
+        return
+      }
+      if (!login || (account && !holdsPasswordOf(login, account))) {
+        setRemember(true)
+        return
+      }
       latestFill.current.login(login)
       setRemember(login.hasPassword)
     })

@@ -66,7 +66,10 @@ export function useSignIn({ isClientMode, server, form, setError, onLogin }: Sig
   const register = async (serverUrl: string) => {
     const { username, password, email, displayName } = form.values
     const fault = findRegistrationFault(form.values)
-    if (fault) return setError(fault)
+    if (fault) {
+      setError(fault)
+      return
+    }
     const request = {
       username: username.trim(),
       password,
@@ -77,7 +80,10 @@ export function useSignIn({ isClientMode, server, form, setError, onLogin }: Sig
   }
 
   const submitCode = async (request: SecondFactorRequest) => {
-    if (!code.trim()) return setError(t('auth.twoFactor.codeRequired'))
+    if (!code.trim()) {
+      setError(t('auth.twoFactor.codeRequired'))
+      return
+    }
     try {
       enter(await verifySecondFactor(request, code))
     } catch (error) {

@@ -58,7 +58,7 @@ export const TiptapEditor = memo(function TiptapEditor(inputs: RichTextEditorInp
     createEditorSession({
       getEditor: () => live.current?.editor ?? null,
       getNote: () => latest.current.note,
-      isGuest: () => latest.current.isGuest === true,
+      isGuest: () => !!latest.current.isGuest,
       openNote: (noteId) => latest.current.onOpenNote?.(noteId),
       saveNow: async () => {
         if (await live.current?.sync.saveNow()) toast.success(t('tiptap.saved'))

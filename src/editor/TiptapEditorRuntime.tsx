@@ -73,7 +73,7 @@ function SavingEditor({ ref, ...inputs }: RichTextEditorInputs) {
       acknowledgeSave: (ack) => editor.current?.acknowledgeSave?.(ack),
       isReady: () => editor.current?.isReady() ?? false,
       appendMarkdown: (markdown) => editor.current?.appendMarkdown?.(markdown) ?? false,
-      holdsText: () => saver.holdsText || editor.current?.holdsText?.() === true,
+      holdsText: () => saver.holdsText || !!editor.current?.holdsText?.(),
     }),
     [saver],
   )

@@ -12,7 +12,10 @@ export function useWritingStart(
     if (!startAt) return
     const typed = takeTyping()
     const field = title.current
-    if (startAt === 'text' || !field) return writeText(typed)
+    if (startAt === 'text' || !field) {
+      writeText(typed)
+      return
+    }
     field.select()
     const end = typed.indexOf('\n')
     const name = end === -1 ? typed : typed.slice(0, end)

@@ -146,7 +146,10 @@ function nameVideos(body: HTMLElement): void {
 async function showEmbeds(body: HTMLElement): Promise<void> {
   await forEachFew([...body.querySelectorAll('[data-sorna-block-embed]')], async (place) => {
     const embedded = await readEmbeddedBlock(place.getAttribute('data-sorna-block-embed') ?? '')
-    if (!embedded) return place.remove()
+    if (!embedded) {
+      place.remove()
+      return
+    }
     const quote = body.ownerDocument.createElement('blockquote')
     const [source, text] = [body.ownerDocument.createElement('p'), body.ownerDocument.createElement('p')]
     source.append(Object.assign(body.ownerDocument.createElement('strong'), { textContent: embedded.title }))

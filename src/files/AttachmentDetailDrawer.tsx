@@ -347,7 +347,7 @@ function References({ references, onJumpToNote, onClose }: ReferencesProps) {
             <span className="flex items-center gap-1.5">
               <b className="truncate font-medium">{title || t('files.untitled')}</b>
               {isPrimary && <Badge>{t('files.primary')}</Badge>}
-              {isTrashed === 1 && <Badge>{t('files.trash')}</Badge>}
+              {!!isTrashed && <Badge>{t('files.trash')}</Badge>}
             </span>
             <small className="block truncate text-quaternary text-xs">
               {notebookName || '-'} · {formatServerDateTime(updatedAt)}

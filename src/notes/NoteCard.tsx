@@ -66,9 +66,9 @@ export const NoteCard = memo(function NoteCard(props: NoteCardProps) {
           'absolute inset-y-2.5 left-0 w-[3px] rounded-full',
           isSelected || isActive
             ? 'bg-accent'
-            : note.isFavorite === 1
+            : note.isFavorite
               ? 'bg-star'
-              : note.isPinned === 1
+              : note.isPinned
                 ? 'bg-accent/50'
                 : 'group-hover:bg-line',
         )}
@@ -118,11 +118,9 @@ function CardHeader({ note, isShared, searchQuery, draggable, canReorder, dragHi
         )}
       </span>
       {isShared && <Share2 aria-label={t('notes.shared')} className="size-[13px] text-faint" />}
-      {note.isLocked === 1 && <Lock aria-label={t('noteList.lock')} className="size-[13px] text-faint" />}
-      {note.isPinned === 1 && <Pin aria-label={t('noteList.pin')} className="size-[13px] text-faint" />}
-      {note.isFavorite === 1 && (
-        <Star aria-label={t('noteList.favorite')} className="size-[13px] fill-star text-star" />
-      )}
+      {!!note.isLocked && <Lock aria-label={t('noteList.lock')} className="size-[13px] text-faint" />}
+      {!!note.isPinned && <Pin aria-label={t('noteList.pin')} className="size-[13px] text-faint" />}
+      {!!note.isFavorite && <Star aria-label={t('noteList.favorite')} className="size-[13px] fill-star text-star" />}
       <Badge title={t(isMarkdown ? 'note.format.markdown' : 'note.format.richText')}>{isMarkdown ? 'MD' : 'RT'}</Badge>
     </div>
   )

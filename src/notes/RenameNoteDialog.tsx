@@ -47,7 +47,7 @@ export function RenameNoteDialog({ noteId, initialTitle = '', onClose }: RenameN
 
   const text = typed ?? (note?.title || initialTitle)
   const title = text.trim()
-  const isLocked = note?.isLocked === 1
+  const isLocked = !!note?.isLocked
   const isUnchanged = title === (note?.title ?? '').trim()
 
   const save = async (event: FormEvent) => {

@@ -20,7 +20,7 @@ interface OpenedNote extends Note {
 type MaybeNote = Note | null | undefined
 
 export function isLargeRichTextSafeMode(note: MaybeNote): boolean {
-  return (note as OpenedNote | null | undefined)?.__sornaLargeRichTextSafeMode === true
+  return !!(note as OpenedNote | null | undefined)?.__sornaLargeRichTextSafeMode
 }
 
 /** The stored format, also in safe mode. */

@@ -64,7 +64,7 @@ export function searchHitToListItem(hit: SearchHit): NoteListItem {
 
 /** Could a changed note that the list doesn't show belong into it? When in doubt, yes. */
 export function mayBelongToView(note: ListedNote, { viewMode, selectedNotebookId }: NoteListView): boolean {
-  const isTrashed = note.isTrashed === 1
+  const isTrashed = !!note.isTrashed
   if (isTrashed !== (viewMode === 'trash') && note.isTrashed !== undefined) return false
   if (viewMode === 'notebook' && selectedNotebookId && note.notebookId) return note.notebookId === selectedNotebookId
   if (viewMode === 'favorites') return note.isFavorite !== 0

@@ -43,7 +43,7 @@ export function useLockedNotebookIds(): ReadonlySet<string> {
   const own = useAppValue((state) => state.notebooks)
   const shared = useAppValue((state) => state.sharedNotebooks)
   const notebooks = useMemo(() => [...own, ...shared], [own, shared])
-  const hasPasswords = notebooks.some((notebook) => notebook.isPasswordProtected === 1)
+  const hasPasswords = notebooks.some((notebook) => !!notebook.isPasswordProtected)
   const unlocked = useSyncExternalStore(subscribe, () => (hasPasswords ? readUnlocked() : ''))
   return useMemo(() => findLockedNotebookIds(notebooks, new Set(unlocked.split('\n'))), [notebooks, unlocked])
 }

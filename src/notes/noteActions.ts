@@ -168,8 +168,8 @@ export function createNoteListActions(actions: AppActions, getState: () => AppSt
         announce('sorna:storage-changed', { reason: 'trash-emptied' })
         // Another view may have come up meanwhile.
         actions.setNotes(getState().notes.filter((note) => note.isTrashed !== 1))
-        if (getState().editorSplit?.note?.isTrashed === 1) actions.closeEditorSplit()
-        if (getState().activeNote?.isTrashed === 1) actions.setActiveNote(null)
+        if (getState().editorSplit?.note?.isTrashed) actions.closeEditorSplit()
+        if (getState().activeNote?.isTrashed) actions.setActiveNote(null)
         // Locked notes were kept.
         if (skipped > 0) void reload()
         void actions.refreshNotebooks()

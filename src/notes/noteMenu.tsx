@@ -21,7 +21,7 @@ export function buildNoteContextMenuItems(
     ]
   }
   const isBulk = bulkCount > 1
-  const isFixed = (note.isLocked === 1 || !isWritableNote(note)) && !isBulk
+  const isFixed = (!!note.isLocked || !isWritableNote(note)) && !isBulk
   const rename = { id: 'rename', label: t('notes.rename.action'), icon: <Pencil />, disabled: isFixed }
   const formats = isBulk ? [] : noteCommandItems(exportIdsOfList, [note])
   const exports = { id: 'export_submenu', label: t('noteList.export'), icon: <Download />, children: formats }

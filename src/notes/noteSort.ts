@@ -36,7 +36,7 @@ export function chooseNoteSort(current: NoteListSort, by: NoteSortField): NoteLi
 type Compare = (a: NoteListItem, b: NoteListItem) => number
 
 function sortNotesPinnedFirst(notes: readonly NoteListItem[], compare: Compare = () => 0): NoteListItem[] {
-  const isPinned = (note: NoteListItem) => Number(note.isPinned === 1)
+  const isPinned = (note: NoteListItem) => Number(!!note.isPinned)
   return [...notes].sort((a, b) => isPinned(b) - isPinned(a) || compare(a, b))
 }
 

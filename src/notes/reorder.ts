@@ -31,7 +31,7 @@ export function planManualReorder(
   const dragged = rows.find((note) => note.id === draggedId)
   const target = rows.find((note) => note.id === targetId)
   if (!dragged || !target || dragged === target) return null
-  if (dragged.isLocked === 1 || target.isLocked === 1 || !canStandTogether(dragged, target)) return null
+  if (dragged.isLocked || target.isLocked || !canStandTogether(dragged, target)) return null
 
   const order = rows.filter((note) => note !== dragged)
   order.splice(order.indexOf(target), 0, dragged)
@@ -44,7 +44,7 @@ export function planManualReorder(
 }
 
 function canStandTogether(a: NoteListItem, b: NoteListItem): boolean {
-  return a.notebookId === b.notebookId && (a.isPinned === 1) === (b.isPinned === 1)
+  return a.notebookId === b.notebookId && !!a.isPinned === !!b.isPinned
 }
 
 function heldPositions(notes: readonly NoteListItem[]): number[] {

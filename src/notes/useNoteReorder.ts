@@ -70,7 +70,7 @@ export function useNoteReorder(options: NoteReorderOptions) {
         event.preventDefault()
         const { rows } = latest.current
         const [from, to] = [id, targetId].map((noteId) => rows.find((note) => note.id === noteId))
-        const isPossible = from && to && (from.isPinned === 1) === (to.isPinned === 1)
+        const isPossible = from && to && !!from.isPinned === !!to.isPinned
         event.dataTransfer.dropEffect = isPossible ? 'move' : 'none'
         change(id, isPossible && targetId !== id ? targetId : null)
       },

@@ -178,7 +178,7 @@ function forgetDeletedNote(actions: AppActions, message: RealtimeMessages['note:
   actions.removeNoteFromList(noteId)
   actions.removeNoteTab(noteId)
   // The next sync run mends the device's copy in any case.
-  updateLocalCopy(noteId, message.trashed === true).catch(() => {})
+  updateLocalCopy(noteId, !!message.trashed).catch(() => {})
   syncNow().catch(() => {})
 }
 

@@ -289,7 +289,7 @@ export function holdsTitleAlone({ isTitleAlone, content, ancestry }: NoteDraft):
   const { content: mark } = markOf({ content })
   const isUntouched =
     ancestry?.base?.content === mark && ancestry?.passed.every((text) => (text.content ?? mark) === mark)
-  return isTitleAlone === true || isUntouched === true
+  return isTitleAlone === true || !!isUntouched
 }
 
 /** To be joined with the note, which may have got another format since. */

@@ -82,7 +82,7 @@ function join(
 
 type Lines = ReadonlyMap<string, RichTextNode>
 
-const isLine = ({ content }: RichTextNode) => content?.some(({ type }) => type === 'text') === true
+const isLine = ({ content }: RichTextNode) => !!content?.some(({ type }) => type === 'text')
 
 function readLines(document: RichTextDocument): Lines {
   const lines = new Map<string, RichTextNode>()

@@ -68,7 +68,7 @@ async function join(): Promise<void> {
       part(data.page)
       return
     }
-    meet(data.page, 'hasLock' in data && data.hasLock === true)
+    meet(data.page, 'hasLock' in data && !!data.hasLock)
     if (data.kind === 'opened') say('present')
     if (data.kind === 'event' && data.to === pageId) dispatchToPage(pageId, data.name, data.detail)
   }
@@ -120,7 +120,10 @@ function part(page: string): void {
 /** Resolves once this page has it; it stays until the page goes. */
 function holdOwnLock(): Promise<void> {
   return new Promise((resolve) => {
-    if (!locks) return resolve()
+    if (!locks) {
+      resolve()
+      return
+    }
     const hold = () =>
       new Promise<void>((end) => {
         release = end

@@ -318,7 +318,10 @@ export function requestOfflineWorkspaceSync(force = false): void {
 export async function bootstrap(user: { id: string }): Promise<void> {
   setOfflineSyncUser(user.id)
   setCurrentUser(user.id)
-  if (navigator.onLine === false) return setSyncState('ready')
+  if (navigator.onLine === false) {
+    setSyncState('ready')
+    return
+  }
   setSyncState('bootstrapping')
   try {
     await deliverSharedNotes()

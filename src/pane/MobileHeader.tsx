@@ -46,10 +46,10 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
       </IconButton>
       <div className="min-w-0 flex-1 px-1">
         <p className="flex items-center gap-1 font-semibold text-lg text-primary leading-5">
-          {(note.isLocked === 1 || controller.isOpenLocked) && !note.isTrashed && (
+          {(!!note.isLocked || controller.isOpenLocked) && !note.isTrashed && (
             <Lock aria-hidden className={clsx('size-3.5', note.isLocked ? 'text-warning' : 'text-faint')} />
           )}
-          {note.isPinned === 1 && <Pin aria-hidden className="size-3.5 fill-current text-accent" />}
+          {!!note.isPinned && <Pin aria-hidden className="size-3.5 fill-current text-accent" />}
           <span className="truncate">{note.title || t('editor.untitled')}</span>
         </p>
         {!isCompact && (
@@ -72,10 +72,10 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
             size="lg"
             label={t(note.isFavorite ? 'editor.unfavoriteTooltip' : 'editor.favoriteTooltip')}
             title=""
-            disabled={note.isTrashed === 1 || !controller.isWritable}
+            disabled={!!note.isTrashed || !controller.isWritable}
             onClick={actions.toggleFavorite}
           >
-            <Star className={clsx(note.isFavorite === 1 && 'fill-current text-star')} />
+            <Star className={clsx(!!note.isFavorite && 'fill-current text-star')} />
           </IconButton>
         </>
       )}

@@ -54,7 +54,7 @@ export function PaneMenu({ note, view, onMove }: PaneMenuProps) {
   const { t } = useTranslation()
   const { controller, actions, presence, isOutlineShown, toggleOutline } = view
   const isMarkdown = note.contentFormat === 'markdown'
-  const isFixed = note.isTrashed === 1 || !controller.isWritable
+  const isFixed = !!note.isTrashed || !controller.isWritable
   return (
     <Menu
       align="end"
@@ -169,7 +169,7 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
   const { t } = useTranslation()
   const { controller, actions, toggleOutline } = view
   const backlinkCount = useBacklinkCount(note.id)
-  const isFixed = note.isTrashed === 1 || !controller.isWritable
+  const isFixed = !!note.isTrashed || !controller.isWritable
   const closing = (act: () => unknown) => () => {
     onOpenChange(false)
     act()
@@ -205,7 +205,7 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
       <hr className="ui-separator" />
       <Item
         icon={note.isPinned ? <PinOff /> : <Pin />}
-        disabled={isFixed || note.isLocked === 1}
+        disabled={isFixed || !!note.isLocked}
         onClick={closing(actions.togglePinned)}
       >
         {t(note.isPinned ? 'editor.unpinTooltip' : 'editor.pinTooltip')}

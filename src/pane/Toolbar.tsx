@@ -87,21 +87,21 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
         disabled={!isWritable}
         onClick={actions.toggleLock}
       >
-        <Lock className={clsx(note.isLocked === 1 ? 'text-warning' : controller.isOpenLocked && 'text-primary')} />
+        <Lock className={clsx(note.isLocked ? 'text-warning' : controller.isOpenLocked && 'text-primary')} />
       </IconButton>
       <IconButton
         label={t(note.isPinned ? 'editor.unpinTooltip' : 'editor.pinTooltip')}
         disabled={!isWritable}
         onClick={actions.togglePinned}
       >
-        <Pin className={clsx(note.isPinned === 1 && 'fill-current text-accent')} />
+        <Pin className={clsx(!!note.isPinned && 'fill-current text-accent')} />
       </IconButton>
       <IconButton
         label={t(note.isFavorite ? 'editor.unfavoriteTooltip' : 'editor.favoriteTooltip')}
         disabled={!isWritable}
         onClick={actions.toggleFavorite}
       >
-        <Star className={clsx(note.isFavorite === 1 && 'fill-current text-star')} />
+        <Star className={clsx(!!note.isFavorite && 'fill-current text-star')} />
       </IconButton>
       <AiButtons note={note} isReadOnly={isReadOnly} />
       <ShareButton note={note} />

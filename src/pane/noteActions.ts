@@ -72,7 +72,10 @@ export function useNoteActions(currentController: NoteController): NoteActions {
       togglePinned: () => toggle(pin),
       toggleLock: async () => {
         const { note, isOpenLocked, unlockHere } = latest.current.controller
-        if (isOpenLocked && !note?.isLocked) return unlockHere()
+        if (isOpenLocked && !note?.isLocked) {
+          unlockHere()
+          return
+        }
         await toggle(lock)
         if (note?.isLocked && !findShownNote(getState(), note.id)?.isLocked) unlockHere()
       },

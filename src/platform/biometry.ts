@@ -43,7 +43,7 @@ async function open(): Promise<Biometry> {
     async check() {
       const { isAvailable, deviceIsSecure, biometryType, reason } = await BiometricAuth.checkBiometry()
       const type = biometryType ? (BiometryType[biometryType] ?? '') : ''
-      return { available: isAvailable === true, deviceSecure: deviceIsSecure === true, type, reason: reason ?? '' }
+      return { available: !!isAvailable, deviceSecure: !!deviceIsSecure, type, reason: reason ?? '' }
     },
     confirm: ({ reason, title, subtitle, cancelTitle }) =>
       BiometricAuth.authenticate({

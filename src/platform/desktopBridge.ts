@@ -486,7 +486,7 @@ export function getDesktopReleaseChannel(): 'lite' | 'latest' | null {
 }
 
 /** A portable build is replaced by hand. */
-export const isDesktopPortable = () => getDesktopBridge()?.isPortable === true
+export const isDesktopPortable = () => !!getDesktopBridge()?.isPortable
 
 export function onDesktopUpdaterStatus(listener: (status: DesktopUpdateStatus) => void): () => void {
   return onDesktopEvent('updater:status', listener)

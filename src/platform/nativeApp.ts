@@ -7,7 +7,7 @@ interface NativeLayer {
 /** The page runs inside the phone app. */
 export function isNativeApp(): boolean {
   try {
-    return nativeLayer()?.isNativePlatform?.() === true
+    return !!nativeLayer()?.isNativePlatform?.()
   } catch {
     return false // a shell that can't say so is treated as a browser
   }
@@ -28,7 +28,7 @@ export function getNativePlatform(): string | undefined {
 
 /** An older app may lack a plug-in whose library would then ask itself without end. */
 export function hasNativePlugin(name: string): boolean {
-  return nativeLayer()?.PluginHeaders?.some((plugin) => plugin.name === name) === true
+  return !!nativeLayer()?.PluginHeaders?.some((plugin) => plugin.name === name)
 }
 
 export const isAndroidApp = () => isNativeApp() && getNativePlatform() === 'android'

@@ -206,7 +206,7 @@ function WebPagesRow() {
     <SwitchRow
       label={t('settings.disableWeb')}
       hint={t('settings.disableWebHint')}
-      checked={isClosed === true}
+      checked={!!isClosed}
       disabled={isClosed === null}
       busy={isBusy}
       onChange={change}

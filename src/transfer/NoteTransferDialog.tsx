@@ -114,7 +114,7 @@ function Source({ transfer }: { transfer: NoteTransfer }) {
               </span>
             </span>
             {note.isWaiting && <Badge tone="warning">{t('noteTransfer.waiting')}</Badge>}
-            {note.isLocked === 1 && <Badge>{t('noteTransfer.locked')}</Badge>}
+            {!!note.isLocked && <Badge>{t('noteTransfer.locked')}</Badge>}
           </>
         }
       />

@@ -25,7 +25,7 @@ interface FolderPasswordDialogProps {
 export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChanged }: FolderPasswordDialogProps) {
   const { t } = useTranslation()
   const text = (key: TextIn<'tree.password'>, values = {}) => t(`tree.password.${key}`, values)
-  const isProtected = node.isPasswordProtected === 1
+  const isProtected = !!node.isPasswordProtected
   const isUnlocking = mode === 'unlock'
   const asksCurrent = isUnlocking || isProtected
 
@@ -64,8 +64,14 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
       }, 'unlockFailed')
       return
     }
-    if (next !== again) return setError(text('mismatch'))
-    if (next.length < shortest || next.length > longest || !next.trim()) return setError(text('badLength'))
+    if (next !== again) {
+      setError(text('mismatch'))
+      return
+    }
+    if (next.length < shortest || next.length > longest || !next.trim()) {
+      setError(text('badLength'))
+      return
+    }
     void run(async () => {
       const body = { newPassword: next, ...(isProtected && { currentPassword: current }) }
       await knowledgeTreeApi.setFolderPassword(node.id, body)

@@ -94,9 +94,9 @@ export const TreeRow = memo(function TreeRow(props: TreeRowProps) {
         <span className="min-w-0 flex-1 truncate">
           <IconText text={title} />
         </span>
-        {node.isPasswordProtected === 1 && <Lock role="img" aria-label={t('tree.badge.protected')} className={mark} />}
-        {node.isPinned === 1 && <Pin role="img" aria-label={t('tree.badge.pinned')} className={mark} />}
-        {node.isFavorite === 1 && (
+        {!!node.isPasswordProtected && <Lock role="img" aria-label={t('tree.badge.protected')} className={mark} />}
+        {!!node.isPinned && <Pin role="img" aria-label={t('tree.badge.pinned')} className={mark} />}
+        {!!node.isFavorite && (
           <Star role="img" aria-label={t('tree.badge.favorite')} className="size-3 fill-current text-star" />
         )}
         {isSharedRoot(node) && <span className={tag}>{t('tree.badge.shared')}</span>}

@@ -60,7 +60,7 @@ export function compareTreeNodes(a: KnowledgeTreeNode, b: KnowledgeTreeNode, mod
 /** Folders, then pinned documents, then the rest. */
 function kindRank(node: KnowledgeTreeNode): number {
   if (node.nodeType === 'folder') return 0
-  return node.resourceType === 'note' && node.isPinned === 1 ? 1 : 2
+  return node.resourceType === 'note' && node.isPinned ? 1 : 2
 }
 
 /** Sorting asks for the time of a node again and again. */

@@ -42,11 +42,11 @@ export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): C
       !isNote && canEdit && item('change_icon'),
       !isNote &&
         canManageMembers &&
-        change('folder_password', node.isPasswordProtected === 1 ? 'changePassword' : 'setPassword', false),
-      canEdit && item('rename', { disabled: note?.isLocked === 1 }),
+        change('folder_password', node.isPasswordProtected ? 'changePassword' : 'setPassword', false),
+      canEdit && item('rename', { disabled: !!note?.isLocked }),
       isNote && canReshare && item('share_note'),
       !isNote && (canReshare || canManageMembers) && item('share'),
-      canMove && isOwn && item('move', { disabled: note?.isLocked === 1 }),
+      canMove && isOwn && item('move', { disabled: !!note?.isLocked }),
       canManageMembers && item('permissions'),
     ],
     'sep-export': [
@@ -55,7 +55,7 @@ export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): C
     ],
     'sep-delete': [
       isSharedRoot(node) && item('leave'),
-      canDelete && item('delete', { danger: true, disabled: isNote && (!note || note.isLocked === 1) }),
+      canDelete && item('delete', { danger: true, disabled: isNote && (!note || !!note.isLocked) }),
     ],
   }
 

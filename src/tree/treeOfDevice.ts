@@ -71,7 +71,7 @@ function asWritten(
   nodes: ReadonlyMap<string, KnowledgeTreeNode>,
 ): KnowledgeTreeNode | undefined {
   const note = (body ?? {}) as Partial<LocalNote>
-  if (type === 'deleteNote' || note.isTrashed === 1) return undefined
+  if (type === 'deleteNote' || note.isTrashed) return undefined
   const folder = nodes.get(`notebook:${note.notebookId}`)
   if (!node) {
     if (type !== 'createNote' || !(folder || note.notebookId === idOfSpace())) return undefined

@@ -85,7 +85,7 @@ export function createTreeStore() {
     const byId = new Map([...own.value.nodes, ...sharedNodes].map((node) => [node.id, node]))
     listed = [...byId.values()].filter((node) => node.isDeleted !== 1)
     const nodes = withWaitingWrites(listed)
-    const isOpenAtFirst = (node: KnowledgeTreeNode) => node.parentId === null || node.isExpanded === 1
+    const isOpenAtFirst = (node: KnowledgeTreeNode) => node.parentId === null || !!node.isExpanded
     const isOpen = state.isKnown ? (node: KnowledgeTreeNode) => state.expanded.has(node.id) : isOpenAtFirst
     set({
       nodes,

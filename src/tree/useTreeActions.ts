@@ -182,7 +182,8 @@ export function useTreeActions(variant: TreeVariant) {
         // Whoever has gone to another space meanwhile finds it when they come back.
         if (getCurrentWorkspace() !== workspace) {
           takeTyping()
-          return setNewNode(null)
+          setNewNode(null)
+          return
         }
         if (kind === 'folder') toast.success(t('tree.create.folderCreated'))
         else {
@@ -197,7 +198,7 @@ export function useTreeActions(variant: TreeVariant) {
 
       rename: async (node: KnowledgeTreeNode): Promise<void> => {
         const note = node.resourceType === 'note' ? await api.getNote(node.resourceId).catch(() => null) : null
-        if (note?.isLocked === 1) {
+        if (note?.isLocked) {
           toast.warning(t('notes.rename.locked'))
           return
         }

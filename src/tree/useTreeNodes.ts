@@ -61,7 +61,10 @@ function followTree(): () => void {
     // Where the live line is blocked, nobody else tells of it.
     if (change?.notebookId !== undefined || change?.isTrashed === 0) reloadSoon()
     if (!node) return
-    if (change.isTrashed === 1) return treeStore.dropLeaf(node.id)
+    if (change.isTrashed) {
+      treeStore.dropLeaf(node.id)
+      return
+    }
     const { title = node.title, isPinned = node.isPinned, isFavorite = node.isFavorite } = change
     treeStore.patchNode(node.id, { title, isPinned, isFavorite })
   }
@@ -103,9 +106,9 @@ function takeListedNote(note: ListedNote): boolean {
   const node = findNote(note.id)
   if (!node) {
     const isElsewhere = (note.workspaceId || personalWorkspace) !== getCurrentWorkspace()
-    return isElsewhere || note.isTrashed === 1
+    return isElsewhere || !!note.isTrashed
   }
-  if (note.isTrashed === 1) {
+  if (note.isTrashed) {
     treeStore.dropLeaf(node.id)
     return false
   }

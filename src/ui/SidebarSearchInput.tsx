@@ -104,7 +104,7 @@ export function SidebarSearchInput({
       setText(next)
     }
     const stops = [
-      on('sorna:sidebar-search-pending', (state) => setPending(state?.pending === true)),
+      on('sorna:sidebar-search-pending', (state) => setPending(!!state?.pending)),
       on('sorna:sidebar-search-sync', followText),
     ]
     return () => {

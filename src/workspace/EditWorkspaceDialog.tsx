@@ -29,7 +29,10 @@ export function EditWorkspaceDialog({ workspace, onClose, onSaved }: EditWorkspa
     event.preventDefault()
     if (isBusy || !form.name.trim()) return
     const change = workspaceChange(workspace, form)
-    if (Object.keys(change).length === 0) return onClose()
+    if (Object.keys(change).length === 0) {
+      onClose()
+      return
+    }
     void send(async () => {
       await api.updateWorkspace(workspace.id, change)
       toast.success(t('workspaceManagement.saveSuccess'))

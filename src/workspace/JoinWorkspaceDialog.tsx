@@ -23,7 +23,10 @@ export function JoinWorkspaceDialog({ onClose, onJoined }: JoinWorkspaceDialogPr
   const join = (event: SubmitEvent) => {
     event.preventDefault()
     if (isBusy) return
-    if (!code.trim()) return setError(t('joinWorkspace.missing'))
+    if (!code.trim()) {
+      setError(t('joinWorkspace.missing'))
+      return
+    }
     void send(async () => {
       const { alreadyMember, workspaceId, workspace } = await api.joinWorkspace(code.trim())
       if (alreadyMember) toast.info(t('joinWorkspace.already'))

@@ -87,7 +87,10 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
         const isAdded = await isStored(async () => {
           id = await talks.add()
         })
-        if (!isAdded) return refuse()
+        if (!isAdded) {
+          refuse()
+          return
+        }
       }
       const createdAt = new Date().toISOString()
       const asked: AiChatMessage = { id: questionId, role: 'user', content: question, createdAt }
@@ -97,7 +100,8 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
       show(id, [...before, asked, answer])
       if (!(await isStored(() => api.appendAiChatHistory(toStoredMessage(asked, id))))) {
         update(id, () => before)
-        return refuse()
+        refuse()
+        return
       }
       typed.taken()
       nameAfter(question, id)

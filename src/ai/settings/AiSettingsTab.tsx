@@ -44,7 +44,7 @@ function StatusPanel() {
   const [isSwitching, setSwitching] = useState(false)
   const [switchError, setSwitchError] = useState('')
   const error = switchError || (failure ? aiFailureText(failure, t('aiSettings.loadFailed')) : '')
-  const isOn = status?.enabled === true
+  const isOn = !!status?.enabled
 
   const toggle = async () => {
     setSwitching(true)

@@ -25,7 +25,7 @@ export function EmbeddingSettingsSection() {
   const { t } = useTranslation()
   const settings = useEmbeddingSettings()
   const { status, isLoading, isBusy, lacksProfile } = settings
-  const isConfigured = status?.index.configured === true
+  const isConfigured = !!status?.index.configured
   const warning = settings.isProfileMissing ? t('aiEmbedding.profileMissingWarning') : status?.embedding?.error
   return (
     <section aria-labelledby="ai-embedding-title">

@@ -37,7 +37,7 @@ export function readEmbeddingForm(settings: Partial<AiSettings>): EmbeddingSetti
     profileId: settings.ai_embedding_profile_id ?? '',
     url,
     key: '',
-    keySet: settings.ai_embedding_key_set === true,
+    keySet: !!settings.ai_embedding_key_set,
     keyUrl: url,
     model: settings.ai_embedding_model ?? '',
   }
@@ -91,7 +91,7 @@ export function mergeEmbeddingModelSuggestions(
     const id = model.id.trim()
     if (!id) continue
     const known = entries.get(id)
-    const isRecommended = model.recommended === true || known?.recommended === true
+    const isRecommended = !!model.recommended || !!known?.recommended
     entries.set(id, { id, name: model.name?.trim() || known?.name || id, recommended: isRecommended })
   }
   return [...entries.values()].sort(

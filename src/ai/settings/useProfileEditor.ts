@@ -25,7 +25,7 @@ export function useProfileEditor() {
   const [busy, setBusy] = useState<'saving' | 'testing' | 'activating' | null>(null)
   const [message, setMessage] = useState<Message | null>(null)
   const selected = profiles.find(({ id }) => id === selectedId)
-  const keepsKey = selected?.apiKeySet === true && hasSameOrigin(form.apiUrl, selected.apiUrl)
+  const keepsKey = !!selected?.apiKeySet && hasSameOrigin(form.apiUrl, selected.apiUrl)
   const discovery = useDiscovery(form, selectedId, keepsKey, setForm)
   const { clear } = discovery
 

@@ -25,7 +25,7 @@ interface ReadNote extends Writing {
 export function readNoteForAssistant(doc: Node, from: number, to: number): ReadNote {
   const textBefore = () => takePassage(doc, 0, from).text
   const $from = doc.resolve(from)
-  const isCode = $from.parent.type.spec.code === true && $from.sameParent(doc.resolve(to))
+  const isCode = !!$from.parent.type.spec.code && $from.sameParent(doc.resolve(to))
   if (isCode && from < to) {
     const selectedText = doc.textBetween(from, to, '\n')
     const asItStands = (text: string) => text

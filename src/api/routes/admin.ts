@@ -238,7 +238,7 @@ export const adminRoutes = {
       sendJson<OrphanCleanup>(
         'POST',
         withQuery('/data-file/cleanup-orphans', {
-          dryRun: dryRun === true ? '1' : undefined,
+          dryRun: dryRun ? '1' : undefined,
           graceHours: whenGiven(graceHours),
         }),
       ),
@@ -354,7 +354,7 @@ export const adminRoutes = {
       sendForm<{ repairedRows: number; size?: number; health: AttachmentHealthReport }>(
         route`/attachments/_repair/missing/${id}/upload`,
         [
-          ['force', options.force === true ? '1' : undefined],
+          ['force', options.force ? '1' : undefined],
           ['file', file],
         ],
         { sudoToken, failure: (status) => t('api.failed.repair', { status }) },

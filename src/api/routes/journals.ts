@@ -56,18 +56,15 @@ export const journalRoutes = {
   journals: {
     getOrCreateToday: async (localDate: string) => {
       const journal = await sendJson<JournalAnswer>('POST', '/journals/today', { localDate })
-      announceJournal(journal.existed === true ? 'journal-archive-repaired' : 'journal-created')
+      announceJournal(journal.existed ? 'journal-archive-repaired' : 'journal-created')
       return journal
     },
     checkToday: (date?: string) => getJson<JournalCheck>(withQuery('/journals/check', { date })),
     getOrCreateWorkspace: async (workspaceId: string, localDate: string) => {
       const path = route`/journals/workspace/${workspaceId}/resolve`
       const journal = await sendJson<JournalAnswer>('POST', path, { localDate })
-      if (journal.canWrite === true) {
-        announceJournal(
-          journal.existed === true ? 'workspace-journal-repaired' : 'workspace-journal-created',
-          workspaceId,
-        )
+      if (journal.canWrite) {
+        announceJournal(journal.existed ? 'workspace-journal-repaired' : 'workspace-journal-created', workspaceId)
       }
       return journal
     },

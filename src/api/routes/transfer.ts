@@ -250,7 +250,7 @@ export const transferRoutes = {
    */
   createMarkdownExportJob: (notes: ExportNoteRecord[] | Blob, options: MarkdownExportOptions = {}) => {
     const { workspaceId, inlineImages, layout, filenameBase } = options
-    const rest = JSON.stringify({ inlineImages: inlineImages === true, layout, filenameBase })
+    const rest = JSON.stringify({ inlineImages: !!inlineImages, layout, filenameBase })
     const records = notes instanceof Blob ? notes : notes.map((note) => JSON.stringify(note)).join()
     return directRequest<{ job: MarkdownExportJob }>(
       withQuery('/export/markdown-package/jobs', workspaceQuery(workspaceId ?? null)),
@@ -295,7 +295,7 @@ export const transferRoutes = {
         ...workspaceQuery(options.workspaceId),
         notebookId: options.notebookId,
         includeSubNotebooks: whenGiven(options.includeSubNotebooks),
-        includeTrashed: options.includeTrashed === true ? 'true' : undefined,
+        includeTrashed: options.includeTrashed ? 'true' : undefined,
       }),
     ),
   /** A package, as servers of before take it: `packageImports` shows a plan first, and can take it back. */

@@ -154,7 +154,7 @@ function closeDeletedNote(
   if (noteId === activeNote?.id) closeNote({ app: actions, getState })
   actions.removeNoteTab(noteId)
   if (!isFromHere(message)) {
-    toast.info(t(message.trashed === true ? 'noteList.noteMovedToTrash' : 'noteList.noteDeleted'))
+    toast.info(t(message.trashed ? 'noteList.noteMovedToTrash' : 'noteList.noteDeleted'))
   }
 }
 

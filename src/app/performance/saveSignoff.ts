@@ -66,7 +66,7 @@ export function installSaveSignoffRecorder(): SaveSignoffRecorder {
 }
 
 function createRecorder(): SaveSignoffRecorder {
-  const platform: SignoffPlatform = getDesktopBridge()?.isDesktop === true ? 'electron' : 'web'
+  const platform: SignoffPlatform = getDesktopBridge()?.isDesktop ? 'electron' : 'web'
   let phase = 'unmarked'
   let layoutShiftTotal = 0
   let saveSamples: SaveSignoffSample[] = []

@@ -51,7 +51,7 @@ function chooseDefaultTheme(): void {
 
 function markDesktopPlatform(): void {
   const bridge = getDesktopBridge()
-  if (bridge?.isDesktop === true && typeof bridge.platform === 'string') {
+  if (bridge?.isDesktop && typeof bridge.platform === 'string') {
     document.documentElement.dataset.desktopPlatform = bridge.platform
   }
 }

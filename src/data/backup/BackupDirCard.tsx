@@ -59,7 +59,7 @@ export function BackupDirCard({ status, write, onSwitched }: BackupDirCardProps)
     setRunning(null)
   }
 
-  const isUsable = verdict?.ok === true
+  const isUsable = !!verdict?.ok
   const facts = [
     t('dataManager.backup.dirCheckOk'),
     `→ ${verdict?.resolved ?? typed}`,

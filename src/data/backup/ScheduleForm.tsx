@@ -188,7 +188,7 @@ function scheduleIn(status: BackupStatus | null): AutoBackupSettings {
     mode: status.autoBackupMode === 'daily' ? 'daily' : 'interval',
     dailyAt: status.autoBackupDailyAt || usual.dailyAt,
     keepCount: status.autoBackupKeepCount ?? usual.keepCount,
-    emailOnSuccess: status.autoBackupEmailOnSuccess === true,
+    emailOnSuccess: !!status.autoBackupEmailOnSuccess,
     emailTo: status.autoBackupEmailTo ?? '',
   }
 }

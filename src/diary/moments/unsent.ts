@@ -124,7 +124,10 @@ export class UnsentMoment {
     } catch (error) {
       console.error('Diary media upload failed:', error)
       const message = messageOf(error, '')
-      if (file && isForLater(error) && (await keeping)) return this.changeItem(localKey, { status: 'waiting' })
+      if (file && isForLater(error) && (await keeping)) {
+        this.changeItem(localKey, { status: 'waiting' })
+        return
+      }
       if (tells) toast.error(message || t('diary.media.uploadFailed'))
       this.changeItem(localKey, { status: 'error', errorMessage: message || 'upload failed' })
     }

@@ -26,7 +26,7 @@ export function openAiAssistant(session: EditorSession): void {
   anchors.release(aiAssistance.get()?.anchor ?? null)
   aiAssistance.set({
     anchor,
-    isCode: $from.parent.type.spec.code === true && $from.sameParent($to),
+    isCode: !!$from.parent.type.spec.code && $from.sameParent($to),
     position: placeAssistant(editor.view.coordsAtPos(from), 28),
   })
 }

@@ -48,8 +48,14 @@ export async function insertFiles(
   const gaps = home?.gaps
   const isLeft = home !== undefined && (!editor || session.getNote().id !== noteId)
   if (files.length === 0) return
-  if (!noteId || !(isLeft || isEditorWritable(editor))) return tellAll(files, follow, t('editor.noWritableNote'))
-  if (session.isGuest()) return refuseGuestFiles()
+  if (!noteId || !(isLeft || isEditorWritable(editor))) {
+    tellAll(files, follow, t('editor.noWritableNote'))
+    return
+  }
+  if (session.isGuest()) {
+    refuseGuestFiles()
+    return
+  }
   if (position !== undefined && editor) {
     const { state, view } = editor
     const caret = Selection.near(state.doc.resolve(clampPosition(state.doc, position)))
@@ -63,7 +69,7 @@ export async function insertFiles(
   const failed: string[] = []
   let skipped: File[] = []
   const isHere = (anchor: InsertAnchor | null) =>
-    anchor?.active === true && anchor.noteId === noteId && session.getNote().id === noteId
+    !!anchor?.active && anchor.noteId === noteId && session.getNote().id === noteId
   function keepGap(place: number): void {
     const gap = gaps && skipped.length > 0 && isHere(end) ? anchors.take(place) : null
     if (gap) for (const file of skipped) gaps?.set(file, gap)
@@ -84,7 +90,8 @@ export async function insertFiles(
         else if (!insertAt(session, anchor, session.editor ? content(session.editor.schema) : undefined)) {
           // A lost place doesn't come back: what is left would only fill the server.
           notices.clear()
-          return tellAll(files.slice(index), follow, t('tiptap.attachmentInsertPositionLost'))
+          tellAll(files.slice(index), follow, t('tiptap.attachmentInsertPositionLost'))
+          return
         }
         if (anchor === end) keepGap(place)
         follow?.(file, 'done')

@@ -4,5 +4,5 @@ export const mobileMediaQuery = '(max-width: 767px), (pointer: coarse)'
 
 /** Where pictures and videos have sheets in place of small buttons. */
 export function isMobileMediaLayout(): boolean {
-  return isNativeApp() || window.matchMedia?.(mobileMediaQuery).matches === true
+  return isNativeApp() || !!window.matchMedia?.(mobileMediaQuery).matches
 }

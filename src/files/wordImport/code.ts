@@ -68,7 +68,7 @@ function markCode(part: Part): void {
   for (const [at, child] of children.entries()) {
     let next = at
     while (isBlank(next)) next += 1
-    const isBetween = next > at && found[at - 1] === true && found[next] === true
+    const isBetween = next > at && !!found[at - 1] && !!found[next]
     if (isBetween) {
       found[at] = true
       child.children = lineOf(blankLine)

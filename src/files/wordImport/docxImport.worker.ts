@@ -21,7 +21,10 @@ scope.addEventListener('message', async ({ data }: MessageEvent<ArrayBuffer>) =>
   tell({ type: 'preflight' })
   try {
     const result = await convertDocx(new Uint8Array(data), (archiveStats) => tell({ type: 'parse', archiveStats }))
-    if (!result.html.trim()) return tell({ type: 'empty' })
+    if (!result.html.trim()) {
+      tell({ type: 'empty' })
+      return
+    }
     const parseDurationMs = Math.round(performance.now() - start)
     tell(
       { type: 'result', result, parseDurationMs },

@@ -39,25 +39,31 @@ export async function parseDocxInWorker(
       worker.onmessage = ({ data }: MessageEvent<DocxWorkerMessage>) => {
         switch (data.type) {
           case 'preflight':
-            return onProgress({ stage: 'preflight', percent: 12, message: t('wordImport.says.preflight') })
+            onProgress({ stage: 'preflight', percent: 12, message: t('wordImport.says.preflight') })
+            return
           case 'parse': {
             const { archiveStats } = data
             const message = t('wordImport.says.parse')
-            return onProgress({ stage: 'parse', percent: 25, message, metrics: { archiveStats } })
+            onProgress({ stage: 'parse', percent: 25, message, metrics: { archiveStats } })
+            return
           }
           case 'result': {
             const imageCount = data.result.images.length
             const message = t('wordImport.says.images', { count: imageCount })
             onProgress({ stage: 'images', percent: 42, message, metrics: { imageCount } })
-            return resolve({ ...data.result, parseDurationMs: data.parseDurationMs })
+            resolve({ ...data.result, parseDurationMs: data.parseDurationMs })
+            return
           }
           case 'unsafe':
-            return reject(new DocxImportError('DOCX_UNSAFE', describeLimit(data.broken)))
+            reject(new DocxImportError('DOCX_UNSAFE', describeLimit(data.broken)))
+            return
           case 'empty':
-            return reject(importError('DOCX_EMPTY', 'empty'))
+            reject(importError('DOCX_EMPTY', 'empty'))
+            return
           case 'failed': {
             const message = data.message || t('word.damaged')
-            return reject(new DocxImportError('DOCX_PARSE_FAILED', message))
+            reject(new DocxImportError('DOCX_PARSE_FAILED', message))
+            return
           }
         }
       }

@@ -34,7 +34,10 @@ export function UrlImportPanel() {
   }
 
   const run = async () => {
-    if (!isAccepted) return say('error', t(wanted ? 'urlImport.unsupportedUrl' : 'urlImport.urlRequired'))
+    if (!isAccepted) {
+      say('error', t(wanted ? 'urlImport.unsupportedUrl' : 'urlImport.urlRequired'))
+      return
+    }
     say('importing', t('urlImport.importing'))
     try {
       const answer = await askBeforeLeaving(() => api.urlImport(wanted, notebookId || undefined))

@@ -228,7 +228,7 @@ function Options({ found: { counts, stats, warnings }, config, onChange, isDisab
               id={`${id}-${name}`}
               checked={config[name]}
               disabled={isDisabled}
-              onCheckedChange={(isOn) => change({ [name]: isOn === true })}
+              onCheckedChange={(isOn) => change({ [name]: !!isOn })}
             />
             {t(`favoritesImport.${switches[name]}`)}
           </label>

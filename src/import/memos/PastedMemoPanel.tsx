@@ -38,10 +38,16 @@ function PastedMemoPanel({ service }: { service: MemoService }) {
   }
 
   const parse = () => {
-    if (!pasted.trim()) return say('error', t(`${service}.jsonRequired`))
+    if (!pasted.trim()) {
+      say('error', t(`${service}.jsonRequired`))
+      return
+    }
     try {
       const found = parseMemos(pasted.trim(), t(`${service}.untitled`))
-      if (!found) return say('error', t(`${service}.invalidData`))
+      if (!found) {
+        say('error', t(`${service}.invalidData`))
+        return
+      }
       setMemos(found)
       setSelected(new Set(found.map(({ key }) => key)))
       say('parsed', t(`${service}.parseSuccess`, { count: found.length }))
@@ -72,7 +78,10 @@ function PastedMemoPanel({ service }: { service: MemoService }) {
               target,
             ),
       )
-      if (!success) return say('error', t(`${service}.importFailed`))
+      if (!success) {
+        say('error', t(`${service}.importFailed`))
+        return
+      }
       // What is stored would only come again.
       setSelected(new Set())
       say('done', t(`${service}.importSuccess`, { count }))

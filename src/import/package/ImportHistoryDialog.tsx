@@ -182,7 +182,7 @@ function About({ batch }: { batch: ImportBatch }) {
 function UndoBlock({ history, batch }: { history: ImportHistory; batch: ImportBatch }) {
   const { t } = useTranslation()
   const { status, undo, undoneAt } = batch
-  const mayUndo = undo?.available === true
+  const mayUndo = !!undo?.available
   const [title, words, tone] =
     status === 'undone'
       ? [

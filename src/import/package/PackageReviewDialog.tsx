@@ -244,7 +244,7 @@ function Ways({ first, strategy, isLoading, onChoose }: WaysProps) {
   const { t } = useTranslation()
   const colon = t('common.colon')
   const offer = first.package?.sync
-  const maySync = offer?.available === true
+  const maySync = !!offer?.available
   return (
     <section aria-label={t('packageReview.strategyTitle')}>
       <Heading>{t('packageReview.strategyTitle')}</Heading>

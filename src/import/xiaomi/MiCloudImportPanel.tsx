@@ -100,11 +100,17 @@ export function MiCloudImportPanel() {
 
   const connect = async () => {
     const wanted = cookie.trim()
-    if (!wanted) return say('error', t('miCloud.cookieRequired'))
+    if (!wanted) {
+      say('error', t('miCloud.cookieRequired'))
+      return
+    }
     say('verifying', t('miCloud.verifying'))
     try {
       const { valid, error } = await api.miCloudVerify(wanted)
-      if (!valid) return say('error', error || t('miCloud.cookieInvalid'))
+      if (!valid) {
+        say('error', error || t('miCloud.cookieInvalid'))
+        return
+      }
       saveMiCloudCookie(wanted)
       await list(wanted)
     } catch (error) {

@@ -88,7 +88,10 @@ export function MarkdownPreview({
     () => ({
       headingIds: new Map(anchors.map(({ pos, id }) => [pos, id])),
       scrollToAnchor: (id) => {
-        if (onAnchor) return onAnchor(id)
+        if (onAnchor) {
+          onAnchor(id)
+          return
+        }
         const position = anchors.find((anchor) => anchor.id === id)?.pos
         if (!container.current) return
         if (position !== undefined) scrollPreviewToPosition(container.current, position)

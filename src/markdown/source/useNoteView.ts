@@ -101,7 +101,7 @@ export function useNoteView(inputs: SourceEditorInputs, around: Around): NoteVie
       onCounts: (counts) => now().around.onCounts(counts),
       onShared: (isShared) => now().around.onShared?.(isShared),
       onHeadingsChange: (headings) => now().inputs.onHeadingsChange?.(headings),
-      mayJoin: () => now().inputs.mayJoin === true && realtimeClient.isOpen(),
+      mayJoin: () => !!now().inputs.mayJoin && realtimeClient.isOpen(),
       isIdle: () => now().inputs.isIdle?.() ?? true,
     }
     session = new SourceSession(view, sessionHost, manner?.pace)

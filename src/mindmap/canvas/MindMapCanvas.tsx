@@ -275,7 +275,10 @@ function useNodeActions(
         event.dataTransfer.setData('text/plain', id)
       },
       dragOver: (id, event: DragEvent) => {
-        if (!mayDropOn(id)) return setDropTarget(null)
+        if (!mayDropOn(id)) {
+          setDropTarget(null)
+          return
+        }
         event.preventDefault()
         event.dataTransfer.dropEffect = 'move'
         setDropTarget(id)

@@ -32,7 +32,7 @@ export function useCanvasGestures({ canvas, view, isSpaceHeld, onFrame }: Canvas
 
   const isOnEmptyCanvas = (target: EventTarget) =>
     target instanceof Element &&
-    canvas.current?.contains(target) === true &&
+    !!canvas.current?.contains(target) &&
     !target.closest(
       '[data-mindmap-node-id], [data-mindmap-floating-toolbar], [data-sorna-mindmap-minimap], button, input',
     )
@@ -67,7 +67,10 @@ export function useCanvasGestures({ canvas, view, isSpaceHeld, onFrame }: Canvas
       onPointerMove: (event: PointerEvent) => {
         const now = gesture.current
         if (!now || now.pointerId !== event.pointerId) return
-        if (now.mode === 'select') return setMarquee(frameTo(now, event))
+        if (now.mode === 'select') {
+          setMarquee(frameTo(now, event))
+          return
+        }
         const place = { x: now.from.x + event.clientX - now.startX, y: now.from.y + event.clientY - now.startY }
         cancelAnimationFrame(frame.current)
         frame.current = requestAnimationFrame(() => view.set({ ...view.get(), ...place, userSet: true }))
@@ -85,7 +88,10 @@ export function useCanvasGestures({ canvas, view, isSpaceHeld, onFrame }: Canvas
           return
         }
         const drawn = frameTo(now, event)
-        if (drawn.width <= smallest && drawn.height <= smallest) return onFrame(null)
+        if (drawn.width <= smallest && drawn.height <= smallest) {
+          onFrame(null)
+          return
+        }
         const { x, y, zoom } = view.get()
         onFrame({
           x: (drawn.x - x) / zoom,

@@ -50,7 +50,7 @@ function buildMindMapLayoutNode(
   parent: MindMapLayoutNode | null = null,
 ): MindMapLayoutNode {
   const { id, text } = data
-  const isCollapsed = data.collapsed === true
+  const isCollapsed = !!data.collapsed
   const node: MindMapLayoutNode = {
     id,
     text,

@@ -15,7 +15,7 @@ export const convertFormat: NoteCommand = {
   id: 'convert_format',
   label: ([note]) => t(isMarkdown(note) ? 'tree.menu.toRichText' : 'tree.menu.toMarkdown'),
   icon: () => <ArrowLeftRight />,
-  isOffered: ([note]) => (note?.isLocked === 1 ? 'disabled' : note !== undefined),
+  isOffered: ([note]) => (note?.isLocked ? 'disabled' : note !== undefined),
   async run(context, [listed]) {
     if (!listed) return
     const targetFormat: ContentFormat = isMarkdown(listed) ? 'tiptap-json' : 'markdown'

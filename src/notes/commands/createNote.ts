@@ -64,7 +64,7 @@ export function newNote(notebookId: string, kind: Exclude<NoteCreateKind, 'word'
 }
 
 async function asFavorite(note: Note): Promise<Note> {
-  if (note.isFavorite === 1) return note
+  if (note.isFavorite) return note
   try {
     return await api.updateNote(note.id, { isFavorite: 1 })
   } catch {

@@ -11,7 +11,7 @@ type State = readonly [labelKey: TextKey, icon: LucideIcon]
 
 /** Turns a flag round; of several notes, the first one's decides. */
 function flagCommand(id: string, flag: NoteFlag, off: State, on: State): NoteCommand {
-  const isOn = ([note]: readonly CommandNote[]) => note?.[flag] === 1
+  const isOn = ([note]: readonly CommandNote[]) => !!note?.[flag]
   const stateOf = (notes: readonly CommandNote[]) => (isOn(notes) ? on : off)
   return {
     id,

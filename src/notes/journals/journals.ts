@@ -38,7 +38,7 @@ export async function getOrCreateJournal(dateKey: string, scope = resolveJournal
   return {
     id: String(answer.id),
     title: answer.title || dateKey,
-    existed: answer.existed === true,
+    existed: !!answer.existed,
     canWrite: kind === 'personal' || answer.canWrite !== false,
     workspaceId,
     scope: kind,
@@ -54,7 +54,7 @@ export async function checkJournal(
     ? await api.journals.checkWorkspace(workspaceId, dateKey)
     : await api.journals.checkToday(dateKey)
   return {
-    exists: answer.exists === true,
+    exists: !!answer.exists,
     noteId: answer.noteId ? String(answer.noteId) : null,
     canWrite: kind === 'personal' || answer.canWrite !== false,
   }

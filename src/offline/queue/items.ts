@@ -61,7 +61,7 @@ export function isExpired(item: OfflineQueueItem): boolean {
 }
 
 export function isVersionConflictItem(item: QueueFailure): boolean {
-  return item.conflict === true || item.errorCode === 'VERSION_CONFLICT'
+  return !!item.conflict || item.errorCode === 'VERSION_CONFLICT'
 }
 
 /** The item's text. */

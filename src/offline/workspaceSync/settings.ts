@@ -38,8 +38,7 @@ function scoped(key: string): string {
 /** An application of its own that talks to a server elsewhere is expected to work without it. */
 function isOnByDefault(): boolean {
   const platform = getNativePlatform()
-  const isApp =
-    getDesktopBridge()?.isDesktop === true || isNativeApp() || (platform !== undefined && platform !== 'web')
+  const isApp = !!getDesktopBridge()?.isDesktop || isNativeApp() || (platform !== undefined && platform !== 'web')
   try {
     const { hostname } = new URL(getServerUrl())
     return isApp && !['localhost', '::1', '[::1]'].includes(hostname) && !hostname.startsWith('127.')

@@ -222,7 +222,8 @@ function useLatestText(session: NoteSession) {
         await bringToServer(session)
       } catch (error) {
         console.error('[NoteSplitDialog] not saved:', error)
-        return setLoadError(t('noteSplit.notSaved'))
+        setLoadError(t('noteSplit.notSaved'))
+        return
       }
       try {
         const latest = await readNoteFromServer(session.noteId)

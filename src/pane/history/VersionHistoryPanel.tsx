@@ -61,7 +61,10 @@ export function VersionHistoryPanel(props: VersionHistoryPanelProps) {
 
   const select = async (version: NoteVersion) => {
     const isLatest = ask()
-    if (selected?.version.id === version.id) return setSelected(null)
+    if (selected?.version.id === version.id) {
+      setSelected(null)
+      return
+    }
     setSelected({ version })
     try {
       const full = await api.getNoteVersion(noteId, version.id)
@@ -333,7 +336,8 @@ function RestoreButtons(props: Restoring & { versionId: string }) {
     } catch (error) {
       console.error('恢复版本失败:', error)
       toast.error(t('versionPanel.notSaved'))
-      return setRestoring(false)
+      setRestoring(false)
+      return
     }
     try {
       onRestore(await api.restoreNoteVersion(noteId, versionId))

@@ -33,7 +33,10 @@ export function CreateUserDialog({ form, onChange, withTabSudo, onClose, onCreat
     event.preventDefault()
     if (isBusy) return
     const fault = passwordFault(form)
-    if (fault) return setError(t(fault))
+    if (fault) {
+      setError(t(fault))
+      return
+    }
     const { password, role } = form
     const user = {
       username: form.username.trim(),

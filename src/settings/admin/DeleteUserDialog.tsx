@@ -61,7 +61,10 @@ export function DeleteUserDialog({ user, withTabSudo, onClose, onDeleted }: Dele
   }, [user.id, t, setError])
 
   const confirm = () => {
-    if (isTransfer && !transferToId) return setError(t('userManagement.deleteNeedReceiver'))
+    if (isTransfer && !transferToId) {
+      setError(t('userManagement.deleteNeedReceiver'))
+      return
+    }
     void send(async () => {
       const done = await withTabSudo(
         (token) => api.adminDeleteUser(user.id, token, isTransfer ? transferToId : undefined),

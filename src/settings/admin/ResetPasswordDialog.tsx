@@ -28,7 +28,10 @@ export function ResetPasswordDialog({ user, withTabSudo, onClose }: ResetPasswor
     event.preventDefault()
     if (isBusy) return
     const fault = passwordFault(form)
-    if (fault) return setError(t(fault))
+    if (fault) {
+      setError(t(fault))
+      return
+    }
     void send(async () => {
       const done = await withTabSudo((token) => api.adminResetUserPassword(user.id, form.password, token))
       if (done === 'cancelled') return

@@ -30,7 +30,10 @@ export function OfflineSyncSettingsPanel() {
   const switchId = useId()
 
   const toggle = (enabled: boolean) => {
-    if (!enabled) return setSettings(switchOffOfflineWorkspaceSync())
+    if (!enabled) {
+      setSettings(switchOffOfflineWorkspaceSync())
+      return
+    }
     // Browsers short of room clear what nobody has asked them to keep. Whether they agree changes nothing here.
     navigator.storage?.persist?.().catch(() => {})
     setSettings(updateOfflineSyncSettings({ enabled, paused: false }))

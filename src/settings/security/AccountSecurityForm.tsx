@@ -52,11 +52,17 @@ export function AccountSecurityForm() {
     if (isSubmitting || successText) return
     setError('')
     const read = readAccountChange(form, stored)
-    if ('fault' in read) return fail(t(`securitySettings.${read.fault}`))
+    if ('fault' in read) {
+      fail(t(`securitySettings.${read.fault}`))
+      return
+    }
     setSubmitting(true)
     try {
       // A new password ends in a reload.
-      if (read.change.newPassword && !(await saveBeforeLeaving())) return setSubmitting(false)
+      if (read.change.newPassword && !(await saveBeforeLeaving())) {
+        setSubmitting(false)
+        return
+      }
       await api.updateSecurity(read.change)
       edit(noSecrets)
       if (read.change.newPassword) {

@@ -11,7 +11,7 @@ import './texts'
 export function SecuritySettingsPage() {
   const { t } = useTranslation()
   const user = useCurrentUser()
-  const isDemo = user?.isDemo === true
+  const isDemo = !!user?.isDemo
   return (
     // Nothing typed, opened or confirmed for one account may reach the next.
     <div key={user?.id ?? getTokenUserId()}>

@@ -38,8 +38,14 @@ export function AccessTokenDialog(props: AccessTokenDialogProps) {
     event.preventDefault()
     const name = form.name.trim()
     setError('')
-    if (!resourceOnly && !name) return setError(t('accessTokens.nameMissing'))
-    if (!resourceOnly && form.scopes.length === 0) return setError(t('accessTokens.scopeMissing'))
+    if (!resourceOnly && !name) {
+      setError(t('accessTokens.nameMissing'))
+      return
+    }
+    if (!resourceOnly && form.scopes.length === 0) {
+      setError(t('accessTokens.scopeMissing'))
+      return
+    }
     void send(() => onSubmit({ ...form, name }))
   }
   return (

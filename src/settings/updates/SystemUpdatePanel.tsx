@@ -55,7 +55,10 @@ function Panel() {
     ask(async (sudoToken) => {
       setPreflight(null)
       const result = await systemUpdate.preflight(version, sudoToken)
-      if (!result.noOp) return setPreflight(result)
+      if (!result.noOp) {
+        setPreflight(result)
+        return
+      }
       serverUpgrade.showError(t('systemUpgrade.upToDate'))
       await serverUpgrade.load()
     })

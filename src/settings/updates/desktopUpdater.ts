@@ -173,7 +173,10 @@ export function createDesktopUpdater() {
     async installNow() {
       hasFlushed = false
       show({ isBusy: true })
-      if (!(await saveBeforeLeaving())) return show({ isBusy: false })
+      if (!(await saveBeforeLeaving())) {
+        show({ isBusy: false })
+        return
+      }
       try {
         await quitAndInstallDesktopUpdate()
       } catch (error) {

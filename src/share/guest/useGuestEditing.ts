@@ -202,7 +202,10 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
     if (copy.permission === 'edit_auth') {
       try {
         known = await askForViewer()
-        if (!known) return goToSignIn(shareToken)
+        if (!known) {
+          goToSignIn(shareToken)
+          return
+        }
       } catch (error) {
         toast.error(messageOf(error, t('guestPage.loadFailed')))
         return

@@ -82,7 +82,10 @@ export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
   }
 
   const refreshComments = async () => {
-    if (!isPublic) return setComments(noComments)
+    if (!isPublic) {
+      setComments(noComments)
+      return
+    }
     try {
       setComments(await publicationApi.getManagedComments(notebookId))
     } catch (error) {

@@ -105,7 +105,10 @@ export function usePublicNotebook(token: string) {
   const goToSignIn = () => navigateToAppPath(`/login?redirect=${encodeURIComponent(`/public/${token}`)}`)
 
   const join = async () => {
-    if (!hasStoredToken()) return goToSignIn()
+    if (!hasStoredToken()) {
+      goToSignIn()
+      return
+    }
     if (isJoining) return
     setJoining(true)
     try {

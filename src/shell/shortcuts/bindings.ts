@@ -100,7 +100,7 @@ export function findShortcutConflicts(id: string, chord: Chord, platform: Shortc
         .filter((other) =>
           resolveShortcutBindings(other, platform, surface).some((taken) => comboConflictKey(taken, platform) === key),
         )
-        .map((other) => ({ surface, commandId: other.id, customizable: other.customizable === true })),
+        .map((other) => ({ surface, commandId: other.id, customizable: !!other.customizable })),
     )
 }
 

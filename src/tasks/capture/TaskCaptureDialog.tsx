@@ -107,7 +107,10 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
       shelf.drop(keptAs)
       notifyTaskInboxChanged({ taskId: task?.id ?? capture.clientKey, count })
       toast.success(t('tasks.capture.saved'))
-      if (!keepsOpen) return onClose()
+      if (!keepsOpen) {
+        onClose()
+        return
+      }
       setTitle('')
       setDescription('')
       setSource(globalSource())

@@ -43,7 +43,10 @@ export function DependencyArea(props: DependencyAreaProps) {
   const nameOf = (id: string) => titleText(byId.get(id)?.title ?? id)
 
   const add = () => {
-    if (wouldCreateDependencyCycle(dependencies, chosen, task.id)) return setError(cycle)
+    if (wouldCreateDependencyCycle(dependencies, chosen, task.id)) {
+      setError(cycle)
+      return
+    }
     void send(async () => {
       try {
         await onCreate(chosen, task.id)

@@ -61,7 +61,7 @@ export function useTaskMetadata() {
         if (!(await attempt(() => taskMetadata.setLabels(taskId, labelIds)))) putLabels(taskId, before)
       },
       toggle: async (task: Task) => {
-        const isCompleted = task.isCompleted === 1 ? 0 : 1
+        const isCompleted = task.isCompleted ? 0 : 1
         await attempt(async () => {
           const answer = await api.updateTask(task.id, { isCompleted, status: isCompleted ? 'done' : 'todo' })
           setTasks((known) =>

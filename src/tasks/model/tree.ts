@@ -20,7 +20,7 @@ export interface TaskProgress {
 
 type TaskOrder = (a: Task, b: Task) => number
 
-export const isDone = (task: Pick<Task, 'isCompleted'>) => task.isCompleted === 1
+export const isDone = (task: Pick<Task, 'isCompleted'>) => !!task.isCompleted
 
 /** Ties keep the order in which the tasks came. */
 export function orderTasksIncompleteFirst(tasks: readonly Task[], compare: TaskOrder = () => 0): Task[] {

@@ -19,7 +19,7 @@ export const underWay = { sending: true, sender: pageId } as const
 
 /** A window that is open sends it by itself, beside all that waits. */
 export function isUnderWay({ sending, sender }: TaskOfflineOp): boolean {
-  return sending === true && (sender === pageId || isOtherPageOpen(sender))
+  return !!sending && (sender === pageId || isOtherPageOpen(sender))
 }
 
 /** Later changes may join it, and a deletion may drop it. */

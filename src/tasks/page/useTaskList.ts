@@ -238,7 +238,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
         const state = { isCompleted, status: isCompleted ? 'done' : 'todo' } as const
         void change(
           patched(id, state),
-          () => api.toggleTask(id, isCompleted === 1),
+          () => api.toggleTask(id, !!isCompleted),
           (error) => toast.error(refusalText(error, t('tasks.toast.updateFailed'))),
         )
       },

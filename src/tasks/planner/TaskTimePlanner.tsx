@@ -409,7 +409,7 @@ function BlockCard(props: BlockCardProps) {
   const { t } = useTranslation()
   const isChinese = resolvedLanguage() === 'zh-CN'
   const pencil = useRef<HTMLButtonElement>(null)
-  const isCompleted = block.isCompleted === 1
+  const isCompleted = !!block.isCompleted
   const minutes = minutesBetween(block.startAt, block.endAt)
   const wasEdited = useRef(isEdited)
   useEffect(() => {

@@ -29,7 +29,7 @@ export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
   const show = useCallback(
     (next: TaskReminder[]) => {
       setReminders(next)
-      onCountChange(taskId, next.filter(({ enabled }) => enabled === 1).length)
+      onCountChange(taskId, next.filter(({ enabled }) => !!enabled).length)
     },
     [taskId, onCountChange],
   )
@@ -94,7 +94,7 @@ export function ReminderBox({ task, onCountChange }: ReminderBoxProps) {
             <p className="text-quaternary text-sm">{t('tasks.reminder.noReminders')}</p>
           )}
           {list.map((reminder) => {
-            const isOn = reminder.enabled === 1
+            const isOn = !!reminder.enabled
             const others = list.filter((one) => one !== reminder)
             const label = describeReminderOffset(reminder.offsetMinutes, t)
             return (

@@ -83,9 +83,12 @@ function CustomRule({ task, save }: RepeatEditorProps) {
 
   const chooseCalendar = (calendar: RepeatRuleDraft['calendar']) => {
     const due = taskDueDay(task)
-    if (calendar !== 'lunar' || !due) return change({ calendar })
+    if (calendar !== 'lunar' || !due) {
+      change({ calendar })
+      return
+    }
     const { month, day } = toLunarDate(due)
-    return change({ calendar, lunarMonth: month, lunarDay: day })
+    change({ calendar, lunarMonth: month, lunarDay: day })
   }
   return (
     <>

@@ -271,7 +271,7 @@ function readTask(fields: Fields, index: number): TaskBackupTask {
     repeatGroupId: cleanOptionalText(fields.repeatGroupId, 200),
     repeatGeneratedFromSourceId: idOf(fields, 'repeatGeneratedFromSourceId', 'repeatGeneratedFromId'),
     repeatRuleJson: Object.keys(rule).length > 0 ? serializeRepeatRule(rule) : null,
-    completedAt: normalizeCompletedAt(fields.completedAt, isCompleted === 1),
+    completedAt: normalizeCompletedAt(fields.completedAt, !!isCompleted),
     ...readPlainFields(fields),
   }
 }

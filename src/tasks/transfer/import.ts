@@ -412,7 +412,7 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
       }
       const reminder = await server.createReminder(taskId, offsetMinutes)
       created.reminders.push(reminder.id)
-      if (!enabled || snoozedUntil) await server.updateReminder(reminder.id, { enabled: enabled === 1, snoozedUntil })
+      if (!enabled || snoozedUntil) await server.updateReminder(reminder.id, { enabled: !!enabled, snoozedUntil })
       own.push(reminder)
       result.createdReminders += 1
       restored()

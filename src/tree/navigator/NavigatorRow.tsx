@@ -67,11 +67,11 @@ export const NavigatorRow = memo(function NavigatorRow(props: NavigatorRowProps)
           </span>
           {details && <span className="block truncate text-tertiary text-xs">{details}</span>}
         </span>
-        {node.isPasswordProtected === 1 && (
+        {!!node.isPasswordProtected && (
           <Lock role="img" aria-label={t('tree.badge.protected')} className="size-3.5 text-faint" />
         )}
-        {!isFolder && node.isPinned === 1 && <Pin role="img" aria-label={t('tree.badge.pinned')} className={mark} />}
-        {!isFolder && node.isFavorite === 1 && (
+        {!isFolder && !!node.isPinned && <Pin role="img" aria-label={t('tree.badge.pinned')} className={mark} />}
+        {!isFolder && !!node.isFavorite && (
           <Star
             role="img"
             aria-label={t('tree.badge.favorite')}

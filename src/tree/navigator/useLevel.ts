@@ -45,7 +45,7 @@ export function useListPlace(
   const tops = useRef(new Map<string, number>())
   const last = useRef({ list, folder })
   // Read while rendering: with the new list, the row that has the keyboard goes.
-  const hasKeyboard = scroller.current?.contains(document.activeElement) === true
+  const hasKeyboard = !!scroller.current?.contains(document.activeElement)
   useLayoutEffect(() => {
     const box = scroller.current
     const before = last.current

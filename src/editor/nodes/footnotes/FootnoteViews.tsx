@@ -65,7 +65,10 @@ export function FootnoteDefinitionView(view: NodeViewProps) {
     () => ({ identifier, content }),
     (texts) => {
       const next = { identifier: texts.identifier.trim(), content: texts.content.trim() }
-      if (!next.identifier && !next.content) return view.deleteNode()
+      if (!next.identifier && !next.content) {
+        view.deleteNode()
+        return
+      }
       const changes = {
         ...(next.identifier && next.identifier !== identifier && { identifier: next.identifier }),
         ...(next.content !== content && { content: next.content }),

@@ -97,7 +97,10 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
   })
   /** A link needs something in the text to lead to. What the note's own editor holds goes to the server before it. */
   const selectBlock = async (target: NoteSearchHit, block: NoteBlockSummary) => {
-    if (!block.isUnmarked) return select(target, block)
+    if (!block.isUnmarked) {
+      select(target, block)
+      return
+    }
     if (marking) return
     setMarking(block.blockId)
     try {

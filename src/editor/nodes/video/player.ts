@@ -15,7 +15,10 @@ export function formatVideoDuration(seconds: number): string {
 }
 
 export async function togglePlaying(player: HTMLVideoElement): Promise<void> {
-  if (!player.paused && !player.ended) return player.pause()
+  if (!player.paused && !player.ended) {
+    player.pause()
+    return
+  }
   try {
     await player.play()
   } catch (error) {
