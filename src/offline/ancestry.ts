@@ -195,10 +195,14 @@ export function rebase<T extends object>(
   const next = { ...payload } as T & NotePayload
   let changes = false
   let isJoined = false
+  const isConverted = isOtherFormat(payload, server)
+  // A note may be given back an older format, with the text it had then: the newer one is no successor to that.
+  const isOwnPast = (field: 'title' | 'content') =>
+    descendsFrom(ancestry, field, server[field]) && !(isConverted && field === 'content')
   for (const field of ['title', 'content'] as const) {
     const mine = next[field]
     if (typeof mine !== 'string' || mine === server[field]) continue
-    if (descendsFrom(ancestry, field, server[field])) changes = true
+    if (isOwnPast(field)) changes = true
     else if (contentFingerprint(mine) === ancestry?.base?.[field] && (field === 'title' || unattended)) {
       delete next[field]
       if (field === 'content') delete next.contentText
@@ -214,14 +218,14 @@ export function rebase<T extends object>(
       if (!joined) return { kind: 'conflict' }
       next.content = joined.content
       next.contentText = joined.contentText
-      if (isOtherFormat(next, server)) next.contentFormat = server.contentFormat ?? 'tiptap-json'
+      if (isConverted) next.contentFormat = server.contentFormat ?? 'tiptap-json'
       isJoined = true
       if (!joined.isDelivered) changes = true
     }
   }
   if (next.contentFormat && next.contentFormat !== (server.contentFormat ?? 'tiptap-json')) {
     // On a text that somebody else wrote, the format would be a wrong label.
-    if (typeof next.content === 'string' || descendsFrom(ancestry, 'content', server.content)) changes = true
+    if (typeof next.content === 'string' || isOwnPast('content')) changes = true
     else delete next.contentFormat
   }
   const others = Object.keys(next).some((name) => name !== 'version' && !isTextField(name))
