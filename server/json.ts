@@ -1,6 +1,6 @@
 /** Of one text from outside. A few kilobytes of "{}," unpack to more values than there is memory. */
 const maxValues = 2_000_000
-const deepest = 2_000
+const maxDepth = 2_000
 
 /** Undefined: it is no JSON, or holds more than anything of ours does. */
 export function parseJson(text: Buffer): unknown {
@@ -31,7 +31,7 @@ export function holdsTooMuch(text: Buffer): boolean {
     } else if (sign === 0x5d || sign === 0x7d) {
       depth -= 1
     }
-    if (values > maxValues || depth > deepest) return true
+    if (values > maxValues || depth > maxDepth) return true
   }
   return false
 }

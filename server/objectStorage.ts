@@ -20,7 +20,7 @@ interface StorageSettings {
 export type ObjectStorage = Awaited<ReturnType<typeof openObjectStorage>>
 
 /** Ends before a page gives up waiting. */
-const longest = 18_000
+const requestTimeout = 18_000
 /** Large files take as long as they need, but a line that has gone silent would hold up everything behind them. */
 const maxSilence = 120_000
 
@@ -49,12 +49,12 @@ export async function openObjectStorage(settings: StorageSettings) {
     requestHandler: {
       httpAgent: new HttpAgent(network),
       httpsAgent: new HttpsAgent(network),
-      connectionTimeout: longest,
+      connectionTimeout: requestTimeout,
       socketTimeout: maxSilence,
     },
   })
   const { bucket: Bucket } = settings
-  const soon = () => ({ abortSignal: AbortSignal.timeout(longest) })
+  const soon = () => ({ abortSignal: AbortSignal.timeout(requestTimeout) })
 
   async function put(Key: string, Body: string | Uint8Array, type: string, cache = 'no-cache'): Promise<void> {
     const command = new PutObjectCommand({ Bucket, Key, Body, ContentType: type, CacheControl: cache })

@@ -8,7 +8,7 @@ interface Waiting<Job> {
   reject(error: Error): void
 }
 
-const longest = 60_000
+const workTimeout = 60_000
 const idle = 60_000
 
 /**
@@ -35,7 +35,7 @@ export function createWorkQueue<Job>(module: URL): (job: Job) => Promise<unknown
     const id = ++lastId
     worker ??= start()
     worker.ref()
-    const timer = setTimeout(() => fail(new Error('This took too long.')), longest)
+    const timer = setTimeout(() => fail(new Error('This took too long.')), workTimeout)
     running = { ...taken, id, timer }
     worker.postMessage({ id, job: taken.job })
   }

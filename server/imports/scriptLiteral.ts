@@ -8,7 +8,7 @@ export function readScriptObject(script: string, name: string): Record<string, L
   const assigned = script.indexOf(`${name} = {`)
   if (assigned === -1) return undefined
   let at = assigned + name.length + 3
-  const deepest = 50
+  const maxDepth = 50
 
   function blanks(): void {
     for (;;) {
@@ -32,7 +32,7 @@ export function readScriptObject(script: string, name: string): Record<string, L
   function value(depth: number): Literal {
     blanks()
     const next = script[at] ?? ''
-    if (depth > deepest || at >= script.length) throw new SyntaxError('This is no plain object.')
+    if (depth > maxDepth || at >= script.length) throw new SyntaxError('This is no plain object.')
     if (next === '{') return record(depth)
     if (next === '[') return list(depth)
     let read: Literal = null

@@ -28,9 +28,9 @@ export interface Copyist {
 const fullPage = 4 * 2 ** 20
 
 /** Devices that have been away for longer begin anew. */
-const longestAbsence = '-90 days'
+const maxAbsence = '-90 days'
 /** Nobody needs longer for the first copy, which is known only when it is whole. */
-const longestFirstCopy = '-7 days'
+const maxFirstCopyAge = '-7 days'
 
 /**
  * What a device is sent to keep a space readable without the server: the living notes that its user may read, outside of
@@ -145,7 +145,7 @@ export function createSpaceCopy(services: Services) {
 
 /** At the server's start: deletions that every copy of their space knows, also where there is none. */
 export function forgetOldDeletions({ db, transaction }: Pick<Services, 'db' | 'transaction'>): void {
-  const known = `changedAt < datetime(CURRENT_TIMESTAMP, '${longestFirstCopy}')
+  const known = `changedAt < datetime(CURRENT_TIMESTAMP, '${maxFirstCopyAge}')
     AND sequence <= IFNULL((SELECT MIN(sequence) FROM offline_copies WHERE space = note_changes.space), sequence)
     AND NOT EXISTS (
       SELECT 1 FROM notes WHERE id = note_changes.noteId AND COALESCE(workspaceId, userId) = note_changes.space)
@@ -153,7 +153,7 @@ export function forgetOldDeletions({ db, transaction }: Pick<Services, 'db' | 't
       SELECT 1 FROM notebooks
       WHERE 'notebook:' || id = note_changes.noteId AND COALESCE(workspaceId, userId) = note_changes.space)`
   transaction(() => {
-    db.prepare('DELETE FROM offline_copies WHERE seenAt < datetime(CURRENT_TIMESTAMP, ?)').run(longestAbsence)
+    db.prepare('DELETE FROM offline_copies WHERE seenAt < datetime(CURRENT_TIMESTAMP, ?)').run(maxAbsence)
     db.prepare(
       `INSERT INTO forgotten_changes SELECT space, MAX(sequence) FROM note_changes WHERE ${known} GROUP BY space
        ON CONFLICT DO UPDATE SET sequence = MAX(sequence, excluded.sequence)`,

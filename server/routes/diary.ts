@@ -33,7 +33,7 @@ const columns = `moments.id, moments.userId, moments.workspaceId, contentText, m
   (SELECT COALESCE(NULLIF(displayName, ''), username) FROM users
      WHERE users.id = moments.userId AND moments.workspaceId IS NOT NULL) AS creatorName`
 const maxPictures = 9
-const largest = { image: 10 * 2 ** 20, video: 100 * 2 ** 20 }
+const maxSize = { image: 10 * 2 ** 20, video: 100 * 2 ** 20 }
 const pageSize = 20
 const moods = 'happy excited peaceful thinking tired sad angry sick love cool laugh shock'.split(' ')
 
@@ -239,7 +239,7 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     })
     const mimeType = mediaTypeOf(await files.start(file.id, 64))
     const type = mimeType?.startsWith('video/') ? 'video' : 'image'
-    if (!mimeType || mimeType === 'image/svg+xml' || file.size > largest[type]) {
+    if (!mimeType || mimeType === 'image/svg+xml' || file.size > maxSize[type]) {
       db.prepare('DELETE FROM attachments WHERE id = ?').run(file.id)
       await files.remove(file.id)
       if (!mimeType || mimeType === 'image/svg+xml') {

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from 'react'
 import { api } from '@/api'
 import type { NoteTransferPreview, NoteTransferRequest, NoteTransferResult } from '@/api/routes/noteTransfers'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
-import { type TextIn, t } from '@/i18n'
+import { t } from '@/i18n'
 import { announce, on } from '@/lib/events'
 import { latest } from '@/lib/latest'
 import { messageOf } from '@/lib/messageOf'
@@ -18,7 +18,7 @@ type Work = 'check' | 'run'
 /** Everything about one transfer: where from, where to, and the check that it needs before it runs. */
 export function useNoteTransfer() {
   const teams = useWorkspaces()
-  const spaces = [{ id: personalWorkspace, name: say('personal'), icon: '👤' }, ...teams]
+  const spaces = [{ id: personalWorkspace, name: t('noteTransfer.personal'), icon: '👤' }, ...teams]
   const [source, setSource] = useState(getCurrentWorkspace)
   const [wantedTarget, setWantedTarget] = useState('')
   const others = spaces.filter(({ id }) => id !== source)
@@ -61,7 +61,7 @@ export function useNoteTransfer() {
     } catch (error) {
       if (!isLatest()) return
       setNotes([])
-      setError(messageOf(error, say('sourceFailed')))
+      setError(messageOf(error, t('noteTransfer.sourceFailed')))
     }
   }
 
@@ -76,7 +76,7 @@ export function useNoteTransfer() {
     } catch (error) {
       if (!isLatest()) return
       setNotebooks([])
-      setError(messageOf(error, say('targetFailed')))
+      setError(messageOf(error, t('noteTransfer.targetFailed')))
     }
   }
 
@@ -108,12 +108,12 @@ export function useNoteTransfer() {
   /** What was typed last goes along. Words that can't reach the server now would be left behind. */
   const sendFirst = async () => {
     const waiting = await sendWaitingNotes()
-    if ([...chosen].some((id) => waiting.has(id))) throw new Error(say('stillWaiting'))
+    if ([...chosen].some((id) => waiting.has(id))) throw new Error(t('noteTransfer.stillWaiting'))
   }
 
   const check = async () => {
-    if (chosen.size === 0) return toast.warning(say('chooseNotes'))
-    if (!notebookId) return toast.warning(say('chooseNotebook'))
+    if (chosen.size === 0) return toast.warning(t('noteTransfer.chooseNotes'))
+    if (!notebookId) return toast.warning(t('noteTransfer.chooseNotebook'))
     const isLatest = askCheck()
     setWork('check')
     setError('')
@@ -123,13 +123,13 @@ export function useNoteTransfer() {
       const answer = await api.noteTransfers.preview(request())
       if (isLatest()) {
         setPreview(answer)
-        if (answer.canExecute) toast.success(say('checkPassed'))
-        else toast.warning(say('checkBlocked'))
+        if (answer.canExecute) toast.success(t('noteTransfer.checkPassed'))
+        else toast.warning(t('noteTransfer.checkBlocked'))
       }
     } catch (error) {
       if (isLatest()) {
         setPreview(null)
-        setError(messageOf(error, say('checkFailed')))
+        setError(messageOf(error, t('noteTransfer.checkFailed')))
       }
     }
     setWork(null)
@@ -141,9 +141,9 @@ export function useNoteTransfer() {
     const isConfirmed =
       mode === 'copy' ||
       (await showConfirmDialog({
-        title: say('confirmMove'),
+        title: t('noteTransfer.confirmMove'),
         description: t('noteTransfer.moveText', { count }),
-        confirmText: say('runMove'),
+        confirmText: t('noteTransfer.runMove'),
       }))
     if (!isConfirmed) return
     setWork('run')
@@ -160,7 +160,7 @@ export function useNoteTransfer() {
       // Whoever is done may leave meanwhile.
       if (mode === 'move') void loadNotes(source)
     } catch (error) {
-      setError(messageOf(error, say('runFailed')))
+      setError(messageOf(error, t('noteTransfer.runFailed')))
       if ((error as { code?: string }).code === 'SOURCE_VERSION_CONFLICT') setPreview(null)
     }
     setWork(null)
@@ -193,7 +193,5 @@ export function useNoteTransfer() {
     setIncludeTags: changing(setIncludeTags),
   }
 }
-
-const say = (key: TextIn<'noteTransfer'>) => t(`noteTransfer.${key}`)
 
 export type NoteTransfer = ReturnType<typeof useNoteTransfer>

@@ -11,7 +11,7 @@ import type { KnowledgeTreeNode } from './model'
 import { failureMessage } from './treeStore'
 
 const shortest = 4
-const longest = 64
+const maxPasswordLength = 64
 
 interface FolderPasswordDialogProps {
   node: KnowledgeTreeNode
@@ -24,7 +24,6 @@ interface FolderPasswordDialogProps {
 
 export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChanged }: FolderPasswordDialogProps) {
   const { t } = useTranslation()
-  const text = (key: TextIn<'tree.password'>, values = {}) => t(`tree.password.${key}`, values)
   const isProtected = !!node.isPasswordProtected
   const isUnlocking = mode === 'unlock'
   const asksCurrent = isUnlocking || isProtected
@@ -65,11 +64,11 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
       return
     }
     if (next !== again) {
-      setError(text('mismatch'))
+      setError(t('tree.password.mismatch'))
       return
     }
-    if (next.length < shortest || next.length > longest || !next.trim()) {
-      setError(text('badLength'))
+    if (next.length < shortest || next.length > maxPasswordLength || !next.trim()) {
+      setError(t('tree.password.badLength'))
       return
     }
     void run(async () => {
@@ -81,14 +80,25 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
 
   const remove = async () => {
     if (isBusy || !current) return
-    if (!(await showConfirmDialog({ title: text('remove'), description: text('removeConfirm'), danger: true }))) return
+    if (
+      !(await showConfirmDialog({
+        title: t('tree.password.remove'),
+        description: t('tree.password.removeConfirm'),
+        danger: true,
+      }))
+    )
+      return
     await run(async () => {
       await knowledgeTreeApi.removeFolderPassword(node.id, current)
       onChanged(node.id, false)
     }, 'removeFailed')
   }
 
-  const field = { isShown, onToggle: () => setShown(!isShown), showLabel: text(isShown ? 'hide' : 'show') }
+  const field = {
+    isShown,
+    onToggle: () => setShown(!isShown),
+    showLabel: t(isShown ? 'tree.password.hide' : 'tree.password.show'),
+  }
   return (
     <Dialog
       open
@@ -96,20 +106,24 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
       dismissible={!isBusy}
       onOpenChange={(open) => !open && onClose()}
       initialFocus={first}
-      title={isUnlocking ? text('unlockTitle', { title: node.title }) : text(isProtected ? 'changeTitle' : 'setTitle')}
-      description={text(isUnlocking ? 'unlockText' : isProtected ? 'changeText' : 'setText')}
+      title={
+        isUnlocking
+          ? t('tree.password.unlockTitle', { title: node.title })
+          : t(isProtected ? 'tree.password.changeTitle' : 'tree.password.setTitle')
+      }
+      description={t(`tree.password.${isUnlocking ? 'unlockText' : isProtected ? 'changeText' : 'setText'}`)}
       footer={
         <>
           {!isUnlocking && isProtected && (
             <Button variant="ghost" disabled={isBusy || !current} onClick={remove} className="mr-auto text-danger">
-              {text('remove')}
+              {t('tree.password.remove')}
             </Button>
           )}
           <Button variant="outline" disabled={isBusy} onClick={onClose}>
-            {text('cancel')}
+            {t('tree.password.cancel')}
           </Button>
           <Button type="submit" form={formId} busy={isBusy} disabled={!isReady}>
-            {text(isUnlocking ? 'unlock' : 'save')}
+            {t(isUnlocking ? 'tree.password.unlock' : 'tree.password.save')}
           </Button>
         </>
       }
@@ -119,7 +133,7 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
           <PasswordField
             {...field}
             ref={first}
-            label={text(isUnlocking ? 'password' : 'current')}
+            label={t(isUnlocking ? 'tree.password.password' : 'tree.password.current')}
             value={current}
             onChange={setCurrent}
             autoComplete="current-password"
@@ -129,25 +143,25 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
           <>
             <p className="flex gap-2 rounded-card bg-warning-muted px-3 py-2 text-sm text-warning">
               <TriangleAlert className="mt-px size-3.5" />
-              {text('warning')}
+              {t('tree.password.warning')}
             </p>
             <PasswordField
               {...field}
               ref={isProtected ? undefined : first}
-              label={text(isProtected ? 'new' : 'password')}
-              placeholder={text('placeholder')}
+              label={t(isProtected ? 'tree.password.new' : 'tree.password.password')}
+              placeholder={t('tree.password.placeholder')}
               value={next}
               onChange={setNext}
               autoComplete="new-password"
             />
             <PasswordField
               {...field}
-              label={text('confirmNew')}
+              label={t('tree.password.confirmNew')}
               value={again}
               onChange={setAgain}
               autoComplete="new-password"
             />
-            <Checkbox checked={isUnderstood} onCheckedChange={setUnderstood} label={text('understood')} />
+            <Checkbox checked={isUnderstood} onCheckedChange={setUnderstood} label={t('tree.password.understood')} />
           </>
         )}
         {error && (
@@ -189,7 +203,7 @@ function PasswordField(props: PasswordFieldProps) {
           onChange={(event) => onChange(event.target.value)}
           placeholder={placeholder}
           autoComplete={autoComplete}
-          maxLength={longest}
+          maxLength={maxPasswordLength}
           className="ui-field pr-10"
         />
         <button

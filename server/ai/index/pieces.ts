@@ -10,7 +10,7 @@ export interface Piece {
 }
 
 const smallest = 120
-const largest = 450
+const maxTokens = 450
 
 /**
  * Cuts at line ends. Where a piece ends hangs on its own words and not on how many came before, so that an edit changes
@@ -28,7 +28,7 @@ export function piecesOf(title: string, text: string): Piece[] {
   }
   for (const line of text.split('\n').flatMap(shortLines)) {
     const tokens = estimateTokens(line)
-    if (size > 0 && size + tokens > largest) close()
+    if (size > 0 && size + tokens > maxTokens) close()
     lines.push(line)
     size += tokens
     if (size >= smallest && isBoundary(line)) close()
@@ -41,7 +41,7 @@ export function piecesOf(title: string, text: string): Piece[] {
 
 /** Lines without an end, such as whole pages pasted as one, are cut at sentences. */
 function shortLines(line: string): string[] {
-  if (line.length < largest || estimateTokens(line) <= largest) return [line]
+  if (line.length < maxTokens || estimateTokens(line) <= maxTokens) return [line]
   const parts = line.match(/.{1,600}?(?:[.!?;]\s|[。！？；]|$)|.{1,600}/gsu) ?? []
   return parts.flatMap((part) =>
     part.length <= 900 ? part : [sliceText(part, 0, 900), sliceText(part, 900, part.length)],

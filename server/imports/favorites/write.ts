@@ -47,12 +47,12 @@ function paragraphs(text: string): string {
     .join('')
 }
 
-const deepest = 5
+const maxDepth = 5
 const kinds: Readonly<Record<string, string>> = { 2: '[图片]', 3: '[语音]', 4: '[视频]', 5: '[视频]', 8: '[文件]' }
 
 /** Who said what, and when. Empty for what can't be read. */
 function historyToHtml(xml: string, depth = 0): string {
-  if (depth > deepest || /<!(?:DOCTYPE|ENTITY)/i.test(xml)) return ''
+  if (depth > maxDepth || /<!(?:DOCTYPE|ENTITY)/i.test(xml)) return ''
   const root = parseFragment(asMarkup(xml))
   return findAll(root, 'dataitem')
     .map((item) => {

@@ -27,7 +27,7 @@ const formats: readonly [DiaryFormat, LucideIcon, TextKey][] = [
   ['inlineCode', Code, 'diary.markdownInlineCode'],
 ]
 
-const highest = 200
+const maxHeight = 200
 
 interface MomentTextAreaProps {
   value: string
@@ -55,7 +55,7 @@ export function MomentTextArea(props: MomentTextAreaProps) {
     const area = field.current
     if (!area || isPreview) return
     area.style.height = 'auto'
-    area.style.height = `${Math.min(highest, area.scrollHeight)}px`
+    area.style.height = `${Math.min(maxHeight, area.scrollHeight)}px`
   }, [value, isPreview])
   useEffect(() => {
     if (autoFocus) field.current?.focus()

@@ -2,7 +2,7 @@ import type { ChainedCommands, Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { type EditorState, NodeSelection, Selection } from '@tiptap/pm/state'
 import { placeCaretBehind } from '@/content/schema/typedBlock'
-import { type TextIn, t } from '@/i18n'
+import { t } from '@/i18n'
 import type { EditorSession } from '../editorSession'
 import { leaveSelectedNode } from '../keyboard/writeBehind'
 import { canSpellOut, codeSource, fitsCode } from '../nodes/code/spellOut'
@@ -39,30 +39,28 @@ function insertDiagram({ editor }: EditorSession, lines: readonly string[]): voi
   }
 }
 
-const sample = (name: TextIn<'editor.sample'>) => t(`editor.sample.${name}`)
-
 export function insertMermaidFlowchart(session: EditorSession): void {
-  insertDiagram(session, ['graph TD', `  A[${sample('start')}] --> B[${sample('end')}]`])
+  insertDiagram(session, ['graph TD', `  A[${t('editor.sample.start')}] --> B[${t('editor.sample.end')}]`])
 }
 
 /** A flowchart that shows a little more, for the command menu. */
 export function insertMermaidDecision(session: EditorSession): void {
   insertDiagram(session, [
     'graph TD',
-    `  A[${sample('start')}] --> B{${sample('decide')}}`,
-    `  B -->|${sample('yes')}| C[${sample('continue')}]`,
-    `  B -->|${sample('no')}| D[${sample('end')}]`,
+    `  A[${t('editor.sample.start')}] --> B{${t('editor.sample.decide')}}`,
+    `  B -->|${t('editor.sample.yes')}| C[${t('editor.sample.continue')}]`,
+    `  B -->|${t('editor.sample.no')}| D[${t('editor.sample.end')}]`,
   ])
 }
 
 export function insertMermaidMindmap(session: EditorSession): void {
   insertDiagram(session, [
     'mindmap',
-    `  root((${sample('center')}))`,
-    `    ${sample('topicOne')}`,
-    `      ${sample('subtopicOne')}`,
-    `      ${sample('subtopicTwo')}`,
-    `    ${sample('topicTwo')}`,
+    `  root((${t('editor.sample.center')}))`,
+    `    ${t('editor.sample.topicOne')}`,
+    `      ${t('editor.sample.subtopicOne')}`,
+    `      ${t('editor.sample.subtopicTwo')}`,
+    `    ${t('editor.sample.topicTwo')}`,
   ])
 }
 

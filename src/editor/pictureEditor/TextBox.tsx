@@ -19,7 +19,7 @@ interface TextBoxProps {
   onClose(): void
 }
 
-const widest = 320
+const maxWidth = 320
 const lineHeight = 1.2
 
 /** Takes the words for a place of the picture, as large as they will be. It never reaches over the picture's edge. */
@@ -40,7 +40,7 @@ export function TextBox({ point, picture, pens, zoom, onDone, onClose }: TextBox
     const place = box?.offsetParent
     if (!box || !field.current || !(place instanceof HTMLElement)) return
     const room = { width: place.offsetWidth * zoom, height: place.offsetHeight * zoom }
-    box.style.width = `${Math.min(widest, room.width)}px`
+    box.style.width = `${Math.min(maxWidth, room.width)}px`
     field.current.style.height = 'auto'
     field.current.style.height = `${field.current.scrollHeight}px`
     const shift = (at: number, size: number, whole: number) => Math.min(at, Math.max(0, at + size - whole))

@@ -3,7 +3,7 @@ import { Baseline, Pipette } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { HIGHLIGHT_COLOR_PALETTE, TEXT_COLOR_PALETTE } from '@/content/schema/textStyle'
-import type { TextIn } from '@/i18n'
+
 import { Button } from '@/ui/Button'
 import { useRichTextEditor } from '../editorContext'
 import { useCaret } from './caret'
@@ -22,7 +22,6 @@ export function ColorMenu() {
   const bg = useCaret((editor): string => editor.getAttributes('highlight').color ?? '')
   const [tabId, setTabId] = useState<'fg' | 'bg'>('fg')
   const chooser = useRef<HTMLInputElement>(null)
-  const style = (key: TextIn<'editor.style'>, values = {}) => t(`editor.style.${key}`, values)
   const tab = tabs.find(({ id }) => id === tabId) ?? tabs[0]
   const current = (tabId === 'fg' ? fg : bg).toLowerCase()
 
@@ -36,10 +35,11 @@ export function ColorMenu() {
     if (tabId === 'fg') chain.unsetColor().run()
     else chain.unsetHighlight().run()
   }
-  const title = `${style('colorCurrent', { value: fg })} ${bg && style('backgroundCurrent', { value: bg })}`.trim()
+  const title =
+    `${t('editor.style.colorCurrent', { value: fg })} ${bg && t('editor.style.backgroundCurrent', { value: bg })}`.trim()
   return (
     <ToolbarPopover
-      title={fg || bg ? title : style('color')}
+      title={fg || bg ? title : t('editor.style.color')}
       icon={
         <span className="relative">
           <Baseline />
@@ -65,7 +65,7 @@ export function ColorMenu() {
                     : 'text-tertiary hover:text-primary',
                 )}
               >
-                {style(label)}
+                {t(`editor.style.${label}`)}
               </button>
             ))}
           </div>
@@ -97,7 +97,7 @@ export function ColorMenu() {
               className="pointer-events-none absolute bottom-0 left-2 size-0 opacity-0"
             />
             <Button variant="ghost" size="sm" onClick={clear}>
-              {style('clear')}
+              {t('editor.style.clear')}
             </Button>
           </div>
         </>

@@ -2,7 +2,6 @@ import { ALargeSmall, Check } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { FONT_SIZE_PRESETS } from '@/content/schema/textStyle'
-import type { TextIn } from '@/i18n'
 import { IconButton } from '@/ui/IconButton'
 import { useRichTextEditor } from '../editorContext'
 import { useCaret } from './caret'
@@ -13,10 +12,9 @@ export function FontSizeMenu() {
   const { editor } = useRichTextEditor()
   const current = useCaret((editor): string | null => editor.getAttributes('textStyle').fontSize || null)
   const [custom, setCustom] = useState('')
-  const style = (key: TextIn<'editor.style'>, values = {}) => t(`editor.style.${key}`, values)
   return (
     <ToolbarPopover
-      title={current ? style('fontSizeCurrent', { value: current }) : style('fontSize')}
+      title={current ? t('editor.style.fontSizeCurrent', { value: current }) : t('editor.style.fontSize')}
       icon={<ALargeSmall />}
       isActive={current !== null}
       className="w-52"
@@ -31,7 +29,7 @@ export function FontSizeMenu() {
         }
         return (
           <>
-            <PopoverCaption>{style('presets')}</PopoverCaption>
+            <PopoverCaption>{t('editor.style.presets')}</PopoverCaption>
             <div className="grid grid-cols-2 gap-1">
               {FONT_SIZE_PRESETS.map(({ name, value }) => (
                 <button
@@ -44,13 +42,13 @@ export function FontSizeMenu() {
                   }}
                   className="ui-menu-item justify-between aria-pressed:bg-active aria-pressed:text-accent-strong"
                 >
-                  {style(name)}
+                  {t(`editor.style.${name}`)}
                   <span className="ui-key">{value}</span>
                 </button>
               ))}
             </div>
             <label className="ui-caption block px-1 pt-2.5 pb-1.5" htmlFor="custom-font-size">
-              {style('customSize')}
+              {t('editor.style.customSize')}
             </label>
             <div className="flex items-center gap-1">
               <input
@@ -58,7 +56,7 @@ export function FontSizeMenu() {
                 value={custom}
                 inputMode="numeric"
                 autoComplete="off"
-                placeholder={style('customSizePlaceholder')}
+                placeholder={t('editor.style.customSizePlaceholder')}
                 onMouseDown={(event) => event.stopPropagation()}
                 onChange={(event) => setCustom(event.currentTarget.value)}
                 onKeyDown={(event) => {
@@ -68,7 +66,7 @@ export function FontSizeMenu() {
                 }}
                 className="ui-field h-8"
               />
-              <IconButton label={style('apply')} size="md" onClick={applyCustom}>
+              <IconButton label={t('editor.style.apply')} size="md" onClick={applyCustom}>
                 <Check />
               </IconButton>
             </div>
@@ -81,7 +79,7 @@ export function FontSizeMenu() {
               }}
               className="ui-menu-item"
             >
-              {style('clearFontSize')}
+              {t('editor.style.clearFontSize')}
             </button>
           </>
         )

@@ -1,7 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import { UnfoldVertical } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
-import type { TextIn } from '@/i18n'
 import { useRichTextEditor } from '../editorContext'
 import { lineHeightPresets, lineHeightTypes } from '../keyboard/lineHeight'
 import { findBlockAround, useCaret } from './caret'
@@ -11,12 +10,13 @@ export function LineHeightMenu() {
   const { t } = useTranslation()
   const { editor } = useRichTextEditor()
   const current = useCaret(getCurrentLineHeight)
-  const style = (key: TextIn<'editor.style'>, values = {}) => t(`editor.style.${key}`, values)
   const preset = lineHeightPresets.find(({ value }) => value === current)
   return (
     <ToolbarPopover
       title={
-        current ? style('lineHeightCurrent', { value: preset ? style(preset.name) : current }) : style('lineHeight')
+        current
+          ? t('editor.style.lineHeightCurrent', { value: preset ? t(`editor.style.${preset.name}`) : current })
+          : t('editor.style.lineHeight')
       }
       icon={<UnfoldVertical />}
       isActive={current !== null}
@@ -24,7 +24,7 @@ export function LineHeightMenu() {
     >
       {(close) => (
         <>
-          <PopoverCaption>{style('lineHeight')}</PopoverCaption>
+          <PopoverCaption>{t('editor.style.lineHeight')}</PopoverCaption>
           {lineHeightPresets.map(({ name, value }) => (
             <button
               key={name}
@@ -36,7 +36,7 @@ export function LineHeightMenu() {
               }}
               className="ui-menu-item justify-between aria-pressed:bg-active aria-pressed:text-accent-strong"
             >
-              {style(name)}
+              {t(`editor.style.${name}`)}
               <span className="ui-key tabular-nums">{Number(value).toFixed(1)}</span>
             </button>
           ))}
@@ -49,7 +49,7 @@ export function LineHeightMenu() {
             }}
             className="ui-menu-item"
           >
-            {style('clearLineHeight')}
+            {t('editor.style.clearLineHeight')}
           </button>
         </>
       )}

@@ -71,7 +71,7 @@ const codeFont = 'Consolas'
 const quietShade = 'F5F5F5'
 const headerShade = 'EEEEEE'
 const linkColor = '0563C1'
-const widestSpan = 32
+const maxSpan = 32
 
 /** A note's document as Word has it. What isn't one gives an empty document; nothing fails for a picture. */
 export async function richTextToWordIr(
@@ -537,7 +537,7 @@ function columnWidths(rows: readonly RichTextNode[]): number[] {
   for (const row of rows) {
     let column = 0
     for (const cell of row.content ?? []) {
-      const span = clamp(cell.attrs?.colspan, 1, widestSpan)
+      const span = clamp(cell.attrs?.colspan, 1, maxSpan)
       const letters = span > 1 ? 0 : textOf(cell).replace(/[\u3000-\uffff]/g, '$&$&').length
       for (let at = column; at < column + span; at += 1) weights[at] = clamp(letters, weights[at] ?? 10, 40)
       column += span
@@ -562,8 +562,8 @@ async function convertCell(
   context.depth = outer
   return {
     type: 'cell',
-    gridSpan: clamp(attrs.colspan, 1, widestSpan),
-    rowSpan: clamp(attrs.rowspan, 1, widestSpan),
+    gridSpan: clamp(attrs.colspan, 1, maxSpan),
+    rowSpan: clamp(attrs.rowspan, 1, maxSpan),
     ...(type === 'tableHeader' && { shading: headerShade }),
     body: body.length > 0 ? body : [paragraph([])],
   }

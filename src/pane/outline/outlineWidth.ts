@@ -1,18 +1,18 @@
 import { readChoice, writeChoice } from '@/lib/choices'
 
 const storageKey = 'sorna-outline-width'
-const narrowest = 200
-const widest = 480
+const minWidth = 200
+const maxWidth = 480
 
 export const defaultOutlineWidth = 224
 
 /** The stored width; one that can't have come from here counts as none. */
 export function readOutlineWidth(): number {
   const width = Number(readChoice(storageKey) || Number.NaN)
-  return width >= narrowest && width <= widest ? width : defaultOutlineWidth
+  return width >= minWidth && width <= maxWidth ? width : defaultOutlineWidth
 }
 
-const clampOutlineWidth = (width: number) => Math.min(Math.max(width, narrowest), widest)
+const clampOutlineWidth = (width: number) => Math.min(Math.max(width, minWidth), maxWidth)
 
 export function writeOutlineWidth(asked: number): number {
   const width = clampOutlineWidth(asked)

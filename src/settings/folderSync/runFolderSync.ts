@@ -1,7 +1,7 @@
 import { api } from '@/api'
 import type { FolderSyncImportResult } from '@/api/routes/transfer'
 import { getTokenUserId } from '@/api/session'
-import { type TextIn, t } from '@/i18n'
+import { t } from '@/i18n'
 import { messageOf } from '@/lib/messageOf'
 import {
   type DesktopFolderSync,
@@ -65,8 +65,6 @@ export function runFolderSync(
   return run
 }
 
-const text = (key: TextIn<'folderSyncRun'>) => t(`folderSyncRun.${key}`)
-
 function failedFolderSyncResult(
   folderId: string,
   error: string,
@@ -77,9 +75,9 @@ function failedFolderSyncResult(
 
 async function syncFolder(folderId: string, reason: Reason): Promise<FolderSyncRunResult> {
   const folderSync = getDesktopFolderSync()
-  if (!folderSync) return failedFolderSyncResult(folderId, text('desktopOnly'))
+  if (!folderSync) return failedFolderSyncResult(folderId, t('folderSyncRun.desktopOnly'))
   const account = folderSyncAccount(folderId)
-  if (account === 'other') return failedFolderSyncResult(folderId, text('otherAccount'))
+  if (account === 'other') return failedFolderSyncResult(folderId, t('folderSyncRun.otherAccount'))
   if (account === 'unknown') claimFolderSync(folderId)
   const userId = getTokenUserId()
 
@@ -98,11 +96,11 @@ async function syncFolder(folderId: string, reason: Reason): Promise<FolderSyncR
   await log('sync', `${reason} sync started`)
   const scanResult = await folderSync.runNow(folderId)
   if (!scanResult.ok) {
-    const message = scanResult.message || text('scanFailed')
+    const message = scanResult.message || t('folderSyncRun.scanFailed')
     return fail(message, scanResult, `${reason} scan failed: ${message}`)
   }
   const { ok, error, config, pending = [] } = await folderSync.getPendingUploads(folderId)
-  if (!ok) return fail(error || text('pendingFailed'), scanResult)
+  if (!ok) return fail(error || t('folderSyncRun.pendingFailed'), scanResult)
 
   const configs = await folderSync.getConfigs().catch(() => [])
   const run: Run = {
@@ -116,7 +114,7 @@ async function syncFolder(folderId: string, reason: Reason): Promise<FolderSyncR
   const counts = { ...noCounts }
   for (const item of pending) {
     // What follows would reach the notes of somebody else.
-    if (getTokenUserId() !== userId) return fail(text('otherAccount'), scanResult)
+    if (getTokenUserId() !== userId) return fail(t('folderSyncRun.otherAccount'), scanResult)
     const { outcome, counted } = await applyItem(run, item)
     await folderSync.markUploadResult(folderId, item.relativePath, outcome)
     for (const counter of counted) counts[counter] += 1
@@ -146,7 +144,7 @@ interface Applied {
 
 async function applyItem(run: Run, item: FolderSyncPendingItem): Promise<Applied> {
   if (item.action === 'delete') return applyDeletion(run, item)
-  const skip = !run.targetNotebookId ? text('noTarget') : item.skipReason
+  const skip = !run.targetNotebookId ? t('folderSyncRun.noTarget') : item.skipReason
   if (skip) return { outcome: { success: false, skipped: true, error: skip }, counted: ['skipped'] }
   let answer: FolderSyncImportResult
   try {
@@ -182,7 +180,7 @@ async function importItem(run: Run, item: FolderSyncPendingItem): Promise<Folder
     return api.folderSync.importFile({ ...source, contentText: item.contentText ?? '' })
   }
   const { ok, buffer, mimeType, message } = await run.folderSync.getUploadFile(run.folderId, relativePath)
-  if (!ok || !buffer) throw new Error(message || text('readFailed'))
+  if (!ok || !buffer) throw new Error(message || t('folderSyncRun.readFailed'))
   const bytes = Uint8Array.from(atob(buffer), (character) => character.charCodeAt(0))
   const file = new File([bytes], filename, { type: mimeType || 'application/octet-stream' })
   return api.folderSync.importAttachment({ ...source, file, extractText })
@@ -203,34 +201,35 @@ async function applyDeletion(run: Run, item: FolderSyncPendingItem): Promise<App
     }
     return { outcome: defined({ success: true, noteId: item.existingNoteId }), counted: ['deleted'] }
   } catch (error) {
-    return failed(text('deletionFailed') + messageOf(error, 'unknown error'))
+    return failed(t('folderSyncRun.deletionFailed') + messageOf(error, 'unknown error'))
   }
 }
 
 async function applyFailure(run: Run, item: FolderSyncPendingItem, error: unknown): Promise<Applied> {
-  if ((error as { code?: unknown }).code !== 'SYNC_CONFLICT') return failed(messageOf(error, text('syncFailed')))
+  if ((error as { code?: unknown }).code !== 'SYNC_CONFLICT')
+    return failed(messageOf(error, t('folderSyncRun.syncFailed')))
   const conflict = (message: string): Applied => ({
     outcome: { success: false, error: `SYNC_CONFLICT:${message}` },
     counted: ['conflicts'],
   })
-  if (run.prefs.conflictPolicy !== 'detach') return conflict(messageOf(error, text('edited')))
+  if (run.prefs.conflictPolicy !== 'detach') return conflict(messageOf(error, t('folderSyncRun.edited')))
   const excludePatterns = normalizeExcludePatterns([...run.prefs.excludePatterns, item.relativePath])
-  if (!excludePatterns.includes(item.relativePath)) return conflict(text('patternsFull'))
+  if (!excludePatterns.includes(item.relativePath)) return conflict(t('folderSyncRun.patternsFull'))
   try {
     // First the exclusion: without it, the next run would make a second note of a file that nothing follows.
     run.prefs = await saveFolderSyncPrefs(run.folderSync, run.folderId, { ...run.prefs, excludePatterns })
     const stored = loadFolderSyncPrefs(run.folderId).excludePatterns
-    if (!stored.includes(item.relativePath)) throw new Error(text('notStored'))
+    if (!stored.includes(item.relativePath)) throw new Error(t('folderSyncRun.notStored'))
     await api.folderSync.sourceDeleted(item.sourcePathHash, 'detach')
   } catch (error) {
-    return failed(text('detachFailed') + messageOf(error, 'unknown error'))
+    return failed(t('folderSyncRun.detachFailed') + messageOf(error, 'unknown error'))
   }
   await run.log(
     'warn',
     `${item.relativePath}: conflict detected; kept Sorna content and stopped tracking this source path`,
   )
   return {
-    outcome: defined({ success: true, skipped: true, noteId: item.existingNoteId, error: text('kept') }),
+    outcome: defined({ success: true, skipped: true, noteId: item.existingNoteId, error: t('folderSyncRun.kept') }),
     counted: ['skipped', 'detached'],
   }
 }

@@ -1,5 +1,5 @@
 import { saveBlobLocally } from '@/files/download'
-import { type TextIn, t } from '@/i18n'
+import { t } from '@/i18n'
 import { sliceText } from '@/lib/sliceText'
 import {
   exportQueueDiagnostics,
@@ -38,15 +38,16 @@ export function describeItem(
   item: OfflineQueueItem,
   knownTitle = '',
 ): { title: string; type: string; preview: string; status: string } {
-  const say = (key: TextIn<'offline.panel'>) => t(`offline.panel.${key}`)
   const { title, contentText, content } = item.body ?? {}
   const text = [contentText, content].find((value) => typeof value === 'string') ?? ''
   const preview = String(text).replace(/\s+/g, ' ').trim()
   return {
     title: (typeof title === 'string' ? title : knownTitle).trim() || t('offline.panel.untitled'),
-    type: say(item.type === 'createNote' ? 'create' : item.type === 'deleteNote' ? 'delete' : 'update'),
+    type: t(
+      `offline.panel.${item.type === 'createNote' ? 'create' : item.type === 'deleteNote' ? 'delete' : 'update'}`,
+    ),
     preview: preview.length > maxPreviewLength ? `${sliceText(preview, 0, maxPreviewLength)}…` : preview,
-    status: item.message || say(item.blocked ? 'paused' : 'waiting'),
+    status: item.message || t(item.blocked ? 'offline.panel.paused' : 'offline.panel.waiting'),
   }
 }
 
