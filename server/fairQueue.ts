@@ -1,14 +1,14 @@
 /** Of those who wait, each gets one before anybody gets the next. */
-export function createFairQueue<Item>() {
-  const waiting = new Map<string, Item[]>()
+export function createFairQueue<T>() {
+  const waiting = new Map<string, T[]>()
 
   return {
-    add(who: string, item: Item) {
+    add(who: string, item: T) {
       const own = waiting.get(who)
       if (own) own.push(item)
       else waiting.set(who, [item])
     },
-    take(): Item | undefined {
+    take(): T | undefined {
       const [first] = waiting
       if (!first) return undefined
       const [who, items] = first

@@ -2,8 +2,8 @@ import { Worker } from 'node:worker_threads'
 import { createFairQueue } from './fairQueue'
 import { asking } from './turns'
 
-interface Waiting<Job> {
-  job: Job
+interface Waiting<T> {
+  job: T
   resolve(result: unknown): void
   reject(error: Error): void
 }
@@ -16,12 +16,12 @@ const idle = 60_000
  * takes turns with all others. A job that takes a minute, or more memory than there is, fails alone. The thread starts with
  * the first job and rests after the last; its module answers `{id, job}` with `{id, result}` or `{id, error}`.
  */
-export function createWorkQueue<Job>(module: URL): (job: Job) => Promise<unknown> {
+export function createWorkQueue<T>(module: URL): (job: T) => Promise<unknown> {
   let worker: Worker | undefined
-  let running: (Waiting<Job> & { id: number; timer: NodeJS.Timeout }) | undefined
+  let running: (Waiting<T> & { id: number; timer: NodeJS.Timeout }) | undefined
   let rest: NodeJS.Timeout | undefined
   let lastId = 0
-  const waiting = createFairQueue<Waiting<Job>>()
+  const waiting = createFairQueue<Waiting<T>>()
 
   function next(): void {
     if (running) return

@@ -139,8 +139,8 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
     const isFolder = (id: string) => id.startsWith('notebook:')
     const folderIds = changed.filter(isFolder).map((key) => key.slice('notebook:'.length))
     const noteIds = changed.filter((id) => !isFolder(id))
-    const rows = <Row>(raws: readonly Raw[], keyOf: (id: string) => NodeKey) =>
-      raws.map((raw) => refer(keyOf(raw[0]), raw)).filter((row) => row !== undefined) as Row[]
+    const rows = <T>(raws: readonly Raw[], keyOf: (id: string) => NodeKey) =>
+      raws.map((raw) => refer(keyOf(raw[0]), raw)).filter((row) => row !== undefined) as T[]
     const folders = folderIds.length > 0 ? rows<FolderRow>(readFolders(space, folderIds), notebookKey) : []
     const found =
       noteIds.length > 0 ? readNotes(user, space, 'IN (SELECT value FROM json_each(?))', JSON.stringify(noteIds)) : []

@@ -243,7 +243,7 @@ function CopyButton({ text }: { text: string }) {
 
 interface FrameHandle {
   /** A press in a question that the panel asks is none outside of it. */
-  stayDuring<Answer>(question: () => Promise<Answer>): Promise<Answer>
+  stayDuring<T>(question: () => Promise<T>): Promise<T>
 }
 
 interface FrameProps {

@@ -23,7 +23,7 @@ interface CustomInstructionProps {
   onSend(instruction: string): void
   onCancel(): void
   /** Runs a question over the panel. */
-  asking<Answer>(question: () => Promise<Answer>): Promise<Answer>
+  asking<T>(question: () => Promise<T>): Promise<T>
 }
 
 /** An instruction of one's own, which can be kept for the next time. */

@@ -14,14 +14,14 @@ import { isDesktopLocalServer, shouldRefuseOfflineUpload, UploadRequestError, up
 // What `api` offers beyond its plain routes: outer functions that receive the plain member, and writes that must not
 // be queued.
 
-type Member<A extends unknown[], T> = (...args: A) => Promise<T>
+type Member<Args extends unknown[], Answer> = (...args: Args) => Promise<Answer>
 
 /** Announces a changed notebook tree after the call succeeded. */
-export function announcing<A extends unknown[], T>(
+export function announcing<Args extends unknown[], Answer>(
   reason: string,
-  member: Member<A, T>,
-  concerns: (...args: A) => boolean = () => true,
-): Member<A, T> {
+  member: Member<Args, Answer>,
+  concerns: (...args: Args) => boolean = () => true,
+): Member<Args, Answer> {
   return async (...args) => {
     const answer = await member(...args)
     if (concerns(...args)) notifyNotebooksInvalidated(reason)
@@ -34,7 +34,10 @@ function notifyNotebooksInvalidated(reason = 'unknown'): void {
 }
 
 /** Announces after the call that files came or went. */
-export function changingFiles<A extends unknown[], T>(reason: string, member: Member<A, T>): Member<A, T> {
+export function changingFiles<Args extends unknown[], Answer>(
+  reason: string,
+  member: Member<Args, Answer>,
+): Member<Args, Answer> {
   return async (...args) => {
     const answer = await member(...args)
     announce('sorna:storage-changed', { reason })
@@ -102,9 +105,9 @@ export const taskHistory = {
 }
 
 /** An imported task keeps the time it was completed at. */
-export function restoringCompletedAt<I extends { completedAt?: string | null }>(
-  createTask: (task: I) => Promise<Task>,
-): (task: I) => Promise<Task> {
+export function restoringCompletedAt<T extends { completedAt?: string | null }>(
+  createTask: (task: T) => Promise<Task>,
+): (task: T) => Promise<Task> {
   return async (input) => {
     const task = await createTask(input)
     const time = Date.parse(input.completedAt ?? '')
@@ -119,12 +122,12 @@ export function restoringCompletedAt<I extends { completedAt?: string | null }>(
   }
 }
 
-export function defaultingToThisYear<O extends { from?: string; to?: string }, T>(
-  getHabitCheckinLog: (options?: O) => Promise<T>,
-): (options?: O) => Promise<T> {
+export function defaultingToThisYear<Options extends { from?: string; to?: string }, Answer>(
+  getHabitCheckinLog: (options?: Options) => Promise<Answer>,
+): (options?: Options) => Promise<Answer> {
   return (options) => {
     const year = new Date().getFullYear()
     const range = { from: options?.from || `${year}-01-01`, to: options?.to || `${year}-12-31` }
-    return getHabitCheckinLog({ ...options, ...range } as O)
+    return getHabitCheckinLog({ ...options, ...range } as Options)
   }
 }

@@ -89,7 +89,7 @@ interface Named {
 }
 
 /** `username` and `displayName` both hold the name to show. */
-export function normalizeSharedCommentName<Comment extends Named>(comment: Comment): Comment {
+export function normalizeSharedCommentName<T extends Named>(comment: T): T {
   const { displayName, guestName, username } = comment
   const known = [displayName, guestName, username].find((name) => typeof name === 'string' && name.trim())
   const name = known?.trim() || t('guestName.anonymous')

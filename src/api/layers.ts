@@ -38,10 +38,10 @@ const installed = new WeakMap<object, Map<PropertyKey, Set<unknown>>>()
  * Puts a layer around one member of a record (`api`, or a group of it). The same layer is installed once.
  * The result takes it out again, as above.
  */
-export function wrapApiMember<R extends object, K extends keyof R>(
-  record: R,
-  name: K,
-  layer: (next: R[K]) => R[K],
+export function wrapApiMember<Group extends object, Name extends keyof Group>(
+  record: Group,
+  name: Name,
+  layer: (next: Group[Name]) => Group[Name],
 ): () => void {
   const members = installed.get(record) ?? new Map<PropertyKey, Set<unknown>>()
   const layers = members.get(name) ?? new Set()
@@ -52,7 +52,7 @@ export function wrapApiMember<R extends object, K extends keyof R>(
   const next = record[name]
   const outer = layer(next)
   let isCurrent = true
-  const member = ((...args: never[]) => ((isCurrent ? outer : next) as Callable)(...args)) as R[K]
+  const member = ((...args: never[]) => ((isCurrent ? outer : next) as Callable)(...args)) as Group[Name]
   record[name] = member
   return () => {
     isCurrent = false

@@ -263,8 +263,8 @@ export class RealtimeClient {
   /** A replaced socket may still have events to tell; they must not touch its successor. */
   private listenTo(socket: WebSocket): void {
     const whileCurrent =
-      <E>(handle: (event: E) => void) =>
-      (event: E) => {
+      <T>(handle: (event: T) => void) =>
+      (event: T) => {
         if (this.ws === socket) handle(event)
       }
     socket.onopen = whileCurrent(() => this.handleOpen())

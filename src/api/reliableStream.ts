@@ -68,7 +68,7 @@ async function readAnswer(response: Response, callbacks: ReliableAskCallbacks): 
 }
 
 /** Sources and diagnostics come beside the answer: without them, it still stands. */
-function hand<Value>(json: string, receive?: (value: Value) => void): void {
+function hand<T>(json: string, receive?: (value: T) => void): void {
   try {
     receive?.(JSON.parse(json))
   } catch {

@@ -15,7 +15,7 @@ import { createPreferencesStore, type PreferencesStore } from './preferencesStor
 
 export interface UserPreferencesAccess {
   prefs: UserPreferences
-  setPref<K extends keyof UserPreferences>(key: K, value: UserPreferences[K]): void
+  setPref<T extends keyof UserPreferences>(key: T, value: UserPreferences[T]): void
 }
 
 const outside: UserPreferencesAccess = { prefs: DEFAULT_USER_PREFERENCES, setPref() {} }

@@ -97,7 +97,7 @@ export function createPreferencesStore() {
     apply({ version: 2, userId, prefs, revision: Math.max(stored.revision, revision), pending })
   }
 
-  function setPref<K extends keyof UserPreferences>(key: K, value: UserPreferences[K]): void {
+  function setPref<T extends keyof UserPreferences>(key: T, value: UserPreferences[T]): void {
     if (record.prefs[key] === value) return
     const prefs = { ...record.prefs, [key]: value }
     const userId = getTokenUserId()

@@ -45,7 +45,7 @@ export async function checkBiometry(): Promise<BiometryStatus> {
   }
 }
 
-async function lent<Service>(name: string, open: () => Promise<Service>): Promise<Service | null> {
+async function lent<T>(name: string, open: () => Promise<T>): Promise<T | null> {
   if (!isQuickLoginPlatformSupported()) return null
   try {
     return await open()

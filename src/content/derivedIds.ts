@@ -66,7 +66,7 @@ export function withDerivedIds(noteId: string, document: RichTextDocument): Rich
   const ids = deriveMissingIds(noteId, document)
   if (ids.length === 0) return document
   let next = 0
-  function give<Written extends RichTextNode>(node: Written): Written {
+  function give<T extends RichTextNode>(node: T): T {
     const isNameless = carriesId.has(node.type) && !node.attrs?.blockId
     const attrs = isNameless ? { ...node.attrs, blockId: ids[next++] } : node.attrs
     const content = textBlocks.has(node.type) ? node.content : node.content?.map(give)

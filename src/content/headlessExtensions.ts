@@ -27,8 +27,8 @@ export const getInlineImageSchema = once(() => getSchema(buildExtensions(image.c
 /** The same with the look of each block, for pages that only show a note. */
 export const getReadingSchema = once(() => getSchema([...buildExtensions(image), blockLayout]))
 
-function once<Value>(make: () => Value): () => Value {
-  let value: Value | undefined
+function once<T>(make: () => T): () => T {
+  let value: T | undefined
   return () => {
     value ??= make()
     return value

@@ -214,7 +214,7 @@ function change(document: RichTextDocument, random: (below: number) => number, m
             ...places(child),
           ],
     )
-  const pick = <Item>(items: Item[]) => items[random(items.length)]
+  const pick = <T>(items: T[]) => items[random(items.length)]
   const isList = ({ type }: RichTextNode) => type.endsWith('List')
   const textOf = (node: RichTextNode) => node.content?.[0]?.text ?? ''
   const takeOut = ({ parent, at }: { parent: RichTextNode; at: number }) =>

@@ -10,7 +10,7 @@ import { sameJson } from './richTextPatch/sameJson'
 const runKind = 'run'
 const searched = 50
 
-type Versions<Item> = [base: Item, own: Item, other: Item]
+type Versions<T> = [base: T, own: T, other: T]
 
 export function foldRuns(documents: Versions<RichTextDocument>): Versions<RichTextDocument> {
   const blocks = documents.map(({ content = [] }) => content) as Versions<RichTextNode[]>

@@ -80,10 +80,10 @@ function withoutComments(text: string): string {
   return result + text.slice(position)
 }
 
-function replaceRanges<Range extends { from: number; to: number }>(
+function replaceRanges<T extends { from: number; to: number }>(
   text: string,
-  ranges: readonly Range[],
-  replace: (range: Range, source: string) => string,
+  ranges: readonly T[],
+  replace: (range: T, source: string) => string,
 ): string {
   let result = ''
   let position = 0

@@ -127,10 +127,10 @@ export function isRedundantTitleUpdate(title: string, update: Partial<EditorUpda
 }
 
 /** The note with an update in it; the same object when nothing changes. */
-export function mergeEditorUpdate<Shown extends Pick<Note, 'title' | 'content' | 'contentText'>>(
-  note: Shown,
+export function mergeEditorUpdate<T extends Pick<Note, 'title' | 'content' | 'contentText'>>(
+  note: T,
   update: EditorUpdate,
-): Shown {
+): T {
   const { title, content = note.content, contentText = note.contentText } = update
   const isSame = title === note.title && content === note.content && contentText === note.contentText
   return isSame ? note : { ...note, title, content, contentText }

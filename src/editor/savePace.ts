@@ -6,7 +6,7 @@ const idleTimeout = 250
 /** An input method that ends without a word. */
 const wordTimeout = 500
 
-interface PaceHost<Answer> {
+interface PaceHost<T> {
   /** A rest in typing so long lets the text leave. */
   pause: number
   /** Without a rest, it leaves after so long. */
@@ -17,7 +17,7 @@ interface PaceHost<Answer> {
   /** Stores what is there on this device, half a word included. */
   keep(): void
   /** Resolves when the text has arrived, or never will. */
-  save(): Answer
+  save(): T
 }
 
 /** Between two keys: writing down a long text takes a moment. */
@@ -27,7 +27,7 @@ function whenIdle(work: () => void): void {
 }
 
 /** When a text that is being written leaves its editor: at each pause, and without one all the same. */
-export class SavePace<Answer> {
+export class SavePace<T> {
   /** Since when something waits to be saved. */
   private since: number | undefined
   private saveTimer: ReturnType<typeof setTimeout> | undefined
@@ -35,7 +35,7 @@ export class SavePace<Answer> {
   private isDue = false
   private onTheirWay = 0
 
-  constructor(private readonly host: PaceHost<Answer>) {
+  constructor(private readonly host: PaceHost<T>) {
     host.dom.addEventListener('compositionend', this.wordEnded)
   }
 
@@ -76,7 +76,7 @@ export class SavePace<Answer> {
     this.saveTimer = setTimeout(() => void this.saveNow())
   }
 
-  saveNow(): Answer {
+  saveNow(): T {
     this.cancel()
     const answer = this.host.save()
     if (!(answer instanceof Promise)) return answer

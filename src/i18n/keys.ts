@@ -6,9 +6,7 @@ export interface TextSources {
   shell: typeof en
 }
 
-type All<Source> = (Source extends unknown ? (source: Source) => void : never) extends (source: infer Whole) => void
-  ? Whole
-  : never
+type All<T> = (T extends unknown ? (source: T) => void : never) extends (source: infer Whole) => void ? Whole : never
 
 declare module 'i18next' {
   interface CustomTypeOptions {
@@ -21,12 +19,12 @@ declare module 'i18next' {
 export type TextKey = ParseKeys<'translation'>
 
 /** What follows the name of a group, for keys that are put together: "undo" is a `TextIn<'tiptap'>`. */
-export type TextIn<Group extends string> = TextKey extends infer Key
-  ? Key extends `${Group}.${infer Name}`
+export type TextIn<T extends string> = TextKey extends infer Key
+  ? Key extends `${T}.${infer Name}`
     ? Name
     : never
   : never
 
 /** The same, for names with a description beside them: "bold" when there is "boldDesc", too. */
-export type DescribedIn<Group extends string> =
-  TextIn<Group> extends infer Name ? (Name extends `${infer Described}Desc` ? Described : never) : never
+export type DescribedIn<T extends string> =
+  TextIn<T> extends infer Name ? (Name extends `${infer Described}Desc` ? Described : never) : never

@@ -35,7 +35,7 @@ interface Result {
 }
 
 /** Runs `look`, saying meanwhile what goes on. */
-type ReadFolder<Scan> = (saying: string, look: () => Scan | Promise<Scan>) => void
+type ReadFolder<T> = (saying: string, look: () => T | Promise<T>) => void
 
 interface FolderImportProps<One extends Entry, Scan extends { entries: One[] }, Outcome extends Result> {
   title: string

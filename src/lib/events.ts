@@ -197,18 +197,18 @@ export interface SornaEvents {
 
 export type SornaEvent = keyof SornaEvents
 
-type DetailOf<Name extends SornaEvent> = undefined extends SornaEvents[Name]
-  ? [detail?: SornaEvents[Name]]
-  : [detail: SornaEvents[Name]]
+type DetailOf<T extends SornaEvent> = undefined extends SornaEvents[T]
+  ? [detail?: SornaEvents[T]]
+  : [detail: SornaEvents[T]]
 
-export function announce<Name extends SornaEvent>(name: Name, ...[detail]: DetailOf<Name>): void {
+export function announce<T extends SornaEvent>(name: T, ...[detail]: DetailOf<T>): void {
   window.dispatchEvent(new CustomEvent(name, { detail }))
 }
 
 /** Gives the way to stop. Shells and scripts of the page send events too, not always with their detail. */
-export function on<Name extends SornaEvent>(
-  name: Name,
-  listener: (detail: SornaEvents[Name] | undefined) => void,
+export function on<T extends SornaEvent>(
+  name: T,
+  listener: (detail: SornaEvents[T] | undefined) => void,
   signal?: AbortSignal,
 ): () => void {
   const hear = (event: Event) => listener((event as CustomEvent).detail ?? undefined)

@@ -1,13 +1,13 @@
 /** Who wants to hear of something, and whoever tells them. */
-export interface Listeners<Told extends unknown[] = []> {
+export interface Listeners<T extends unknown[] = []> {
   /** Listens until the answer is called. */
-  add(listener: (...told: Told) => void): () => void
-  tell(...told: Told): void
+  add(listener: (...told: T) => void): () => void
+  tell(...told: T): void
   readonly size: number
 }
 
-export function createListeners<Told extends unknown[] = []>(): Listeners<Told> {
-  const listeners = new Set<(...told: Told) => void>()
+export function createListeners<T extends unknown[] = []>(): Listeners<T> {
+  const listeners = new Set<(...told: T) => void>()
   return {
     add(listener) {
       listeners.add(listener)

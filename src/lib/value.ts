@@ -2,14 +2,14 @@ import { useSyncExternalStore } from 'react'
 import { createListeners } from './listeners'
 
 /** One piece of state that lives outside the components: commands and plug-ins write it, components follow it. */
-export interface Value<Type> {
-  get(): Type
+export interface Value<T> {
+  get(): T
   /** Tells the followers only when the value differs. */
-  set(next: Type): void
+  set(next: T): void
   subscribe(listener: () => void): () => void
 }
 
-export function createValue<Type>(initial: Type): Value<Type> {
+export function createValue<T>(initial: T): Value<T> {
   let current = initial
   const listeners = createListeners()
   return {
@@ -26,6 +26,6 @@ export function createValue<Type>(initial: Type): Value<Type> {
 }
 
 /** Whatever can be asked and followed. */
-export function useValue<Type>(value: Pick<Value<Type>, 'get' | 'subscribe'>): Type {
+export function useValue<T>(value: Pick<Value<T>, 'get' | 'subscribe'>): T {
   return useSyncExternalStore(value.subscribe, value.get)
 }

@@ -10,27 +10,27 @@ import { getOfflineScope } from './scope'
  */
 
 /** `Words`: whatever JSON can hold. */
-export interface KeptWords<Words> {
+export interface KeptWords<T> {
   id: string
-  words: Words
+  words: T
   /** The window that wrote them. */
   page: string
   keptAt: number
 }
 
-export interface Shelf<Words> {
+export interface Shelf<T> {
   /** This window's words of the thing, in place of its former ones. `false`: the device has no room, those stay. */
-  keep(id: string, words: Words): boolean
+  keep(id: string, words: T): boolean
   /** What this window has kept of the thing. */
-  read(id: string): Words | null
+  read(id: string): T | null
   /** What all windows have kept, the oldest first. */
-  list(id?: string): KeptWords<Words>[]
+  list(id?: string): KeptWords<T>[]
   /** Only what no open window looks after: whoever comes next sends it, or offers it. */
-  listLeft(id?: string): KeptWords<Words>[]
+  listLeft(id?: string): KeptWords<T>[]
   /** A record that was left is this window's from here on. `false`: it stays, since this window has words of its own. */
-  takeOver(record: KeptWords<Words>): boolean
+  takeOver(record: KeptWords<T>): boolean
   /** To be called once the words are elsewhere. Without a record, this window's own go. */
-  drop(id: string, record?: KeptWords<Words>): void
+  drop(id: string, record?: KeptWords<T>): void
 
   /** Pictures and other files that belong to the thing go with its last record. Keep the file first, then the words. */
   keepFile(id: string, name: string, file: Blob): Promise<boolean>
@@ -40,22 +40,22 @@ export interface Shelf<Words> {
 const read = new Map<string, { raw: string; record: unknown }>()
 
 /** `name`: one for each kind of thing. `scope`: for work that may outlive the session in which it began. */
-export function openShelf<Words>(name: string, scope: () => string = getOfflineScope): Shelf<Words> {
+export function openShelf<T>(name: string, scope: () => string = getOfflineScope): Shelf<T> {
   const prefix = () => `${cellarPrefix}${name}:${scope()}:`
   const thing = (id: string) => `${prefix()}${encodeURIComponent(id)}:`
 
-  function readKey(key: string): KeptWords<Words> | null {
+  function readKey(key: string): KeptWords<T> | null {
     const raw = localStorage.getItem(key)
     if (raw === null) return null
     const known = read.get(key)
-    if (known?.raw === raw) return known.record as KeptWords<Words>
+    if (known?.raw === raw) return known.record as KeptWords<T>
     const [id = '', page = ''] = key.slice(prefix().length).split(':')
-    const record = { ...JSON.parse(raw), id: decodeURIComponent(id), page } as KeptWords<Words>
+    const record = { ...JSON.parse(raw), id: decodeURIComponent(id), page } as KeptWords<T>
     read.set(key, { raw, record })
     return record
   }
 
-  function list(id?: string): KeptWords<Words>[] {
+  function list(id?: string): KeptWords<T>[] {
     const start = id === undefined ? prefix() : thing(id)
     try {
       const keys = Object.keys(localStorage).filter((key) => key.startsWith(start))
@@ -73,9 +73,9 @@ export function openShelf<Words>(name: string, scope: () => string = getOfflineS
     }
   }
 
-  const isLeft = ({ page }: KeptWords<Words>) => page !== pageId && !isOtherPageOpen(page)
+  const isLeft = ({ page }: KeptWords<T>) => page !== pageId && !isOtherPageOpen(page)
 
-  function keep(id: string, words: Words, keptAt = Date.now()): boolean {
+  function keep(id: string, words: T, keptAt = Date.now()): boolean {
     try {
       storeText(thing(id) + pageId, JSON.stringify({ words, keptAt }))
       return true

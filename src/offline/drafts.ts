@@ -413,7 +413,7 @@ export function confirmDrafts(noteId: string, text: NotePayload, ancestry?: Ance
  * This device's copy of a note with what the server has confirmed since: a page that is left right after a save takes
  * the answer along, before the copy has it.
  */
-export function withConfirmedText<Copy extends Note>(copy: Copy): Copy {
+export function withConfirmedText<T extends Note>(copy: T): T {
   let newest = copy
   for (const { slot, draft } of storedDrafts(copy.id)) {
     const { version = 0 } = readConfirmed(slot, draft) ?? {}

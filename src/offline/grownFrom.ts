@@ -61,7 +61,7 @@ export function holdLocalText({ id, content, __earlier }: LocalNote): void {
   holdText(id, __earlier?.content ?? content)
 }
 
-function moveToEnd<Value>(map: Map<string, Value>, key: string, value: Value, most: number): void {
+function moveToEnd<T>(map: Map<string, T>, key: string, value: T, most: number): void {
   map.delete(key)
   map.set(key, value)
   for (const oldest of map.keys()) {

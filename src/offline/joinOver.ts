@@ -94,7 +94,7 @@ function readLines(document: RichTextDocument): Lines {
   return lines
 }
 
-function withLines<Written extends RichTextNode>(node: Written, lines: Lines): Written {
+function withLines<T extends RichTextNode>(node: T, lines: Lines): T {
   const line = isLine(node) ? lines.get(String(node.attrs?.blockId)) : undefined
   if (line) return { ...node, content: line.content }
   return node.content ? { ...node, content: node.content.map((child) => withLines(child, lines)) } : node
@@ -128,7 +128,7 @@ function withKnownIds(document: RichTextDocument, known: readonly RichTextDocume
   }
   if (missing.size === 0) return document
   const given = new Set<string>()
-  function give<Written extends RichTextNode>(node: Written): Written {
+  function give<T extends RichTextNode>(node: T): T {
     if (!isLine(node)) return node.content ? { ...node, content: node.content.map(give) } : node
     if (all.has(String(node.attrs?.blockId))) return node
     const blockId = missing.get(textOf(node))?.find((id) => !given.has(id))

@@ -76,16 +76,16 @@ export interface DraftChange {
 const changed = (text: string, [from, to, insert]: Stretch) => text.slice(0, from) + insert + text.slice(to)
 
 /** `change`: as it is stored. One of an earlier draft says nothing about this one, which was written later. */
-export function withDraftChange<Draft extends LongTexts>(whole: Draft, change: string | null): Draft {
+export function withDraftChange<T extends LongTexts>(whole: T, change: string | null): T {
   if (!change) return whole
   const { record, about, content, contentText } = JSON.parse(change) as DraftChange
   if (record !== whole.record) return whole
   const texts = { content: changed(whole.content, content), contentText: changed(whole.contentText, contentText) }
-  return { ...about, ...texts, record } as Draft
+  return { ...about, ...texts, record } as T
 }
 
-export function readStoredDraft<Draft extends LongTexts>(slot: string): Draft | null {
-  const whole = readJson<Draft>(draftPrefix + slot)
+export function readStoredDraft<T extends LongTexts>(slot: string): T | null {
+  const whole = readJson<T>(draftPrefix + slot)
   return whole && withDraftChange(whole, localStorage.getItem(draftChangePrefix + slot))
 }
 

@@ -199,10 +199,10 @@ function goneSince(before: readonly ListedPart[], now: readonly ListedPart[]): s
   )
 }
 
-type Store<Name extends 'notes' | 'notebooks'> = IDBPObjectStore<
+type Store<T extends 'notes' | 'notebooks'> = IDBPObjectStore<
   LocalSchema,
   ('meta' | 'notes' | 'notebooks')[],
-  Name,
+  T,
   'readwrite'
 >
 

@@ -334,11 +334,11 @@ export async function clearDesktopLocalAuth(): Promise<unknown> {
 }
 
 /** Gives the way to stop. In a browser nothing ever comes. */
-export function onDesktopEvent<Channel extends keyof DesktopEvents>(
-  channel: Channel,
-  listener: (detail: DesktopEvents[Channel]) => void,
+export function onDesktopEvent<T extends keyof DesktopEvents>(
+  channel: T,
+  listener: (detail: DesktopEvents[T]) => void,
 ): () => void {
-  const stop = getDesktopBridge()?.on?.(channel, (detail) => listener(detail as DesktopEvents[Channel]))
+  const stop = getDesktopBridge()?.on?.(channel, (detail) => listener(detail as DesktopEvents[T]))
   return () => stop?.()
 }
 
@@ -363,11 +363,11 @@ export function sendDesktopFormatState(state: Record<string, boolean> | null): v
 }
 
 /** An object of the shell that lacks some of its members is as good as none: what needs it is not offered. */
-function whole<Members extends object>(members: Members | undefined, ...names: (keyof Members)[]): Members | null {
+function whole<T extends object>(members: T | undefined, ...names: (keyof T)[]): T | null {
   return members && names.every((name) => typeof members[name] === 'function') ? members : null
 }
 
-async function answered<Answer extends AccountAnswer>(ask: () => Promise<Answer>): Promise<Answer | AccountAnswer> {
+async function answered<T extends AccountAnswer>(ask: () => Promise<T>): Promise<T | AccountAnswer> {
   try {
     return await ask()
   } catch {

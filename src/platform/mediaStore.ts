@@ -38,7 +38,7 @@ export async function saveImageToAndroidGallery(image: PhoneFile): Promise<Saved
   throw failure('Android 相册保存失败：系统没有返回有效文件地址', 'The phone did not take the picture into its gallery')
 }
 
-const ask = <Answer>(question: (plugin: MediaStorePlugin) => Promise<Answer>) => withPlugin('MediaStoreSave', question)
+const ask = <T>(question: (plugin: MediaStorePlugin) => Promise<T>) => withPlugin('MediaStoreSave', question)
 
 /** Below the rooms that know the interface's texts: the page's element says which language it speaks. */
 const say = (zh: string, en: string) => (document.documentElement.lang.startsWith('en') ? en : zh)

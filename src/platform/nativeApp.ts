@@ -67,11 +67,11 @@ interface TellingPlugin {
 }
 
 /** Gives the way to stop. A browser, and an app without the plug-in, never tell anything. */
-export function onPluginEvent<Detail>(plugin: string, event: string, listener: (detail: Detail) => void): () => void {
+export function onPluginEvent<T>(plugin: string, event: string, listener: (detail: T) => void): () => void {
   let isCurrent = true
   let remove = () => {}
   async function follow(): Promise<void> {
-    function tell(detail: Detail): void {
+    function tell(detail: T): void {
       if (isCurrent) listener(detail)
     }
     const handle = await withPlugin(plugin, (telling: TellingPlugin) => telling.addListener(event, tell))

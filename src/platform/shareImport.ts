@@ -51,7 +51,7 @@ interface ShareImportPlugin {
 
 export const isShareImportAvailable = () => isAndroidApp() && hasNativePlugin('ShareImport')
 
-const ask = <Answer>(question: (plugin: ShareImportPlugin) => Promise<Answer>) => withPlugin('ShareImport', question)
+const ask = <T>(question: (plugin: ShareImportPlugin) => Promise<T>) => withPlugin('ShareImport', question)
 
 export async function getPendingShares(): Promise<ShareImportPayload[]> {
   if (!isShareImportAvailable()) return []

@@ -1,22 +1,16 @@
 import clsx from 'clsx'
 
-interface ChoiceProps<Value extends string> {
+interface ChoiceProps<T extends string> {
   label: string
-  value: Value
-  options: readonly { value: Value; label: string }[]
-  onChange(value: Value): void
+  value: T
+  options: readonly { value: T; label: string }[]
+  onChange(value: T): void
   /** Beside other small controls. */
   small?: boolean
 }
 
 /** A few values side by side, one of them in force. */
-export function SegmentedChoice<Value extends string>({
-  label,
-  value,
-  options,
-  onChange,
-  small = false,
-}: ChoiceProps<Value>) {
+export function SegmentedChoice<T extends string>({ label, value, options, onChange, small = false }: ChoiceProps<T>) {
   return (
     <fieldset
       aria-label={label}

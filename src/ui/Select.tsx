@@ -4,16 +4,16 @@ import { Select as Radix } from 'radix-ui'
 import type { ReactNode } from 'react'
 import { useOpenLayer } from './layers'
 
-export interface SelectOption<Value extends string> {
-  value: Value
+export interface SelectOption<T extends string> {
+  value: T
   label: ReactNode
   disabled?: boolean
 }
 
-interface SelectProps<Value extends string> {
-  value: Value
-  onValueChange(value: Value): void
-  options: readonly SelectOption<Value>[]
+interface SelectProps<T extends string> {
+  value: T
+  onValueChange(value: T): void
+  options: readonly SelectOption<T>[]
   'aria-label'?: string
   id?: string
   placeholder?: string
@@ -21,7 +21,7 @@ interface SelectProps<Value extends string> {
   className?: string
 }
 
-export function Select<Value extends string>({
+export function Select<T extends string>({
   value,
   onValueChange,
   options,
@@ -29,12 +29,12 @@ export function Select<Value extends string>({
   disabled,
   className,
   ...rest
-}: SelectProps<Value>) {
+}: SelectProps<T>) {
   return (
     <Radix.Root
       {...useOpenLayer()}
       value={mark(value)}
-      onValueChange={(marked) => onValueChange(marked.slice(1) as Value)}
+      onValueChange={(marked) => onValueChange(marked.slice(1) as T)}
       disabled={disabled}
     >
       <Radix.Trigger {...rest} className={clsx('ui-field items-center gap-2 text-left', className)}>

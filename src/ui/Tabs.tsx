@@ -2,11 +2,11 @@ import clsx from 'clsx'
 import { Tabs as Radix } from 'radix-ui'
 import type { ReactNode } from 'react'
 
-interface TabsProps<Value extends string> {
-  value: Value
-  onValueChange(value: Value): void
+interface TabsProps<T extends string> {
+  value: T
+  onValueChange(value: T): void
   /** The tabs in their order. */
-  tabs: readonly { value: Value; label: ReactNode; icon?: ReactNode }[]
+  tabs: readonly { value: T; label: ReactNode; icon?: ReactNode }[]
   /** Names the row of tabs for screen readers. */
   label: string
   /** `vertical` stands left of the panels, as in settings; on phones it becomes a row, too. */
@@ -16,7 +16,7 @@ interface TabsProps<Value extends string> {
   className?: string
 }
 
-export function Tabs<Value extends string>({
+export function Tabs<T extends string>({
   value,
   onValueChange,
   tabs,
@@ -24,12 +24,12 @@ export function Tabs<Value extends string>({
   orientation = 'horizontal',
   children,
   className,
-}: TabsProps<Value>) {
+}: TabsProps<T>) {
   const isVertical = orientation === 'vertical'
   return (
     <Radix.Root
       value={value}
-      onValueChange={(next) => onValueChange(next as Value)}
+      onValueChange={(next) => onValueChange(next as T)}
       orientation={orientation}
       className={clsx('flex min-h-0 flex-col', isVertical && 'md:flex-row', className)}
     >

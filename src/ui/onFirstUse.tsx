@@ -6,13 +6,13 @@ import { Dialog } from './Dialog'
 import { EmptyState } from './EmptyState'
 import { Spinner } from './Spinner'
 
-export interface OnFirstUse<Props> {
-  (props: Props): ReactNode
+export interface OnFirstUse<T> {
+  (props: T): ReactNode
   /** Fetches the code ahead, so that the first use needs no server. */
   load(): Promise<void>
 }
 
-interface StandIns<Props> {
+interface StandIns<T> {
   /** Shown until the code is there. */
   Waiting?: ComponentType
   /** Above the news that it is on its way, or isn't to be had, for a screen that covers every other way out on phones. */
@@ -20,24 +20,24 @@ interface StandIns<Props> {
   /** Nothing is missing without it: nothing shows until it is there, also when it can't be fetched. */
   isExtra?: boolean
   /** In place of the news that it isn't there, where they would find no room. */
-  Failed?: ComponentType<Props & { onRetry(): void }>
+  Failed?: ComponentType<T & { onRetry(): void }>
 }
 
 /**
  * A component whose code arrives when it is first drawn. A load that failed is no fault of what it should show: it says
  * so, and is made anew at the next try.
  */
-export function onFirstUse<Props extends object>(
-  fetchCode: () => Promise<ComponentType<Props>>,
-  { Waiting = WaitingScreen, WayOut, isExtra, Failed }: StandIns<Props> = {},
-): OnFirstUse<Props> {
-  let Loaded: ComponentType<Props> | undefined
+export function onFirstUse<T extends object>(
+  fetchCode: () => Promise<ComponentType<T>>,
+  { Waiting = WaitingScreen, WayOut, isExtra, Failed }: StandIns<T> = {},
+): OnFirstUse<T> {
+  let Loaded: ComponentType<T> | undefined
   async function load(): Promise<void> {
     Loaded ??= await fetchCode()
   }
 
   // biome-ignore lint/correctness/noComponentHookFactories: made once, when the module that needs it loads
-  function LoadedOnFirstUse(props: Props) {
+  function LoadedOnFirstUse(props: T) {
     const [state, setState] = useState<'loading' | 'failed' | 'ready'>(Loaded ? 'ready' : 'loading')
     const ask = useCallback(async () => {
       setState('loading')
@@ -73,9 +73,7 @@ interface ClosedByItself {
 }
 
 /** For dialogs and drawers, which stand between the columns of the page: what there is to say opens as a dialog, too. */
-export function dialogOnFirstUse<Props extends ClosedByItself>(
-  fetchCode: () => Promise<ComponentType<Props>>,
-): OnFirstUse<Props> {
+export function dialogOnFirstUse<T extends ClosedByItself>(fetchCode: () => Promise<ComponentType<T>>): OnFirstUse<T> {
   return onFirstUse(fetchCode, { Waiting: () => null, Failed: NotLoadedDialog })
 }
 

@@ -77,8 +77,8 @@ export function useOpening(kind: 'menu' | 'dialog', { trigger, open, onOpenChang
 }
 
 /** A part of something open, by when the code is there. */
-export function overlayPart<Name extends keyof Overlays>(name: Name): Overlays[Name] {
+export function overlayPart<T extends keyof Overlays>(name: T): Overlays[T] {
   // biome-ignore lint/correctness/noComponentHookFactories: made once, when the module that needs it loads
   const Part = (props: object) => loaded && createElement(loaded[name] as ComponentType<object>, props)
-  return Part as Overlays[Name]
+  return Part as Overlays[T]
 }

@@ -44,10 +44,10 @@ export function createVectorIndex(services: { db: Database; access: Access; secr
     return started
   }
 
-  function ask<Name extends keyof IndexRequests>(
-    name: Name,
-    asks: IndexRequests[Name]['asks'],
-  ): Promise<IndexRequests[Name]['gives']> {
+  function ask<T extends keyof IndexRequests>(
+    name: T,
+    asks: IndexRequests[T]['asks'],
+  ): Promise<IndexRequests[T]['gives']> {
     thread ??= start()
     const id = ++lastId
     thread.postMessage({ id, name, asks })

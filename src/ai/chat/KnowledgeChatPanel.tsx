@@ -294,7 +294,7 @@ function Messages({ chat, onNavigateToNote, start }: MessagesProps) {
   )
 }
 
-function useLatest<Value>(value: Value) {
+function useLatest<T>(value: T) {
   const ref = useRef(value)
   useLayoutEffect(() => {
     ref.current = value

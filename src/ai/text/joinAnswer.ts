@@ -19,7 +19,7 @@ const spokenAttributes: Readonly<Record<string, readonly string[]>> = {
 }
 
 /** The text without what Markdown has no words for, so that the model meets no HTML. */
-export function withSpokenParts<Part extends RichTextNode>(node: Part): Part {
+export function withSpokenParts<T extends RichTextNode>(node: T): T {
   const { attrs, marks, content, ...rest } = node
   const names = spokenAttributes[node.type] ?? []
   return {
@@ -27,7 +27,7 @@ export function withSpokenParts<Part extends RichTextNode>(node: Part): Part {
     attrs: Object.fromEntries(names.map((name) => [name, attrs?.[name]])),
     ...(marks && { marks: marks.filter(isSpoken) }),
     ...(content && { content: content.map(withSpokenParts) }),
-  } as Part
+  } as T
 }
 
 const isSpoken = ({ type }: RichTextMark) => spokenMarks.has(type)
@@ -99,7 +99,7 @@ function sharedAttributes({ attrs = {} }: RichTextNode, type: string): { [k: str
   return Object.fromEntries(Object.entries(attrs).filter(([name]) => name in known))
 }
 
-type Pair<Item> = readonly [before: Item | undefined, after: Item | undefined]
+type Pair<T> = readonly [before: T | undefined, after: T | undefined]
 
 /** Blocks that say the same, and between them those that come closest. */
 function pairBlocks(before: Nodes, after: Nodes): Pair<RichTextNode>[] {
@@ -142,28 +142,28 @@ function wordsOf({ type, text, attrs, content }: RichTextNode): string {
   return own.replace(/\s+/g, ' ').trim() + (content ?? []).map(wordsOf).join('')
 }
 
-interface Stretch<Item> {
+interface Stretch<T> {
   /** Else something took the place of something. */
-  same?: (readonly [Item, Item])[]
-  removed: Item[]
-  added: Item[]
+  same?: (readonly [T, T])[]
+  removed: T[]
+  added: T[]
 }
 
-function stretches<Item>(
-  before: readonly Item[],
-  after: readonly Item[],
-  comparator: (one: Item, other: Item) => boolean,
-): Stretch<Item>[] {
-  const found: Stretch<Item>[] = []
+function stretches<T>(
+  before: readonly T[],
+  after: readonly T[],
+  comparator: (one: T, other: T) => boolean,
+): Stretch<T>[] {
+  const found: Stretch<T>[] = []
   let [at, next] = [0, 0]
   for (const { added, removed, value } of diffArrays([...before], [...after], { comparator })) {
     const { length } = value
     if (!added && !removed) {
-      const same = value.map((_, index) => [before[at + index], after[next + index]] as [Item, Item])
+      const same = value.map((_, index) => [before[at + index], after[next + index]] as [T, T])
       found.push({ same, removed: [], added: [] })
     } else {
       if (!found.length || found.at(-1)?.same) found.push({ removed: [], added: [] })
-      const open = found.at(-1) as Stretch<Item>
+      const open = found.at(-1) as Stretch<T>
       if (added) open.added.push(...after.slice(next, next + length))
       else open.removed.push(...before.slice(at, at + length))
     }

@@ -27,14 +27,14 @@ export interface OwnershipTransferResult {
   detachedFromParent: boolean
 }
 
-interface PublicationTerms<Switch> {
+interface PublicationTerms<T> {
   accessMode: PublicationMode
   permission: PublicationPermission
   expiresAt: string | null
-  allowDownload: Switch
-  allowComment: Switch
-  allowEdit: Switch
-  allowReshare: Switch
+  allowDownload: T
+  allowComment: T
+  allowEdit: T
+  allowReshare: T
 }
 
 export interface NotebookPublication extends PublicationTerms<Flag | boolean> {
@@ -162,7 +162,7 @@ export const notebookPermissionApi = {
     }),
 }
 
-function toPublicContentFormat<Shown extends PublicTreeNote>(note: Shown): Shown {
+function toPublicContentFormat<T extends PublicTreeNote>(note: T): T {
   return note.contentFormat === 'markdown' ? { ...note, contentFormat: 'md' } : note
 }
 

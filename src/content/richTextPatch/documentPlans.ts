@@ -160,8 +160,8 @@ function orderMoves(order: string[], wanted: string[]): BlockPatchOperation[] {
   return moves
 }
 
-interface FoundBlock<Value> {
-  value: Value
+interface FoundBlock<T> {
+  value: T
   parentType: string
 }
 
@@ -169,11 +169,11 @@ interface FoundBlock<Value> {
  * A document without what its text blocks hold, and beside it what they held, by id. null when a block can't be read, or
  * stands in a table.
  */
-function readTextBlocks<Value>(
+function readTextBlocks<T>(
   document: RichTextDocument,
-  read: (block: RichTextNode) => { value: Value | null; rest: RichTextNode },
-): { skeleton: RichTextNode; blocks: Map<string, FoundBlock<Value>> } | null {
-  const blocks = new Map<string, FoundBlock<Value>>()
+  read: (block: RichTextNode) => { value: T | null; rest: RichTextNode },
+): { skeleton: RichTextNode; blocks: Map<string, FoundBlock<T>> } | null {
+  const blocks = new Map<string, FoundBlock<T>>()
   let isReadable = true
   function walk(node: RichTextNode, parentType: string): RichTextNode {
     if (node.type === 'table') isReadable = false

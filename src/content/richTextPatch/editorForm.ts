@@ -19,7 +19,7 @@ export const editorAttributes: Readonly<Record<string, Attributes>> = {
 }
 
 /** A node with everything in it, as the editor writes it; the same node if it is. */
-export function inEditorForm<Written extends RichTextNode | RichTextDocument>(node: Written): Written {
+export function inEditorForm<T extends RichTextNode | RichTextDocument>(node: T): T {
   const attrs = withAllAttributes(node.type, node.attrs)
   const content = mapKept(node.content, inEditorForm)
   const marks = mapKept(node.marks, markInEditorForm)
@@ -33,7 +33,7 @@ export function inEditorForm<Written extends RichTextNode | RichTextDocument>(no
     ...(marks && { marks }),
     ...(text !== undefined && { text }),
     ...rest,
-  } as Written
+  } as T
 }
 
 const order = ['type', 'attrs', 'content', 'marks', 'text']
@@ -49,11 +49,11 @@ function isInOrder(node: RichTextNode): boolean {
 }
 
 /** An empty list is left out, and one in which nothing changes stays the same. */
-function mapKept<Entry>(entries: Entry[] | undefined, change: (entry: Entry) => Entry): Entry[] | undefined {
+function mapKept<T>(entries: T[] | undefined, change: (entry: T) => T): T[] | undefined {
   if (!entries?.length) return undefined
-  let changed: Entry[] | undefined
+  let changed: T[] | undefined
   for (let at = 0; at < entries.length; at += 1) {
-    const entry = entries[at] as Entry
+    const entry = entries[at] as T
     const next = change(entry)
     if (next === entry) continue
     changed ??= [...entries]
@@ -104,7 +104,7 @@ export function inPatchForm(node: RichTextNode): RichTextNode {
   }
 }
 
-function withoutUnsent<Thing extends RichTextNode | RichTextMark>(thing: Thing): Thing {
+function withoutUnsent<T extends RichTextNode | RichTextMark>(thing: T): T {
   const { type, attrs } = thing
   const name = Object.hasOwn(unsentAttributes, type) ? (unsentAttributes[type] as string) : null
   if (name === null || !attrs || attrs[name] !== editorAttributes[type]?.[name]) return thing

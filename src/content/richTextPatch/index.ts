@@ -102,7 +102,7 @@ function withoutSameBlocks({ old, next }: DocumentChange): DocumentChange {
   return { old: before, next: after }
 }
 
-function differingParts<Part extends RichTextNode>(old: Part, next: Part): [Part, Part] {
+function differingParts<T extends RichTextNode>(old: T, next: T): [T, T] {
   const [before, after] = [old.content ?? [], next.content ?? []]
   if (isTextBlock(old) || isTextBlock(next) || before.length !== after.length) return [old, next]
   const pairs = before.flatMap((block, at) => {

@@ -96,7 +96,7 @@ function readLists(document: RichTextDocument): ListModel | null {
   return walk(document, 0, null) ? model : null
 }
 
-function missingFrom<Key>(keys: Iterable<Key>, known: { has(key: Key): boolean }): Key[] {
+function missingFrom<T>(keys: Iterable<T>, known: { has(key: T): boolean }): T[] {
   return [...keys].filter((key) => !known.has(key))
 }
 

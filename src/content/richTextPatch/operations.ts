@@ -128,10 +128,7 @@ export function applyBlockOperation(document: RichTextDocument, operation: Block
   return applyTopLevel(document, operation)
 }
 
-type OperationOf<Type extends BlockPatchOperation['type']> = Extract<
-  BlockPatchOperation,
-  { type: Type; scope?: undefined }
->
+type OperationOf<T extends BlockPatchOperation['type']> = Extract<BlockPatchOperation, { type: T; scope?: undefined }>
 
 function applyUpdate(document: RichTextDocument, { blockId, text }: OperationOf<'update'>): boolean {
   const place = findBlock(document, blockId)

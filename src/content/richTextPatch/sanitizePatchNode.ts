@@ -219,9 +219,9 @@ function cleanTextBlock(node: Attributes): RichTextNode | null {
 }
 
 /** null as soon as one of them doesn't pass. */
-function cleanAll<Clean>(nodes: unknown, most: number, clean: (node: Attributes) => Clean | null): Clean[] | null {
+function cleanAll<T>(nodes: unknown, most: number, clean: (node: Attributes) => T | null): T[] | null {
   if (!Array.isArray(nodes) || nodes.length > most) return null
-  const passed: Clean[] = []
+  const passed: T[] = []
   for (const node of nodes) {
     const one = isRecord(node) ? clean(node) : null
     if (!one) return null

@@ -3,7 +3,7 @@ import { applyBlockOperation, type BlockPatchOperation, isTextBlock } from './op
 import { sameJson } from './sameJson'
 
 /** Operations rearrange blocks, but never change what one text block holds: those can be shared. */
-export function copyForOperations<Copied extends RichTextNode>(node: Copied): Copied {
+export function copyForOperations<T extends RichTextNode>(node: T): T {
   return node.content && !isTextBlock(node) ? { ...node, content: node.content.map(copyForOperations) } : node
 }
 

@@ -27,8 +27,8 @@ const nothing = (): HighlightTree => ({ type: 'root', children: [] })
 
 /** Makes a highlighter give nothing while the note's mode does without highlighting. Changes and returns it. */
 export function gateHighlighterByRuntime<
-  Highlighter extends Pick<CodeHighlighter, 'highlight' | 'highlightAuto'> & Partial<CodeHighlighter>,
->(highlighter: Highlighter): Highlighter {
+  T extends Pick<CodeHighlighter, 'highlight' | 'highlightAuto'> & Partial<CodeHighlighter>,
+>(highlighter: T): T {
   if (gated.has(highlighter)) return highlighter
   gated.add(highlighter)
   const { highlight, highlightAuto, listLanguages } = highlighter

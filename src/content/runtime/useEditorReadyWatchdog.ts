@@ -4,21 +4,21 @@ import { escalateEditorRuntime, getEditorRuntimeState } from './runtimeState'
 
 const EDITOR_READY_TIMEOUT_MS = 1500
 
-interface ReadyWatchdogOptions<Ready extends unknown[]> {
+interface ReadyWatchdogOptions<T extends unknown[]> {
   noteId: string
   /** "tiptap" for rich text, "markdown" for Markdown. */
   engine: string
-  onEditorReady?: ((...ready: Ready) => void) | undefined
+  onEditorReady?: ((...ready: T) => void) | undefined
   timeoutMs?: number
 }
 
 /** Eases the load on a note whose editor isn't ready in time. Gives the callback for the editor's `onEditorReady`. */
-export function useEditorReadyWatchdog<Ready extends unknown[]>({
+export function useEditorReadyWatchdog<T extends unknown[]>({
   noteId,
   engine,
   onEditorReady,
   timeoutMs = EDITOR_READY_TIMEOUT_MS,
-}: ReadyWatchdogOptions<Ready>): (...ready: Ready) => void {
+}: ReadyWatchdogOptions<T>): (...ready: T) => void {
   const record = useRef({ noteId, ready: false })
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   if (record.current.noteId !== noteId) record.current = { noteId, ready: false }
@@ -37,7 +37,7 @@ export function useEditorReadyWatchdog<Ready extends unknown[]>({
   }, [noteId, engine, timeoutMs])
 
   return useCallback(
-    (...ready: Ready) => {
+    (...ready: T) => {
       record.current.ready = true
       clearTimeout(timer.current)
       onEditorReady?.(...ready)

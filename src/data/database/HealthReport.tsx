@@ -84,14 +84,14 @@ export function HealthReport({ report, isRepairing, onReplace, onRemoveDangling 
   )
 }
 
-interface FindingsProps<Item> {
+interface FindingsProps<T> {
   title: string
-  items: readonly Item[]
+  items: readonly T[]
   action?: ReactNode
-  children(item: Item): ReactNode
+  children(item: T): ReactNode
 }
 
-function Findings<Item>({ title, items, action, children }: FindingsProps<Item>) {
+function Findings<T>({ title, items, action, children }: FindingsProps<T>) {
   const { t } = useTranslation()
   return (
     <div>

@@ -1,22 +1,16 @@
 import type { ReactNode } from 'react'
 
-interface SegmentSwitchProps<Value extends string> {
+interface SegmentSwitchProps<T extends string> {
   /** "nav" leads to views and marks the current page; "group" chooses. */
   as: 'nav' | 'group'
   label: string
-  value: Value
-  options: readonly { value: Value; label: string; icon?: ReactNode }[]
-  onChange(value: Value): void
+  value: T
+  options: readonly { value: T; label: string; icon?: ReactNode }[]
+  onChange(value: T): void
 }
 
 /** A few choices side by side, one of them in force. */
-export function SegmentSwitch<Value extends string>({
-  as,
-  label,
-  value,
-  options,
-  onChange,
-}: SegmentSwitchProps<Value>) {
+export function SegmentSwitch<T extends string>({ as, label, value, options, onChange }: SegmentSwitchProps<T>) {
   const buttons = options.map((option) => {
     const isOn = option.value === value
     return (

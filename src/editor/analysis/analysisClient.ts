@@ -1,18 +1,18 @@
 import { messageOf } from '@/lib/messageOf'
 
-export type AnalysisAnswer<Result> =
-  { requestId: number; result: Result; error?: undefined } | { requestId: number; result?: undefined; error: string }
+export type AnalysisAnswer<T> =
+  { requestId: number; result: T; error?: undefined } | { requestId: number; result?: undefined; error: string }
 
-export interface AnalysisClientOptions<Result> {
-  onResult(answer: { requestId: number; result: Result }): void
+export interface AnalysisClientOptions<T> {
+  onResult(answer: { requestId: number; result: T }): void
   onError?(error: unknown): void
   workerFactory?(): Worker | null
   fallbackDelayMs?: number
 }
 
-export interface AnalysisClient<Source> {
+export interface AnalysisClient<T> {
   /** Gives the request's number. Only the newest request is answered. */
-  analyze(source: Source): number
+  analyze(source: T): number
   destroy(): void
 }
 
@@ -104,9 +104,9 @@ export function createAnalysisClient<Source, Result>(
 }
 
 /** In a worker: answers every request, in their order. */
-export function answerRequests<Request extends { requestId: number }>(analyze: (request: Request) => unknown): void {
+export function answerRequests<T extends { requestId: number }>(analyze: (request: T) => unknown): void {
   const scope = self as unknown as DedicatedWorkerGlobalScope
-  scope.addEventListener('message', ({ data }: MessageEvent<Request>) => {
+  scope.addEventListener('message', ({ data }: MessageEvent<T>) => {
     const { requestId } = data
     try {
       scope.postMessage({ requestId, result: analyze(data) })

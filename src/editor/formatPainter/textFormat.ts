@@ -31,8 +31,7 @@ export interface CapturedTextFormat {
 type Refusal = 'readonly' | 'unsupported-selection' | 'empty-selection' | 'no-text'
 
 /** `degraded`: the blocks' own format couldn't come along, or not whole. */
-type FormatPainterResult<Success = unknown> =
-  { ok: false; reason: Refusal } | ({ ok: true; degraded: boolean } & Success)
+type FormatPainterResult<T = unknown> = { ok: false; reason: Refusal } | ({ ok: true; degraded: boolean } & T)
 
 export function captureTextFormat(editor: Editor): FormatPainterResult<{ format: CapturedTextFormat }> {
   const reason = refuse(editor)

@@ -15,8 +15,8 @@ export function closeOpenBox({ view }: Editor): void {
 }
 
 /** A node whose text is edited in a small box of its own: opened by a double click, left by saving or by Escape. */
-export function useEditInPlace<Draft>(view: NodeViewProps, read: () => Draft, save: (draft: Draft) => void) {
-  const [draft, setDraft] = useState<Draft | null>(null)
+export function useEditInPlace<T>(view: NodeViewProps, read: () => T, save: (draft: T) => void) {
+  const [draft, setDraft] = useState<T | null>(null)
   const box = useRef<HTMLElement>(null)
   const isOpen = useRef(false)
   const isEditing = draft !== null

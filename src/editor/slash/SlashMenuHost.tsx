@@ -12,12 +12,9 @@ export function SlashMenuHost({ items }: { items: readonly SlashCommandItem[] })
 
   useEffect(() => {
     const own = getSlashSourceId(editor)
-    const listen = <Name extends keyof SlashMenuEvents>(
-      name: Name,
-      answer: (detail: SlashMenuEvents[Name]) => void,
-    ) => {
+    const listen = <T extends keyof SlashMenuEvents>(name: T, answer: (detail: SlashMenuEvents[T]) => void) => {
       const listener = (event: Event) => {
-        const { detail } = event as CustomEvent<SlashMenuEvents[Name] | null>
+        const { detail } = event as CustomEvent<SlashMenuEvents[T] | null>
         if (detail && (!detail.sourceId || detail.sourceId === own)) answer(detail)
       }
       window.addEventListener(name, listener)

@@ -33,7 +33,7 @@ export function createSlashEventBridge(): SlashEventBridge {
   }
 }
 
-function send<Name extends keyof SlashMenuEvents>(name: Name, detail: SlashMenuEvents[Name]): undefined {
+function send<T extends keyof SlashMenuEvents>(name: T, detail: SlashMenuEvents[T]): undefined {
   return void window.dispatchEvent(new CustomEvent(name, { detail }))
 }
 

@@ -10,9 +10,9 @@ const nothing = () => {}
  * What something on screen needs to know about the caret: one plain value, asked for after every change. The component
  * is drawn again only when it differs; without a question it doesn't listen at all.
  */
-export function useCaret<Type extends string | number | boolean | null>(ask: (editor: Editor) => Type): Type
-export function useCaret<Type extends boolean>(ask: ((editor: Editor) => Type) | undefined): Type | undefined
-export function useCaret<Type>(ask: ((editor: Editor) => Type) | undefined): Type | undefined {
+export function useCaret<T extends string | number | boolean | null>(ask: (editor: Editor) => T): T
+export function useCaret<T extends boolean>(ask: ((editor: Editor) => T) | undefined): T | undefined
+export function useCaret<T>(ask: ((editor: Editor) => T) | undefined): T | undefined {
   const { editor } = useRichTextEditor()
   const isAsked = ask !== undefined
   const subscribe = useCallback(

@@ -232,15 +232,15 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
   )
 }
 
-interface CardsProps<Value extends string> {
+interface CardsProps<T extends string> {
   label: string
-  value: Value
-  onChange(value: NoInfer<Value>): void
-  cards: readonly { value: NoInfer<Value>; label: string; hint?: string; icon?: ReactNode; disabled?: boolean }[]
+  value: T
+  onChange(value: NoInfer<T>): void
+  cards: readonly { value: NoInfer<T>; label: string; hint?: string; icon?: ReactNode; disabled?: boolean }[]
 }
 
 /** One choice of a few, as cards in a row. The arrow keys change it. */
-function Cards<Value extends string>({ label, value, onChange, cards }: CardsProps<Value>) {
+function Cards<T extends string>({ label, value, onChange, cards }: CardsProps<T>) {
   const name = useId()
   return (
     <fieldset>

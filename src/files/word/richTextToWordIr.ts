@@ -569,7 +569,7 @@ async function convertCell(
   }
 }
 
-function inBold<Item extends WordInline>(item: Item): Item {
+function inBold<T extends WordInline>(item: T): T {
   if (item.type === 'run') return { ...item, props: { bold: true, ...item.props } }
   return item.type === 'hyperlink' ? { ...item, runs: item.runs.map(inBold) } : item
 }

@@ -35,7 +35,7 @@ const lineOf = (value: string): Part[] => [{ type: 'run', highlight: null, child
 const isTyped = (run: Part) => typewriters.test(run.font ?? '')
 
 /** Changes the document before it is converted. */
-export function findCode<Document>(document: Document): Document {
+export function findCode<T>(document: T): T {
   const paragraphs = paragraphsOf(document as Part)
   for (const paragraph of paragraphs) {
     if (paragraph.styleName === gapStyle) {

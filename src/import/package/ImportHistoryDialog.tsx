@@ -221,7 +221,7 @@ function UndoBlock({ history, batch }: { history: ImportHistory; batch: ImportBa
 
 function Report({ batch }: { batch: ImportBatch }) {
   const { t } = useTranslation()
-  const listOf = <Key extends keyof PackageReport>(key: Key) => batch.result?.[key] ?? batch.preview?.[key] ?? []
+  const listOf = <T extends keyof PackageReport>(key: T) => batch.result?.[key] ?? batch.preview?.[key] ?? []
   const errors = listOf('errors') as (string | PackageWarning)[]
   const warnings = listOf('warnings') as (string | PackageWarning)[]
   const conflicts = listOf('conflicts') as NonNullable<PackageReport['conflicts']>

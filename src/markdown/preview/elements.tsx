@@ -19,7 +19,7 @@ import { videoAlt } from './prepareMarkdown'
  * videos go on while the text around them changes.
  */
 
-type Props<Tag extends keyof React.JSX.IntrinsicElements> = Omit<ComponentProps<Tag>, 'ref'> & {
+type Props<T extends keyof React.JSX.IntrinsicElements> = Omit<ComponentProps<T>, 'ref'> & {
   node?: Element | undefined
 }
 

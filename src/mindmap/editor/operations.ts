@@ -82,10 +82,10 @@ export function toggleNodeCollapse(id: string): Operation {
 // ---- how a node looks ----
 
 /** A field without a value leaves the node. */
-function setField<Name extends 'markers' | 'link' | 'note' | 'style'>(
+function setField<T extends 'markers' | 'link' | 'note' | 'style'>(
   id: string,
-  name: Name,
-  read: (node: MindMapNode) => MindMapNode[Name] | '' | undefined,
+  name: T,
+  read: (node: MindMapNode) => MindMapNode[T] | '' | undefined,
 ): Operation {
   return (state) =>
     changeNode(state, id, (node) => {

@@ -57,10 +57,10 @@ function isFitting(notes: readonly NoteListItem[]): boolean {
 }
 
 /** Gives how many went well; `work` says false for a note that it passed over. */
-async function forEachNote<Item>(
-  items: readonly Item[],
+async function forEachNote<T>(
+  items: readonly T[],
   onProgress: OnProgress,
-  work: (item: Item) => Promise<boolean | undefined>,
+  work: (item: T) => Promise<boolean | undefined>,
 ): Promise<{ done: number; passed: number; failed: number }> {
   const counts = { done: 0, passed: 0, failed: 0 }
   let firstFailure: unknown

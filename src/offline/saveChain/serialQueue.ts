@@ -5,30 +5,30 @@ import { hasOpenConflict } from '../conflicts/records'
 import { type CodedError, makeCodedError } from './codedError'
 import type { UpdateNote } from './updateNote'
 
-interface SaveOutcome<P, R> {
+interface SaveOutcome<Payload, Answer> {
   noteId: string
   /** The version sent. */
   baseVersion: number
   /** The payload sent: later ones may have joined. */
-  payload: P
-  result: R
+  payload: Payload
+  result: Answer
 }
 
-interface Waiter<P, R> {
-  resolve(outcome: SaveOutcome<P, R>): void
+interface Waiter<Payload, Answer> {
+  resolve(outcome: SaveOutcome<Payload, Answer>): void
   reject(error: unknown): void
 }
 
-interface NoteSaveBatch<P, R> {
-  payload: P
+interface NoteSaveBatch<Payload, Answer> {
+  payload: Payload
   /** What its writer knew: others' text may have come on screen while an older save was on its way. */
   version: number
-  waiters: Waiter<P, R>[]
+  waiters: Waiter<Payload, Answer>[]
 }
 
-interface KeyState<P, R> {
+interface KeyState<Payload, Answer> {
   confirmedVersion: number
-  pending: NoteSaveBatch<P, R> | null
+  pending: NoteSaveBatch<Payload, Answer> | null
   running: boolean
 }
 
@@ -36,20 +36,34 @@ interface KeyState<P, R> {
  * One save of a note at a time, each on the version that the one before reached. Saves that come meanwhile join into one
  * follower, and all their callers get its result.
  */
-class NoteUpdateSerialQueue<P, R extends { version: number }> {
-  private readonly states = new Map<string, KeyState<P, R>>()
+class NoteUpdateSerialQueue<Payload, Answer extends { version: number }> {
+  private readonly states = new Map<string, KeyState<Payload, Answer>>()
 
   constructor(
-    private readonly send: (key: string, payload: P, version: number) => Promise<R>,
-    private readonly mergePayload: (older: P, newer: P) => P = (_older, newer) => newer,
-    private readonly isConfirmed: (result: R, payload: P, version: number) => boolean = (result, _payload, version) =>
-      isVersionAdvanced(version, result.version),
+    private readonly send: (key: string, payload: Payload, version: number) => Promise<Answer>,
+    private readonly mergePayload: (older: Payload, newer: Payload) => Payload = (_older, newer) => newer,
+    private readonly isConfirmed: (result: Answer, payload: Payload, version: number) => boolean = (
+      result,
+      _payload,
+      version,
+    ) => isVersionAdvanced(version, result.version),
     /** The version that the next payload may be sent on. */
-    private readonly reach: (result: R, payload: P, version: number) => number = (result, _payload, version) =>
-      Math.max(version, result.version),
+    private readonly reach: (result: Answer, payload: Payload, version: number) => number = (
+      result,
+      _payload,
+      version,
+    ) => Math.max(version, result.version),
   ) {}
 
-  enqueue({ key, baseVersion, payload }: { key: string; baseVersion: number; payload: P }): Promise<SaveOutcome<P, R>> {
+  enqueue({
+    key,
+    baseVersion,
+    payload,
+  }: {
+    key: string
+    baseVersion: number
+    payload: Payload
+  }): Promise<SaveOutcome<Payload, Answer>> {
     const state = this.states.get(key) ?? { confirmedVersion: baseVersion, pending: null, running: false }
     this.states.set(key, state)
     // An idle note may have been opened again since, with a restored text on an older version: its caller knows best.
@@ -70,7 +84,7 @@ class NoteUpdateSerialQueue<P, R extends { version: number }> {
     return this.states.get(key)?.confirmedVersion
   }
 
-  private async drain(key: string, state: KeyState<P, R>): Promise<void> {
+  private async drain(key: string, state: KeyState<Payload, Answer>): Promise<void> {
     state.running = true
     for (let batch = this.takePending(state); batch; batch = this.takePending(state)) {
       const { payload, version, waiters } = batch
@@ -93,7 +107,7 @@ class NoteUpdateSerialQueue<P, R extends { version: number }> {
     state.running = false
   }
 
-  private takePending(state: KeyState<P, R>): NoteSaveBatch<P, R> | null {
+  private takePending(state: KeyState<Payload, Answer>): NoteSaveBatch<Payload, Answer> | null {
     const batch = state.pending
     state.pending = null
     return batch

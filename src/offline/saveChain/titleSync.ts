@@ -20,8 +20,8 @@ function rememberTitles(answer: unknown): void {
 }
 
 const remembering =
-  <A extends unknown[], T>(next: (...args: A) => Promise<T>) =>
-  async (...args: A): Promise<T> => {
+  <Args extends unknown[], Answer>(next: (...args: Args) => Promise<Answer>) =>
+  async (...args: Args): Promise<Answer> => {
     const answer = await next(...args)
     rememberTitles(answer)
     return answer

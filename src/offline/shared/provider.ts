@@ -139,18 +139,18 @@ export class YjsNoteProvider {
     return this.unstored && textWithout(this.text, this.unstored.values())
   }
 
-  on<Name extends keyof ProviderEvents>(name: Name, listener: (detail: ProviderEvents[Name]) => void): () => void {
+  on<T extends keyof ProviderEvents>(name: T, listener: (detail: ProviderEvents[T]) => void): () => void {
     const listeners = this.listeners.get(name) ?? new Set()
     this.listeners.set(name, listeners.add(listener))
-    const tellNow = (detail: ProviderEvents[Name]) => callSafely(listener, detail)
-    if (name === 'durability') tellNow(this.getDurabilityState() as ProviderEvents[Name])
-    if (name === 'refused' && this.refusal) tellNow(this.refusal as ProviderEvents[Name])
+    const tellNow = (detail: ProviderEvents[T]) => callSafely(listener, detail)
+    if (name === 'durability') tellNow(this.getDurabilityState() as ProviderEvents[T])
+    if (name === 'refused' && this.refusal) tellNow(this.refusal as ProviderEvents[T])
     return () => {
       listeners.delete(listener)
     }
   }
 
-  private tell<Name extends keyof ProviderEvents>(name: Name, detail: ProviderEvents[Name]): void {
+  private tell<T extends keyof ProviderEvents>(name: T, detail: ProviderEvents[T]): void {
     for (const listener of [...(this.listeners.get(name) ?? [])])
       callSafely(listener as (detail: unknown) => void, detail)
   }
@@ -238,8 +238,8 @@ export class YjsNoteProvider {
 
   private bindListeners(): void {
     const { doc, awareness } = this
-    const own = <Message extends Partial<YjsSyncMessage>>(take: (message: Message) => void) => {
-      return (message: Message) => {
+    const own = <T extends Partial<YjsSyncMessage>>(take: (message: T) => void) => {
+      return (message: T) => {
         if (message.noteId === this.noteId && !this.destroyed) take(message)
       }
     }

@@ -153,15 +153,15 @@ export async function requireLocalDb(): Promise<LocalDb> {
 const pieceLength = 200
 
 /** Piece by piece: all texts, or all files, at once may be more than a phone has room for. */
-export async function forEachRecord<Store extends 'notes' | 'offlineAttachments'>(
+export async function forEachRecord<T extends 'notes' | 'offlineAttachments'>(
   db: LocalDb,
-  store: Store,
-  visit: (record: LocalSchema[Store]['value']) => void,
+  store: T,
+  visit: (record: LocalSchema[T]['value']) => void,
   { after = '', upTo = '\uffff' } = {},
 ): Promise<void> {
   for (let last = after; last < upTo; ) {
     const rest = IDBKeyRange.bound(last, upTo, true)
-    const piece: LocalSchema[Store]['value'][] = await db.getAll(store, rest, pieceLength)
+    const piece: LocalSchema[T]['value'][] = await db.getAll(store, rest, pieceLength)
     for (const record of piece) visit(record)
     last = piece.length < pieceLength ? upTo : (piece.at(-1)?.id ?? upTo)
   }

@@ -10,9 +10,9 @@ export function deleteAllOf(storeName: ListStore, ids: string[]): Promise<void> 
   })
 }
 
-function putAll<S extends ListStore>(
-  storeName: S,
-  records: (S extends 'notebooks' ? Notebook : Tag)[],
+function putAll<T extends ListStore>(
+  storeName: T,
+  records: (T extends 'notebooks' ? Notebook : Tag)[],
   name: string,
 ): Promise<void> {
   return softly<void>(name, undefined, async (db) => {

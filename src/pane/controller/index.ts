@@ -311,10 +311,7 @@ function useSyncStatus(session: NoteSession | null): void {
   }, [status, lastSynced, session, actions])
 }
 
-function usePageEvent<Name extends SornaEvent>(
-  name: Name,
-  respond: (detail: SornaEvents[Name] | undefined) => unknown,
-): void {
+function usePageEvent<T extends SornaEvent>(name: T, respond: (detail: SornaEvents[T] | undefined) => unknown): void {
   const latest = useEffectEvent(respond)
   useEffect(() => on(name, (detail) => latest(detail)), [name])
 }

@@ -27,17 +27,17 @@ export function AdminHeader({ icon, title, description, children }: AdminHeaderP
   )
 }
 
-interface AdminListProps<Item> {
+interface AdminListProps<T> {
   /** undefined: none were ever loaded. */
-  items: readonly Item[] | undefined
+  items: readonly T[] | undefined
   loading: boolean
   onRetry(): void
   failed: string
   empty: string
-  children(item: Item): ReactNode
+  children(item: T): ReactNode
 }
 
-export function AdminList<Item>({ items, loading, onRetry, failed, empty, children }: AdminListProps<Item>) {
+export function AdminList<T>({ items, loading, onRetry, failed, empty, children }: AdminListProps<T>) {
   const { t } = useTranslation()
   if (loading) {
     return (

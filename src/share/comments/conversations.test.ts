@@ -8,9 +8,9 @@ const comment = (id: string, fields: Partial<NoteComment> = {}) =>
   ({ id, content: id, parentId: null, anchorData: null, isResolved: 0, ...fields }) as NoteComment
 
 /** Answers when told to. */
-function later<Result>() {
-  let settle: { resolve(result: Result): void; reject(error: Error): void } | undefined
-  const promise = new Promise<Result>((resolve, reject) => {
+function later<T>() {
+  let settle: { resolve(result: T): void; reject(error: Error): void } | undefined
+  const promise = new Promise<T>((resolve, reject) => {
     settle = { resolve, reject }
   })
   return { promise, ...settle! }

@@ -15,7 +15,7 @@ export async function sendComment(conversations: Conversations, noteId: string):
   return created
 }
 
-async function attempt<Result>(work: () => Promise<Result>, failure: string): Promise<Result | null> {
+async function attempt<T>(work: () => Promise<T>, failure: string): Promise<T | null> {
   try {
     return await work()
   } catch (error) {

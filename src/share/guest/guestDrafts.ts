@@ -44,7 +44,7 @@ export function takeOverGuestDrafts(shareToken: string, { isOpen }: { isOpen: bo
 }
 
 /** All that whoever is here may be offered. */
-function shelvesWith<Words>(own: Shelf<Words>, name: string): Shelf<Words>[] {
+function shelvesWith<T>(own: Shelf<T>, name: string): Shelf<T>[] {
   const isNobody = getOfflineScope() === getAnonymousScope()
   return isNobody ? [own] : [own, openShelf(name, getAnonymousScope)]
 }

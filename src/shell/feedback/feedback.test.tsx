@@ -26,12 +26,12 @@ function renderHost() {
   )
 }
 
-function ask<Answer>(question: () => Promise<Answer>): Promise<Answer> {
-  let answer: Promise<Answer> | undefined
+function ask<T>(question: () => Promise<T>): Promise<T> {
+  let answer: Promise<T> | undefined
   act(() => {
     answer = question()
   })
-  return answer as Promise<Answer>
+  return answer as Promise<T>
 }
 
 /** Waits until a question stands and has the keyboard where it belongs. */

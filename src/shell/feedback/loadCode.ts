@@ -5,7 +5,7 @@ import { toast } from './toasts'
  * For `import()` on first use: when the server went away right after the start, the code isn't there yet. Then this says
  * so, and gives nothing.
  */
-export async function loadCode<Code>(load: () => Promise<Code>): Promise<Code | undefined> {
+export async function loadCode<T>(load: () => Promise<T>): Promise<T | undefined> {
   try {
     return await load()
   } catch (error) {

@@ -22,8 +22,8 @@ import '../texts'
 export type TaskTab = 'inbox' | 'tasks' | 'my-day' | 'planner' | 'habits' | 'stats'
 export type TaskViewKind = 'list' | 'board' | 'calendar' | 'timeline'
 
-interface Entry<Value> {
-  value: Value
+interface Entry<T> {
+  value: T
   labelKey: TextKey
   icon: LucideIcon
 }

@@ -3,15 +3,15 @@ import { Check, Circle, type LucideIcon } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { percentOf } from '../planning/stats'
 
-interface StatsTabsProps<Value extends string> {
-  value: Value
+interface StatsTabsProps<T extends string> {
+  value: T
   /** Pairs of key and label. */
-  values: readonly (readonly [NoInfer<Value>, string])[]
+  values: readonly (readonly [NoInfer<T>, string])[]
   label: string
-  onChange(value: NoInfer<Value>): void
+  onChange(value: NoInfer<T>): void
 }
 
-export function StatsTabs<Value extends string>({ value, values, label, onChange }: StatsTabsProps<Value>) {
+export function StatsTabs<T extends string>({ value, values, label, onChange }: StatsTabsProps<T>) {
   return (
     <div
       role="tablist"

@@ -2,22 +2,22 @@ import clsx from 'clsx'
 import { type KeyboardEvent, type ReactNode, useEffect, useId, useRef, useState } from 'react'
 import { Input } from '@/ui/Input'
 
-interface Choice<Id extends string> {
-  id: Id
+interface Choice<T extends string> {
+  id: T
   label: ReactNode
 }
 
-interface ChoiceListProps<Id extends string> {
+interface ChoiceListProps<T extends string> {
   label: string
-  choices: readonly Choice<Id>[]
-  current: Id
-  onChoose(id: Id): void
+  choices: readonly Choice<T>[]
+  current: T
+  onChoose(id: T): void
   /** With it, a field above the list narrows it, and keeps the focus. */
   filter?: { placeholder: string; nothingFound: string }
 }
 
 /** A list in a code block's popup. The arrows move in it, Enter chooses. */
-export function ChoiceList<Id extends string>({ label, choices, current, onChoose, filter }: ChoiceListProps<Id>) {
+export function ChoiceList<T extends string>({ label, choices, current, onChoose, filter }: ChoiceListProps<T>) {
   const listId = useId()
   const list = useRef<HTMLDivElement>(null)
   const [text, setText] = useState('')

@@ -117,7 +117,7 @@ function allowAddress(url: string, key: string): string | undefined {
   return !/^[a-z][a-z0-9+.-]*:/i.test(url) || /^(?:https?:|data:image\/)/i.test(url) ? url : undefined
 }
 
-type Props<Tag extends keyof React.JSX.IntrinsicElements> = ComponentProps<Tag> & { node?: unknown }
+type Props<T extends keyof React.JSX.IntrinsicElements> = ComponentProps<T> & { node?: unknown }
 
 function Link({ node: _, href, ...rest }: Props<'a'>) {
   const address = typeof href === 'string' ? href : ''
