@@ -94,8 +94,8 @@ async function storm(seed: number, steps: number) {
       reloads: async () => {
         window.dispatchEvent(new Event('pagehide'))
         endPage()
+        server.crashBrowser()
         await pause(20)
-        shown.page.leave()
         await openAgain()
       },
     }
