@@ -37,7 +37,7 @@ export function SearchCenter() {
   const { t } = useTranslation()
   const { setSearchQuery } = useAppActions()
   const query = useAppValue((state) => state.searchQuery)
-  const { hits, isLoading, error } = useSearch(query)
+  const { hits, foundBy, isLoading, error } = useSearch(query)
   const [field, setField] = useState<SearchField>('all')
   const [order, setOrder] = useState<SearchOrder>('relevance')
   const [active, setActive] = useState(0)
@@ -209,7 +209,7 @@ export function SearchCenter() {
                   hit.notebookName ??
                   t(isOutsideFolders(hit) ? 'tree.move.root' : 'search.unknownNotebook')
                 }
-                query={query}
+                query={foundBy}
                 onActivate={setActive}
                 onOpen={open}
               />

@@ -13,6 +13,7 @@ interface SearchResultCardProps {
   isActive: boolean
   /** The notebook's path. */
   pathLabel: string
+  /** What it was found by: the same while somebody types on, or all cards would be drawn anew with each key. */
   query: string
   onActivate(index: number): void
   onOpen(hit: SearchHit): void
@@ -35,6 +36,8 @@ export const SearchResultCard = memo(function SearchResultCard(props: SearchResu
       onClick={() => onOpen(hit)}
       className={clsx(
         'relative flex w-full gap-3 rounded-card px-3 py-2.5 text-left focus-visible:outline-offset-[-2px]',
+        // Of hundreds, those in sight are laid out and painted.
+        '[contain-intrinsic-height:auto_110px] [content-visibility:auto]',
         isActive && 'bg-active',
       )}
     >

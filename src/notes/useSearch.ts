@@ -7,11 +7,13 @@ import './texts'
 
 interface Found {
   hits: readonly SearchHit[]
+  /** The words that they were looked for by. */
+  foundBy: string
   isLoading: boolean
   error: string
 }
 
-const nothing: Found = { hits: [], isLoading: false, error: '' }
+const nothing: Found = { hits: [], foundBy: '', isLoading: false, error: '' }
 
 /**
  * What the server finds for a text. The hits before stay until the new ones are there; `isLoading` says so from the
@@ -19,23 +21,23 @@ const nothing: Found = { hits: [], isLoading: false, error: '' }
  */
 export function useSearch(query: string): Found {
   const text = query.trim()
-  const [found, setFound] = useState({ ...nothing, text: '' })
+  const [found, setFound] = useState(nothing)
   useEffect(() => {
     if (!text) {
-      setFound({ ...nothing, text })
+      setFound(nothing)
       return
     }
     let isCurrent = true
-    const show = (next: Found) => {
-      if (isCurrent) setFound({ ...next, text })
+    const show = (next: Partial<Found>) => {
+      if (isCurrent) setFound({ ...nothing, foundBy: text, ...next })
     }
     searchNotes(text).then(
-      (hits) => show({ hits, isLoading: false, error: '' }),
+      (hits) => show({ hits }),
       (error) => {
         // The newer search answers for this one.
         if (!isCurrent || isAbort(error)) return
         console.error('[SearchCenter] search failed:', error)
-        show({ ...nothing, error: t('search.failed') })
+        show({ error: t('search.failed') })
       },
     )
     return () => {
@@ -43,5 +45,5 @@ export function useSearch(query: string): Found {
     }
   }, [text])
   if (!text) return nothing
-  return found.text === text ? found : { hits: found.hits, isLoading: true, error: '' }
+  return found.foundBy === text ? found : { ...found, isLoading: true, error: '' }
 }

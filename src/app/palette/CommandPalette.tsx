@@ -1,7 +1,17 @@
 import clsx from 'clsx'
 import { CornerDownLeft, FileText, Search } from 'lucide-react'
 import { Dialog as Radix } from 'radix-ui'
-import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useId, useMemo, useRef, useState } from 'react'
+import {
+  type KeyboardEvent,
+  memo,
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import { useTranslation } from 'react-i18next'
 import type { SearchHit } from '@/api/records'
 import { isComposing } from '@/lib/isComposing'
@@ -26,7 +36,7 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
   const [typed, setTyped] = useState('')
   const query = typed.trim()
   const isForCommands = /^[>＞》]/.test(query)
-  const { hits, isLoading, error, commands } = useAnswers(query, isForCommands)
+  const { hits, foundBy, isLoading, error, commands } = useAnswers(query, isForCommands)
 
   const actions = useActions(onClose, query)
   const rows = [...commands.map((command) => () => actions.run(command)), ...hits.map((hit) => () => actions.open(hit))]
@@ -69,8 +79,6 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
     id: `${id}-${index}`,
     index,
     isActive: index === active,
-    onPoint: () => index !== active && setChosen({ index, query, hits }),
-    onPick: () => rows[index]?.(),
   })
   return (
     <Radix.Root open onOpenChange={onClose}>
@@ -109,12 +117,18 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
               {isLoading && <Spinner />}
               <KeyCap className="max-md:hidden">Esc</KeyCap>
             </div>
+            {/* biome-ignore lint/a11y/useKeyWithClickEvents: the keyboard stays in the field, whose keys lead here */}
             <div
               ref={list}
               id={`${id}-list`}
               role="listbox"
               aria-label={t('palette.title')}
               tabIndex={-1}
+              onMouseMove={({ target }) => {
+                const index = rowAt(target)
+                if (index !== -1 && index !== active) setChosen({ index, query, hits })
+              }}
+              onClick={({ target }) => rows[rowAt(target)]?.()}
               className="max-h-[56vh] min-h-0 overflow-y-auto overscroll-contain p-1.5 outline-none"
             >
               {commands.length > 0 && (
@@ -127,7 +141,7 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
               {hits.length > 0 && (
                 <Group label={t('palette.notes')}>
                   {hits.map((hit, index) => (
-                    <HitRow key={hit.id} hit={hit} query={query} {...rowProps(commands.length + index)} />
+                    <HitRow key={hit.id} hit={hit} query={foundBy} {...rowProps(commands.length + index)} />
                   ))}
                 </Group>
               )}
@@ -205,12 +219,13 @@ function Note({ isAlert, children }: { isAlert: boolean; children: ReactNode }) 
   )
 }
 
+/** The list listens for its rows: with functions of their own, hundreds would be drawn anew with each key. */
+const rowAt = (target: EventTarget) => Number((target as Element).closest<HTMLElement>('[data-row]')?.dataset.row ?? -1)
+
 interface RowProps {
   id: string
   index: number
   isActive: boolean
-  onPoint(): void
-  onPick(): void
 }
 
 function CommandRow({ command, ...row }: RowProps & { command: OfferedCommand }) {
@@ -225,7 +240,7 @@ function CommandRow({ command, ...row }: RowProps & { command: OfferedCommand })
   )
 }
 
-function HitRow({ hit, query, ...row }: RowProps & { hit: SearchHit; query: string }) {
+const HitRow = memo(function HitRow({ hit, query, ...row }: RowProps & { hit: SearchHit; query: string }) {
   const { t } = useTranslation()
   const { title, titleHtml, snippet, snippetHtml } = hit
   return (
@@ -248,10 +263,10 @@ function HitRow({ hit, query, ...row }: RowProps & { hit: SearchHit; query: stri
       </span>
     </Row>
   )
-}
+})
 
 function Row(props: RowProps & { icon: ReactNode; end?: ReactNode; children: ReactNode }) {
-  const { id, index, isActive, onPoint, onPick, icon, end, children } = props
+  const { id, index, isActive, icon, end, children } = props
   return (
     <button
       type="button"
@@ -261,9 +276,9 @@ function Row(props: RowProps & { icon: ReactNode; end?: ReactNode; children: Rea
       aria-selected={isActive}
       // The keyboard stays in the field, whose arrow keys lead here.
       tabIndex={-1}
-      onMouseMove={onPoint}
-      onClick={onPick}
       className={clsx(
+        // Of hundreds, those in sight are laid out and painted.
+        '[contain-intrinsic-height:auto_50px] [content-visibility:auto]',
         'flex w-full items-center gap-3 rounded-button px-3 text-left [&>svg]:size-4 [&>svg]:shrink-0 [&>svg]:text-tertiary',
         isActive && 'bg-active',
       )}
