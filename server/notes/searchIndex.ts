@@ -107,7 +107,7 @@ const portion = 50
 export async function indexRest(db: Database): Promise<void> {
   const missing = db.prepare('SELECT id FROM notes WHERE id NOT IN (SELECT noteId FROM note_search_ids)').pluck().all()
   const find = db.prepare('SELECT id, title, content, contentText, contentFormat FROM notes WHERE id = ?')
-  const index = db.transaction((ids: unknown[]) => {
+  const index = db.transaction((ids: readonly unknown[]) => {
     for (const id of ids) {
       const note = find.get(id) as IndexedNote | undefined
       if (note) indexNote(db, note)

@@ -79,7 +79,7 @@ interface Cut {
 function cutMarkdown(
   { id, content }: SplitNote,
   scan: NoteSectionScan,
-  chapters: Chapter[],
+  chapters: readonly Chapter[],
   hasPreamble: boolean,
 ): Cut {
   const pieces = hasPreamble && scan.preamble ? [scan.preamble] : []
@@ -197,7 +197,12 @@ function without(text: string, definition: Definition): string {
 
 // ---- rich text ----
 
-function cutRichText({ content }: SplitNote, scan: NoteSectionScan, chapters: Chapter[], hasPreamble: boolean): Cut {
+function cutRichText(
+  { content }: SplitNote,
+  scan: NoteSectionScan,
+  chapters: readonly Chapter[],
+  hasPreamble: boolean,
+): Cut {
   const nodes = parseRichTextTopLevel(content) ?? []
   const source = hasPreamble ? nodes.slice(0, scan.sections[0]?.sourceStart) : []
   let list: RichTextNode | undefined

@@ -125,7 +125,7 @@ type FormPart = [name: string, value: File | Blob | string | null | undefined]
 /** "Multipart": the parts in their order, missing and empty ones left out. `sudoToken`, when given, is always sent. */
 export function sendForm<T>(
   path: string,
-  parts: FormPart[],
+  parts: readonly FormPart[],
   { sudoToken, ...options }: Pick<DirectOptions, 'failure' | 'credentials'> & { sudoToken?: string },
 ): Promise<T> {
   const body = new FormData()

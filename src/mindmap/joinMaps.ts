@@ -101,7 +101,12 @@ function joinFields(old: Fields, own: Fields, other: Fields, mayWin: (name: stri
 }
 
 /** New ones stand behind the neighbour that they were put behind. */
-function joinOrder(members: ReadonlySet<string>, old: string[], own: string[], other: string[]): string[] {
+function joinOrder(
+  members: ReadonlySet<string>,
+  old: readonly string[],
+  own: readonly string[],
+  other: readonly string[],
+): string[] {
   const known = new Set(old)
   const isRearranged = !isEqual(
     other.filter((id) => known.has(id)),

@@ -29,7 +29,7 @@ export function FileDropZone({ disabled, children }: FileDropZoneProps) {
     setOver(depth.current > 0)
   }
   /** The files have to be taken out before the event ends. */
-  const importFiles = async (files: File[]) => {
+  const importFiles = async (files: readonly File[]) => {
     await (await loadImports())?.importDroppedFiles(context, files)
   }
   return (

@@ -20,7 +20,8 @@ export async function convertNoteText(
 const maxNamed = 12
 
 function agreesToLose({ words, links }: ConversionLoss): Promise<boolean> {
-  const named = (items: string[]) => items.slice(0, maxNamed).join(' · ') + (items.length > maxNamed ? ' …' : '')
+  const named = (items: readonly string[]) =>
+    items.slice(0, maxNamed).join(' · ') + (items.length > maxNamed ? ' …' : '')
   return showConfirmDialog({
     title: t('pane.lossTitle'),
     description: [

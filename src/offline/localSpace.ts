@@ -133,7 +133,7 @@ export function lendRoom(lend: () => void): void {
 export function storeText(
   key: string,
   text: string,
-  alsoHolds: { noteId: string; body: NotePayload | null }[] = [],
+  alsoHolds: readonly { noteId: string; body: NotePayload | null }[] = [],
 ): void {
   let refusal: unknown
   function attempt(): boolean {

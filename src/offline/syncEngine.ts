@@ -77,7 +77,7 @@ function setSyncState(next: SyncEngineState, error: string | null = null): void 
 
 const notifySummary = () => summaryListeners.tell(getSyncSummary())
 
-const countVersionConflicts = (items: QueueFailure[]) => items.filter(isVersionConflictItem).length
+const countVersionConflicts = (items: readonly QueueFailure[]) => items.filter(isVersionConflictItem).length
 
 function countWork(): { pending: number; versionConflicts: number } {
   return {
@@ -182,7 +182,7 @@ function isLeft({ workspaceId }: Listed): boolean {
   )
 }
 
-function missing(local: Listed[], listed: Listed[], isHere: (record: Listed) => boolean): string[] {
+function missing(local: readonly Listed[], listed: readonly Listed[], isHere: (record: Listed) => boolean): string[] {
   const ids = new Set(listed.map(({ id }) => id))
   return local.filter((record) => isLeft(record) || (isHere(record) && !ids.has(record.id))).map(({ id }) => id)
 }

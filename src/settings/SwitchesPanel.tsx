@@ -150,9 +150,8 @@ function MenuBarRow() {
       console.error('[settings] menu bar not changed:', error)
       setHidden(!next)
       toast.error(t('settings.notChanged'))
-    } finally {
-      setBusy(false)
     }
+    setBusy(false)
   }
   return (
     <SwitchRow
@@ -191,9 +190,8 @@ function WebPagesRow() {
       console.error('[settings] web pages not changed:', error)
       setClosed(!closes)
       toast.error(t('settings.notChanged'))
-    } finally {
-      setBusy(false)
     }
+    setBusy(false)
   }
   const confirmClosing = () =>
     showConfirmDialog({

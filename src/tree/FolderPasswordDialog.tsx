@@ -48,9 +48,8 @@ export function FolderPasswordDialog({ node, mode, onClose, onUnlocked, onChange
       onClose()
     } catch (error) {
       setError(failureMessage(error, `tree.password.${failureKey}`))
-    } finally {
-      setBusy(false)
     }
+    setBusy(false)
   }
 
   const submit = (event: FormEvent) => {

@@ -83,7 +83,7 @@ function nodesOf(part: ListedPart): KnowledgeTreeNode[] {
 }
 
 /** Each node with the root that it reached the reader by. */
-function withSharedRoots(nodes: KnowledgeTreeNode[]): KnowledgeTreeNode[] {
+function withSharedRoots(nodes: readonly KnowledgeTreeNode[]): KnowledgeTreeNode[] {
   const parents = new Map(nodes.map(({ id, parentId }) => [id, parentId]))
   function rootOf(id: string): string {
     const parent = parents.get(id)

@@ -121,7 +121,7 @@ function shortened(
 function buildTitleTagDigest(title: string | undefined, text: string, budget: number): string {
   const content = normalizeWhitespace(text)
   const opening = takeLeadingParagraphs(content, Math.floor(budget / 2))
-  const asList = (items: string[]) => items.map((item) => `- ${item}`).join('\n')
+  const asList = (items: readonly string[]) => items.map((item) => `- ${item}`).join('\n')
   const sections = [
     ['当前标题：', title ?? ''],
     ['首段/开头：\n', opening],

@@ -177,7 +177,7 @@ export const aiRoutes = {
       ],
       { failure: (status) => t('api.failed.parse', { status }) },
     ),
-  batchFormatNotes: async (noteIds: string[]) =>
+  batchFormatNotes: async (noteIds: readonly string[]) =>
     finishLongWork(
       await directJson<BatchCounts | { job: LongJob }>('/ai/batch-format', {
         method: 'POST',

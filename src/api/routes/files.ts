@@ -156,7 +156,7 @@ export const fileRoutes = {
       ),
     remove: (id: string) => sendJson<Done>('DELETE', route`/files/${id}`),
     /** What is not in `failed` is gone. */
-    batchRemove: (ids: string[]) =>
+    batchRemove: (ids: readonly string[]) =>
       sendJson<{ deleted: number; failed: { id: string; reason: string }[] }>('POST', '/files/batch-delete', { ids }),
     rename: (id: string, filename: string) =>
       sendJson<{ filename: string; unchanged?: boolean }>('PATCH', route`/files/${id}`, { filename }),

@@ -45,5 +45,5 @@ export const notebookRoutes = {
   /** `trashedNoteIds`: the notes that went to the trash with it. */
   deleteNotebook: (id: string) => sendJson<Done & { trashedNoteIds: string[] }>('DELETE', route`/notebooks/${id}`),
   moveNotebook: (id: string, move: NotebookMove) => sendJson<Notebook>('PUT', route`/notebooks/${id}/move`, move),
-  reorderNotebooks: (items: SortPosition[]) => sendJson<Done>('PUT', '/notebooks/reorder/batch', { items }),
+  reorderNotebooks: (items: readonly SortPosition[]) => sendJson<Done>('PUT', '/notebooks/reorder/batch', { items }),
 }

@@ -74,7 +74,7 @@ export interface SubdocumentCommit extends Pick<Note, 'version' | 'content' | 'c
 }
 
 /** The local answer knows the newest-first order only; date ranges and other orders wait for the server. */
-function pickLocalNotes(notes: LocalNote[], query: NoteQuery, workspaceId: string): NoteListItem[] {
+function pickLocalNotes(notes: readonly LocalNote[], query: NoteQuery, workspaceId: string): NoteListItem[] {
   return notes
     .filter(
       (note) =>
@@ -116,7 +116,7 @@ export const noteRoutes = {
       }),
     ),
   deleteNote: (id: string) => sendJson<Done>('DELETE', route`/notes/${id}`),
-  reorderNotes: (items: SortPosition[]) => sendJson<Done>('PUT', '/notes/reorder/batch', { items }),
+  reorderNotes: (items: readonly SortPosition[]) => sendJson<Done>('PUT', '/notes/reorder/batch', { items }),
   getBacklinks: (id: string, limit = 50) =>
     apiRequest<{ backlinks: NoteBacklink[] }>(withQuery(route`/notes/${id}/backlinks`, { limit: always(limit) }), {
       headers: folderUnlockHeaders(),

@@ -181,7 +181,7 @@ export const taskRoutes = {
   getTask: (id: string) => getJson<Task>(route`/tasks/${id}`),
   createTask: (task: NewTask) => sendJson<Task>('POST', withQuery('/tasks', workspaceQuery()), task),
   updateTask: (id: string, changes: TaskChange) => sendJson<TaskUpdateResult>('PUT', route`/tasks/${id}`, changes),
-  reorderTasks: (items: SortPosition[]) => sendJson<Done>('PUT', '/tasks/reorder/batch', { items }),
+  reorderTasks: (items: readonly SortPosition[]) => sendJson<Done>('PUT', '/tasks/reorder/batch', { items }),
   /** `isCompleted`: the state that is wanted; without it, the task changes to the other one. */
   toggleTask: (id: string, isCompleted?: boolean) =>
     sendJson<TaskUpdateResult>(
@@ -198,7 +198,8 @@ export const taskRoutes = {
     }),
   /** Its subtasks go with it. */
   deleteTask: (id: string) => sendJson<Done>('DELETE', route`/tasks/${id}`),
-  batchTasks: (ids: string[], action: 'complete' | 'delete') => sendJson<Done>('POST', '/tasks/batch', { ids, action }),
+  batchTasks: (ids: readonly string[], action: 'complete' | 'delete') =>
+    sendJson<Done>('POST', '/tasks/batch', { ids, action }),
   getTaskStats: () => getJson<TaskStats>(withQuery('/tasks/stats/summary', workspaceQuery())),
 
   getTaskProjects: () => getJson<TaskProject[]>(withQuery('/task-projects', workspaceQuery())),

@@ -228,7 +228,7 @@ async function readRows(response: Response): Promise<ExportedNote[]> {
   return rows
 }
 
-async function importMemos(path: string, notes: object[], notebookId?: string): Promise<ServiceImportAnswer> {
+async function importMemos(path: string, notes: readonly object[], notebookId?: string): Promise<ServiceImportAnswer> {
   const target = withQuery(path, workspaceQuery())
   return finishLongWork(await sendJson<ServiceImportAnswer | { job: LongJob }>('POST', target, { notes, notebookId }))
 }
@@ -375,10 +375,11 @@ export const transferRoutes = {
     sendJson<{ valid: boolean; error?: string }>('POST', '/micloud/verify', { cookie }),
   miCloudNotes: (cookie: string) =>
     sendJson<{ notes: MiCloudNote[]; folders: Record<string, unknown> }>('POST', '/micloud/notes', { cookie }),
-  miCloudImport: (cookie: string, noteIds: string[], notebookId?: string) =>
+  miCloudImport: (cookie: string, noteIds: readonly string[], notebookId?: string) =>
     sendJson<ServiceImportAnswer>('POST', '/micloud/import', { cookie, noteIds, notebookId }),
-  oppoCloudImport: (notes: OppoCloudNote[], notebookId?: string) => importMemos('/oppocloud/import', notes, notebookId),
-  icloudImport: (notes: ICloudNote[], notebookId?: string) => importMemos('/icloud/import', notes, notebookId),
+  oppoCloudImport: (notes: readonly OppoCloudNote[], notebookId?: string) =>
+    importMemos('/oppocloud/import', notes, notebookId),
+  icloudImport: (notes: readonly ICloudNote[], notebookId?: string) => importMemos('/icloud/import', notes, notebookId),
   urlImport: async (url: string, notebookId?: string): Promise<UrlImportAnswer> => {
     const path = withQuery('/url-import', workspaceQuery())
     return finishLongWork(await sendJson<UrlImportAnswer | { job: LongJob }>('POST', path, { url, notebookId }))
@@ -411,7 +412,7 @@ export const transferRoutes = {
         ...folderSyncCall,
       }),
     /** Which source files were imported before. */
-    checkDedup: (sourcePathHashes: string[]) =>
+    checkDedup: (sourcePathHashes: readonly string[]) =>
       sendJson<{ existing: Record<string, { noteId: string; sha256?: string }> }>('POST', '/folder-sync/check-dedup', {
         sourcePathHashes,
       }),

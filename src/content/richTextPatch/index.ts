@@ -85,7 +85,7 @@ function findChange({ content: old = [] }: RichTextDocument, { content: next = [
   while (from < least && sameBlock(old[from], next[from])) from += 1
   let same = 0
   while (same < least - from && sameBlock(old[old.length - 1 - same], next[next.length - 1 - same])) same += 1
-  const part = (blocks: RichTextNode[]) =>
+  const part = (blocks: readonly RichTextNode[]) =>
     inEditorForm<RichTextDocument>({ type: 'doc', content: blocks.slice(from, blocks.length - same) })
   const to = old.length - same
   return { old: part(old), next: part(next), before: next[from - 1], after: next[next.length - same], from, to }

@@ -101,7 +101,7 @@ function missingFrom<T>(keys: Iterable<T>, known: { has(key: T): boolean }): T[]
 }
 
 /** Whether the ids are those of these simple items and of their paragraphs, and no others. */
-function belongTo(ids: string[], items: (RichTextNode | null)[]): items is RichTextNode[] {
+function belongTo(ids: readonly string[], items: readonly (RichTextNode | null)[]): items is RichTextNode[] {
   const own = new Set(items.flatMap((item) => [item, item?.content?.[0]].map((node) => node && blockIdOf(node))))
   return items.every((item) => item !== null) && ids.length === own.size && ids.every((id) => own.has(id))
 }
@@ -198,7 +198,7 @@ function onlyParagraph({ content = [] }: RichTextNode): RichTextNode | null {
 }
 
 /** An item finds its place once one of its neighbours has it. */
-function addItems(batch: Batch, added: Item[], nodes: RichTextNode[]): boolean {
+function addItems(batch: Batch, added: readonly Item[], nodes: readonly RichTextNode[]): boolean {
   let waiting = added.map((item, at) => ({ item, node: nodes[at] as RichTextNode }))
   while (waiting.length > 0) {
     const left = waiting.filter(({ item: { previous, next }, node }) => {

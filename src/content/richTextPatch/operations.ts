@@ -79,7 +79,7 @@ const depthOf = ({ around }: Place) => around.filter(isList).length
 function find(
   parent: RichTextNode,
   isWanted: (node: RichTextNode) => boolean,
-  around: RichTextNode[] = [],
+  around: readonly RichTextNode[] = [],
 ): Place | null {
   for (const node of parent.content ?? []) {
     if (isWanted(node)) return { node, around: [...around, parent] }

@@ -88,7 +88,7 @@ function emptyCounts(): Counts {
   }
 }
 
-function countTable(entries: [CountName, string][]): Map<string, CountName[]> {
+function countTable(entries: readonly [CountName, string][]): Map<string, CountName[]> {
   const table = new Map<string, CountName[]>()
   for (const [count, names] of entries) {
     for (const name of names.split(' ')) table.set(name, [...(table.get(name) ?? []), count])

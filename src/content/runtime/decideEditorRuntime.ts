@@ -124,7 +124,7 @@ function decideRichTextRuntime(profile: ContentProfile): EditorRuntimeDecision {
 type Check = [reason: EditorRuntimeReason, reached: boolean]
 
 /** The most restrictive tier that finds a reason decides. */
-function decideByTiers(profile: ContentProfile, tiers: [EditorRuntimeMode, Check[]][]): EditorRuntimeDecision {
+function decideByTiers(profile: ContentProfile, tiers: readonly [EditorRuntimeMode, Check[]][]): EditorRuntimeDecision {
   for (const [mode, checks] of tiers) {
     const reasons = checks.filter(([, isReached]) => isReached).map(([reason]) => reason)
     if (reasons.length > 0) return buildEditorRuntimeDecision(mode, reasons, profile)

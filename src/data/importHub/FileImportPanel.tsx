@@ -49,7 +49,7 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
   })
   const { progress, isImporting } = run
 
-  const read = (list: File[]) => {
+  const read = (list: readonly File[]) => {
     run.clear()
     void picked.read(list)
   }

@@ -146,9 +146,8 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
     } catch (error) {
       console.error('Image edit save failed:', error)
       toast.error(t('tiptap.imageEditSaveFailed'))
-    } finally {
-      setSaving(false)
     }
+    setSaving(false)
   }
 
   const askToClose = async () => {

@@ -136,7 +136,7 @@ function fileHtml({ category, filename, url }: SharedFile): string {
 
 // ---- rich text ----
 
-function appendBlocks(content: string, nodes: RichTextNode[]): string {
+function appendBlocks(content: string, nodes: readonly RichTextNode[]): string {
   const text = appendNodes(content, nodes)
   if (text !== null) return text
   throw new Error(t('androidShare.noteSTextCan'))

@@ -89,9 +89,8 @@ export function WechatFavoritesImportPanel() {
       await reload()
     } catch (error) {
       say('error', messageOf(error))
-    } finally {
-      setProgress(null)
     }
+    setProgress(null)
   }
 
   const startOver = () => {

@@ -78,9 +78,8 @@ export function useImageLocalization() {
       await work()
     } catch (error) {
       setError(messageOf(error))
-    } finally {
-      setBusy(false)
     }
+    setBusy(false)
   }
 
   const takeJob = async (asked: Promise<ImageLocalizationJob>) => {

@@ -33,7 +33,7 @@ async function askForJob(path: string, failure: TextIn<'miCloudJobs'>, body?: ob
   return job
 }
 
-export function createMiCloudImportJob(cookie: string, noteIds: string[], notebookId?: string) {
+export function createMiCloudImportJob(cookie: string, noteIds: readonly string[], notebookId?: string) {
   return askForJob(withQuery(base, workspaceQuery()), 'create', { cookie, noteIds, notebookId })
 }
 

@@ -77,7 +77,7 @@ function readRecords(): NoteConflictRecord[] {
   return Array.isArray(records) ? (records as NoteConflictRecord[]) : []
 }
 
-function writeRecords(records: NoteConflictRecord[]): void {
+function writeRecords(records: readonly NoteConflictRecord[]): void {
   try {
     if (records.length === 0) removeKey(conflictsKey)
     else storeText(conflictsKey, JSON.stringify(records))

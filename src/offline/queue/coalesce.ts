@@ -31,7 +31,7 @@ type Body = Record<string, unknown>
 export const disowned = 'none'
 
 /** One write more in the queue. Each page merges only into its own texts, so that two windows never replace each other's. */
-export function addWrite(queue: OfflineQueueItem[], item: OfflineQueueItem): OfflineQueueItem[] {
+export function addWrite(queue: readonly OfflineQueueItem[], item: OfflineQueueItem): OfflineQueueItem[] {
   const sameNote = (other: OfflineQueueItem) => other.noteId === item.noteId
   if (item.type === 'createNote') return [...queue, item]
   if (item.type === 'deleteNote') {
@@ -186,7 +186,7 @@ export function enqueueOfflineWrite(write: OfflineWrite, { isOfEarlierVisit = fa
 
 /** The queued update of this page that a text goes on from: waiting for the server, or already in conflict. */
 export function findPredecessor(
-  queue: OfflineQueueItem[],
+  queue: readonly OfflineQueueItem[],
   noteId: string,
   payload: NotePayload,
 ): OfflineQueueItem | undefined {
@@ -211,7 +211,7 @@ interface FiledConflict {
 
 /** Files a text as conflicted, in place of the update it came from. The update's other fields stay on their way. */
 export function fileConflict(
-  queue: OfflineQueueItem[],
+  queue: readonly OfflineQueueItem[],
   earlier: OfflineQueueItem | undefined,
   { noteId, page = pageId, ...conflict }: FiledConflict,
   payload: NotePayload,
@@ -263,7 +263,7 @@ export function withoutText(item: OfflineQueueItem): OfflineQueueItem[] {
  * on the version just confirmed.
  */
 export function settleQueuedText(
-  queue: OfflineQueueItem[],
+  queue: readonly OfflineQueueItem[],
   confirmed: { id: string; version: number; title: string; content: string },
   sent: NotePayload,
   sentAt: number,

@@ -125,7 +125,7 @@ function adoptUnscopedQueue(scope: string): OfflineQueueItem[] {
 }
 
 /** false: storage refused the queue; what was stored before is still there. */
-export function persistQueue(items: OfflineQueueItem[], scope = getOfflineScope()): boolean {
+export function persistQueue(items: readonly OfflineQueueItem[], scope = getOfflineScope()): boolean {
   if (items.length === 0) {
     removeKey(queueKey(scope))
     return true
@@ -196,7 +196,7 @@ export function removeQueueItem(id: string, scope?: string): boolean {
 }
 
 /** Ends the writes of notes that are gone for good. */
-export function removeQueuedWritesForNotes(noteIds: string[]): number {
+export function removeQueuedWritesForNotes(noteIds: readonly string[]): number {
   let removed = 0
   changeQueue((items) => {
     const rest = items.filter((item) => !noteIds.includes(item.noteId))

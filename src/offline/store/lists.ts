@@ -3,7 +3,7 @@ import { type LocalDb, softly } from './db'
 
 type ListStore = 'notebooks' | 'tags'
 
-export function deleteAllOf(storeName: ListStore, ids: string[]): Promise<void> {
+export function deleteAllOf(storeName: ListStore, ids: readonly string[]): Promise<void> {
   return softly(storeName === 'notebooks' ? 'deleteNotebook' : 'deleteTag', undefined, async (db) => {
     const { store, done } = db.transaction(storeName, 'readwrite')
     await Promise.all([...ids.map((id) => store.delete(id)), done])
@@ -12,7 +12,7 @@ export function deleteAllOf(storeName: ListStore, ids: string[]): Promise<void> 
 
 function putAll<T extends ListStore>(
   storeName: T,
-  records: (T extends 'notebooks' ? Notebook : Tag)[],
+  records: readonly (T extends 'notebooks' ? Notebook : Tag)[],
   name: string,
 ): Promise<void> {
   return softly<void>(name, undefined, async (db) => {
@@ -22,10 +22,10 @@ function putAll<T extends ListStore>(
 }
 
 export const getAllNotebooks = () => softly<Notebook[]>('getAllNotebooks', [], (db) => db.getAll('notebooks'))
-export const putNotebooks = (notebooks: Notebook[]) => putAll('notebooks', notebooks, 'putNotebooks')
+export const putNotebooks = (notebooks: readonly Notebook[]) => putAll('notebooks', notebooks, 'putNotebooks')
 
 export const getAllTags = () => softly<Tag[]>('getAllTags', [], (db) => db.getAll('tags'))
-export const putTags = (tags: Tag[]) => putAll('tags', tags, 'putTags')
+export const putTags = (tags: readonly Tag[]) => putAll('tags', tags, 'putTags')
 
 /** All of them, or none. */
 export async function writeMeta(db: LocalDb, values: Record<string, unknown>): Promise<void> {

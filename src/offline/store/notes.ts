@@ -51,7 +51,7 @@ export function deleteNote(noteId: string): Promise<void> {
   })
 }
 
-export async function deleteNotes(noteIds: string[]): Promise<void> {
+export async function deleteNotes(noteIds: readonly string[]): Promise<void> {
   if (noteIds.length === 0) return
   await softly('deleteNotes', undefined, async (db) => {
     const { store, done } = db.transaction('notes', 'readwrite')
@@ -85,7 +85,7 @@ export function putTextUnlessOlder(note: Note): Promise<void> {
 }
 
 /** Merges a server list into the notes: stored texts survive while their version is still the listed one. */
-export function putNoteListItems(items: NoteListItem[]): Promise<void> {
+export function putNoteListItems(items: readonly NoteListItem[]): Promise<void> {
   return softly('putNoteListItems', undefined, async (db) => {
     const { store, done } = db.transaction('notes', 'readwrite')
     await Promise.all([mergeListItems(store, items), done])

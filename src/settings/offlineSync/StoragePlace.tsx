@@ -35,9 +35,8 @@ export function StoragePlace() {
     } catch (error) {
       console.error('[settings] place of offline data:', error)
       toast.error(t('offlineSync.failed'))
-    } finally {
-      setBusy(null)
     }
+    setBusy(null)
   }
 
   const actions = [

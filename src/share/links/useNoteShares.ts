@@ -101,9 +101,8 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
       void load()
     } catch (error) {
       toast.error(messageOf(error, t('shareLinks.saveFailed')))
-    } finally {
-      setSaving(false)
     }
+    setSaving(false)
   }
 
   const copy = async (link: NoteShare) => {

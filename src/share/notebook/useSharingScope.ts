@@ -76,9 +76,8 @@ export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
       if (done) toast.success(done)
     } catch (error) {
       toast.error(messageOf(error, failed))
-    } finally {
-      if (isLong) setBusy(false)
     }
+    if (isLong) setBusy(false)
   }
 
   const refreshComments = async () => {

@@ -43,7 +43,8 @@ export const taskMetadata = {
     sendJson('PUT', at + route`/labels/${id}`, label),
   deleteLabel: (id: string) => sendJson('DELETE', at + route`/labels/${id}`),
   /** The task's whole new list. */
-  setLabels: (taskId: string, labelIds: string[]) => sendJson('PUT', at + route`/tasks/${taskId}/labels`, { labelIds }),
+  setLabels: (taskId: string, labelIds: readonly string[]) =>
+    sendJson('PUT', at + route`/tasks/${taskId}/labels`, { labelIds }),
   createView: (view: Pick<TaskSavedView, 'name' | 'filters'>) =>
     sendJson<{ view: TaskSavedView }>('POST', `${at}/views`, { ...view, ...here() }),
   updateView: (id: string, filters: TaskSmartFilter) => sendJson('PUT', at + route`/views/${id}`, { filters }),

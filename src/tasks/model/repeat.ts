@@ -156,7 +156,12 @@ function firstLeft(away: (steps: number) => string, isPast: (day: string) => boo
   return null
 }
 
-function nextOfWeek(weekdays: number[], interval: number, due: string, isPast: (day: string) => boolean): string {
+function nextOfWeek(
+  weekdays: readonly number[],
+  interval: number,
+  due: string,
+  isPast: (day: string) => boolean,
+): string {
   const weekday = parseLocalDateKey(due).getDay()
   const chosen = weekdays.length > 0 ? weekdays : [weekday]
   // Weeks begin on Monday.

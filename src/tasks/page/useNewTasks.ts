@@ -7,7 +7,7 @@ import type { TaskView } from './useTaskView'
 export function useNewTasks(list: TaskList, { filter, touch }: TaskView, selectedProjectId: string | null) {
   const [typed, setTyped] = useState('')
 
-  const addTyped = async (pictureIds: string[]): Promise<boolean> => {
+  const addTyped = async (pictureIds: readonly string[]): Promise<boolean> => {
     const text = typed.trim()
     if (!text) return false
     // Out at once: a second Enter makes no second task, and typing goes on meanwhile.

@@ -202,7 +202,7 @@ export function useTaskList(onChanged: () => void, onNewIds: (idOf: (id: string)
       )
     }
 
-    const patched = (id: string, fields: TaskChange) => (known: Task[]) =>
+    const patched = (id: string, fields: TaskChange) => (known: readonly Task[]) =>
       known.map((task) => (task.id === id ? { ...task, ...fields } : task))
 
     const create = async (fields: NewTask, reminders: readonly number[], pictures: readonly string[] = []) => {
@@ -353,7 +353,7 @@ function isCountedAnew(before: readonly Task[], after: readonly Task[]): boolean
   return JSON.stringify(counted(before)) !== JSON.stringify(counted(after))
 }
 
-function takeIn(tasks: Task[], { task, generatedTask }: TaskUpdateResult): Task[] {
+function takeIn(tasks: readonly Task[], { task, generatedTask }: TaskUpdateResult): Task[] {
   const next = tasks.map((one) => (one.id === task?.id ? { ...one, ...task } : one))
   return generatedTask && !next.some(({ id }) => id === generatedTask.id) ? [...next, generatedTask] : next
 }

@@ -36,7 +36,7 @@ export async function collectTaskBackupV2(onProgress?: OnProgress): Promise<Task
       dependencies: dependencies.filter(
         ({ predecessorTaskId, successorTaskId }) => taskIds.has(predecessorTaskId) && taskIds.has(successorTaskId),
       ),
-      reminders: reminders.flatMap((own: TaskReminder[], index) =>
+      reminders: reminders.flatMap((own: readonly TaskReminder[], index) =>
         own.map((reminder) => ({ ...reminder, taskId: tasks[index]?.id })),
       ),
     },

@@ -45,7 +45,7 @@ export async function openTaskServer() {
     createTask: (task: NewTask & { clientKey: string }) => send<Task>('POST', at('/tasks'), task),
     updateTask: (id: string, changes: TaskChange) => send('PUT', route`/tasks/${id}`, changes),
     deleteTask: (id: string) => send('DELETE', route`/tasks/${id}`),
-    reorder: (items: SortPosition[]) => send('PUT', '/tasks/reorder/batch', { items }),
+    reorder: (items: readonly SortPosition[]) => send('PUT', '/tasks/reorder/batch', { items }),
     createProject: (project: TaskProjectChange & Pick<TaskProject, 'name'>) =>
       send<TaskProject>('POST', at('/task-projects'), project),
     updateProject: (id: string, changes: TaskProjectChange) => send('PUT', route`/task-projects/${id}`, changes),

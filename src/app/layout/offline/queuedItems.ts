@@ -19,7 +19,7 @@ interface QueueLists {
   listed: OfflineQueueItem[]
 }
 
-export function sortQueue(items: OfflineQueueItem[]): QueueLists {
+export function sortQueue(items: readonly OfflineQueueItem[]): QueueLists {
   const conflicts = items.filter(isVersionConflictItem)
   const failed = items.filter((item) => item.conflict || item.blocked || item.errorCode || item.retryCount > 0)
   return {

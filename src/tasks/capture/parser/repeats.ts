@@ -33,7 +33,7 @@ function custom(rule: object, anchor: Date): Repeat {
   }
 }
 
-function onWeekdays(weekdays: number[], context: Context): Repeat {
+function onWeekdays(weekdays: readonly number[], context: Context): Repeat {
   const today = startOfDay(context.now)
   const fortnight = Array.from({ length: 14 }, (_, days) => addDays(today, days))
   const first = fortnight.find((day) => weekdays.includes(day.getDay()) && isAhead(day, context)) ?? today
