@@ -78,7 +78,8 @@ export class NetworkTracker {
       this.conflictTimer = undefined
       if (!hasConflicts()) return
       this.conflictsSettledAt = Date.now()
-      void this.flush()
+      // What was typed while it ran waits for the next one.
+      void this.flush().then(() => this.settleConflicts())
     }, pause)
   }
 
