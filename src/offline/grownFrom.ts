@@ -147,7 +147,7 @@ export async function recallBase(noteId: string, ancestry: Ancestry | undefined)
 }
 
 /** What is known of the texts that an edit grew from. */
-async function recallTexts(noteId: string, { base, passed }: Ancestry): Promise<GrownFrom> {
+export async function recallTexts(noteId: string, { base, passed }: Ancestry): Promise<GrownFrom> {
   const wanted = new Set([base, ...passed].flatMap((mark) => mark?.content ?? []))
   const texts = new Map(held.get(noteId))
   const due = dueBases.get(noteId)

@@ -87,6 +87,7 @@ export { asWritten } from './asWritten'
 export { type KeptWords, openShelf, type Shelf } from './cellar'
 export { inOneWindow } from './cellarLock'
 export { changeNoteText } from './changeNoteText'
+export { conflictCopyTitle } from './conflicts/copyId'
 export {
   findConflictRecord,
   hasOpenConflict,
@@ -96,7 +97,6 @@ export {
 export {
   type ConflictResolvedDetail,
   conflictAutoResolvedEvent,
-  conflictCopyTitle,
   hasUnresolvedLocalEdits,
 } from './conflicts/resolve'
 export { recovered, recoverFromDisk } from './diskCopy'

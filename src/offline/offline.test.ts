@@ -302,12 +302,11 @@ describe('another device', () => {
     await page.syncNow()
     expect(server.texts()).toEqual(['T1 2 3 4', 'X'])
 
-    // Once somebody works in the copy, it is theirs.
+    // Somebody works in the copy: their words stay, and this writer's come behind them.
     await page.type(note, 'T2')
     server.change(copies()[0]!.id, { content: 'edited copy' })
     await page.syncNow()
-    expect(server.texts()).toContain('edited copy')
-    expect(server.texts()).toContain('T2')
+    expect(server.texts()).toEqual(['X', 'edited copy\n\nT2'])
   })
 
   const rich = (...lines: string[]) => JSON.stringify({ type: 'doc', content: lines.map(line) })
@@ -318,13 +317,54 @@ describe('another device', () => {
   }
   const edit = () => server.change(copies()[0]!.id, { content: rich('edited') })
   const trash = () => server.change(copies()[0]!.id, { isTrashed: 1 })
+  const move = () => server.change(copies()[0]!.id, { notebookId: 'elsewhere' })
+  const rename = () => server.change(copies()[0]!.id, { title: 'Leftovers' })
+  const makeTheirs = () => {
+    server.before = ({ path, method, body: { id = '' } }) => {
+      const isCopy = method === 'POST' && path === '/notes'
+      const updatedAt = new Date().toISOString()
+      if (isCopy) server.add({ id, content: rich('Head', 'b1'), contentFormat: 'tiptap-json', updatedAt })
+      if (isCopy) server.before = () => undefined
+      return undefined
+    }
+  }
+  const editUnheard = () => {
+    lostAnswer()
+    server.before = ({ method, path }) => {
+      const { id, content } = copies()[0]!
+      if (method !== 'GET' || path !== `/notes/${id}` || server.losesNextAnswer || !content.includes('a2'))
+        return undefined
+      server.before = () => undefined
+      const { content: blocks } = JSON.parse(content)
+      server.change(id, { content: JSON.stringify({ type: 'doc', content: [...blocks, line('b2', 9)] }) })
+      return undefined
+    }
+  }
 
   it.each([
     ['a rich text', 'tiptap-json', rich, 0, nothing, ['Head|a1|a2|a3']],
     ['Markdown', 'markdown', plain, 0, nothing, ['Head|a1|a2|a3']],
     ['a rich text, and the first answer gets lost', 'tiptap-json', rich, 0, lostAnswer, ['Head|a1 on|a2|a3']],
     ['a rich text, and a later answer gets lost', 'tiptap-json', rich, 1, lostAnswer, ['Head|a1|a2 on|a3']],
-    ['a rich text whose copy somebody edits', 'tiptap-json', rich, 1, edit, ['edited', 'Head|a2|a3']],
+    ['a rich text whose copy somebody edits', 'tiptap-json', rich, 1, edit, ['edited|a2|a3']],
+    [
+      'a rich text, a later answer gets lost, and somebody writes in the copy',
+      'tiptap-json',
+      rich,
+      1,
+      editUnheard,
+      ['Head|a1|a2 on|b2|a3'],
+    ],
+    [
+      'a rich text for which somebody else makes a copy at the same moment',
+      'tiptap-json',
+      rich,
+      0,
+      makeTheirs,
+      ['Head|b1|a1|a2|a3'],
+    ],
+    ['a rich text whose copy gets another name', 'tiptap-json', rich, 1, rename, ['Head|a1|a2|a3']],
+    ['a rich text whose copy somebody takes elsewhere', 'tiptap-json', rich, 1, move, ['Head|a1', 'Head|a2|a3']],
     ['a rich text whose copy somebody throws away', 'tiptap-json', rich, 1, trash, ['Head|a1', 'Head|a2|a3']],
   ] as const)(
     'writes in the same paragraph at each pause: %s',

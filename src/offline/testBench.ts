@@ -105,7 +105,8 @@ export class TestServer {
     }
     if (path === '/notes') {
       if (this.notes.has(body.id!)) return { status: 409, body: { error: 'exists', code: 'NOTE_ID_CONFLICT' } }
-      return { status: 201, body: this.add({ ...body, id: body.id!, version: 1 }) }
+      const now = new Date().toISOString()
+      return { status: 201, body: this.add({ ...body, id: body.id!, version: 1, createdAt: now, updatedAt: now }) }
     }
     const id = path.split('/')[2]!
     const note = this.notes.get(id)

@@ -1,3 +1,4 @@
+import { t } from '@/i18n'
 import { formatUuid } from '../page'
 
 /** The same text always gives the same id: a copy that was created once is found again, not created twice. */
@@ -16,4 +17,11 @@ export function deriveConflictCopyId(text: string): string {
     bytes[k] = (k % 2 === 0 ? h1 : h2) >>> (8 * (k % 4))
   }
   return formatUuid(bytes)
+}
+
+export function conflictCopyTitle(title: string, date: Date): string {
+  const two = (value: number) => String(value).padStart(2, '0')
+  const day = `${date.getFullYear()}-${two(date.getMonth() + 1)}-${two(date.getDate())}`
+  const time = `${day} ${two(date.getHours())}:${two(date.getMinutes())}`
+  return t('offline.conflict.copyTitle', { title: title || t('offline.conflict.untitled'), time })
 }

@@ -1,71 +1,202 @@
 import type { Note } from '@/api/records'
 import { appendNodes } from '@/content/appendNodes'
 import { findCodeRanges } from '@/content/codeRanges'
+import { deriveBlockId, withDerivedIds } from '@/content/derivedIds'
 import type { RichTextDocument, RichTextNode } from '@/content/formats'
+import { isBlank, wordsOf } from '@/content/joinBlock'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
+import { nodeKindOf } from '@/content/nodeKinds'
 import { richTextToPlainText } from '@/content/noteBlocks'
 import { inEditorForm } from '@/content/richTextPatch/editorForm'
 import { t } from '@/i18n'
+import type { GrownFrom } from '../ancestryRecords'
+import { goesOn } from '../joinTitles'
 
-interface GrownCopy {
-  content: string
-  contentText: string
-  /** How many of its blocks were there before. */
-  kept: number
+type Text = Pick<Note, 'content' | 'contentFormat'>
+
+export function countBlocks({ content, contentFormat }: Text): number {
+  return contentFormat === 'markdown' ? piecesOf(content).length : (readBlocks(content)?.length ?? 0)
 }
+
+/** What somebody has written in a note, and can't be brought there. */
+interface Unfit {
+  noteId: string
+  page: string
+  own: string
+  /** The note by now. */
+  note: string
+  grownFrom: GrownFrom
+}
+
+type GrownCopy = Pick<Note, 'content' | 'contentText'>
 
 /**
- * The first `kept` blocks of a copy, and behind them what `own` says beyond these and beyond the note. null: it can't be
- * read as what it is.
+ * The first `kept` blocks of a copy, and behind them what its writer has written, and the note lacks. null: one of the texts
+ * can't be read as what it is.
  */
-export function withLaterWords(copy: Note, kept: number, own: string, note: string): GrownCopy | null {
-  return copy.contentFormat === 'markdown' ? growMarkdown(copy, kept, own, note) : growRichText(copy, kept, own, note)
+export function withLaterWords(copy: Text & Pick<Note, 'id'>, kept: number, unfit: Unfit): GrownCopy | null {
+  return copy.contentFormat === 'markdown' ? growMarkdown(copy.content, kept, unfit) : growRichText(copy, kept, unfit)
 }
 
-function growMarkdown(copy: Note, kept: number, own: string, note: string): GrownCopy {
-  const earlier = piecesOf(copy.content).slice(0, kept)
-  const known = new Set([...earlier, ...piecesOf(note)])
-  const content = [...earlier, ...piecesOf(own).filter((piece) => !known.has(piece))].join('\n\n')
-  return { content, contentText: markdownToPlainText(content, t('links.defaultLabel')), kept: earlier.length }
+function growMarkdown(copy: string, kept: number, { own, note, grownFrom }: Unfit): GrownCopy {
+  const stored = piecesOf(copy)
+  const earlier = kept < stored.length ? copy.slice(0, stored[kept - 1]?.end ?? 0) : copy
+  const trimmed = ({ text }: Piece) => text.trimEnd()
+  const known = new Set([...stored.slice(0, kept), ...piecesOf(note), ...piecesOf(grownFrom.base ?? '')].map(trimmed))
+  const later = piecesOf(own).filter((piece) => !known.has(trimmed(piece)))
+  const texts = [earlier.replace(/\n+$/, ''), ...later.map(({ text }) => text)].filter(Boolean)
+  const content = later.length > 0 ? texts.join('\n\n') : earlier
+  return { content, contentText: markdownToPlainText(content, t('links.defaultLabel')) }
+}
+
+interface Piece {
+  text: string
+  end: number
 }
 
 /** Cut at its blank lines, but for those inside of code. */
-function piecesOf(text: string): string[] {
+function piecesOf(text: string): Piece[] {
   const code = findCodeRanges(text)
-  const pieces: string[] = []
+  const pieces: Piece[] = []
   let start = 0
-  for (const { 0: gap, index } of text.matchAll(/\n(?:[ \t]*\n)+/g)) {
+  for (const { 0: gap, index } of [...text.matchAll(/\n(?:[ \t]*\n)+/g), { 0: '', index: text.length }]) {
     if (code.some(({ from, to }) => from <= index && index < to)) continue
-    pieces.push(text.slice(start, index))
+    pieces.push({ text: text.slice(start, index), end: index })
     start = index + gap.length
   }
-  return [...pieces, text.slice(start)].map((piece) => piece.trimEnd()).filter(Boolean)
+  return pieces.filter((piece) => piece.text.trim())
 }
 
-function growRichText(copy: Note, kept: number, own: string, note: string): GrownCopy | null {
-  const [stored, written, others] = [copy.content, own, note].map(readBlocks)
-  if (!stored || !written || !others) return null
+function growRichText(copy: Pick<Note, 'id' | 'content'>, kept: number, unfit: Unfit): GrownCopy | null {
+  const { noteId, page, grownFrom } = unfit
+  const stored = readBlocks(copy.content)
+  const [own, note] = [unfit.own, unfit.note].map((text) => readBlocks(text, noteId))
+  if (!stored || !own || !note) return null
+  const [base = [], ...sent] = [grownFrom.base, ...grownFrom.sent].map(
+    (text) => readBlocks(text ?? unfit.note, noteId) ?? [],
+  )
   const earlier = stored.slice(0, kept)
-  const known = new Set([...earlier, ...others].map(withoutIds))
-  const later = written.map(withoutIds).filter((block) => !known.has(block))
+  const later = findNew(own, { familiar: [...earlier, ...note, ...base], note, base, sent })
   const content = appendNodes(
     JSON.stringify({ type: 'doc', content: earlier }),
-    later.map((block) => JSON.parse(block) as RichTextNode),
+    // Sent again, they have the same ids: an answer may have got lost.
+    later.map((block) => withIds(block, (id) => deriveBlockId(copy.id, `${page} ${id}`, kept))),
   )
   if (content === null) return null
-  const contentText = richTextToPlainText(JSON.parse(content) as RichTextDocument)
-  return { content, contentText, kept: earlier.length }
+  return { content, contentText: richTextToPlainText(JSON.parse(content) as RichTextDocument) }
 }
 
-function readBlocks(text: string): RichTextNode[] | null {
+/** With the ids that an open note has, if it is one. */
+function readBlocks(text: string, noteId?: string): RichTextNode[] | null {
   try {
     const document = JSON.parse(text || '{"type":"doc"}') as RichTextDocument | null
-    return document?.type === 'doc' ? (document.content ?? []) : null
+    if (document?.type !== 'doc') return null
+    return (noteId ? withDerivedIds(noteId, document) : document).content ?? []
   } catch {
     return null
   }
 }
 
-/** The same block may stand in the copy already, in other words: it needs an id of its own there. */
+const idOf = ({ attrs }: RichTextNode) => (typeof attrs?.blockId === 'string' ? attrs.blockId : undefined)
+const holdOf = ({ type }: RichTextNode) => nodeKindOf(type)?.holds ?? 'nothing'
+
+function withIds(block: RichTextNode, idFor: (id: string) => string): RichTextNode {
+  const id = idOf(block)
+  return {
+    ...block,
+    ...(id && { attrs: { ...block.attrs, blockId: idFor(id) } }),
+    ...(holdOf(block) === 'blocks' && { content: block.content?.map((child) => withIds(child, idFor)) }),
+  }
+}
+
+/** The same block may stand elsewhere under another id. */
 const withoutIds = (block: RichTextNode) =>
   JSON.stringify(inEditorForm(block), (name, value) => (name === 'blockId' ? null : value))
+
+/** They can't stand by themselves. */
+const parts = new Set(['listItem', 'taskItem', 'tableRow', 'tableCell', 'tableHeader'])
+
+type Blocks = readonly RichTextNode[]
+
+interface Others {
+  /** Whatever stands there doesn't have to come again. */
+  familiar: Blocks
+  note: Blocks
+  /** What the note said when the writer began. */
+  base: Blocks
+  /** What they have sent since. Some of it may be in the note. */
+  sent: readonly Blocks[]
+}
+
+/** Whole blocks, and of lines that stand in the note in other words, what was written in them. */
+function findNew(own: Blocks, { familiar, note, base, sent }: Others): RichTextNode[] {
+  const known = new Set(familiar.flatMap(withInner).map(withoutIds))
+  const [inNote, atFirst, ...later] = [note, base, ...sent].map(
+    (blocks) => new Map(blocks.flatMap(withInner).map((block) => [idOf(block), block])),
+  ) as [Map<unknown, RichTextNode>, Map<unknown, RichTextNode>, ...Map<unknown, RichTextNode>[]]
+
+  const isNew = (block: RichTextNode) =>
+    withInner(block).every((each) => !idOf(each) || !(inNote.has(idOf(each)) || atFirst.has(idOf(each))))
+  function restOf(block: RichTextNode): RichTextNode[] {
+    if (isBlank(block) || known.has(withoutIds(block))) return []
+    if (holdOf(block) === 'text') return restOfLine(block, twinsOf(block), inNote.get(idOf(block)))
+    if (holdOf(block) === 'blocks' && (parts.has(block.type) || !isNew(block)))
+      return (block.content ?? []).flatMap(restOf)
+    return [block]
+  }
+  /** Earlier states of a line, all of whose words are in the note, or were there before. */
+  function twinsOf(line: RichTextNode): RichTextNode[] {
+    const id = idOf(line)
+    const now = inNote.get(id)
+    const arrived = later
+      .map((blocks) => blocks.get(id))
+      .filter((twin) => twin && now && goesOn(wordsOf(twin), wordsOf(now)))
+    return [atFirst.get(id), ...arrived].filter((twin) => twin !== undefined)
+  }
+  return own.flatMap(restOf)
+}
+
+function withInner(block: RichTextNode): RichTextNode[] {
+  return holdOf(block) === 'blocks' ? [block, ...(block.content ?? []).flatMap(withInner)] : [block]
+}
+
+/** Pictures, formulas and breaks count as one sign each. */
+const readLine = ({ content = [] }: RichTextNode) => content.map(({ text }) => text ?? '\uFFFC').join('')
+
+/** Chinese has no spaces between its words, and who writes on behind a number of somebody else's begins a new one. */
+const words = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]|\p{L}*\p{N}+|\p{L}+|\S/gu
+
+/** `now`: the line as it stands in the note. */
+function restOfLine(line: RichTextNode, twins: readonly RichTextNode[], now: RichTextNode | undefined): RichTextNode[] {
+  const own = [...readLine(line).matchAll(words)]
+  const theirs = now ? (readLine(now).match(words) ?? []) : []
+  let [from, to] = [0, own.length]
+  let inWord = 0
+  for (const twin of twins) {
+    const other = readLine(twin).match(words) ?? []
+    const shorter = Math.min(own.length, other.length)
+    let start = 0
+    while (start < shorter && own[start]?.[0] === other[start]) start += 1
+    let end = 0
+    while (end < shorter - start && own.at(-1 - end)?.[0] === other.at(-1 - end)) end += 1
+    // Somebody else was in the middle of a word there, and has written it out since.
+    const half = other[start] ?? ''
+    const isTheirs = theirs[start] !== half && theirs[start]?.startsWith(half) && own[start]?.[0].startsWith(half)
+    if (start >= from) inWord = isTheirs ? half.length : 0
+    from = Math.max(from, start)
+    to = Math.min(to, own.length - end)
+  }
+  const [first, last] = [own[from], own[to - 1]]
+  if (!first || !last || from >= to) return []
+  return [{ ...line, content: cutLine(line, first.index + inWord, last.index + last[0].length) }]
+}
+
+function cutLine({ content = [] }: RichTextNode, from: number, to: number): RichTextNode[] {
+  let at = 0
+  return content.flatMap((node) => {
+    const start = at
+    at += node.text?.length ?? 1
+    if (at <= from || start >= to) return []
+    return node.text === undefined ? node : { ...node, text: node.text.slice(Math.max(0, from - start), to - start) }
+  })
+}

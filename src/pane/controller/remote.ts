@@ -234,7 +234,7 @@ export function takeResolvedConflict(session: NoteSession, detail: ConflictResol
   const title = titleBeside(server.title, note.title, ancestryOf(note.id, note.version)) ?? server.title
   if (isWritableNote(server) && !server.isLocked) void saveUpdate(session, { title, _noteId: note.id })
   // The writer's words have just left the screen.
-  const isBeside = detail.resolvedLocal.content !== server.content && !detail.isElsewhere
+  const isBeside = detail.copy && !detail.isElsewhere
   if (isBeside && isWritableNote(server)) toast.info(t(server.isLocked ? 'pane.lockedMeanwhile' : 'pane.keptAsCopy'))
   endStatus(session, 'saved')
 }

@@ -1,0 +1,211 @@
+import { api } from '@/api/client'
+import { type ContentFormat, isWritableNote, type Note } from '@/api/records'
+import { parseServerTimestamp } from '@/lib/serverTime'
+import { markOf } from '../ancestry'
+import type { TextMark } from '../ancestryRecords'
+import { keepSent, prepareJoin, recallBase, recallTexts } from '../grownFrom'
+import { type ConflictCopy, changeQueue, isVersionConflictItem, type OfflineQueueItem } from '../queue/items'
+import { getOfflineScope } from '../scope'
+import { isOutOfReach, readNoteFromServer } from '../serverNote'
+import { conflictCopyTitle, deriveConflictCopyId } from './copyId'
+
+/*
+ * What can't be brought into a note is kept in a copy beside it. All who write there together have one: each page works out
+ * the same id for it. Whoever comes first leaves their whole text there, the others what they have written themselves.
+ */
+
+export interface LocalSide {
+  title: string
+  content: string
+  contentText: string
+  contentFormat?: ContentFormat
+}
+
+interface Unfit {
+  item: OfflineQueueItem
+  /** null: its writer may not see it any more. */
+  note: Note | null
+  local: LocalSide
+}
+
+/** Empty: the note lacks nothing. */
+interface Kept {
+  conflictCopy?: Note
+  copy?: ConflictCopy
+}
+
+/** What is written after a longer one isn't written together. */
+const maxPause = 60 * 60 * 1000
+/** Of one note and day. Each is begun when the one before takes no more words. */
+const maxSharedCopies = 5
+const maxAttempts = 5
+
+export async function keepInCopy(unfit: Unfit): Promise<Kept> {
+  const { item, note } = unfit
+  const kept = item.copy && (await goOn(item.copy, unfit))
+  if (kept) return kept
+  if (note && isWritableNote(note)) {
+    const { notebookId, workspaceId } = note
+    try {
+      return await keepAt({ notebookId, workspaceId }, item.noteId, unfit)
+    } catch (error) {
+      if (!isOutOfReach(error)) throw error
+    }
+  }
+  return keepAt({ notebookId: '' }, `${item.noteId} ${getOfflineScope()}`, unfit)
+}
+
+function listSharedIds(key: string, { writtenAt }: OfflineQueueItem): string[] {
+  if (Date.now() - writtenAt > maxPause) return []
+  const day = new Date().toISOString().slice(0, 10)
+  return Array.from({ length: maxSharedCopies }, (_, count) => deriveConflictCopyId(`${key} ${day} ${count}`))
+}
+
+type Place = Pick<Note, 'notebookId'> & Partial<Pick<Note, 'workspaceId'>>
+
+async function keepAt(place: Place, key: string, unfit: Unfit): Promise<Kept> {
+  for (const id of listSharedIds(key, unfit.item)) {
+    let copy = await readCopy(id)
+    if (!copy) {
+      const made = await makeCopy(place, id, unfit)
+      if (made) return made
+      // Somebody else has made it in this very moment.
+      copy = await readCopy(id)
+    }
+    const kept = copy && isShared(copy, place) && (await bringWords(copy, unfit))
+    if (kept) return kept
+  }
+  const id = deriveConflictCopyId(unfit.item.id)
+  const made = await makeCopy(place, id, unfit)
+  if (made) return made
+  // From an attempt that broke off afterwards.
+  const conflictCopy = await readNoteFromServer(id)
+  return { conflictCopy, copy: { id, made: [markOf(conflictCopy)], kept: 0 } }
+}
+
+/** Did the writer go on from this text, in the same conflict? */
+export function hasGrownFrom({ noteId, ancestry, ...other }: OfflineQueueItem, item: OfflineQueueItem): boolean {
+  const { content } = markOf(item.body ?? {})
+  return (
+    noteId === item.noteId &&
+    isVersionConflictItem(other) &&
+    !!content &&
+    !!ancestry?.passed.some((mark) => mark.content === content)
+  )
+}
+
+/** Should an answer get lost, what is typed on meanwhile still finds this copy. */
+export function noteCopy(item: OfflineQueueItem, copy: ConflictCopy): void {
+  const isMeant = (other: OfflineQueueItem) => other.id === item.id || hasGrownFrom(other, item)
+  changeQueue((items) => items.map((other) => (isMeant(other) ? { ...other, copy } : other)))
+}
+
+async function readCopy(id: string): Promise<Note | null> {
+  try {
+    return await readNoteFromServer(id)
+  } catch (error) {
+    if (isOutOfReach(error)) return null
+    throw error
+  }
+}
+
+/** It lies where it was made, and people are still writing. */
+function isShared({ notebookId, workspaceId, updatedAt }: Note, place: Place): boolean {
+  const isInPlace = !place.notebookId || notebookId === place.notebookId
+  const isInSpace = (workspaceId ?? null) === (place.workspaceId ?? null)
+  return isInPlace && isInSpace && Date.now() - parseServerTimestamp(updatedAt) <= maxPause
+}
+
+const formatOf = ({ contentFormat }: Partial<Note>) => contentFormat ?? 'tiptap-json'
+
+function isOpen(copy: Note, { note, local }: Unfit): boolean {
+  const isWritten = !copy.isTrashed && !copy.isLocked && isWritableNote(copy)
+  return isWritten && formatOf(copy) === (local.contentFormat ?? formatOf(note ?? {}))
+}
+
+/** null: there is a note with this id. */
+async function makeCopy(place: Place, id: string, { item, note, local }: Unfit): Promise<Kept | null> {
+  const { content, contentText, contentFormat = note?.contentFormat } = local
+  const copy = { id, title: conflictCopyTitle(local.title, new Date()), content, contentText, contentFormat }
+  const made = [markOf(copy)]
+  keepSent(id, content)
+  noteCopy(item, { id, made })
+  try {
+    const conflictCopy = await api.createNoteConfirmed({ ...copy, ...place, copyOf: item.noteId })
+    return { conflictCopy, copy: { id, made, kept: 0 } }
+  } catch (error) {
+    if ((error as { code?: string }).code === 'NOTE_ID_CONFLICT') return null
+    throw error
+  }
+}
+
+/** A copy as its writer would have it, had nobody else written there. */
+interface View {
+  text: string
+  /** How many of its blocks were there before this text in conflict. */
+  kept: number
+  /** The first is a text that the server had; the others were sent, and may have arrived. */
+  made: TextMark[]
+}
+
+/** Whoever types on gets no further copy, and nothing twice: what they have there already grows. */
+async function goOn({ id, ...copy }: ConflictCopy, unfit: Unfit): Promise<Kept | null> {
+  const stored = await readCopy(id)
+  if (!stored) return null
+  const { made = [copy], kept } = copy
+  const { content } = markOf(stored)
+  if (made.some((mark) => mark.content === content)) {
+    return bringWords(stored, unfit, { text: stored.content, kept: kept ?? 0, made })
+  }
+  // Before the first answer, the copy may be somebody else's.
+  const text = kept === undefined ? undefined : await recallBase(id, { base: made.at(-1), passed: [] })
+  return text === undefined || kept === undefined ? null : bringWords(stored, unfit, { text, kept, made })
+}
+
+/** null: the copy takes no more of them. Nobody's change of it is written over. */
+async function bringWords(found: Note, unfit: Unfit, view?: View): Promise<Kept | null> {
+  const { item, note, local } = unfit
+  const grownFrom = await recallTexts(item.noteId, item.ancestry ?? { passed: [] })
+  const { countBlocks, withLaterWords } = await import('./laterWords')
+  const { noteId, page = '' } = item
+  const words = { noteId, page, own: local.content, note: note?.content ?? '', grownFrom }
+  let stored = found
+  for (let attempt = 1; attempt <= maxAttempts && isOpen(stored, unfit); attempt += 1) {
+    const { id, version, contentFormat } = stored
+    const from = view ?? { text: stored.content, kept: countBlocks(stored), made: [markOf(stored)] }
+    const title = titleFor(stored, unfit, from)
+    const next = view?.kept === 0 ? local : withLaterWords({ ...stored, content: from.text }, from.kept, words)
+    const joined = next && (from.text === stored.content ? next : await joinWith(stored, from, next))
+    if (title === null || !joined) return null
+    const mark = markOf({ title, content: next.content })
+    const copy = { id, made: [mark], kept: from.kept }
+    if (joined.content === stored.content) return view || item.copy ? { conflictCopy: stored, copy } : {}
+
+    for (const text of [stored, next]) keepSent(id, text.content)
+    noteCopy(item, { ...copy, made: [...from.made, mark] })
+    const { content, contentText } = joined
+    try {
+      const change = { title, content, contentText, contentFormat, version }
+      return { conflictCopy: await api.updateNoteConfirmed(id, change), copy }
+    } catch (error) {
+      const { status = 0 } = error as { status?: number }
+      if (isOutOfReach(error) || status === 413) return null
+      if (status !== 409) throw error
+      stored = await readNoteFromServer(id)
+    }
+  }
+  return null
+}
+
+/** What its writer has named the note since belongs to their text. null: the copy has another writer's name, or a new one. */
+function titleFor({ title }: Note, { note, local }: Unfit, { kept, made }: View): string | null {
+  if (title.includes(local.title) || local.title === note?.title) return title
+  const isOwn = kept === 0 && made.some((mark) => mark.title === markOf({ title }).title)
+  return isOwn ? conflictCopyTitle(local.title, new Date()) : null
+}
+
+async function joinWith(stored: Note, { made }: View, { content, contentText }: Pick<Note, 'content' | 'contentText'>) {
+  const [base, ...passed] = made
+  const join = await prepareJoin(stored.id, { base, passed })
+  return join({ content, contentText, contentFormat: stored.contentFormat }, stored)
+}
