@@ -19,7 +19,9 @@ export function joinMarkdown(base: string, own: string, other: string, sent: rea
       if (isSpace && change.from <= twin.to && twin.from <= change.to) return true
       return isSamePlace && change.insert !== twin.insert && goesOn(wordsOf(change.insert), wordsOf(twin.insert))
     })
-  const [left, rest] = [mine.filter((one) => !isIn(one, theirs)), theirs.filter((one) => !isIn(one, mine))]
+  const left = mine.filter((one) => !isIn(one, theirs))
+  // Two changes may say the same, but for a space: one of them stays.
+  const rest = theirs.filter((one) => !isIn(one, left))
   const meet = (a: TextChange, b: TextChange) => a.to > a.from && b.to > b.from && a.from < b.to && b.from < a.to
   const clashes = left.some((change) => rest.some((twin) => meet(change, twin) && change.insert !== twin.insert))
   return clashes ? null : joinTexts(start, applied(start, left), applied(start, rest))

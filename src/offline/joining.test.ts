@@ -146,6 +146,13 @@ it.each([
   expect(joinMarkdown(base, other, own, [])).toBe(joined)
 })
 
+it('words that both texts have stay in Markdown, also where one of them has a space more', async () => {
+  const { joinMarkdown } = await import('./joinMarkdown')
+  const [own, other] = ['mid\n\nend one two ', 'mid more\n\nend one two']
+  expect(joinMarkdown('mid\n\nend', own, other, [])?.trim()).toBe('mid more\n\nend one two')
+  expect(joinMarkdown('mid\n\nend', other, own, [])?.trim()).toBe('mid more\n\nend one two')
+})
+
 it('Markdown that was written offline, without its shared document, meets what others wrote', async () => {
   server.add({ id: 'n2', content: 'one\n\ntwo' })
   const page = await openPage()
