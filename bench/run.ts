@@ -29,6 +29,4 @@ function print({ name, ours, bare, goal, unit }: BenchRow): void {
 }
 
 /** A function, since the rows above are printed before this line is reached. */
-function figure(value: number): string {
-  return value >= 100 ? value.toFixed(0) : value.toPrecision(3)
-}
+const figure = (value: number): string => (value >= 100 ? value.toFixed(0) : value.toPrecision(3))

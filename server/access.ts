@@ -234,16 +234,13 @@ export function createAccess(db: Database, secrets: Secrets): Access {
   }
 
   function rightsFor(feature?: Feature) {
-    const isOff = ({ workspaceId }: Space) =>
-      feature !== undefined && workspaceId !== null && isDisabled.get(workspaceId, feature) !== undefined
-
-    function heldOn(user: Asker, thing: Thing): Held | undefined {
-      return isOff(thing) ? undefined : judge(user, thing)
+    function isOff({ workspaceId }: Space) {
+      return feature !== undefined && workspaceId !== null && isDisabled.get(workspaceId, feature) !== undefined
     }
 
-    function may(user: Asker, right: Right, thing: Thing): boolean {
-      return holds(heldOn(user, thing)?.right, right)
-    }
+    const heldOn = (user: Asker, thing: Thing): Held | undefined => (isOff(thing) ? undefined : judge(user, thing))
+
+    const may = (user: Asker, right: Right, thing: Thing): boolean => holds(heldOn(user, thing)?.right, right)
 
     /** Gives the thing back, or refuses: 404 for what the user may not even see, 403 for the rest. */
     function require<T extends Thing>(user: Asker, right: Right, thing: T | undefined): T {
@@ -265,9 +262,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     }
 
     /** Whoever may read may also download, unless the grant that decides says no. */
-    function mayDownload(user: Asker, thing: Thing): boolean {
-      return heldOn(user, thing)?.mayDownload === true
-    }
+    const mayDownload = (user: Asker, thing: Thing): boolean => heldOn(user, thing)?.mayDownload === true
 
     return { heldOn, may, require, openSpace, mayDownload }
   }
@@ -358,13 +353,14 @@ export function createAccess(db: Database, secrets: Secrets): Access {
    * copies that have to follow.
    */
   function rightsIn(user: Asker, space: Space, locked: ReadonlySet<string>): string {
-    const idsIn = (table: string) =>
-      new Set(
+    function idsIn(table: string) {
+      return new Set(
         db
           .prepare(`SELECT id FROM ${table} WHERE ${spaceFilter(space)}`)
           .pluck()
           .all(spaceValue(space)),
       )
+    }
     const folders = idsIn('notebooks')
     const grants = isOwner(user, space) ? [] : (findGrants.all(user.id) as Grant[])
     const notes = grants.length > 0 ? idsIn('notes') : new Set()
@@ -414,9 +410,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     return anyOf(spaces.map((space) => listed(user, space, 'read', { locked })))
   }
 
-  function noteThing(noteId: string): Thing | undefined {
-    return findNote.get(noteId) as Thing | undefined
-  }
+  const noteThing = (noteId: string): Thing | undefined => findNote.get(noteId) as Thing | undefined
 
   function membersOf(workspaceId: string): string[] {
     return (findMembers.all(workspaceId) as { userId: string }[]).map(({ userId }) => userId)
@@ -444,9 +438,7 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     return held
   }
 
-  function mayReadFile(user: Asker, attachmentId: string): boolean {
-    return heldOnFile(user, attachmentId) !== 'nothing'
-  }
+  const mayReadFile = (user: Asker, attachmentId: string): boolean => heldOnFile(user, attachmentId) !== 'nothing'
 
   /** An administrator may have taken from somebody the way out of, or into, their personal space. */
   function requireTransfer(user: Asker, space: Space, way: 'export' | 'import'): void {

@@ -220,9 +220,12 @@ export async function buildApp(given: Pick<Settings, 'dataFolder'> & Partial<Set
   warnOfUnnamedProxy(app)
   const askers = new WeakMap<FastifyRequest, string>()
   /** Visitors count by their network, and nobody who signs in there waits for the guests of links. */
-  const askerOf = (request: FastifyRequest) =>
-    askers.get(request) ??
-    `${networkOf(request.ip)} ${request.routeOptions.url?.startsWith('/api/auth/') ? 'signs in' : 'reads'}`
+  function askerOf(request: FastifyRequest) {
+    return (
+      askers.get(request) ??
+      `${networkOf(request.ip)} ${request.routeOptions.url?.startsWith('/api/auth/') ? 'signs in' : 'reads'}`
+    )
+  }
   acceptEmptyJson(app, (request, parse) => services.turns.take(askerOf(request), parse))
   answerErrors(app)
   closeToForeignPages(app, '/api/auth/register', noForeignAccounts)

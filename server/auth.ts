@@ -65,9 +65,7 @@ export function createAuth(db: Database, secrets: Secrets) {
 
   db.prepare('DELETE FROM sessions WHERE expiresAt <= ?').run(serverTimestamp())
 
-  function userRow(id: string): UserRow | undefined {
-    return findUser.get(id) as UserRow | undefined
-  }
+  const userRow = (id: string): UserRow | undefined => findUser.get(id) as UserRow | undefined
 
   /** The session behind a bearer token; undefined when it is over, for whatever reason. */
   function findByToken(

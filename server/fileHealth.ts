@@ -162,13 +162,15 @@ function ownFilesIn(text: string, hosts: ReadonlySet<string>): string[] {
 function withoutFiles(content: string, format: string, isGone: (text: string) => boolean): string {
   const isGoneAddress = (address: unknown) => typeof address === 'string' && isGone(address)
   if (format === 'tiptap-json') {
-    const clean = (node: RichTextNode): RichTextNode => ({
-      ...node,
-      ...(node.marks && { marks: node.marks.filter(({ attrs }) => !isGoneAddress(attrs?.href)) }),
-      ...(node.content && {
-        content: node.content.filter(({ attrs }) => !isGoneAddress(attrs?.src ?? attrs?.href)).map(clean),
-      }),
-    })
+    function clean(node: RichTextNode): RichTextNode {
+      return {
+        ...node,
+        ...(node.marks && { marks: node.marks.filter(({ attrs }) => !isGoneAddress(attrs?.href)) }),
+        ...(node.content && {
+          content: node.content.filter(({ attrs }) => !isGoneAddress(attrs?.src ?? attrs?.href)).map(clean),
+        }),
+      }
+    }
     return JSON.stringify(clean(JSON.parse(content) as RichTextNode))
   }
   return content

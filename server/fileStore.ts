@@ -41,9 +41,7 @@ export function createFileStore(dataFolder: string) {
 
   let remote: RemoteFiles | undefined
 
-  function place(id: string): string {
-    return `${id.slice(0, 2)}/${id}`
-  }
+  const place = (id: string): string => `${id.slice(0, 2)}/${id}`
 
   const placeOfSmall = (id: string) => `small/${place(id)}`
 

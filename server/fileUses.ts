@@ -84,8 +84,11 @@ export function recordFileUses(
   holderId: string,
   { before, after, origin }: TextChange,
 ): void {
-  const idsIn = (table: string) =>
-    new Set(db.prepare(`SELECT attachmentId FROM ${table} WHERE ${column} = ?`).pluck().all(holderId) as string[])
+  function idsIn(table: string) {
+    return new Set(
+      db.prepare(`SELECT attachmentId FROM ${table} WHERE ${column} = ?`).pluck().all(holderId) as string[],
+    )
+  }
   const named = filesNamedIn(after)
   const namedBefore = filesNamedIn(before)
   const shown = idsIn('file_uses')
@@ -93,10 +96,13 @@ export function recordFileUses(
   const refused = idsIn('refused_files')
   const isUploadedThere = db.prepare('SELECT 1 FROM attachments WHERE id = ? AND noteId = ?')
 
-  const comesAnew = (id: string) =>
-    origin?.shown.has(id) ||
-    (column === 'noteId' && isUploadedThere.get(id, holderId)) ||
-    !(refused.has(id) || namedBefore.has(id) || origin?.named.has(id))
+  function comesAnew(id: string) {
+    return (
+      origin?.shown.has(id) ||
+      (column === 'noteId' && isUploadedThere.get(id, holderId)) ||
+      !(refused.has(id) || namedBefore.has(id) || origin?.named.has(id))
+    )
+  }
   for (const id of shown) {
     if (!named.has(id)) db.prepare(`DELETE FROM file_uses WHERE ${column} = ? AND attachmentId = ?`).run(holderId, id)
   }

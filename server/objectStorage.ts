@@ -73,14 +73,16 @@ export async function openObjectStorage(settings: StorageSettings) {
   }
 
   /** undefined: there is none. */
-  const download = (Key: string) =>
-    ifThere(async () =>
+  function download(Key: string) {
+    return ifThere(async () =>
       Readable.from(explained((await client.send(new GetObjectCommand({ Bucket, Key }))).Body as Readable)),
     )
+  }
 
   /** undefined: there is none. */
-  const sizeOf = (Key: string) =>
-    ifThere(async () => (await client.send(new HeadObjectCommand({ Bucket, Key }), soon())).ContentLength ?? 0)
+  function sizeOf(Key: string) {
+    return ifThere(async () => (await client.send(new HeadObjectCommand({ Bucket, Key }), soon())).ContentLength ?? 0)
+  }
 
   return {
     put,

@@ -32,8 +32,11 @@ export async function streamAnswer(
   }
 
   const body = new PassThrough()
-  const write = ({ name, data }: NamedEvent) =>
-    body.write(`${name ? `event: ${name}\n` : ''}data: ${typeof data === 'string' ? data : JSON.stringify(data)}\n\n`)
+  function write({ name, data }: NamedEvent) {
+    return body.write(
+      `${name ? `event: ${name}\n` : ''}data: ${typeof data === 'string' ? data : JSON.stringify(data)}\n\n`,
+    )
+  }
 
   async function pass(): Promise<undefined> {
     const beat = setInterval(() => body.write(': \n\n'), maxSilence)

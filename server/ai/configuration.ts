@@ -58,17 +58,13 @@ export function createConfiguration(db: Database, secrets: Secrets) {
     )
     .pluck()
 
-  function settingsOf(userId: string): SettingsRow {
-    return (findSettings.get(userId) as SettingsRow | undefined) ?? untouched
-  }
+  const settingsOf = (userId: string): SettingsRow => (findSettings.get(userId) as SettingsRow | undefined) ?? untouched
 
   function profile(userId: string, id: string | null | undefined): ProfileRow | undefined {
     return id ? (findProfile.get(id, userId) as ProfileRow | undefined) : undefined
   }
 
-  function activeProfile(userId: string): ProfileRow | undefined {
-    return profile(userId, settingsOf(userId).activeProfileId)
-  }
+  const activeProfile = (userId: string): ProfileRow | undefined => profile(userId, settingsOf(userId).activeProfileId)
 
   /** Administrators enter addresses of the private network; others use those. */
   function endpoint(userId: string, url: string, key: string, provider: string): Endpoint {
@@ -82,9 +78,7 @@ export function createConfiguration(db: Database, secrets: Secrets) {
     return endpoint(userId, apiUrl, keyOf(apiKey), provider)
   }
 
-  function keyOf(sealed: string | null): string {
-    return sealed === null ? '' : secrets.unseal(sealed)
-  }
+  const keyOf = (sealed: string | null): string => (sealed === null ? '' : secrets.unseal(sealed))
 
   /** Refuses without a model. While the switch is off, no note's text leaves. */
   function chatModel(userId: string): { endpoint: Endpoint; model: string } {

@@ -43,10 +43,12 @@ export function createSchedule(
   maker: BackupMaker,
   sendOut: (backup: BackupEntry, schedule: AutoBackupSettings) => Promise<Said | null>,
 ) {
-  const read = (): AutoBackupSettings => ({
-    ...usualSchedule,
-    ...(JSON.parse(readSetting(db, scheduleSetting, '{}')) as Partial<AutoBackupSettings>),
-  })
+  function read(): AutoBackupSettings {
+    return {
+      ...usualSchedule,
+      ...(JSON.parse(readSetting(db, scheduleSetting, '{}')) as Partial<AutoBackupSettings>),
+    }
+  }
   const failures = () => JSON.parse(readSetting(db, failureSetting, '{"count":0,"reason":null}')) as Failures
   const noteFailures = (next: Failures) => writeSetting(db, failureSetting, JSON.stringify(next))
 

@@ -16,13 +16,15 @@ type Stored = Omit<WebDavSettings, 'password'>
 /** Backups on a WebDAV server that an administrator has chosen. The password is for the server it was entered for. */
 export function createWebDavChannel({ db, secrets }: Services) {
   const stored = () => JSON.parse(readSetting(db, webDavSetting, 'null')) as Stored | null
-  const status = (): Status => ({
-    lastTestAt: null,
-    lastUploadAt: null,
-    lastFilename: null,
-    lastError: null,
-    ...(JSON.parse(readSetting(db, statusSetting, '{}')) as Partial<Status>),
-  })
+  function status(): Status {
+    return {
+      lastTestAt: null,
+      lastUploadAt: null,
+      lastFilename: null,
+      lastError: null,
+      ...(JSON.parse(readSetting(db, statusSetting, '{}')) as Partial<Status>),
+    }
+  }
   const note = (next: Partial<Status>) => writeSetting(db, statusSetting, JSON.stringify({ ...status(), ...next }))
   function storedPassword(): string {
     const sealed = readSetting(db, passwordSetting)

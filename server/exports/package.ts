@@ -109,8 +109,9 @@ export function createPackages({ settings, db, access, files, documents }: Servi
     const notebookIds = idsOf('notebooks', 'isDeleted', notebookKey)
     const noteIds = idsOf('notes', 'isTrashed', noteKey)
     const nodes = new Set<string>([...notebookIds.map(notebookKey), ...noteIds.map(noteKey)])
-    const known = <T extends { parent: NodeKey | null }>(row: T) =>
-      row.parent && !nodes.has(row.parent) ? { ...row, parent: null } : row
+    function known<T extends { parent: NodeKey | null }>(row: T) {
+      return row.parent && !nodes.has(row.parent) ? { ...row, parent: null } : row
+    }
 
     const findNotebook = view.prepare(
       `SELECT id, name, icon, treeParent AS parent, sortOrder, createdAt, updatedAt,
@@ -235,8 +236,8 @@ export function createPackages({ settings, db, access, files, documents }: Servi
 
   /** Only what lets people be recognised elsewhere, and what they were given. */
   function readPermissions({ workspaceId }: Thing): PackagePermissions {
-    const grantsOn = (table: 'notebooks' | 'notes', gone: string) =>
-      db
+    function grantsOn(table: 'notebooks' | 'notes', gone: string) {
+      return db
         .prepare(
           `SELECT node_grants.userId AS sourceUserId, ${table}.id AS thing, right, mayDownload, mayReshare
            FROM node_grants JOIN ${table} ON node = '${table.slice(0, -1)}:' || ${table}.id
@@ -247,6 +248,7 @@ export function createPackages({ settings, db, access, files, documents }: Servi
            ORDER BY ${table}.id, node_grants.userId`,
         )
         .all(workspaceId) as (PackagePermissions['notebookGrants'][number] & { thing: string })[]
+    }
     const notebookGrants = grantsOn('notebooks', 'isDeleted').map(({ thing, ...grant }) => ({
       ...grant,
       notebookId: thing,

@@ -124,8 +124,11 @@ export function createTransfers(services: Services, library: Library) {
         zh: `有 ${outside} 个链接指向未一起转移的笔记；链接会保留，但目标空间的成员可能无法打开`,
       })
     }
-    const isThere = (rows: string) =>
-      db.prepare(`SELECT 1 FROM ${rows} AND noteId IN (SELECT value FROM json_each(?))`).get(JSON.stringify([...ids]))
+    function isThere(rows: string) {
+      return db
+        .prepare(`SELECT 1 FROM ${rows} AND noteId IN (SELECT value FROM json_each(?))`)
+        .get(JSON.stringify([...ids]))
+    }
     const staying = [
       { rows: 'note_versions WHERE textHash IS NOT NULL', en: 'earlier versions', zh: '历史版本' },
       { rows: 'note_comments WHERE 1', en: 'comments', zh: '评论' },

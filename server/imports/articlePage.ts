@@ -33,11 +33,12 @@ export function readArticlePage(page: string): Article | { refusal: string } {
   if (!byId('js_article') && Object.keys(data).length === 0) {
     return { refusal: textOf(byClass('weui-msg__title') ?? byClass('mesg-block')) }
   }
-  const meta = (name: string) =>
-    attribute(
+  function meta(name: string) {
+    return attribute(
       find(root, (element) => [attribute(element, 'property'), attribute(element, 'name')].includes(name)),
       'content',
     )
+  }
   const seconds = Number(/var ct\s*=\s*["'](\d+)["']/.exec(scripts.join('\n'))?.[1] ?? data.ori_create_time)
   const html = articleText(byId('js_content'), data)
   if (!html) return { refusal: textOf(byClass('weui-msg__title')) }
@@ -161,8 +162,9 @@ function attribute(element: Element | undefined, name: string): string {
 }
 
 function textOf(node: Tree.ChildNode | undefined): string {
-  const read = (one: Tree.ChildNode): string =>
-    'value' in one ? one.value : 'childNodes' in one ? one.childNodes.map(read).join('') : ''
+  function read(one: Tree.ChildNode): string {
+    return 'value' in one ? one.value : 'childNodes' in one ? one.childNodes.map(read).join('') : ''
+  }
   return node ? read(node).replace(/\s+/g, ' ').trim() : ''
 }
 

@@ -13,8 +13,9 @@ import { placeNode, splitNodeKey, subtree } from './tree'
 export function handOverNotebook(db: Database, notebook: StoredNotebook, receiver: string): void {
   const owner = notebook.userId
   const nodes = subtree(db, notebook.node)
-  const idsIn = (table: 'notes' | 'notebooks') =>
-    JSON.stringify(nodes.flatMap((node) => (splitNodeKey(node)?.table === table ? splitNodeKey(node)?.id : [])))
+  function idsIn(table: 'notes' | 'notebooks') {
+    return JSON.stringify(nodes.flatMap((node) => (splitNodeKey(node)?.table === table ? splitNodeKey(node)?.id : [])))
+  }
   const names = {
     id: notebook.id,
     owner,

@@ -20,9 +20,7 @@ export function createLibrary({ db, access: everywhere, realtime, transaction, d
     return findNote(db, id)
   }
 
-  function note(user: SignedInUser, id: string, right: Right): StoredNote {
-    return access.require(user, right, find(id))
-  }
+  const note = (user: SignedInUser, id: string, right: Right): StoredNote => access.require(user, right, find(id))
 
   function notebook(user: SignedInUser, id: string, right: Right): StoredNotebook {
     const found = access.require(user, right, findNotebook(db, id))

@@ -92,8 +92,9 @@ function cutMarkdown(
     isInList = link !== undefined
   }
   const texts = [pieces.join('\n\n'), ...chapters.map((chapter) => chapter.content)]
-  const noteOf = (position: number) =>
-    chapters.find(({ sourceStart, sourceEnd }) => sourceStart <= position && position < sourceEnd)?.id ?? id
+  function noteOf(position: number) {
+    return chapters.find(({ sourceStart, sourceEnd }) => sourceStart <= position && position < sourceEnd)?.id ?? id
+  }
   const anchored = leadAnchorsToNotes(content, texts, [id, ...chapters.map((chapter) => chapter.id)], noteOf)
   return {
     texts: shareDefinitions(content, anchored),
@@ -251,11 +252,14 @@ function shareFootnotes(nodes: readonly RichTextNode[], parts: readonly RichText
   const used = parts.map((part) => new Set(part.flatMap(referencesIn)))
   return parts.map((part, index) => {
     const isUsedHere = (node: RichTextNode) => used[index]?.has(node.attrs?.identifier) === true
-    const isForeign = (node: RichTextNode) =>
-      index > 0 &&
-      node.type === 'footnoteDefinition' &&
-      !isUsedHere(node) &&
-      used.some((references) => references.has(node.attrs?.identifier))
+    function isForeign(node: RichTextNode) {
+      return (
+        index > 0 &&
+        node.type === 'footnoteDefinition' &&
+        !isUsedHere(node) &&
+        used.some((references) => references.has(node.attrs?.identifier))
+      )
+    }
     return [
       ...part.filter((node) => !isForeign(node)),
       ...definitions.filter((node) => isUsedHere(node) && !part.includes(node)),

@@ -64,8 +64,9 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
   const newestMark = () => (newest.get() as number | undefined) ?? 0
 
   /** Beside the personal space stands what others have shared. */
-  const partsOf = (user: Asker, space: Space) =>
-    space.workspaceId === null ? [space, ...access.sharedSpaces(user)] : [space]
+  function partsOf(user: Asker, space: Space) {
+    return space.workspaceId === null ? [space, ...access.sharedSpaces(user)] : [space]
+  }
 
   /** Names are in it, since a new one touches no note. Another history: a backup was restored. */
   function rightsText(user: Asker, parts: readonly Space[]): string {
@@ -109,14 +110,15 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
     return { people, rights, refer }
   }
 
-  const readFolders = (space: Space, ids?: readonly string[]) =>
-    db
+  function readFolders(space: Space, ids?: readonly string[]) {
+    return db
       .prepare(
         `SELECT ${folderColumns} FROM notebooks WHERE ${spaceFilter(space)} AND isDeleted = 0
            ${ids ? 'AND id IN (SELECT value FROM json_each(?))' : ''}`,
       )
       .raw()
       .all(spaceValue(space), ...(ids ? [JSON.stringify(ids)] : [])) as Raw[]
+  }
 
   function readNotes(user: Asker, space: Space, condition: string, ...values: (string | number)[]): Raw[] {
     const listed = access.listed(user, space, 'read')
@@ -139,8 +141,9 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
     const isFolder = (id: string) => id.startsWith('notebook:')
     const folderIds = changed.filter(isFolder).map((key) => key.slice('notebook:'.length))
     const noteIds = changed.filter((id) => !isFolder(id))
-    const rows = <T>(raws: readonly Raw[], keyOf: (id: string) => NodeKey) =>
-      raws.map((raw) => refer(keyOf(raw[0]), raw)).filter((row) => row !== undefined) as T[]
+    function rows<T>(raws: readonly Raw[], keyOf: (id: string) => NodeKey) {
+      return raws.map((raw) => refer(keyOf(raw[0]), raw)).filter((row) => row !== undefined) as T[]
+    }
     const folders = folderIds.length > 0 ? rows<FolderRow>(readFolders(space, folderIds), notebookKey) : []
     const found =
       noteIds.length > 0 ? readNotes(user, space, 'IN (SELECT value FROM json_each(?))', JSON.stringify(noteIds)) : []
@@ -153,13 +156,15 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
     return { ...describe(space), people, rights, folders, notes, gone }
   }
 
-  const describe = (space: Space) => ({
-    // A workspace is asked for in the name of whoever asks. Its members share one answer.
-    userId: space.workspaceId === null ? space.userId : '',
-    workspaceId: space.workspaceId,
-    // For pages of an earlier version.
-    looseFolder: spaceValue(space),
-  })
+  function describe(space: Space) {
+    return {
+      // A workspace is asked for in the name of whoever asks. Its members share one answer.
+      userId: space.workspaceId === null ? space.userId : '',
+      workspaceId: space.workspaceId,
+      // For pages of an earlier version.
+      looseFolder: spaceValue(space),
+    }
+  }
 
   function changes(user: Asker, parts: readonly Space[], since: number): Omit<ListingAnswer, 'rights'> | null {
     const mark = newestMark()

@@ -56,10 +56,12 @@ export const aiRoutes: RouteFamily = (app, services) => {
     }
   }
 
-  const readScope = (input: Input): Omit<EvidenceScope, 'mode'> => ({
-    notebookId: textOf(input, 'notebookId') || undefined,
-    includeChildren: input.includeChildren === true,
-  })
+  function readScope(input: Input): Omit<EvidenceScope, 'mode'> {
+    return {
+      notebookId: textOf(input, 'notebookId') || undefined,
+      includeChildren: input.includeChildren === true,
+    }
+  }
 
   app.post<InSpace>('/ai/ask', (request, reply) => {
     const space = access.of('notes').openSpace(auth.requireSession(request), request.query.workspaceId)

@@ -42,9 +42,7 @@ export const aiSettingsRoutes: RouteFamily = (app, services) => {
     ).run(userId, value)
   }
 
-  function activeId(userId: string): string {
-    return configuration.settingsOf(userId).activeProfileId ?? ''
-  }
+  const activeId = (userId: string): string => configuration.settingsOf(userId).activeProfileId ?? ''
 
   function answer({ userId: _, apiKey, ...row }: ProfileRow): AiProfile {
     return { ...row, apiKey: '', apiKeySet: apiKey !== null }

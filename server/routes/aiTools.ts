@@ -49,8 +49,9 @@ export const aiToolRoutes: RouteFamily = (app, services) => {
   const taskStore = createTaskStore(services)
   const attachments = createAttachments(services)
 
-  const askAbout = (reply: FastifyReply, user: SignedInUser, instruction: string, text: string) =>
-    wholeAnswer(askModel(user, aboutText(instruction, text), { signal: leaving(reply) }))
+  function askAbout(reply: FastifyReply, user: SignedInUser, instruction: string, text: string) {
+    return wholeAnswer(askModel(user, aboutText(instruction, text), { signal: leaving(reply) }))
+  }
 
   /** Which folder a note belongs in, of those where the user may write. */
   app.post('/ai/classify', async (request, reply): Promise<{ suggestions: NotebookSuggestion[] }> => {

@@ -57,10 +57,12 @@ export const diaryRoutes: RouteFamily = (app, services) => {
     return { id, contentText, mood, media, images, createdAt, ...(creatorName && { creatorName }) }
   }
 
-  const withAddresses = <T extends object>(answer: T, posts: readonly DiaryPost[]) => ({
-    ...answer,
-    accessUrls: attachments.signedAddresses(posts.flatMap(({ media }) => media.map(({ id }) => id))),
-  })
+  function withAddresses<T extends object>(answer: T, posts: readonly DiaryPost[]) {
+    return {
+      ...answer,
+      accessUrls: attachments.signedAddresses(posts.flatMap(({ media }) => media.map(({ id }) => id))),
+    }
+  }
 
   function chosen(user: Asker, space: Thing, query: Filters, zone: string) {
     const { where, values } = everywhere.listed(user, space, 'read', { table: 'moments' })

@@ -193,10 +193,11 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     const isKnown = rowOf(user, source.sourcePathHash)?.sha256 === source.sha256
     const plainText =
       isHtml && !isKnown ? (await convertText({ text: content, from: 'html', to: 'markdown' })).contentText : ''
-    const read = (): FileText =>
-      isHtml
+    function read(): FileText {
+      return isHtml
         ? { content, contentText: plainText, contentFormat: 'html' }
         : { content, contentText: markdownToPlainText(content), contentFormat: 'markdown' }
+    }
     return tell(
       user,
       transaction(() => importSource(user, source, read)),
@@ -248,8 +249,9 @@ export const folderSyncRoutes: RouteFamily = (app, services) => {
     }
   })
 
-  const findWorkspace = (notebookId: string) =>
-    db.prepare('SELECT workspaceId FROM notebooks WHERE id = ?').pluck().get(notebookId) as string | null
+  function findWorkspace(notebookId: string) {
+    return db.prepare('SELECT workspaceId FROM notebooks WHERE id = ?').pluck().get(notebookId) as string | null
+  }
 
   /** A scanned page has no text, which is no failure. */
   async function textOfFile({ id, filename }: { id: string; filename: string }, request: FastifyRequest) {

@@ -30,8 +30,9 @@ export const phoneImportRoutes: RouteFamily = (app, services) => {
   const jobs = createCloudJobs(filing)
   app.addHook('onClose', async () => jobs.stop())
 
-  const orderOf = (request: FastifyRequest<InSpace>, input: Input) =>
-    orderFor(request, { workspaceId: request.query.workspaceId ?? null, notebookId: idOf(input, 'notebookId') })
+  function orderOf(request: FastifyRequest<InSpace>, input: Input) {
+    return orderFor(request, { workspaceId: request.query.workspaceId ?? null, notebookId: idOf(input, 'notebookId') })
+  }
 
   function orderFor(request: FastifyRequest, { workspaceId, notebookId }: CloudTarget): CloudOrder {
     const user = auth.requireUser(request)

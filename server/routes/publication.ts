@@ -336,10 +336,9 @@ interface Folder {
 function inOrder(folders: readonly Folder[], rootId: string): PublicNotebookTree['notebooks'] {
   const below = new Map<string | null, Folder[]>()
   for (const folder of folders) below.set(folder.parentId, [...(below.get(folder.parentId) ?? []), folder])
-  const walk = ({ id, name, icon }: Folder, depth: number): PublicNotebookTree['notebooks'] => [
-    { id, name, icon, depth },
-    ...(below.get(id) ?? []).flatMap((child) => walk(child, depth + 1)),
-  ]
+  function walk({ id, name, icon }: Folder, depth: number): PublicNotebookTree['notebooks'] {
+    return [{ id, name, icon, depth }, ...(below.get(id) ?? []).flatMap((child) => walk(child, depth + 1))]
+  }
   return folders.filter(({ id }) => id === rootId).flatMap((root) => walk(root, 0))
 }
 

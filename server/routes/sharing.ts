@@ -47,14 +47,16 @@ export const sharingRoutes: RouteFamily = (app, services) => {
     return managementPage(open.filter(matching(query)).map(managed), query)
   })
 
-  const managed = (row: ListedShare): Managed => ({
-    ...shownShare(row),
-    noteTitle: row.noteTitle ?? '',
-    workspaceName: row.workspaceName ?? '',
-    notebookName: row.notebookName ?? '',
-    noteMissing: row.noteOwner === null,
-    noteIsTrashed: row.isTrashed === 1,
-  })
+  function managed(row: ListedShare): Managed {
+    return {
+      ...shownShare(row),
+      noteTitle: row.noteTitle ?? '',
+      workspaceName: row.workspaceName ?? '',
+      notebookName: row.notebookName ?? '',
+      noteMissing: row.noteOwner === null,
+      noteIsTrashed: row.isTrashed === 1,
+    }
+  }
 
   app.get('/shares/status/batch', (request) => listSharedNoteIds(library, auth.requireUser(request)))
 

@@ -44,8 +44,9 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
   const { db, auth, secrets } = services
   const store = createTaskStore(services)
 
-  const feedOf = (userId: string) =>
-    db.prepare('SELECT * FROM task_calendars WHERE userId = ?').get(userId) as StoredFeed | undefined
+  function feedOf(userId: string) {
+    return db.prepare('SELECT * FROM task_calendars WHERE userId = ?').get(userId) as StoredFeed | undefined
+  }
 
   function shown(feed: StoredFeed | undefined): { feed: CalendarFeed | null } {
     if (!feed) return { feed: null }
@@ -259,8 +260,9 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
     return { success: true, ...(!isGone && { fileRemains: true }) }
   })
 
-  const reasonOf = (error: unknown, request?: FastifyRequest) =>
-    error instanceof Refusal && request && speaksChinese(request) ? error.said.zh : (error as Error).message
+  function reasonOf(error: unknown, request?: FastifyRequest) {
+    return error instanceof Refusal && request && speaksChinese(request) ? error.said.zh : (error as Error).message
+  }
 
   app.post<One>('/task-calendar/export-targets/:id/test', async (request) => {
     const stored = target(request)

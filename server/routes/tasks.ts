@@ -334,14 +334,17 @@ export const taskRoutes: RouteFamily = (app, services) => {
 
   /** `files`: those that the items show, as a list; null in older templates. */
   type StoredTemplate = Omit<TaskTemplate, 'items'> & { items: string; files: string | null }
-  const originOf = ({ items, files, userId }: StoredTemplate & Space) =>
-    arrivedWith(items, files ? JSON.parse(files) : shownFiles(services, { id: userId }, items))
-  const shownTemplate = ({ id, name, description, items }: StoredTemplate): TaskTemplate => ({
-    id,
-    name,
-    ...(description && { description }),
-    items: JSON.parse(items) as TaskTemplateItem[],
-  })
+  function originOf({ items, files, userId }: StoredTemplate & Space) {
+    return arrivedWith(items, files ? JSON.parse(files) : shownFiles(services, { id: userId }, items))
+  }
+  function shownTemplate({ id, name, description, items }: StoredTemplate): TaskTemplate {
+    return {
+      id,
+      name,
+      ...(description && { description }),
+      items: JSON.parse(items) as TaskTemplateItem[],
+    }
+  }
 
   app.get<InSpace>('/task-templates', (request) => {
     const user = auth.requireUser(request)

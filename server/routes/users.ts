@@ -127,8 +127,9 @@ export const userRoutes: RouteFamily = (app, services) => {
     const { id } = requireUser(request.params.id)
     const count = (sql: string) => db.prepare(`SELECT COUNT(*) FROM ${sql}`).pluck().get({ id }) as number
     const owned = "SELECT workspaceId FROM workspace_members WHERE userId = @id AND role = 'owner'"
-    const content = (table: string) =>
-      count(`${table} WHERE (userId = @id AND workspaceId IS NULL) OR workspaceId IN (${owned})`)
+    function content(table: string) {
+      return count(`${table} WHERE (userId = @id AND workspaceId IS NULL) OR workspaceId IN (${owned})`)
+    }
     return {
       notebooks: content('notebooks'),
       notes: content('notes'),

@@ -48,8 +48,9 @@ function getValidFolderUnlockTokens(): FolderUnlockTokenMap {
 /** The notebooks that a password closes, with all below them. `unlocked` holds ids of the content tree. */
 export function findLockedNotebookIds(notebooks: readonly Notebook[], unlocked: ReadonlySet<string>): Set<string> {
   const byId = new Map(notebooks.map((notebook) => [notebook.id, notebook]))
-  const isClosed = ({ id, isPasswordProtected }: Notebook) =>
-    !!isPasswordProtected && !unlocked.has(`notebook:${id}`) && !unlocked.has(id)
+  function isClosed({ id, isPasswordProtected }: Notebook) {
+    return !!isPasswordProtected && !unlocked.has(`notebook:${id}`) && !unlocked.has(id)
+  }
   function isBelowClosed(notebook: Notebook): boolean {
     const visited = new Set<Notebook>()
     for (let at: Notebook | undefined = notebook; at && !visited.has(at); at = byId.get(at.parentId ?? '')) {

@@ -34,9 +34,7 @@ export function storeGuestName(name: string): void {
   listeners.tell()
 }
 
-export function followGuestName(listener: () => void): () => void {
-  return listeners.add(listener)
-}
+export const followGuestName = (listener: () => void): (() => void) => listeners.add(listener)
 
 /** The page that guests write on lends its prompt; the answer takes it back. */
 export function lendGuestNamePrompt(ask: AskForName): () => void {

@@ -10,9 +10,7 @@ export type SiyuanImportStep =
 
 const listeners = createListeners<[step: SiyuanImportStep]>()
 
-export function onSiyuanImport(listener: (step: SiyuanImportStep) => void): () => void {
-  return listeners.add(listener)
-}
+export const onSiyuanImport = (listener: (step: SiyuanImportStep) => void): (() => void) => listeners.add(listener)
 
 export function reportSiyuanImport(step: SiyuanImportStep): void {
   listeners.tell(step)

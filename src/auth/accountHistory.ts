@@ -85,8 +85,9 @@ export async function loadAccountHistoryToken(id: string): Promise<{ ok: true; t
 }
 
 export async function markAccountHistoryReauth(id: string): Promise<{ ok: true } | Failure> {
-  const mark = (account: AccountHistoryRecord) =>
-    account.id === id ? { ...account, token: '', requiresReauth: true } : account
+  function mark(account: AccountHistoryRecord) {
+    return account.id === id ? { ...account, token: '', requiresReauth: true } : account
+  }
   const desktop = getDesktopAccountHistory()
   const answer = desktop
     ? await desktop.markRequiresReauth(id)
@@ -191,8 +192,9 @@ async function saveOnPhone(record: Omit<AccountHistoryRecord, 'id'>): Promise<{ 
   if (!hasSecureStorage()) return { ok: false, error: 'UNSUPPORTED' }
   let id = randomUuid()
   const answer = await changeOnPhone((accounts) => {
-    const isSame = ({ serverUrl, userId }: AccountHistoryRecord) =>
-      serverUrl === record.serverUrl && userId === record.userId
+    function isSame({ serverUrl, userId }: AccountHistoryRecord) {
+      return serverUrl === record.serverUrl && userId === record.userId
+    }
     id = accounts.find(isSame)?.id ?? id
     return [{ ...record, id }, ...accounts.filter((account) => !isSame(account))]
   })

@@ -84,8 +84,9 @@ function arrange(
   belongs: (name: string) => boolean,
 ): string[] {
   const [own, other] = writers
-  const isPlacedBy = (writer: Writer, name: string) =>
-    writer.at.has(name) && (places.has(name) ? writer.moved.has(name) && !pinned.has(name) : true)
+  function isPlacedBy(writer: Writer, name: string) {
+    return writer.at.has(name) && (places.has(name) ? writer.moved.has(name) && !pinned.has(name) : true)
+  }
   const behind = ({ names, at }: Writer, name: string) => names[(at.get(name) as number) - 1] ?? start
   function placerOf(name: string): Writer | null {
     const [byOwn, byOther] = [isPlacedBy(own, name), isPlacedBy(other, name)]

@@ -210,8 +210,9 @@ const escapeFew = (text: string) => text.replace(/`|<(?=[a-z/!?])/gi, '\\$&')
 function escapeProse(text: string, { dollars }: Surroundings): string {
   // Here it is the label of a link or picture, which a bracket could end.
   if (hasFewEscapes) return escapeFew(text).replace(/[[\]]/g, '\\$&')
-  const isLetter = (character: string | undefined) =>
-    !!character && !/\s/.test(character) && !punctuation.test(character)
+  function isLetter(character: string | undefined) {
+    return !!character && !/\s/.test(character) && !punctuation.test(character)
+  }
   const isBlank = (character: string | undefined) => !!character && /\s/.test(character)
   const escaped = text
     .replace(/_/g, (mark, index: number) => (isLetter(text[index - 1]) && isLetter(text[index + 1]) ? mark : '\0_'))

@@ -349,10 +349,12 @@ class MarkdownRenderer {
     // A row may be longer than the titles: its last cells have text, too.
     const longest = rows.reduce((most, row) => Math.max(most, row.length), titles.length)
     const added = longest * rows.length < maxCells ? longest : 0
-    const whole = (row: readonly string[]) =>
-      Array.from({ length: Math.max(added, row.length) }, (_, at) => row[at] ?? '')
-    const write = (cells: readonly string[], tag: string) =>
-      `<tr>${cells.map((cell, column) => `<${tag}${aligns[column] ?? ''}>${cell}</${tag}>`).join('')}</tr>`
+    function whole(row: readonly string[]) {
+      return Array.from({ length: Math.max(added, row.length) }, (_, at) => row[at] ?? '')
+    }
+    function write(cells: readonly string[], tag: string) {
+      return `<tr>${cells.map((cell, column) => `<${tag}${aligns[column] ?? ''}>${cell}</${tag}>`).join('')}</tr>`
+    }
     const head = header ? `<thead>${write(whole(titles), 'th')}</thead>` : ''
     const body = rows.length > 0 ? `<tbody>${rows.map((row) => write(whole(row), 'td')).join('')}</tbody>` : ''
     return { html: `<table>${head}${body}</table>`, blockId }

@@ -142,11 +142,12 @@ export function stripExportFrontMatter(text: string): string {
   const lines = text.split('\n')
   const first = lines[0]?.trim() ?? ''
   const isExport = (block: string) => exportKeys.every((key) => key.test(block))
-  const after = (line: number) =>
-    lines
+  function after(line: number) {
+    return lines
       .slice(line + 1)
       .join('\n')
       .replace(/^\n+/, '')
+  }
   if (first === '---') {
     const end = lines.findIndex((line, at) => at > 0 && at < furthestEnd && line.trim() === '---')
     return end > 0 && isExport(lines.slice(1, end).join('\n')) ? after(end) : text

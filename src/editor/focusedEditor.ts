@@ -49,9 +49,7 @@ export const findMountedEditor = (editor: object) => mounted.get(editor)
 export const mountedEditors = () => [...mounted.values()]
 
 /** Hears of editors that come and go, and of each change of a text: at every key, so it must be quick. */
-export function followEditors(listener: () => void): () => void {
-  return followers.add(listener)
-}
+export const followEditors = (listener: () => void): (() => void) => followers.add(listener)
 
 /** Each editor calls it when its text is another one. */
 export function tellEditorChanged(): void {

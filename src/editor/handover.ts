@@ -91,12 +91,13 @@ function findSpot(document: Node, { blockId, offset }: Spot): number | null {
 function withHistory(now: EditorState, { text, earlier }: Pick<Left, 'text' | 'earlier'>): EditorState {
   const { doc, schema, plugins } = now
   const known = new Map<Node, Node>()
-  const blocksOf = (part: Node) =>
-    part.children.map((block) => {
+  function blocksOf(part: Node) {
+    return part.children.map((block) => {
       const here = known.get(block) ?? schema.nodeFromJSON(block.toJSON())
       known.set(block, here)
       return here
     })
+  }
   const written = blocksOf(text)
   const start = doc.children.findIndex((_, index) =>
     written.every((block, at) => doc.maybeChild(index + at)?.eq(block)),

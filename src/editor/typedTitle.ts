@@ -11,13 +11,15 @@ export interface TypedTitleField {
   isComposing(): boolean
 }
 
-export const typedTitleField = ({ input, isComposing }: TitleHandle): TypedTitleField => ({
-  read: () => input.current?.value ?? null,
-  write: (title) => {
-    if (input.current) writeAroundCaret(input.current, title)
-  },
-  isComposing: () => isComposing.current,
-})
+export function typedTitleField({ input, isComposing }: TitleHandle): TypedTitleField {
+  return {
+    read: () => input.current?.value ?? null,
+    write: (title) => {
+      if (input.current) writeAroundCaret(input.current, title)
+    },
+    isComposing: () => isComposing.current,
+  }
+}
 
 function writeAroundCaret(area: HTMLTextAreaElement, title: string): void {
   const { value, selectionStart, selectionEnd } = area

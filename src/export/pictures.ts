@@ -55,8 +55,9 @@ async function readPicture(response: Response): Promise<string> {
 
 function fallbackPictureDataUri(address: string): string {
   const label = address.length <= 72 ? address : `${address.slice(0, 69)}...`
-  const text = (y: number, size: number, fill: string, content: string) =>
-    `<text x="205" y="${y}" font-family="Arial, sans-serif" font-size="${size}" fill="${fill}">${escapeHtmlText(content)}</text>`
+  function text(y: number, size: number, fill: string, content: string) {
+    return `<text x="205" y="${y}" font-family="Arial, sans-serif" font-size="${size}" fill="${fill}">${escapeHtmlText(content)}</text>`
+  }
   const svg = [
     '<svg xmlns="http://www.w3.org/2000/svg" width="760" height="160" viewBox="0 0 760 160">',
     '<rect width="760" height="160" rx="12" fill="#f3f4f6"/>',

@@ -75,8 +75,9 @@ export function createNoteStore(total: number, { notebookId, workspaceId = getCu
   let start: number | undefined
   let beginning: Promise<unknown> = Promise.resolve()
 
-  const nameOf = ({ title, notebookPath, contentText }: ImportNote) =>
-    JSON.stringify([workspaceId, notebookId, notebookPath, title, contentText])
+  function nameOf({ title, notebookPath, contentText }: ImportNote) {
+    return JSON.stringify([workspaceId, notebookId, notebookPath, title, contentText])
+  }
 
   /** Several notes may read the same. */
   function keepId(note: ImportNote, id: string): void {

@@ -111,8 +111,9 @@ async function importFileRecords(
     const text = await record.read()
     const format = formatOf(record, options.targetContentFormat)
     const head = record.source === 'md' ? readFrontMatter(text) : undefined
-    const convert = (addresses: ReadonlyMap<string, string>, written = text) =>
-      convertRecord(record, withAddresses(record, written, addresses), format)
+    function convert(addresses: ReadonlyMap<string, string>, written = text) {
+      return convertRecord(record, withAddresses(record, written, addresses), format)
+    }
     const note: ImportNote = {
       id: ids.take(record.name),
       title: head?.title ?? record.title,
@@ -266,8 +267,9 @@ async function importWholePackage(
   onProgress: OnProgress,
   { workspaceId = personalWorkspace }: ImportOptions,
 ): Promise<ImportRunResult> {
-  const report = (phase: string, message: string, count = 0) =>
-    onProgress({ phase, current: count, total: count || 1, message })
+  function report(phase: string, message: string, count = 0) {
+    return onProgress({ phase, current: count, total: count || 1, message })
+  }
   try {
     report('reading', t('importedNotes.checking'))
     const answer = await importPackage(file, { workspaceId, targetNotebookId: notebookId || undefined }, () =>

@@ -33,8 +33,9 @@ export async function openZipArchive(file: Blob): Promise<ArchivedFile[]> {
   })
   const entries = all.filter((entry) => !entry.directory)
   if (entries.some(({ encrypted }) => encrypted)) throw new BrokenArchiveError('locked')
-  const isMarked = ({ bitFlag, extraFieldUnicodePath }: (typeof entries)[number]) =>
-    bitFlag?.languageEncodingFlag || extraFieldUnicodePath !== undefined
+  function isMarked({ bitFlag, extraFieldUnicodePath }: (typeof entries)[number]) {
+    return bitFlag?.languageEncodingFlag || extraFieldUnicodePath !== undefined
+  }
   const readName = nameReader(entries.filter((entry) => !isMarked(entry)).map(({ rawFilename }) => rawFilename))
   return entries.flatMap((entry): ArchivedFile[] => {
     const name = isMarked(entry) ? entry.filename : readName(entry.rawFilename)

@@ -65,14 +65,16 @@ export const mindMapTemplates: readonly MindMapTemplate[] = [
 /** Ids tell the place: n1, n1a, n1a1. */
 export function documentOf({ root }: MindMapTemplate, isChinese: boolean): MindMapDocument | null {
   if (!root) return null
-  const nodeOf = ([zh, en, ...below]: Outline, id: string, depth: number): MindMapNode => ({
-    id,
-    text: isChinese ? zh : en,
-    children: below.map((child, index) => {
-      const place = depth % 2 === 0 ? String(index + 1) : String.fromCharCode(97 + index)
-      return nodeOf(child, depth === 0 ? `n${place}` : id + place, depth + 1)
-    }),
-  })
+  function nodeOf([zh, en, ...below]: Outline, id: string, depth: number): MindMapNode {
+    return {
+      id,
+      text: isChinese ? zh : en,
+      children: below.map((child, index) => {
+        const place = depth % 2 === 0 ? String(index + 1) : String.fromCharCode(97 + index)
+        return nodeOf(child, depth === 0 ? `n${place}` : id + place, depth + 1)
+      }),
+    }
+  }
   return { root: nodeOf(root, 'root', 0) }
 }
 

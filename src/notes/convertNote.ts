@@ -20,8 +20,9 @@ export async function convertNoteText(
 const maxNamed = 12
 
 function agreesToLose({ words, links }: ConversionLoss): Promise<boolean> {
-  const named = (items: readonly string[]) =>
-    items.slice(0, maxNamed).join(' · ') + (items.length > maxNamed ? ' …' : '')
+  function named(items: readonly string[]) {
+    return items.slice(0, maxNamed).join(' · ') + (items.length > maxNamed ? ' …' : '')
+  }
   return showConfirmDialog({
     title: t('pane.lossTitle'),
     description: [

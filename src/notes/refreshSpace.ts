@@ -38,9 +38,7 @@ export function useIsRefreshing(): boolean {
   return useSyncExternalStore(watch, () => underWay?.reason === 'manual')
 }
 
-function watch(watcher: () => void): () => void {
-  return watchers.add(watcher)
-}
+const watch = (watcher: () => void): (() => void) => watchers.add(watcher)
 
 function setUnderWay(next: typeof underWay): void {
   underWay = next

@@ -44,8 +44,13 @@ export async function asWritten(copy: Note): Promise<Note> {
   }
   // Words of a page that is gone are about to be this page's own, and the copy may hold some of them, too: then only the
   // queue knows what the server had.
-  const isOwn = ({ page, body }: OfflineQueueItem) =>
-    typeof body?.content === 'string' && !isOtherPageOpen(page) && Number(body.version ?? copy.version) >= copy.version
+  function isOwn({ page, body }: OfflineQueueItem) {
+    return (
+      typeof body?.content === 'string' &&
+      !isOtherPageOpen(page) &&
+      Number(body.version ?? copy.version) >= copy.version
+    )
+  }
   if (!waiting.some(isOwn)) learnServerText({ ...copy, title: serverTitleOf(copy, waiting) })
   const title = titleAsWritten(copy, waiting)
   return title === copy.title ? copy : { ...copy, title }
@@ -66,7 +71,7 @@ function titleAsWritten(copy: Note, waiting: readonly OfflineQueueItem[]): strin
     .sort((a, b) => versionOf(a) - versionOf(b))
   let base = named[0]?.ancestry?.base?.titleText ?? serverTitleOf(copy, waiting)
   let title = base
-  const takeServerTitle = (next = base) => {
+  function takeServerTitle(next = base) {
     title = joinTitles(base, title, next)
     base = next
   }

@@ -93,8 +93,9 @@ export function dropUnplaced(key: string): void {
   if (unplaced.delete(key)) copyToDisk(key, null)
 }
 
-export const readUnplaced = (prefix: string): string[] =>
-  [...unplaced].flatMap(([key, text]) => (key.startsWith(prefix) ? text : []))
+export function readUnplaced(prefix: string): string[] {
+  return [...unplaced].flatMap(([key, text]) => (key.startsWith(prefix) ? text : []))
+}
 
 let tellRecovered = () => {}
 /** Local storage holds all that this device has. For whoever sends words that an earlier visit has left. */
@@ -158,8 +159,9 @@ async function readNewer(): Promise<Copy[]> {
   const known = newestTime()
   const copies = keys.map((key, index): [string, number] => [key, values[index]!])
   const withText = new Set(kept)
-  const isForgotten = ([key, time]: [string, number]) =>
-    !withText.has(key) && time <= known && time < Date.now() - removalsKeptFor
+  function isForgotten([key, time]: [string, number]) {
+    return !withText.has(key) && time <= known && time < Date.now() - removalsKeptFor
+  }
   for (const [key] of copies.filter(isForgotten)) void times.delete(key)
   const newer = copies.filter(([, time]) => time > known)
   const read = await Promise.all(newer.map(async ([key, time]): Promise<Copy> => [key, await texts.get(key), time]))

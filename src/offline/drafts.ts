@@ -151,7 +151,7 @@ function writeChange(slot: string, draft: NoteDraft): boolean {
   if (!whole?.record || draft.content.length < longEnough) return false
   if (localStorage.getItem(draftPrefix + slot) !== raw) return false
   const { content, contentText, ...about } = draft
-  const stretchOf = (before: string, after: string): DraftChange['content'] => {
+  function stretchOf(before: string, after: string): DraftChange['content'] {
     const { from, to, insert } = replacedStretch(before, after)
     return [from, to, insert]
   }

@@ -7,18 +7,20 @@ import { goesOn } from './joinTitles'
  * put other words in the place of the same ones. `sent`: earlier states of the text, which may have arrived.
  */
 export function joinMarkdown(base: string, own: string, other: string, sent: readonly string[]): string | null {
-  const hasArrived = (text: string) =>
-    [own, other].every((later) => goesOn(wordsOf(text), wordsOf(later))) && !goesOn(wordsOf(text), wordsOf(base))
+  function hasArrived(text: string) {
+    return [own, other].every((later) => goesOn(wordsOf(text), wordsOf(later))) && !goesOn(wordsOf(text), wordsOf(base))
+  }
   const start = sent.findLast(hasArrived) ?? base
   const [mine, theirs] = [wordChanges(start, own), wordChanges(start, other)]
   // What one of them has gone on from counts once, and a space at the end is missing only until somebody writes on.
-  const isIn = (change: TextChange, others: readonly TextChange[]) =>
-    others.some((twin) => {
+  function isIn(change: TextChange, others: readonly TextChange[]) {
+    return others.some((twin) => {
       const isSamePlace = change.from === twin.from && change.to === twin.to
       const isSpace = !(start.slice(change.from, change.to) + change.insert).trim() && !change.insert
       if (isSpace && change.from <= twin.to && twin.from <= change.to) return true
       return isSamePlace && change.insert !== twin.insert && goesOn(wordsOf(change.insert), wordsOf(twin.insert))
     })
+  }
   const left = mine.filter((one) => !isIn(one, theirs))
   // Two changes may say the same, but for a space: one of them stays.
   const rest = theirs.filter((one) => !isIn(one, left))

@@ -118,8 +118,9 @@ function withKnownIds(document: RichTextDocument, known: readonly RichTextDocume
   const present = readLines(document)
   const missing = new Map<string, string[]>()
   const all = new Set<string>()
-  const textOf = (node: RichTextNode) =>
-    JSON.stringify(inEditorForm(node), (name, value) => (name === 'blockId' ? undefined : value))
+  function textOf(node: RichTextNode) {
+    return JSON.stringify(inEditorForm(node), (name, value) => (name === 'blockId' ? undefined : value))
+  }
   for (const [id, line] of known.flatMap((text) => [...readLines(text)])) {
     all.add(id)
     if (present.has(id)) continue

@@ -23,8 +23,9 @@ export function goesOn(text: Words, later: Words): boolean {
 const wordsOf = (title: string): Words => title.match(/\p{Script=Han}|[^\s\p{Script=Han}]+/gu) ?? []
 
 /** Nothing of the old name is left. */
-export const isNamedAnew = (before: string, title: string) =>
-  before !== title && !wordsOf(before).some((word) => wordsOf(title).includes(word))
+export function isNamedAnew(before: string, title: string) {
+  return before !== title && !wordsOf(before).some((word) => wordsOf(title).includes(word))
+}
 
 /**
  * Both have given the note another name: each keeps the words that they added, and what one of them took out is gone.

@@ -26,11 +26,12 @@ function listUnqueued(): NoteDraft[] {
   const drafts = listLeftDrafts()
   if (drafts.length === 0) return []
   const queue = loadOfflineQueue()
-  const isQueued = ({ noteId, content }: NoteDraft) =>
-    queue.some(
+  function isQueued({ noteId, content }: NoteDraft) {
+    return queue.some(
       (item) =>
         item.noteId === noteId && (item.body?.content === content || descendsFrom(item.ancestry, 'content', content)),
     )
+  }
   return drafts.filter((draft) => !isQueued(draft))
 }
 

@@ -61,8 +61,9 @@ async function join(): Promise<void> {
   if (typeof BroadcastChannel === 'undefined') return
   const joined = new BroadcastChannel('sorna-offline-pages')
   channel = joined
-  const say = (kind: Greeting) =>
-    joined.postMessage({ kind, page: pageId, hasLock: release !== undefined } satisfies PageMessage)
+  function say(kind: Greeting) {
+    return joined.postMessage({ kind, page: pageId, hasLock: release !== undefined } satisfies PageMessage)
+  }
   joined.onmessage = ({ data }: MessageEvent<PageMessage>) => {
     if (data.kind === 'closed') {
       part(data.page)
@@ -124,11 +125,12 @@ function holdOwnLock(): Promise<void> {
       resolve()
       return
     }
-    const hold = () =>
-      new Promise<void>((end) => {
+    function hold() {
+      return new Promise<void>((end) => {
         release = end
         resolve()
       })
+    }
     locks.request(lockPrefix + pageId, hold).catch(() => resolve())
   })
 }

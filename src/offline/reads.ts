@@ -73,14 +73,16 @@ export async function getAllNotesAsWritten(): Promise<LocalNote[]> {
   const notes = await getAllNotes()
   const waiting = loadOfflineQueue().filter((item) => item.type !== 'deleteNote' && !isVersionConflictItem(item))
   if (waiting.length === 0) return notes
-  const write = (note: LocalNote, { body, writtenAt, enqueuedAt }: OfflineQueueItem): LocalNote => ({
-    ...note,
-    ...body,
-    id: note.id,
-    version: note.version,
-    content: note.content,
-    updatedAt: new Date(writtenAt ?? enqueuedAt).toISOString(),
-  })
+  function write(note: LocalNote, { body, writtenAt, enqueuedAt }: OfflineQueueItem): LocalNote {
+    return {
+      ...note,
+      ...body,
+      id: note.id,
+      version: note.version,
+      content: note.content,
+      updatedAt: new Date(writtenAt ?? enqueuedAt).toISOString(),
+    }
+  }
   return notes.map((note) => waiting.filter(({ noteId }) => noteId === note.id).reduce(write, note))
 }
 
@@ -89,12 +91,13 @@ function isCreationWaiting(noteId: string): boolean {
 }
 
 export async function getNoteOfflineFirst(noteId: string, network: () => Promise<Note>): Promise<Note> {
-  const ask = () =>
-    network().catch((error: { status?: number }) => {
+  function ask() {
+    return network().catch((error: { status?: number }) => {
       // The server can't know a note whose creation still waits here.
       if (error.status === 404 && isCreationWaiting(noteId)) throw new TypeError('offline')
       throw error
     })
+  }
   const note = await readWithOfflineFallback<Note>(ask, async () => asWritten(await readLocalNote(noteId)), {
     onOnline: (answer) => {
       clearOfflineSnapshot(noteId)

@@ -343,12 +343,14 @@ export async function bootstrap(user: { id: string }): Promise<void> {
 
 /** `isWished`: somebody asked for it, and waits until the notes of all kept spaces are here, too. */
 export async function syncNow({ isWished = false } = {}): Promise<SyncNowResult> {
-  const answer = (error: string | null): SyncNowResult => ({
-    ok: error === null,
-    ...countWork(),
-    ...(lastSyncAt !== null && { lastSyncAt }),
-    ...(error !== null && { error }),
-  })
+  function answer(error: string | null): SyncNowResult {
+    return {
+      ok: error === null,
+      ...countWork(),
+      ...(lastSyncAt !== null && { lastSyncAt }),
+      ...(error !== null && { error }),
+    }
+  }
   if (navigator.onLine === false) {
     setSyncState('error', 'offline')
     return answer('offline')

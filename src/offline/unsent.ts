@@ -89,11 +89,14 @@ export function takeOverQueuedText(noteId: string): QueuedText | null {
 /** The writer doesn't want this text: it goes from the queue, too. */
 export function discardDraft(draft: NoteDraft): void {
   const { noteId, content } = draft
-  const isDiscarded = (item: OfflineQueueItem) =>
-    item.noteId === noteId &&
-    item.type === 'updateNote' &&
-    item.body?.content === content &&
-    !isVersionConflictItem(item)
+  function isDiscarded(item: OfflineQueueItem) {
+    return (
+      item.noteId === noteId &&
+      item.type === 'updateNote' &&
+      item.body?.content === content &&
+      !isVersionConflictItem(item)
+    )
+  }
   changeQueue((items) =>
     items.some(isDiscarded) ? items.flatMap((item) => (isDiscarded(item) ? withoutText(item) : [item])) : null,
   )
@@ -126,10 +129,13 @@ export function isTextQueued(noteId: string): boolean {
 
 /** Does this device hold exactly this text, as this page's draft or queued write? */
 export function isTextKept(noteId: string, text: { title?: string; content?: string }): boolean {
-  const holds = (stored: NotePayload | null) =>
-    !!stored &&
-    (text.content === undefined || stored.content === text.content) &&
-    (text.title === undefined || stored.title === text.title)
+  function holds(stored: NotePayload | null) {
+    return (
+      !!stored &&
+      (text.content === undefined || stored.content === text.content) &&
+      (text.title === undefined || stored.title === text.title)
+    )
+  }
   return (
     holds(readDraft(noteId)) ||
     loadOfflineQueue().some((item) => item.noteId === noteId && item.page === pageId && holds(queuedPayloadOf(item)))

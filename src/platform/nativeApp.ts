@@ -44,8 +44,9 @@ export const isHarmonyOS = () => navigator.userAgent.includes('HarmonyOS') || '_
 /** The phone app covers the page with a picture of its own until the page has something to show. */
 export async function hideNativeSplashScreen(): Promise<void> {
   if (!isNativeApp()) return
-  const hide = (splash: { hide(options: { fadeOutDuration: number }): Promise<void> }) =>
-    splash.hide({ fadeOutDuration: 300 })
+  function hide(splash: { hide(options: { fadeOutDuration: number }): Promise<void> }) {
+    return splash.hide({ fadeOutDuration: 300 })
+  }
   // An app without the plug-in takes the picture away by itself.
   await withPlugin('SplashScreen', hide).catch(() => {})
 }

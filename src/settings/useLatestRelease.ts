@@ -53,9 +53,7 @@ async function ask(isForced = false): Promise<void> {
   })
 }
 
-function subscribe(listener: () => void): () => void {
-  return listeners.add(listener)
-}
+const subscribe = (listener: () => void): (() => void) => listeners.add(listener)
 
 function show(next: Partial<Known>): void {
   known = { ...known, ...next }

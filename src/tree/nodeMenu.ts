@@ -14,17 +14,21 @@ export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): C
   const { canCreate, canEdit, canManageMembers, canMove, canDelete, canDownload, canReshare } = node.access.capabilities
   const isNote = node.resourceType === 'note'
   const isOwn = !node.sharedRootId
-  const item = (id: TextIn<'tree.menu'>, more: Partial<ContextMenuItem> = {}): ContextMenuItem => ({
-    id,
-    label: t(`tree.menu.${id}`),
-    ...more,
-  })
+  function item(id: TextIn<'tree.menu'>, more: Partial<ContextMenuItem> = {}): ContextMenuItem {
+    return {
+      id,
+      label: t(`tree.menu.${id}`),
+      ...more,
+    }
+  }
   /** An entry whose label says what it will change. */
-  const change = (id: string, label: TextIn<'tree.menu'>, disabled = !note) => ({
-    id,
-    label: t(`tree.menu.${label}`),
-    disabled,
-  })
+  function change(id: string, label: TextIn<'tree.menu'>, disabled = !note) {
+    return {
+      id,
+      label: t(`tree.menu.${label}`),
+      disabled,
+    }
+  }
 
   const groups: Record<string, (ContextMenuItem | false)[]> = {
     'sep-open': isNote ? [item('open'), item('split_right'), item('split_down')] : [],

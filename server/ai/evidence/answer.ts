@@ -42,20 +42,23 @@ export function answerQuestion(
     }
   }
 
-  const references = (): AiReference[] =>
-    fitted.sources.flatMap(({ kind, id, title, attachmentId, attachmentFilename }) =>
+  function references(): AiReference[] {
+    return fitted.sources.flatMap(({ kind, id, title, attachmentId, attachmentFilename }) =>
       kind === 'selection' ? [] : [{ kind, id, title: title || '—', attachmentId, attachmentFilename }],
     )
+  }
 
-  const diagnostics = (): AiDiagnostics => ({
-    requestId: randomUUID(),
-    retrieval: evidence.retrieval,
-    context: fitted.context,
-    index: { stale: evidence.isStale },
-    hits: fitted.sources.map(({ kind, id, title, rankReason, score, text }) => {
-      return { kind, id, title, rankReason, score, preview: excerpt(text, []) }
-    }),
-  })
+  function diagnostics(): AiDiagnostics {
+    return {
+      requestId: randomUUID(),
+      retrieval: evidence.retrieval,
+      context: fitted.context,
+      index: { stale: evidence.isStale },
+      hits: fitted.sources.map(({ kind, id, title, rankReason, score, text }) => {
+        return { kind, id, title, rankReason, score, preview: excerpt(text, []) }
+      }),
+    }
+  }
 
   return { answer, references, diagnostics }
 }

@@ -120,10 +120,11 @@ export function createEvidence(services: Services) {
     const found = new Map(files.map((file) => [file.attachmentId, file]))
     const { near, isStale, isSearched } = (await nearest) ?? { near: [], isStale: false, isSearched: false }
     const scores = new Map<string, number>()
-    const add = (ids: readonly string[]) =>
-      ids.forEach((id, place) => {
+    function add(ids: readonly string[]) {
+      return ids.forEach((id, place) => {
         scores.set(id, (scores.get(id) ?? 0) + weightOf(place))
       })
+    }
     add(byWords)
     add([...found.keys()])
     add(near.map(({ noteId }) => noteId))

@@ -88,9 +88,7 @@ export function openVectorStore(folder: string) {
   )
   const tablesOfNotes = ['known', 'signs', 'vectors'] as const
 
-  function modelAt(address: string): Model | undefined {
-    return findModel.get(address) as Model | undefined
-  }
+  const modelAt = (address: string): Model | undefined => findModel.get(address) as Model | undefined
 
   function makeModel(address: string): Model {
     db.prepare('INSERT OR IGNORE INTO models (address) VALUES (?)').run(address)
@@ -164,8 +162,8 @@ export function openVectorStore(folder: string) {
   ): FoundPiece[] {
     if (numbers.length !== model.dimension) return []
     const given = { modelId: model.id, vector: bytesOf(numbers) }
-    const compare = (best: string) =>
-      db
+    function compare(best: string) {
+      return db
         .prepare(
           `SELECT best.noteId, best.hash, vec_distance_cosine(vectors.vector, @vector) AS distance
            FROM (${best} LIMIT ${maxCompared}) AS best CROSS JOIN vectors
@@ -173,6 +171,7 @@ export function openVectorStore(folder: string) {
            ORDER BY distance LIMIT ${maxFound}`,
         )
         .all(given, ...notes.values) as FoundPiece[]
+    }
     const found = compare(
       `SELECT best.noteId, best.hash FROM (
          SELECT noteId, hash FROM signs WHERE modelId = @modelId ORDER BY ${bySigns} LIMIT ${maxCompared * 4}

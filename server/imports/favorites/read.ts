@@ -179,8 +179,9 @@ function typeOf(parts: readonly FavoritePart[]): string {
   const fallback = parts.find(({ kind }) => kind === 'fallback')
   if (fallback) return typeNames[fallback.type] ?? 'other'
   const files = parts.filter(({ kind }) => kind.startsWith('attachment'))
-  const isOfNote = ({ type, renderType }: FavoritePart) =>
-    typesInNotes.has(`${type}/${renderType}`) || [17, 19, 22, 23, 29, 36].includes(type)
+  function isOfNote({ type, renderType }: FavoritePart) {
+    return typesInNotes.has(`${type}/${renderType}`) || [17, 19, 22, 23, 29, 36].includes(type)
+  }
   if (files.some(isOfNote)) return 'note'
   const link = files.map(({ linkType }) => linkTypes[linkType]).find(Boolean)
   if (link) return link

@@ -118,12 +118,15 @@ export function openedFolders(
       ),
     ]
   }
-  const isRestored = ({ id }: PackageNotebook) =>
-    mappings !== undefined &&
-    permissions?.notebookGrants.every(
-      ({ notebookId, right, sourceUserId }) =>
-        notebookId !== id || right !== 'none' || Object.hasOwn(mappings, sourceUserId),
+  function isRestored({ id }: PackageNotebook) {
+    return (
+      mappings !== undefined &&
+      permissions?.notebookGrants.every(
+        ({ notebookId, right, sourceUserId }) =>
+          notebookId !== id || right !== 'none' || Object.hasOwn(mappings, sourceUserId),
+      )
     )
+  }
   return [
     ...locked,
     ...warn(

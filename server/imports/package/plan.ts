@@ -82,8 +82,9 @@ export function planImport(library: Library, opened: OpenedPackage, order: Impor
   const takenAt = takenNames(library, order)
 
   const isLocked = (notebookId: string | null) => notebookId !== null && locked.has(notebookId)
-  const report = (action: string, { record }: PackageNode, originalName: string, importedName?: string) =>
-    conflicts.push({ action, originalName, sourceId: record.id, ...(importedName && { importedName }) })
+  function report(action: string, { record }: PackageNode, originalName: string, importedName?: string) {
+    return conflicts.push({ action, originalName, sourceId: record.id, ...(importedName && { importedName }) })
+  }
 
   function create(node: PackageNode, parent: NodeKey | null): Step {
     const own = nameOf(node)

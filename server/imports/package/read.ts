@@ -369,8 +369,9 @@ function permissionsOf(value: unknown): PackagePermissions | undefined {
   const principals = read.principals.filter(
     (one) => typeof one?.sourceUserId === 'string' && typeof one.username === 'string',
   )
-  const known = <T>(grants: T[] | undefined) =>
-    Array.isArray(grants) ? grants.filter((one) => one !== null && typeof one === 'object') : []
+  function known<T>(grants: T[] | undefined) {
+    return Array.isArray(grants) ? grants.filter((one) => one !== null && typeof one === 'object') : []
+  }
   return { principals, notebookGrants: known(read.notebookGrants), noteGrants: known(read.noteGrants) }
 }
 

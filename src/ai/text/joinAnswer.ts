@@ -205,15 +205,18 @@ const joinLine: Join = (original, shown, answer, left) => {
       marks.flatMap((mark) => (mark.type === 'link' ? [[mark.attrs?.href, mark]] : [])),
     ),
   )
-  const withKnownLinks = (marks: readonly RichTextMark[] = []) =>
-    marks.map((mark) => (mark.type === 'link' ? (links.get(mark.attrs?.href) ?? mark) : mark))
-  const unspoken = (word: Word | undefined) =>
-    word?.parts.map(({ marks = [] }) => marks.filter((mark) => !isSpoken(mark)))
-  const dressed = (word: Word, marks: readonly RichTextMark[]) =>
-    word.parts.map((part) => {
+  function withKnownLinks(marks: readonly RichTextMark[] = []) {
+    return marks.map((mark) => (mark.type === 'link' ? (links.get(mark.attrs?.href) ?? mark) : mark))
+  }
+  function unspoken(word: Word | undefined) {
+    return word?.parts.map(({ marks = [] }) => marks.filter((mark) => !isSpoken(mark)))
+  }
+  function dressed(word: Word, marks: readonly RichTextMark[]) {
+    return word.parts.map((part) => {
       const own = withKnownLinks(part.marks)
       return { ...part, marks: [...own, ...marks.filter(({ type }) => own.every((mark) => mark.type !== type))] }
     })
+  }
 
   const parts = (unseen.get(undefined) ?? []).flatMap((word) => word.parts)
   let last: Word | undefined

@@ -174,8 +174,9 @@ function putBack(blocks: readonly RichTextNode[], kept: Passage['kept'], withAll
     waiting.delete(mark)
     return node
   }
-  const isInline = ({ type }: RichTextNode) =>
-    type === 'text' || nodeKindOf(type)?.isInline === true || type === 'image'
+  function isInline({ type }: RichTextNode) {
+    return type === 'text' || nodeKindOf(type)?.isInline === true || type === 'image'
+  }
 
   function line(node: RichTextNode): RichTextNode[] {
     const behind: RichTextNode[] = []

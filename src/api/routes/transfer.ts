@@ -358,8 +358,9 @@ export const transferRoutes = {
     const places = new Map(notes.map((note, index) => [note, index]))
     let first: number | undefined
     // Each batch would stand above the one before it.
-    const placed = (note: ImportNote) =>
-      first === undefined ? note : { sortOrder: first + (places.get(note) ?? 0), ...note }
+    function placed(note: ImportNote) {
+      return first === undefined ? note : { sortOrder: first + (places.get(note) ?? 0), ...note }
+    }
     async function send(batch: ImportNote[]): Promise<Partial<ImportBatchResult>> {
       const body = { notes: batch.map(placed), notebookId, notebookName }
       const isPart = first === undefined && room > batch.length

@@ -100,8 +100,8 @@ function createRecorder(): SaveSignoffRecorder {
     const before = captureEditorStabilitySnapshot()
     const shiftsBefore = layoutShiftTotal
     const startedAt = performance.now()
-    const sample = (status: number) =>
-      afterNextPaint(() => {
+    function sample(status: number) {
+      return afterNextPaint(() => {
         const after = captureEditorStabilitySnapshot()
         const hasScroll = before.scrollTop !== null && after.scrollTop !== null
         saveSamples.push({
@@ -118,6 +118,7 @@ function createRecorder(): SaveSignoffRecorder {
           layoutShiftDelta: Math.max(0, layoutShiftTotal - shiftsBefore),
         })
       })
+    }
     const answer = next.call(window, input, init)
     answer.then(
       ({ status }) => sample(status),
@@ -126,16 +127,18 @@ function createRecorder(): SaveSignoffRecorder {
     return answer
   }
 
-  const snapshot = (): SaveSignoffSnapshot => ({
-    schemaVersion: 1,
-    platform,
-    capturedAt: new Date().toISOString(),
-    userAgent: navigator.userAgent,
-    layoutShiftTotal,
-    saveSamples: structuredClone(saveSamples),
-    mediaResources: structuredClone(mediaResources),
-    performanceRuns: structuredClone(performanceRuns),
-  })
+  function snapshot(): SaveSignoffSnapshot {
+    return {
+      schemaVersion: 1,
+      platform,
+      capturedAt: new Date().toISOString(),
+      userAgent: navigator.userAgent,
+      layoutShiftTotal,
+      saveSamples: structuredClone(saveSamples),
+      mediaResources: structuredClone(mediaResources),
+      performanceRuns: structuredClone(performanceRuns),
+    }
+  }
 
   return {
     reset() {

@@ -203,10 +203,12 @@ export function planTextOnly({ old, next }: DocumentChange): BlockPatchPlan | nu
 
 /** Text blocks changed in whatever way, each in its place. */
 export function planNodeReplace({ old, next }: DocumentChange): BlockPatchPlan | null {
-  const read = (block: RichTextNode) => ({
-    value: patchNodeOf(block),
-    rest: { type: 'textBlock', attrs: { blockId: blockIdOf(block) } },
-  })
+  function read(block: RichTextNode) {
+    return {
+      value: patchNodeOf(block),
+      rest: { type: 'textBlock', attrs: { blockId: blockIdOf(block) } },
+    }
+  }
   const before = readTextBlocks(old, read)
   const after = readTextBlocks(next, read)
   if (!before || !after || !sameJson(before.skeleton, after.skeleton)) return null

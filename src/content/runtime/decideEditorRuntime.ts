@@ -81,11 +81,13 @@ export function isNearlyTooLong({ writtenCharacters, approximateNodes }: Content
 
 function decideMarkdownRuntime(profile: ContentProfile): EditorRuntimeDecision {
   const { viewport, lightweight } = EDITOR_RUNTIME_THRESHOLDS.markdown
-  const sizes = (tier: { characters: number; lines: number; longestLine: number }): Check[] => [
-    ['serialized-size', profile.characters >= tier.characters],
-    ['line-count', profile.lines >= tier.lines],
-    ['long-line', profile.longestLine >= tier.longestLine],
-  ]
+  function sizes(tier: { characters: number; lines: number; longestLine: number }): Check[] {
+    return [
+      ['serialized-size', profile.characters >= tier.characters],
+      ['line-count', profile.lines >= tier.lines],
+      ['long-line', profile.longestLine >= tier.longestLine],
+    ]
+  }
   return decideByTiers(profile, [
     ['lightweight-edit', sizes(lightweight)],
     ['viewport-optimized', [...sizes(viewport), ['code-block-count', profile.codeBlockCount >= viewport.codeBlocks]]],
@@ -96,14 +98,15 @@ function decideRichTextRuntime(profile: ContentProfile): EditorRuntimeDecision {
   const { viewport, lightweight, emergency } = EDITOR_RUNTIME_THRESHOLDS.richText
   const mediaNodes = profile.imageCount + profile.attachmentCount + profile.embedCount + profile.tableCount
   const heavyNodes = mediaNodes + profile.codeBlockCount
-  const sizes = (tier: { characters: number; nodes: number }, characters = profile.characters): Check[] => [
-    ['serialized-size', characters >= tier.characters],
-    ['node-count', profile.approximateNodes >= tier.nodes],
-  ]
-  const manyCodeBlocks = (tier: { heavyNodes: number }): Check => [
-    'code-block-count',
-    profile.codeBlockCount >= Math.ceil(tier.heavyNodes / 2),
-  ]
+  function sizes(tier: { characters: number; nodes: number }, characters = profile.characters): Check[] {
+    return [
+      ['serialized-size', characters >= tier.characters],
+      ['node-count', profile.approximateNodes >= tier.nodes],
+    ]
+  }
+  function manyCodeBlocks(tier: { heavyNodes: number }): Check {
+    return ['code-block-count', profile.codeBlockCount >= Math.ceil(tier.heavyNodes / 2)]
+  }
   return decideByTiers(profile, [
     ['emergency-readonly', sizes(emergency, profile.writtenCharacters)],
     [

@@ -4,10 +4,12 @@ import type { LanguageFn } from 'lowlight'
 export const maxscript: LanguageFn = (hljs) => {
   const name = '[A-Za-z_]\\w*'
   const sceneName = `(?:'[^'\\r\\n]*'|[A-Za-z_*?][\\w*?]*)`
-  const definition = (keywords: string, scope: string) => ({
-    begin: [`\\b(?:${keywords})\\b`, /\s+/, name],
-    beginScope: { 1: 'keyword', 3: scope },
-  })
+  function definition(keywords: string, scope: string) {
+    return {
+      begin: [`\\b(?:${keywords})\\b`, /\s+/, name],
+      beginScope: { 1: 'keyword', 3: scope },
+    }
+  }
   return {
     name: 'MAXScript',
     aliases: ['ms', 'mcr'],

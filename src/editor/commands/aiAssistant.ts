@@ -52,8 +52,9 @@ export function insertAiResult(
   const { anchor, isCode } = assistance
   if (place === 'behind') anchor.from = anchor.to
   const { schema } = session.editor
-  const plain = () =>
-    isCode ? new Slice(Fragment.from(schema.text(withoutFence(text))), 0, 0) : plainSlice(schema, text)
+  function plain() {
+    return isCode ? new Slice(Fragment.from(schema.text(withoutFence(text))), 0, 0) : plainSlice(schema, text)
+  }
   if (!session.anchors.insert(anchor, content ?? plain())) tellPlaceLost(text)
 }
 

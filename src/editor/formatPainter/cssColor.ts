@@ -8,8 +8,9 @@ const hsl = new RegExp(
 export function normalizeCssColor(value: unknown): string | null {
   const color = typeof value === 'string' ? value.trim().toLowerCase() : ''
   if (!color || color.length > 64) return null
-  const within = (match: RegExpExecArray | null, most: number) =>
-    match?.slice(1).every((part) => Number(part) <= most) ?? false
+  function within(match: RegExpExecArray | null, most: number) {
+    return match?.slice(1).every((part) => Number(part) <= most) ?? false
+  }
   const isColor =
     color === 'transparent' ||
     /^#(?:[\da-f]{3,4}|[\da-f]{6}|[\da-f]{8})$/.test(color) ||

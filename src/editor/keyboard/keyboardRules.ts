@@ -72,8 +72,9 @@ function leaveIndentOrHeading(editor: Editor): boolean {
 function indentByKey(editor: Editor, direction: 1 | -1): boolean {
   if (editor.isActive('table')) return false
   if (editor.isActive('codeBlock')) return indentCode(editor, direction)
-  const move = (item: 'taskItem' | 'listItem') =>
-    direction > 0 ? editor.commands.sinkListItem(item) : editor.commands.liftListItem(item)
+  function move(item: 'taskItem' | 'listItem') {
+    return direction > 0 ? editor.commands.sinkListItem(item) : editor.commands.liftListItem(item)
+  }
   if (editor.isActive('taskList') || editor.isActive('taskItem')) {
     move('taskItem')
     return true

@@ -68,8 +68,9 @@ export async function insertFiles(
   const end = isLeft ? null : anchors.take()
   const failed: string[] = []
   let skipped: File[] = []
-  const isHere = (anchor: InsertAnchor | null) =>
-    !!anchor?.active && anchor.noteId === noteId && session.getNote().id === noteId
+  function isHere(anchor: InsertAnchor | null) {
+    return !!anchor?.active && anchor.noteId === noteId && session.getNote().id === noteId
+  }
   function keepGap(place: number): void {
     const gap = gaps && skipped.length > 0 && isHere(end) ? anchors.take(place) : null
     if (gap) for (const file of skipped) gaps?.set(file, gap)

@@ -3,6 +3,4 @@ import { isNativeApp } from '@/platform/nativeApp'
 export const mobileMediaQuery = '(max-width: 767px), (pointer: coarse)'
 
 /** Where pictures and videos have sheets in place of small buttons. */
-export function isMobileMediaLayout(): boolean {
-  return isNativeApp() || !!window.matchMedia?.(mobileMediaQuery).matches
-}
+export const isMobileMediaLayout = (): boolean => isNativeApp() || !!window.matchMedia?.(mobileMediaQuery).matches

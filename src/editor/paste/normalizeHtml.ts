@@ -41,8 +41,9 @@ function splitAtLineBreaks(element: Element): void {
     else groups.at(-1)?.push(child)
   }
   if (groups.length === 1) return
-  const isBlank = (group?: readonly ChildNode[]) =>
-    group?.every((node) => node.nodeType === 3 && !node.textContent?.trim())
+  function isBlank(group?: readonly ChildNode[]) {
+    return group?.every((node) => node.nodeType === 3 && !node.textContent?.trim())
+  }
   while (groups.length > 0 && isBlank(groups[0])) groups.shift()
   while (groups.length > 0 && isBlank(groups.at(-1))) groups.pop()
   if (groups.length < 2) return

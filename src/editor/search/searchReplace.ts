@@ -161,8 +161,11 @@ function remark(
   active: SearchMatch | undefined,
 ): DecorationSet {
   if (last && active && last.from === active.from) return decorations
-  const at = (match: SearchMatch | undefined) =>
-    match ? decorations.find(match.from, match.to).filter(({ from, to }) => from === match.from && to === match.to) : []
+  function at(match: SearchMatch | undefined) {
+    return match
+      ? decorations.find(match.from, match.to).filter(({ from, to }) => from === match.from && to === match.to)
+      : []
+  }
   return decorations
     .remove([...at(last), ...at(active)])
     .add(document, [...(last ? [mark(last)] : []), ...(active ? [markActive(active)] : [])])

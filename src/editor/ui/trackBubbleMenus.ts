@@ -128,8 +128,9 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
     if (menus.link.get()?.source === 'hover') menus.link.set(null)
     if (menus.selection.get() || menus.link.get()) updateSoon()
   }
-  const linkUnder = ({ target }: MouseEvent) =>
-    target instanceof Element ? target.closest<HTMLAnchorElement>('.note-text a[href]') : null
+  function linkUnder({ target }: MouseEvent) {
+    return target instanceof Element ? target.closest<HTMLAnchorElement>('.note-text a[href]') : null
+  }
   function entered(event: MouseEvent): void {
     const link = linkUnder(event)
     const href = link?.getAttribute('href')

@@ -175,8 +175,9 @@ const blocks: Record<NodeKindName, ConvertBlock> = {
 
 async function convertQuote(context: Context, { content }: RichTextNode): Promise<WordBlock[]> {
   const inner = await convertBlocks(context, nameCallout(content))
-  const quoted = (block: WordBlock) =>
-    block.type === 'table' ? block : { ...indented(block, 24), shading: quietShade, styleId: 'Quote' }
+  function quoted(block: WordBlock) {
+    return block.type === 'table' ? block : { ...indented(block, 24), shading: quietShade, styleId: 'Quote' }
+  }
   return (inner.length > 0 ? inner : [paragraph([])]).map(quoted)
 }
 

@@ -25,14 +25,15 @@ export async function importPackage(
   { workspaceId, targetNotebookId }: PackageTarget,
   onAccepted?: () => void,
 ): Promise<PackageImportPreview | undefined> {
-  const send = (dryRun: boolean, strategy: PackageImportStrategy, members?: PermissionMappingAnswer) =>
-    api.packageImports.send(file, {
+  function send(dryRun: boolean, strategy: PackageImportStrategy, members?: PermissionMappingAnswer) {
+    return api.packageImports.send(file, {
       ...members,
       dryRun,
       strategy,
       workspaceId,
       targetNotebookId: strategy === 'sync' ? undefined : targetNotebookId,
     })
+  }
   const loadPreview = (strategy: PackageImportStrategy) => send(true, strategy)
   const preview = await loadPreview('copy')
   const isPersonal = workspaceId === personalWorkspace

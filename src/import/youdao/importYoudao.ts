@@ -168,12 +168,14 @@ function attachmentCardHtml(fileName: string, url: string, size: number): string
 
 async function convert({ kind, fileName, file }: YoudaoScanEntry): Promise<ImportNote> {
   const title = stripFileExtension(fileName)
-  const noteOf = (content: string, name = title): ImportNote => ({
-    title: name,
-    content,
-    contentText: documentPlainText(content),
-    contentFormat: 'tiptap-json',
-  })
+  function noteOf(content: string, name = title): ImportNote {
+    return {
+      title: name,
+      content,
+      contentText: documentPlainText(content),
+      contentFormat: 'tiptap-json',
+    }
+  }
   if (kind === 'note-docx') {
     const empty = t('youdaoImport.emptyDocument')
     return noteOf(htmlToDocumentJson((await convertDocxToHtml(file)) || empty))

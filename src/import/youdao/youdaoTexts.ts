@@ -7,8 +7,9 @@ import { plainDocument } from '../importRun'
 
 /** A document as notes store it. What no conversion takes is kept as plain text. */
 export function htmlToDocumentJson(html: string): string {
-  const text = () =>
-    parseInertHtml(html.replace(/<(?:br|\/p|\/div|\/li|\/tr|\/h\d)\b[^>]*>/gi, '\n$&')).textContent ?? ''
+  function text() {
+    return parseInertHtml(html.replace(/<(?:br|\/p|\/div|\/li|\/tr|\/h\d)\b[^>]*>/gi, '\n$&')).textContent ?? ''
+  }
   try {
     const document = JSON.stringify(htmlToRichText(html, getInlineImageSchema()))
     if (document !== JSON.stringify(EMPTY_RICH_TEXT_DOC) || !text().trim()) return document

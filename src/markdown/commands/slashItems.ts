@@ -51,22 +51,24 @@ export function buildMarkdownSlashItems(
   translate: (key: TextKey) => string,
   { onImageUpload, onLibrary, onAssistant }: { onImageUpload(): void; onLibrary(): void; onAssistant(): void },
 ): MarkdownSlashItem[] {
-  const item = (
+  function item(
     id: string,
     text: DescribedIn<'slash'>,
     category: Category,
     icon: LucideIcon,
     keywords: string,
     run: MarkdownCommand,
-  ): MarkdownSlashItem => ({
-    id,
-    label: translate(`slash.${text}`),
-    description: translate(`slash.${text}Desc`),
-    icon,
-    category: translate(`slash.${category}`),
-    keywords: keywords.split(' '),
-    run,
-  })
+  ): MarkdownSlashItem {
+    return {
+      id,
+      label: translate(`slash.${text}`),
+      description: translate(`slash.${text}Desc`),
+      icon,
+      category: translate(`slash.${category}`),
+      keywords: keywords.split(' '),
+      run,
+    }
+  }
   const openImagePicker: MarkdownCommand = () => {
     onImageUpload()
     return false

@@ -17,8 +17,8 @@ export function openBackgroundReader(
   let timer: ReturnType<typeof setTimeout> | undefined
   let asked: { id: number; doc: Text } | null = null
   let known: { doc: Text; analysis: MarkdownAnalysis } | null = null
-  const openClient = () =>
-    createMarkdownAnalysisClient({
+  function openClient() {
+    return createMarkdownAnalysisClient({
       onResult({ requestId, result }) {
         if (asked?.id !== requestId || asked.doc !== view.state.doc) return
         known = { doc: asked.doc, analysis: result }
@@ -29,6 +29,7 @@ export function openBackgroundReader(
       onError: (error) =>
         console.warn('[LargeMarkdownSafeEditor] background analysis failed; fallback scheduled', error),
     })
+  }
   let client: ReturnType<typeof openClient> | undefined
   function readAfter(delay: number): void {
     clearTimeout(timer)
@@ -39,8 +40,9 @@ export function openBackgroundReader(
       asked = { id: client.analyze(doc.toString()), doc }
     }, delay)
   }
-  const plainText = (text: string) =>
-    known?.doc === view.state.doc ? known.analysis.plainText : fallbackPlainText(text)
+  function plainText(text: string) {
+    return known?.doc === view.state.doc ? known.analysis.plainText : fallbackPlainText(text)
+  }
   return {
     plainText,
     read(text) {

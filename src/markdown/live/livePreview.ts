@@ -32,8 +32,9 @@ interface LiveState {
 const nothing: LiveState = { blocks: Decoration.none, drawn: Decoration.none, parsedTo: 0 }
 
 export function livePreview(places: BlockPlaces): Extension {
-  const mark = ({ from, to, markdown }: LiveBlock) =>
-    Decoration.replace({ widget: new BlockWidget(markdown, places), block: true }).range(from, to)
+  function mark({ from, to, markdown }: LiveBlock) {
+    return Decoration.replace({ widget: new BlockWidget(markdown, places), block: true }).range(from, to)
+  }
 
   function create(state: EditorState): LiveState {
     if (state.doc.length > maxDocument) return nothing

@@ -25,8 +25,9 @@ export function collectReferences(text: string): NoteReferences {
     const key = keyOf(label)
     if (!links.has(key)) links.set(key, `[${label.replace(/\s+/g, ' ')}]: ${address} ${title}`.trim())
   }
-  const labelsOf = (pattern: RegExp) =>
-    [...text.matchAll(pattern)].filter(outsideCode).map(([, label, other = '']) => keyOf(label ?? other))
+  function labelsOf(pattern: RegExp) {
+    return [...text.matchAll(pattern)].filter(outsideCode).map(([, label, other = '']) => keyOf(label ?? other))
+  }
   const defined = new Set(labelsOf(footnote))
   const numbered = [...new Set([...labelsOf(footnoteReference), ...defined])].filter((label) => defined.has(label))
   return { links, footnotes: new Map(numbered.map((label, index) => [label, index + 1])) }

@@ -25,8 +25,9 @@ export function remarkLentDefinitions({
       const [text] = node.children[0]?.type === 'paragraph' ? node.children[0].children : []
       if (text?.type === 'text') numbers.set(node.identifier, text.value)
     }
-    const numberOf = ({ identifier, label }: FootnoteReference | FootnoteDefinition) =>
-      numbers.get(identifier) ?? label ?? identifier
+    function numberOf({ identifier, label }: FootnoteReference | FootnoteDefinition) {
+      return numbers.get(identifier) ?? label ?? identifier
+    }
     visit(tree, 'footnoteReference', (node, index, parent) => {
       if (parent && index !== undefined) parent.children[index] = look.reference(node.identifier, numberOf(node))
     })

@@ -7,8 +7,9 @@ type Parent = Root | Element
 
 /** Puts elements in the place of the stand-ins, and the text as written where it turned out to be code or an address. */
 export function rehypeRestoreMarkup(prepared: PreparedMarkdown): (tree: Root) => void {
-  const asWritten = (text: string) =>
-    text.replace(standIn, (_, digits: string) => markupOf(prepared, digits)?.source ?? '').replace(fillers, '')
+  function asWritten(text: string) {
+    return text.replace(standIn, (_, digits: string) => markupOf(prepared, digits)?.source ?? '').replace(fillers, '')
+  }
 
   function restoreText(text: Text, isCell: boolean): ElementContent[] {
     const nodes: ElementContent[] = []

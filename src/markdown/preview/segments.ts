@@ -35,12 +35,14 @@ export function splitMarkdownSegments(
   { least = longPieces, lendsDefinitions = false } = {},
 ): MarkdownSegment[] {
   if (!text) return []
-  const segment = (start: number, end: number): MarkdownSegment => ({
-    id: `md-segment-${start}`,
-    start,
-    end,
-    markdown: text.slice(start, end),
-  })
+  function segment(start: number, end: number): MarkdownSegment {
+    return {
+      id: `md-segment-${start}`,
+      start,
+      end,
+      markdown: text.slice(start, end),
+    }
+  }
   if (!lendsDefinitions && new RegExp(definition.source, 'm').test(text)) return [segment(0, text.length)]
   const segments: MarkdownSegment[] = []
   let start = 0

@@ -127,9 +127,10 @@ export async function insertLibraryFile(view: EditorView, places: InsertPlaces):
 
 async function uploadAsMarkup(noteId: string, given: File, source: UploadSource): Promise<Markup> {
   const file = withPictureType(given)
-  function picture(url: string): Markup {
-    return (view, place) => imageLine(view, place, url, nameWithoutExtension(file.name))
-  }
+  const picture =
+    (url: string): Markup =>
+    (view, place) =>
+      imageLine(view, place, url, nameWithoutExtension(file.name))
   if (isVideoFile(file)) {
     const { previewUrl, filename } = await uploadEditorVideo({ noteId, file, source })
     return () => videoBlock(previewUrl, filename)

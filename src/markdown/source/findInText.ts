@@ -69,12 +69,13 @@ function createPanel(view: EditorView): Panel {
     view.dispatch({ effects: setSearchQuery.of(query) })
     return query.valid && command(view)
   }
-  const replaceEach = () =>
-    replaceBy(() => {
+  function replaceEach() {
+    return replaceBy(() => {
       const count = countMatches(view)
       if (replaceAll(view)) toast.success(t('searchReplace.replacedCount', { count }))
       return true
     })
+  }
 
   const finding = row(
     find,

@@ -189,8 +189,9 @@ const readableZoom = 0.6
 function withRootInSight(viewport: MindMapViewport, root: Box, size: Size): MindMapViewport {
   const { x, y, zoom } = viewport
   const room = size.width / 8
-  const moved = (start: number, length: number, whole: number, edge: number) =>
-    Math.max(edge, Math.min(start, whole - edge - length)) - start
+  function moved(start: number, length: number, whole: number, edge: number) {
+    return Math.max(edge, Math.min(start, whole - edge - length)) - start
+  }
   return {
     ...viewport,
     x: x + moved(x + root.x * zoom, root.width * zoom, size.width, room),

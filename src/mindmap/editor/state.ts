@@ -152,10 +152,12 @@ export function withPathOpen(root: MindMapNode, id: string): MindMapNode {
       .map((node) => node.id),
   )
   if (closed.size === 0) return root
-  const open = (node: MindMapNode): MindMapNode => ({
-    ...node,
-    ...(closed.has(node.id) && { collapsed: false }),
-    children: node.children.map(open),
-  })
+  function open(node: MindMapNode): MindMapNode {
+    return {
+      ...node,
+      ...(closed.has(node.id) && { collapsed: false }),
+      children: node.children.map(open),
+    }
+  }
   return open(root)
 }

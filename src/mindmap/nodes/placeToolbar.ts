@@ -30,10 +30,11 @@ export function placeToolbar(
     { x: Math.round(node.x - gap - bar.width), y: middle },
   ]
   const isInside = ({ x }: { x: number }) => x >= edge && x + bar.width <= canvas.width - edge
-  const isFree = ({ x, y }: { x: number; y: number }) =>
-    !visible.some(
+  function isFree({ x, y }: { x: number; y: number }) {
+    return !visible.some(
       (box) => box.x < x + bar.width && box.x + box.width > x && box.y < y + bar.height && box.y + box.height > y,
     )
+  }
   const nearest = beside.find((place) => isInside(place) && isFree(place))
   if (nearest) return nearest
 

@@ -110,8 +110,9 @@ function withIds(block: RichTextNode, idFor: (id: string) => string): RichTextNo
 }
 
 /** The same block may stand elsewhere under another id. */
-const withoutIds = (block: RichTextNode) =>
-  JSON.stringify(inEditorForm(block), (name, value) => (name === 'blockId' ? null : value))
+function withoutIds(block: RichTextNode) {
+  return JSON.stringify(inEditorForm(block), (name, value) => (name === 'blockId' ? null : value))
+}
 
 /** They can't stand by themselves. */
 const parts = new Set(['listItem', 'taskItem', 'tableRow', 'tableCell', 'tableHeader'])
@@ -135,8 +136,9 @@ function findNew(own: Blocks, { familiar, note, base, sent }: Others): RichTextN
     (blocks) => new Map(blocks.flatMap(withInner).map((block) => [idOf(block), block])),
   ) as [Map<unknown, RichTextNode>, Map<unknown, RichTextNode>, ...Map<unknown, RichTextNode>[]]
 
-  const isNew = (block: RichTextNode) =>
-    withInner(block).every((each) => !idOf(each) || !(inNote.has(idOf(each)) || atFirst.has(idOf(each))))
+  function isNew(block: RichTextNode) {
+    return withInner(block).every((each) => !idOf(each) || !(inNote.has(idOf(each)) || atFirst.has(idOf(each))))
+  }
   function restOf(block: RichTextNode): RichTextNode[] {
     if (isBlank(block) || known.has(withoutIds(block))) return []
     if (holdOf(block) === 'text') return restOfLine(block, twinsOf(block), inNote.get(idOf(block)))

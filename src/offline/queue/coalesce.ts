@@ -39,8 +39,9 @@ export function addWrite(queue: readonly OfflineQueueItem[], item: OfflineQueueI
   }
 
   const hasText = hasContentFields(item.body)
-  const put = (host: OfflineQueueItem, merged: OfflineQueueItem) =>
-    queue.map((other) => (other === host ? merged : other))
+  function put(host: OfflineQueueItem, merged: OfflineQueueItem) {
+    return queue.map((other) => (other === host ? merged : other))
+  }
 
   const create = queue.findLast((other) => sameNote(other) && other.type === 'createNote' && !other.conflict)
   if (create && (!hasText || create.page === item.page)) {
@@ -275,8 +276,9 @@ export function settleQueuedText(
 
     const isNewer = (name: string) => item.writtenAt >= sentAt && item.body?.[name] !== sent[name as keyof NotePayload]
     const newer = isNewer('title') || isNewer('content')
-    const wasSent = (name: string) =>
-      sent[name === 'contentText' ? 'content' : (name as keyof NotePayload)] !== undefined
+    function wasSent(name: string) {
+      return sent[name === 'contentText' ? 'content' : (name as keyof NotePayload)] !== undefined
+    }
     const left = pick(item.body, (name) => !isTextField(name) || !wasSent(name) || newer)
     if (!hasContentFields(left)) return withoutText(item)
     // Text by somebody else may stand beside the saved field: then the older version must stay, to be noticed.

@@ -158,9 +158,7 @@ export function notifyQueueListeners(): void {
 }
 
 /** Called after every change, also when another window made it. */
-export function subscribeOfflineQueue(listener: (length: number) => void): () => void {
-  return listeners.add(listener)
-}
+export const subscribeOfflineQueue = (listener: (length: number) => void): (() => void) => listeners.add(listener)
 
 export function notifyOnForeignChanges(): void {
   followSharedNotes(notifyQueueListeners)

@@ -387,8 +387,9 @@ function bodyToSend(item: OfflineQueueItem): Record<string, unknown> | null {
 /** A note that the server already has takes its queued create as an update: its text, and what differs otherwise. */
 function asUpdate(item: OfflineQueueItem, server: Note): OfflineQueueItem {
   if (item.type !== 'createNote') return item
-  const differs = ([name, value]: [string, unknown]) =>
-    isTextField(name) || (name !== 'id' && name !== 'workspaceId' && value !== server[name as keyof Note])
+  function differs([name, value]: [string, unknown]) {
+    return isTextField(name) || (name !== 'id' && name !== 'workspaceId' && value !== server[name as keyof Note])
+  }
   const body = { ...Object.fromEntries(Object.entries(item.body ?? {}).filter(differs)), version: 1 }
   return { ...item, type: 'updateNote', method: 'PUT', url: `/notes/${item.noteId}`, body, merged: undefined }
 }

@@ -38,5 +38,6 @@ function addRange(ranges: Ranges, client: number, { clock, len }: { clock: numbe
   ranges.set(client, known)
 }
 
-const isIn = (ranges: Ranges, client: number, at: number) =>
-  ranges.get(client)?.some(({ clock, len }) => at >= clock && at < clock + len) ?? false
+function isIn(ranges: Ranges, client: number, at: number) {
+  return ranges.get(client)?.some(({ clock, len }) => at >= clock && at < clock + len) ?? false
+}

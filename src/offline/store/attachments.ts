@@ -132,10 +132,9 @@ export async function evictOfflineAttachmentsToFit(db: LocalDb, bytes: number, u
     cursor = await cursor.continue()
   }
   if (freed < bytes) return 0
-  const evict = ({ blob: _, cachedAt, ...file }: OfflineAttachment) => [
-    files.delete(file.id),
-    jobs.put({ ...file, queuedAt: cachedAt, retryCount: 0 }),
-  ]
+  function evict({ blob: _, cachedAt, ...file }: OfflineAttachment) {
+    return [files.delete(file.id), jobs.put({ ...file, queuedAt: cachedAt, retryCount: 0 })]
+  }
   await Promise.all([...evicted.flatMap(evict), stores.done])
   notifyOfflineAttachmentsRemoved(evicted.map(({ id }) => id))
   return freed

@@ -103,8 +103,9 @@ export function AiSummary({ note, controller, onClose }: NotePanelProps) {
 
 /** A long note part by part, and then the parts together. */
 async function summarise(title: string, contentText: string, { signal, onPiece }: Writing): Promise<string> {
-  const ask = async (text: string) =>
-    removeReasoningBlocks(await api.aiChat('summarize', text, undefined, onPiece, undefined, signal)).trim()
+  async function ask(text: string) {
+    return removeReasoningBlocks(await api.aiChat('summarize', text, undefined, onPiece, undefined, signal)).trim()
+  }
   const { strategy, chunks = [], promptText } = promptFor('summarize', { title, contentText }, 1800)
   if (strategy !== 'chunked' || chunks.length < 2) return ask(promptText)
   const parts: string[] = []

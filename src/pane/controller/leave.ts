@@ -52,8 +52,9 @@ export async function settle(session: NoteSession): Promise<void> {
   handOver(session)
   const deadline = Date.now() + settleTimeout
   // Markdown saved by blocks shows only in the status.
-  const isBusy = () =>
-    session.isSaving || session.shared?.isOnItsWay || session.store.getState().syncStatus === 'saving'
+  function isBusy() {
+    return session.isSaving || session.shared?.isOnItsWay || session.store.getState().syncStatus === 'saving'
+  }
   while (isBusy() && Date.now() < deadline) await new Promise((resolve) => setTimeout(resolve, 25))
 }
 

@@ -208,10 +208,12 @@ async function applyDeletion(run: Run, item: FolderSyncPendingItem): Promise<App
 async function applyFailure(run: Run, item: FolderSyncPendingItem, error: unknown): Promise<Applied> {
   if ((error as { code?: unknown }).code !== 'SYNC_CONFLICT')
     return failed(messageOf(error, t('folderSyncRun.syncFailed')))
-  const conflict = (message: string): Applied => ({
-    outcome: { success: false, error: `SYNC_CONFLICT:${message}` },
-    counted: ['conflicts'],
-  })
+  function conflict(message: string): Applied {
+    return {
+      outcome: { success: false, error: `SYNC_CONFLICT:${message}` },
+      counted: ['conflicts'],
+    }
+  }
   if (run.prefs.conflictPolicy !== 'detach') return conflict(messageOf(error, t('folderSyncRun.edited')))
   const excludePatterns = normalizeExcludePatterns([...run.prefs.excludePatterns, item.relativePath])
   if (!excludePatterns.includes(item.relativePath)) return conflict(t('folderSyncRun.patternsFull'))

@@ -50,8 +50,9 @@ export function createConversations() {
   const asks = new Map<string, ReturnType<typeof latest>>()
 
   const get = (noteId: string) => all.get().get(noteId) ?? emptyConversation
-  const change = (noteId: string, fields: Partial<Conversation>) =>
-    all.set(new Map(all.get()).set(noteId, { ...get(noteId), ...fields }))
+  function change(noteId: string, fields: Partial<Conversation>) {
+    return all.set(new Map(all.get()).set(noteId, { ...get(noteId), ...fields }))
+  }
 
   /** `isSeen`: somebody looks at them, so that what was left here may go on in this window. */
   async function load(noteId: string, isSeen = true): Promise<void> {

@@ -36,8 +36,9 @@ export function paintCommentHighlights(
   )
   // The browser goes through all that are shown with each letter typed; what comes near is painted as the page scrolls.
   const near = painted.filter(isNearScreen)
-  const rangesOf = (isActive: boolean) =>
-    near.filter(({ commentId }) => (commentId === activeId) === isActive).map(({ range }) => range)
+  function rangesOf(isActive: boolean) {
+    return near.filter(({ commentId }) => (commentId === activeId) === isActive).map(({ range }) => range)
+  }
   register('sorna-comment-anchor', rangesOf(false))
   register('sorna-comment-active', rangesOf(true))
 }

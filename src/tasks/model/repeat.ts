@@ -95,9 +95,7 @@ export function parseRepeatEndCount(text: string): number | null {
   return clampTaskInteger(/^\d+/.exec(typed)?.[0], 1, 999, 1)
 }
 
-export function repeats(task: Pick<Task, 'repeatRule'>): boolean {
-  return !!task.repeatRule && task.repeatRule !== 'none'
-}
+export const repeats = (task: Pick<Task, 'repeatRule'>): boolean => !!task.repeatRule && task.repeatRule !== 'none'
 
 const frequencyOf: Partial<Record<Task['repeatRule'], RepeatFrequency>> = {
   daily: 'day',

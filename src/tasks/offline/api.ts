@@ -64,12 +64,14 @@ export type TaskOfflineMembers = ReturnType<typeof createTaskOfflineMembers>['me
 export function createTaskOfflineMembers(server: ServerMembers, options: TaskOfflineOptions) {
   lendRoom(dropPlanCopies)
   lendRoom(shrinkTaskCopies)
-  const scopeNow = (): TaskScope => ({
-    server: options.getServerUrl(),
-    user: getTaskOfflineUserId(),
-    workspace: options.getWorkspaceId() || 'personal',
-    owner: getOfflineScope(),
-  })
+  function scopeNow(): TaskScope {
+    return {
+      server: options.getServerUrl(),
+      user: getTaskOfflineUserId(),
+      workspace: options.getWorkspaceId() || 'personal',
+      owner: getOfflineScope(),
+    }
+  }
 
   let running: Promise<void> | undefined
   let again: ReturnType<typeof setTimeout> | undefined
@@ -474,13 +476,15 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
     return true
   }
 
-  const localReminder = (taskId: string, offsetMinutes: number): TaskReminder => ({
-    id: `local-reminder:${taskId}:${offsetMinutes}`,
-    taskId,
-    offsetMinutes,
-    enabled: 1,
-    snoozedUntil: null,
-  })
+  function localReminder(taskId: string, offsetMinutes: number): TaskReminder {
+    return {
+      id: `local-reminder:${taskId}:${offsetMinutes}`,
+      taskId,
+      offsetMinutes,
+      enabled: 1,
+      snoozedUntil: null,
+    }
+  }
 
   const extras = {
     async createTaskReminder(taskId: string, offsetMinutes: number): Promise<TaskReminder> {
@@ -554,10 +558,11 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
   const isWaiting = () => loadTaskOfflineState(scopeNow()).queue.some((op) => !isUnderWay(op))
 
   /** In all spaces. */
-  const pending = () =>
-    waitingScopes(scopeNow())
+  function pending() {
+    return waitingScopes(scopeNow())
       .flatMap((space) => loadTaskOfflineState(space).queue)
       .filter(({ heldUntil = 0 }) => heldUntil < Date.now()).length
+  }
   /** On a device that knows nothing of the space yet, so that there is something to work with without the server. */
   async function readAhead(): Promise<void> {
     if (loadTaskOfflineState(scopeNow()).updatedAt > 0) return

@@ -96,8 +96,9 @@ export function habitsAfter(
 ): OfflineHabit[] {
   const id = resolveMappedId(idMap, op.entityId)
   const habit = habits.find((one) => one.id === id) ?? known.find((one) => one.id === id)
-  const change = (fields: Partial<OfflineHabit>) =>
-    habit ? upsertById(habits, { ...habit, ...fields, id, updatedAt: timeOf(op) }) : [...habits]
+  function change(fields: Partial<OfflineHabit>) {
+    return habit ? upsertById(habits, { ...habit, ...fields, id, updatedAt: timeOf(op) }) : [...habits]
+  }
   switch (op.kind) {
     case 'habit.create':
       return upsertById(habits, habit ?? buildLocalHabit(id, op.data ?? {}, workspace, timeOf(op)))
@@ -193,10 +194,13 @@ export function enqueue(queue: readonly TaskOfflineOp[], op: TaskOfflineOp): Tas
     }
     return [...queue, op]
   }
-  const replaces = (one: TaskOfflineOp) =>
-    isFree(one) &&
-    one.kind === op.kind &&
-    (op.kind === 'habit.archive' || (op.kind === 'habit.checkin' && one.data?.checkinDate === op.data?.checkinDate))
+  function replaces(one: TaskOfflineOp) {
+    return (
+      isFree(one) &&
+      one.kind === op.kind &&
+      (op.kind === 'habit.archive' || (op.kind === 'habit.checkin' && one.data?.checkinDate === op.data?.checkinDate))
+    )
+  }
   return [...queue.filter((one) => !replaces(one)), op]
 }
 

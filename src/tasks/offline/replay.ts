@@ -76,11 +76,12 @@ async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: (
   function change(next: (state: TaskOfflineState) => TaskOfflineState, strict = true): void {
     saveTaskOfflineState(scope, next(loadTaskOfflineState(scope)), strict)
   }
-  const mark = (id: string, fields: Partial<TaskOfflineOp>, strict = true) =>
-    change(
+  function mark(id: string, fields: Partial<TaskOfflineOp>, strict = true) {
+    return change(
       (state) => ({ ...state, queue: state.queue.map((op) => (op.id === id ? { ...op, ...fields } : op)) }),
       strict,
     )
+  }
 
   for (let step = 0; step < maxSteps && isCurrent(); step += 1) {
     const state = loadTaskOfflineState(scope)

@@ -348,8 +348,9 @@ function unlessGone(error: unknown): null | undefined {
 
 /** A text that somebody types changes no count. */
 function isCountedAnew(before: readonly Task[], after: readonly Task[]): boolean {
-  const counted = (tasks: readonly Task[]) =>
-    tasks.map(({ id, isCompleted, dueDate, dueAt, projectId }) => [id, isCompleted, dueDate, dueAt, projectId])
+  function counted(tasks: readonly Task[]) {
+    return tasks.map(({ id, isCompleted, dueDate, dueAt, projectId }) => [id, isCompleted, dueDate, dueAt, projectId])
+  }
   return JSON.stringify(counted(before)) !== JSON.stringify(counted(after))
 }
 

@@ -28,8 +28,9 @@ export function tellOf(notices: readonly ReminderNotice[]): void {
   }
   for (const { type = 'task_reminder', taskTitle } of fresh) {
     const [sign, key] = kinds[type] ?? kinds.task_reminder
-    const part = (name: 'Title' | 'Body') =>
-      t(`tasks.notifications.${key}${name}` as TextKey, { taskTitle: titleText(taskTitle) })
+    function part(name: 'Title' | 'Body') {
+      return t(`tasks.notifications.${key}${name}` as TextKey, { taskTitle: titleText(taskTitle) })
+    }
     void say(`${sign} ${part('Title')}`, part('Body'))
   }
 }

@@ -27,8 +27,9 @@ interface OfflineIndicatorInput {
 
 /** null: nothing to say. Conflicts count for nothing here, since the next run turns them into copies. */
 export function buildOfflineIndicatorModel(input: OfflineIndicatorInput): OfflineIndicatorModel | null {
-  const say = (key: TextIn<'offline.indicator'>, count?: number) =>
-    t(`offline.indicator.${key}`, count === undefined ? {} : { count })
+  function say(key: TextIn<'offline.indicator'>, count?: number) {
+    return t(`offline.indicator.${key}`, count === undefined ? {} : { count })
+  }
   const pill = (tone: 'offline' | 'syncing') => ({ tone, label: say(tone), action: 'none', compact: true }) as const
   if (!input.isOnline) return input.suppressOffline ? null : pill('offline')
   if (input.isBootstrapping) return input.showSyncing ? pill('syncing') : null
