@@ -241,7 +241,8 @@ export async function rebaseOrJoin<T extends object>(
   meeting: Meeting,
 ): Promise<Rebased<T>> {
   const rebased = rebase(payload, ancestry, server, meeting)
-  if (rebased.kind !== 'conflict' || !ancestry?.base) return rebased
-  const join = await prepareJoin(server.id, ancestry, isOtherFormat(payload, server))
+  const isConverted = isOtherFormat(payload, server)
+  if (rebased.kind !== 'conflict' || !(ancestry?.base || isConverted)) return rebased
+  const join = await prepareJoin(server.id, ancestry ?? { passed: [] }, isConverted)
   return rebase(payload, ancestry, server, { ...meeting, join })
 }

@@ -28,3 +28,12 @@ it.each([
   if (contentFormat === 'markdown') expect(joined?.content).toBe(expected)
   else expect(joined?.contentText).toBe(expected)
 })
+
+it.each([
+  ['one two', true],
+  ['one three', false],
+])('a text of which nobody knows what it grew from is there when its words are: "%s"', (content, isDelivered) => {
+  const server = { title: 'T', content: rich('one', 'and two'), contentFormat: 'tiptap-json' } as Note
+  const joined = joinOtherFormat({ content, contentFormat: 'markdown' }, server, { sent: [] })
+  expect(joined?.isDelivered === true).toBe(isDelivered)
+})

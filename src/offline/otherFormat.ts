@@ -8,6 +8,7 @@ import { sameJson } from '@/content/richTextPatch/sameJson'
 import { t } from '@/i18n'
 import { mergeIncoming } from '@/lib/mergeTexts'
 import type { GrownFrom, JoinedText, NotePayload } from './ancestryRecords'
+import { goesOn } from './joinTitles'
 
 const toMarkdown = (content: string, format: ContentFormat) =>
   buildConvertedNoteContent(content, '', 'markdown', format).content
@@ -15,10 +16,10 @@ const toRichText = (markdown: string) => buildConvertedNoteContent(markdown, '',
 
 /**
  * What somebody has typed into a note, put into the text that the note has got in another format since. null: some of it
- * would be missing there, or nobody knows what it was typed on.
+ * would be missing there, or nobody knows what it was typed on, and it isn't there yet.
  */
 export function joinOtherFormat(mine: NotePayload, server: Note, { base }: GrownFrom): JoinedText | null {
-  if (base === undefined || server.isLocked || server.isTrashed) return null
+  if (server.isLocked || server.isTrashed) return null
   const isMarkdown = server.contentFormat === 'markdown'
   const own = mine.content ?? ''
   const format = isMarkdown ? 'tiptap-json' : 'markdown'
@@ -27,29 +28,31 @@ export function joinOtherFormat(mine: NotePayload, server: Note, { base }: Grown
     isMarkdown ? toMarkdown(content, format) : toMarkdown(toRichText(content), 'tiptap-json')
   const incoming = isMarkdown ? server.content.replace(/\r\n?/g, '\n') : toMarkdown(server.content, 'tiptap-json')
   const typed = convert(own)
+  const delivered = { content: server.content, contentText: server.contentText, isDelivered: true }
+  if (base === undefined) return goesOn(wordsOf(typed), wordsOf(incoming)) ? delivered : null
   const joined = mergeIncoming(convert(base), typed, incoming)
     .apply(Text.of(typed.split('\n')))
     .toString()
   // What this format can't hold was let go by whoever converted the note, but none of what has been typed since.
   const added = missingWords(toMarkdown(base, format), toMarkdown(own, format))
   if (missingWords(joined, added.join(' ')).length > 0) return null
-  if (joined === incoming) return { content: server.content, contentText: server.contentText, isDelivered: true }
+  if (joined === incoming) return delivered
   const contentText = markdownToPlainText(joined, t('links.defaultLabel'))
   const content = isMarkdown ? joined : changeRichText(server.content, toRichText(incoming), toRichText(joined))
   return { content, contentText, isDelivered: false }
 }
 
+const wordsOf = (text: string) => text.match(/[\p{L}\p{N}]+/gu) ?? []
+
 function missingWords(text: string, words: string): string[] {
   const count = new Map<string, number>()
-  for (const word of text.match(wordsPattern) ?? []) count.set(word, (count.get(word) ?? 0) + 1)
-  return (words.match(wordsPattern) ?? []).filter((word) => {
+  for (const word of wordsOf(text)) count.set(word, (count.get(word) ?? 0) + 1)
+  return wordsOf(words).filter((word) => {
     const left = count.get(word) ?? 0
     count.set(word, left - 1)
     return left <= 0
   })
 }
-
-const wordsPattern = /[\p{L}\p{N}]+/gu
 
 /** The stored document with what leads from `before` to `after`: all else keeps what Markdown can't hold, and its ids. */
 function changeRichText(stored: string, before: string, after: string): string {

@@ -271,8 +271,8 @@ export function takeAlong(session: NoteSession, server: Note): boolean {
 /** What was typed last moves into the new text. Where that can't be, it becomes a copy like everything in conflict. */
 async function followConversion(session: NoteSession, server: Note): Promise<void> {
   const { noteId } = session
-  const ancestry = ancestryOf(noteId, session.unsaved?.baseVersion)
-  const join = ancestry && (await prepareJoin(noteId, ancestry, true))
+  const ancestry = ancestryOf(noteId, session.unsaved?.baseVersion) ?? { passed: [] }
+  const join = await prepareJoin(noteId, ancestry, true)
   // From here on nothing is awaited: somebody types.
   const { unsaved } = session
   // A save that was refused a moment earlier may have taken everything along.
@@ -280,7 +280,7 @@ async function followConversion(session: NoteSession, server: Note): Promise<voi
   const { baseVersion, contentFormat } = unsaved
   const { title = unsaved.title, content, contentText } = takeSnapshot(session) ?? unsaved
   const typed = { title, content, contentText, contentFormat, version: baseVersion }
-  const rebased = join && isWritableNote(server) && rebase(typed, ancestry, server, { unattended: true, join })
+  const rebased = isWritableNote(server) && rebase(typed, ancestry, server, { unattended: true, join })
   if (!rebased || rebased.kind === 'conflict') {
     recordVersionConflict(noteId, typed, baseVersion, server)
     session.unsaved = { ...unsaved, isQueued: !isUnkept(noteId, unsaved) }
