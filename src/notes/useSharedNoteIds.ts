@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { api } from '@/api'
 import { on } from '@/lib/events'
 import { latest } from '@/lib/latest'
@@ -10,8 +10,14 @@ const settled = 400
 export function useSharedNoteIds(rows: readonly { id: string }[]): ReadonlySet<string> {
   const [ids, setIds] = useState<ReadonlySet<string>>(() => new Set())
   const [ask] = useState(latest)
-  // Every save changes a row, but not which notes there are.
-  const shown = useMemo(() => rows.map(({ id }) => id).join(), [rows])
+  // Every save changes a row, and perhaps the order, but not which notes there are.
+  const [shown, setShown] = useState<ReadonlySet<string>>(() => new Set())
+  useEffect(() => {
+    setShown((before) => {
+      const isSame = rows.length === before.size && rows.every(({ id }) => before.has(id))
+      return isSame ? before : new Set(rows.map(({ id }) => id))
+    })
+  }, [rows])
   // biome-ignore lint/correctness/useExhaustiveDependencies: asked anew for other notes
   useEffect(() => {
     const load = async () => {

@@ -135,11 +135,18 @@ export function collectDescendantIds(id: string, children: TreeChildren): Set<st
 
 type TreeIndex = ReadonlyMap<string, KnowledgeTreeNode>
 
+const indexes = new WeakMap<readonly KnowledgeTreeNode[], TreeIndex>()
+
+/** Made once for each list, which never changes: with every save of anybody, somebody asks for a node. */
 export function indexTreeNodes(nodes: readonly KnowledgeTreeNode[]): TreeIndex {
-  return new Map(nodes.map((node) => [node.id, node]))
+  const known = indexes.get(nodes)
+  if (known) return known
+  const index = new Map(nodes.map((node) => [node.id, node]))
+  indexes.set(nodes, index)
+  return index
 }
 
-/** Root first, without the node itself. Whoever asks for many nodes makes the index once. */
+/** Root first, without the node itself. */
 export function getNodeAncestors(
   node: KnowledgeTreeNode | undefined,
   nodes: readonly KnowledgeTreeNode[] | TreeIndex,
@@ -158,7 +165,7 @@ export function getNodeAncestors(
 export function filterTreeByTitle(nodes: readonly KnowledgeTreeNode[], query: string): readonly KnowledgeTreeNode[] {
   const wanted = query.trim().toLocaleLowerCase()
   if (!wanted) return nodes
-  const byId = new Map(nodes.map((node) => [node.id, node]))
+  const byId = indexTreeNodes(nodes)
   const kept = new Set<string>()
   for (const node of nodes) {
     if (!node.title.toLocaleLowerCase().includes(wanted)) continue

@@ -7,7 +7,7 @@ import { useValue } from '@/lib/value'
 import { refreshSource } from '@/notes/refreshSpace'
 import { SYNC_SNAPSHOT_APPLIED_EVENT } from '@/offline'
 import { useMediaQuery } from '@/ui/useMediaQuery'
-import { getNodeAncestors, type KnowledgeTreeNode } from './model'
+import { getNodeAncestors, indexTreeNodes, type KnowledgeTreeNode } from './model'
 import { treeChangedEvent } from './treeEvents'
 import { type TreeState, treeStore } from './treeStore'
 
@@ -95,7 +95,7 @@ function followTree(): () => void {
 }
 
 function findNote(noteId: unknown): KnowledgeTreeNode | undefined {
-  return treeStore.get().nodes.find((node) => node.resourceType === 'note' && node.resourceId === noteId)
+  return indexTreeNodes(treeStore.get().nodes).get(`note:${noteId}`)
 }
 
 /**
@@ -115,7 +115,7 @@ function takeListedNote(note: ListedNote): boolean {
   const { nodes } = treeStore.get()
   const folder = getNodeAncestors(node, nodes).findLast(({ nodeType }) => nodeType === 'folder')
   // Outside all folders, its space stands there.
-  const listed = nodes.find(({ id }) => id === `notebook:${note.notebookId}`)
+  const listed = indexTreeNodes(nodes).get(`notebook:${note.notebookId}`)
   if (note.notebookId && folder !== listed) return false
 
   const shown: Partial<KnowledgeTreeNode> = {
