@@ -1,0 +1,32 @@
+import { render } from '@testing-library/react'
+import type { Editor } from '@tiptap/core'
+import { useLayoutEffect } from 'react'
+import { vi } from 'vitest'
+import type { Note } from '@/api/records'
+import { RichTextNoteEditor } from '@/editor/RichTextNoteEditor'
+import { useNoteController } from '@/pane/controller'
+import { AppProvider, useAppActions, useAppValue } from '@/shell/store'
+import { NetworkTracker } from './networkStatus'
+
+/*
+ * For tests: a window with a rich-text note in its real editor, and all that brings its words to the server. Import it after
+ * `openPage`, so that it belongs to that page.
+ */
+
+function Pane() {
+  const { note, editorRef, isEditable, handleUpdate } = useNoteController()
+  return note && <RichTextNoteEditor ref={editorRef} note={note} editable={isEditable} onUpdate={handleUpdate} />
+}
+
+function Window({ first }: { first: Note }) {
+  const { setActiveNote } = useAppActions()
+  useLayoutEffect(() => setActiveNote(first), [setActiveNote, first])
+  return <Pane key={useAppValue((state) => state.activeNote?.id)} />
+}
+
+/** The function beside the editor ends what the window does by itself. */
+export async function openWindow(note: Note): Promise<{ editor: Editor; stop(): void }> {
+  const { container } = render(<Window first={note} />, { wrapper: AppProvider })
+  const { editor } = await vi.waitUntil(() => container.querySelector<HTMLElement & { editor: Editor }>('.ProseMirror'))
+  return { editor, stop: new NetworkTracker(() => {}).start() }
+}
