@@ -46,8 +46,7 @@ export function rows(): Promise<BenchRow[]> {
       await team.fill()
       const device = await browser.newContext()
       const { page, paths } = await openPage(device, team)
-      // What a device knows, it keeps two seconds later.
-      await page.waitForTimeout(5000)
+      await untilKept(page)
       await page.close()
       return [
         ...(await openTogether(browser, team, paths)),
@@ -185,6 +184,22 @@ async function openPage(context: BrowserContext, team: Team, who = 0) {
   return { page, paths, time: performance.now() - begun }
 }
 
+/** What a device knows, it begins to keep two seconds later. Until that is done, nobody else can read there. */
+async function untilKept(page: Page): Promise<void> {
+  await page.waitForTimeout(5000)
+  await page.evaluate(async () => {
+    const [{ name = '' } = {}] = (await indexedDB.databases()).filter(({ name }) => name?.startsWith('sorna-cache-'))
+    await new Promise((resolve) => {
+      const opening = indexedDB.open(name)
+      opening.onsuccess = () => {
+        const reading = opening.result.transaction('meta')
+        reading.oncomplete = resolve
+        reading.objectStore('meta').count()
+      }
+    })
+  })
+}
+
 /** In kB, as it came over the line. */
 const fetched = (page: Page) =>
   page.evaluate(() => {
@@ -288,7 +303,7 @@ async function comeBack(device: BrowserContext, team: Team): Promise<BenchRow[]>
     }
     device.once('page', follow)
     const { page } = await openPage(device, team)
-    await page.waitForTimeout(5000)
+    await untilKept(page)
     await Promise.all(answers)
     await page.close()
     return { rows, size }
