@@ -318,6 +318,7 @@ describe('another device', () => {
   const edit = () => server.change(copies()[0]!.id, { content: rich('edited') })
   const trash = () => server.change(copies()[0]!.id, { isTrashed: 1 })
   const move = () => server.change(copies()[0]!.id, { notebookId: 'elsewhere' })
+  const age = () => server.change(copies()[0]!.id, { updatedAt: '2026-01-01 00:00:00' })
   const rename = () => server.change(copies()[0]!.id, { title: 'Leftovers' })
   const makeTheirs = () => {
     server.before = ({ path, method, body: { id = '' } }) => {
@@ -365,6 +366,7 @@ describe('another device', () => {
     ],
     ['a rich text whose copy gets another name', 'tiptap-json', rich, 1, rename, ['Head|a1|a2|a3']],
     ['a rich text whose copy somebody takes elsewhere', 'tiptap-json', rich, 1, move, ['Head|a1', 'Head|a2|a3']],
+    ['a rich text whose copy is an old one', 'tiptap-json', rich, 1, age, ['Head|a1', 'Head|a2|a3']],
     ['a rich text whose copy somebody throws away', 'tiptap-json', rich, 1, trash, ['Head|a1', 'Head|a2|a3']],
   ] as const)(
     'writes in the same paragraph at each pause: %s',

@@ -34,7 +34,7 @@ interface Kept {
   copy?: ConflictCopy
 }
 
-/** What is written after a longer one isn't written together. */
+/** After a longer one, nobody looks for new words in the copy. */
 const maxPause = 60 * 60 * 1000
 /** Of one note and day. Each is begun when the one before takes no more words. */
 const maxSharedCopies = 5
@@ -55,8 +55,7 @@ export async function keepInCopy(unfit: Unfit): Promise<Kept> {
   return keepAt({ notebookId: '' }, `${item.noteId} ${getOfflineScope()}`, unfit)
 }
 
-function listSharedIds(key: string, { writtenAt }: OfflineQueueItem): string[] {
-  if (Date.now() - writtenAt > maxPause) return []
+function listSharedIds(key: string): string[] {
   const day = new Date().toISOString().slice(0, 10)
   return Array.from({ length: maxSharedCopies }, (_, count) => deriveConflictCopyId(`${key} ${day} ${count}`))
 }
@@ -64,7 +63,7 @@ function listSharedIds(key: string, { writtenAt }: OfflineQueueItem): string[] {
 type Place = Pick<Note, 'notebookId'> & Partial<Pick<Note, 'workspaceId'>>
 
 async function keepAt(place: Place, key: string, unfit: Unfit): Promise<Kept> {
-  for (const id of listSharedIds(key, unfit.item)) {
+  for (const id of listSharedIds(key)) {
     let copy = await readCopy(id)
     if (!copy) {
       const made = await makeCopy(place, id, unfit)
