@@ -611,8 +611,8 @@ export const zhCN = {
     },
   },
   pane: {
-    lockedMeanwhile: '此笔记已被锁定，你的文字已保存为同一笔记本中的副本',
-    keptAsCopy: '此笔记在别处也有改动，你的文字已保存为同一笔记本中的冲突副本',
+    lockedMeanwhile: '此笔记已被锁定，你的文字已保存在同一笔记本的副本中',
+    keptAsCopy: '此笔记在别处也有改动，你的文字已保存在同一笔记本的冲突副本中',
     textNotKept: '尚未保存：服务器无法连接，且本设备存储空间已满。请保持此页面打开。',
     draftWritten: '写于 {{time}}，尚未保存到笔记：',
     titleDraftFound: '发现未输完的标题',
