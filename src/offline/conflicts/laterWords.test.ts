@@ -1,0 +1,106 @@
+import { expect, it } from 'vitest'
+import type { RichTextNode } from '@/content/formats'
+import { withLaterWords } from './laterWords'
+
+const text = (words: string, ...marks: string[]): RichTextNode => ({
+  type: 'text',
+  text: words,
+  ...(marks.length > 0 && { marks: marks.map((type) => ({ type })) }),
+})
+const block = (type: string, blockId: string | null, ...content: RichTextNode[]): RichTextNode => ({
+  type,
+  ...(blockId && { attrs: { blockId } }),
+  content,
+})
+const p = (id: string, ...content: (string | RichTextNode)[]) =>
+  block('paragraph', id, ...content.map((each) => (typeof each === 'string' ? text(each) : each)))
+const item = (id: string, ...content: string[]) => block('listItem', `${id}-item`, p(id, ...content))
+const list = (...items: RichTextNode[]) => block('bulletList', null, ...items)
+const formula = (latex: string): RichTextNode => ({ type: 'mathBlock', attrs: { blockId: 'm', latex } })
+const doc = (...content: RichTextNode[]) => JSON.stringify({ type: 'doc', content })
+
+/** Reads like a page: a formula is its source, and bold words stand in stars. */
+function draw({ type, text = '', marks, attrs, content = [] }: RichTextNode): string {
+  if (type === 'text') return marks ? `*${text}*` : text
+  const inner = content.map(draw).join(type === 'paragraph' ? '' : ' / ')
+  return type === 'bulletList' ? `- ${inner}` : inner || String(attrs?.latex ?? '')
+}
+
+it.each<[string, { base?: string; sent?: string[]; note: string; own: string; added: string[] }]>([
+  [
+    'a sentence as it was written, though the note has some of its words',
+    {
+      base: doc(p('a', 'We meet.')),
+      note: doc(p('a', 'We meet. The cat sat.')),
+      own: doc(p('a', 'We meet. The dog ran.')),
+      added: ['The dog ran.'],
+    },
+  ],
+  [
+    'Chinese from the sign on that is new',
+    {
+      base: doc(p('a', '我们')),
+      note: doc(p('a', '我们昨天去了公司')),
+      own: doc(p('a', '我们今天去学校')),
+      added: ['今天去学校'],
+    },
+  ],
+  [
+    'nothing that has reached the note without an answer',
+    {
+      base: doc(p('a', 'Plan:')),
+      sent: [doc(p('a', 'Plan: buy milk'))],
+      note: doc(p('a', 'Plan: buy milk and eggs')),
+      own: doc(p('a', 'Plan: buy milk today')),
+      added: ['today'],
+    },
+  ],
+  [
+    'a word of one’s own whole, and none of half a word that somebody else was writing',
+    {
+      base: doc(p('a', 'so ha'), p('b', 'it wor')),
+      note: doc(p('a', 'so happy'), p('b', 'it wor too')),
+      own: doc(p('a', 'so hathen'), p('b', 'it works')),
+      added: ['then', 'works'],
+    },
+  ],
+  [
+    'bold words, formulas and new lists as they are',
+    {
+      base: doc(p('a', 'x')),
+      note: doc(p('a', 'x y')),
+      own: doc(p('a', 'x ', text('bold', 'bold'), ' end'), formula('E=mc^2'), list(item('i', 'one'), item('j', 'two'))),
+      added: ['*bold* end', 'E=mc^2', '- one / two'],
+    },
+  ],
+  [
+    'of a list, only what is new in it',
+    {
+      base: doc(list(item('i', 'milk'), item('j', 'eggs'))),
+      note: doc(list(item('i', 'milk'), item('j', 'eggs white'))),
+      own: doc(list(item('i', 'milk'), item('j', 'eggs brown'), item('k', 'salt'))),
+      added: ['brown', 'salt'],
+    },
+  ],
+  [
+    'no line that only somebody else has changed',
+    {
+      base: doc(p('a', 'one'), p('b', 'two')),
+      note: doc(p('a', 'one more'), p('b', 'two here')),
+      own: doc(p('a', 'one'), p('b', 'two there')),
+      added: ['there'],
+    },
+  ],
+  [
+    'all that the note lacks, where nobody knows what it grew from',
+    { note: doc(p('a', 'one two')), own: doc(p('a', 'one three'), p('b', 'four')), added: ['three', 'four'] },
+  ],
+])('keeps %s', (_, { base, sent = [], note, own, added }) => {
+  const copy = { id: 'copy', content: doc(p('a', 'earlier')), contentFormat: 'tiptap-json' } as const
+  const unfit = { noteId: 'n1', page: 'page', own, note, grownFrom: { base, sent } }
+  const grown = withLaterWords(copy, 1, unfit)
+  const { content } = JSON.parse(grown?.content ?? '') as { content: RichTextNode[] }
+  expect(content.map(draw)).toEqual(['earlier', ...added])
+  // Sent again, it is the same text.
+  expect(withLaterWords(copy, 1, unfit)).toEqual(grown)
+})
