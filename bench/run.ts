@@ -12,6 +12,8 @@ export interface BenchRow {
   unit: string
 }
 
+const figure = (value: number): string => (value >= 100 ? value.toFixed(0) : value.toPrecision(3))
+
 const only = process.argv[2]
 const folder = fileURLToPath(new URL('.', import.meta.url))
 const files = (await readdir(folder)).filter((name) => name.endsWith('.bench.ts') && (!only || name.includes(only)))
@@ -27,6 +29,3 @@ function print({ name, ours, bare, goal, unit }: BenchRow): void {
   const twin = bare === 1 ? '' : ` beside ${figure(bare)} ${unit}: ${ratio.toFixed(2)} times`
   console.log(`${ratio <= goal ? '✓' : '✗'} ${name}: ${figure(ours)} ${unit}${twin} (goal: at most ${goal})`)
 }
-
-/** A function, since the rows above are printed before this line is reached. */
-const figure = (value: number): string => (value >= 100 ? value.toFixed(0) : value.toPrecision(3))
