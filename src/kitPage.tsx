@@ -79,7 +79,6 @@ function KitPage() {
         <h1 className="flex-1 font-bold text-2xl tracking-tight">The kit</h1>
         <Select
           aria-label="Language"
-          className="w-32"
           value={language}
           onValueChange={(next) => {
             setLanguage(next)
@@ -89,6 +88,7 @@ function KitPage() {
             { value: 'zh-CN', label: '简体中文' },
             { value: 'en', label: 'English' },
           ]}
+          className="w-32"
         />
         <ThemeToggle />
       </header>
@@ -268,16 +268,16 @@ function Menus() {
       </Line>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a place to press with the other mouse button */}
       <div
-        className="grid h-16 place-items-center rounded-card border border-line border-dashed text-sm text-tertiary"
         onContextMenu={(event) => {
           event.preventDefault()
           setPlace({ x: event.clientX, y: event.clientY })
         }}
+        className="grid h-16 place-items-center rounded-card border border-line border-dashed text-sm text-tertiary"
       >
         right-click here
       </div>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: stands in for the shell's hook */}
-      <div className={place ? 'fixed inset-0 z-drawer' : 'hidden'} onMouseDown={() => setPlace(undefined)} />
+      <div onMouseDown={() => setPlace(undefined)} className={place ? 'fixed inset-0 z-drawer' : 'hidden'} />
       <ContextMenu
         isOpen={place !== undefined}
         x={place?.x ?? 0}
@@ -416,7 +416,7 @@ function Rows() {
     <Section title="ui-row, ScrollArea">
       <ScrollArea className="h-40 rounded-card bg-sidebar p-2">
         {rows.map((row, index) => (
-          <button key={row} type="button" className="ui-row" aria-current={index === 1}>
+          <button key={row} type="button" aria-current={index === 1} className="ui-row">
             <FileText className="size-3.5 text-faint" />
             <span className="min-w-0 flex-1 truncate">{row}</span>
             <span className="text-quaternary text-xs tabular-nums">{index * 7}</span>

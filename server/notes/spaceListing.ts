@@ -96,12 +96,14 @@ export function createSpaceListing({ db, access }: Pick<Services, 'db' | 'access
       }
       return place
     }
+
     function placeOfRights(held: Held): number {
       const key = JSON.stringify(held)
       const place = places.get(key) ?? rights.push(listedRights(user, space, held)) - 1
       places.set(key, place)
       return place
     }
+
     /** undefined: not for this user. */
     function refer(node: NodeKey, raw: Raw): unknown[] | undefined {
       const held = heldOn(node)

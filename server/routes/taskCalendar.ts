@@ -341,6 +341,7 @@ function fieldsOf(input: Input, stored: StoredTarget | undefined) {
     if (isRequired && !value) throw invalid('Please fill in all required fields.', '请填写所有必填字段')
     return value.slice(0, 2000)
   }
+
   function address(name: 'endpoint' | 'publicBaseUrl'): string {
     const value = text(name, true)
     if (!/^https?:\/\//i.test(value) || !URL.canParse(value)) {

@@ -337,6 +337,7 @@ export const taskRoutes: RouteFamily = (app, services) => {
   function originOf({ items, files, userId }: StoredTemplate & Space) {
     return arrivedWith(items, files ? JSON.parse(files) : shownFiles(services, { id: userId }, items))
   }
+
   function shownTemplate({ id, name, description, items }: StoredTemplate): TaskTemplate {
     return {
       id,

@@ -87,11 +87,13 @@ export function AiAssistPanel(props: AiAssistPanelProps) {
     setCustom(false)
     void assistant.run(action, instruction)
   }
+
   const retry = () => {
     setRan(null)
     setCustom(false)
     assistant.reset()
   }
+
   const take = (apply: (text: string) => void, answer = result) => {
     apply(answer)
     onClose()
@@ -130,7 +132,7 @@ export function AiAssistPanel(props: AiAssistPanelProps) {
           </div>
           <div className="border-line border-t p-1.5">
             <button type="button" onClick={() => setCustom(true)} className="ui-menu-item pointer-coarse:min-h-11">
-              <PencilLine aria-hidden className="text-tertiary" />
+              <PencilLine className="text-tertiary" />
               {t('ai.customAction')}
             </button>
           </div>
@@ -305,7 +307,7 @@ function Frame({ ref, title, position, onClose, children }: FrameProps) {
       )}
     >
       <header className="flex shrink-0 items-center gap-2 py-2 pr-2 pl-3.5">
-        <Sparkles aria-hidden className="size-4 shrink-0 text-accent-strong" />
+        <Sparkles className="size-4 shrink-0 text-accent-strong" />
         <h2 className="min-w-0 flex-1 truncate font-semibold text-md tracking-tight">{title}</h2>
         <IconButton label={t('common.close')} title="" onClick={onClose}>
           <X />

@@ -55,12 +55,14 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
     showStatus(null)
     box.current?.focus()
   }
+
   const send = () => {
     if (isBlank) return
     // The count of uses is a help, no more.
     if (selectedId) api.aiPrompts.touch(selectedId).catch(() => {})
     onSend(instruction.trim())
   }
+
   const save = async () => {
     setSaving(true)
     showStatus(null)
@@ -75,6 +77,7 @@ export function CustomInstruction({ onSend, onCancel, asking }: CustomInstructio
     }
     setSaving(false)
   }
+
   const remove = async ({ id }: AiPrompt) => {
     const isSure = await asking(() =>
       showConfirmDialog({

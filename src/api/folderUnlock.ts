@@ -51,6 +51,7 @@ export function findLockedNotebookIds(notebooks: readonly Notebook[], unlocked: 
   function isClosed({ id, isPasswordProtected }: Notebook) {
     return !!isPasswordProtected && !unlocked.has(`notebook:${id}`) && !unlocked.has(id)
   }
+
   function isBelowClosed(notebook: Notebook): boolean {
     const visited = new Set<Notebook>()
     for (let at: Notebook | undefined = notebook; at && !visited.has(at); at = byId.get(at.parentId ?? '')) {

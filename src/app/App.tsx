@@ -97,10 +97,10 @@ function WebUiDisabledPage() {
     <ThemeProvider>
       <main className="grid h-dvh place-items-center bg-surface p-6">
         <EmptyState
-          className="w-full max-w-sm rounded-window border border-line bg-bg"
           icon={<MonitorOff />}
           title={<h1 className="text-lg text-primary">{t('app.webDisabled.title')}</h1>}
           description={t('app.webDisabled.text')}
+          className="w-full max-w-sm rounded-window border border-line bg-bg"
         />
       </main>
     </ThemeProvider>

@@ -43,13 +43,13 @@ export function ShortcutHelpDialog({ onClose }: { onClose(): void }) {
       })}
       size="lg"
       initialFocus={search}
-      className="md:max-h-[82vh]!"
       footer={
         <p className="flex flex-1 gap-4 text-quaternary text-sm">
           <span className="flex-1">{t('shortcutHelp.sameKeys')}</span>
           {t('shortcutHelp.escape')}
         </p>
       }
+      className="md:max-h-[82vh]!"
     >
       <Input
         ref={search}
@@ -62,7 +62,7 @@ export function ShortcutHelpDialog({ onClose }: { onClose(): void }) {
       />
       {collisions > 0 && (
         <p className="mt-3 flex items-start gap-2 rounded-card bg-warning-muted px-3 py-2 text-warning">
-          <TriangleAlert aria-hidden className="mt-0.5 size-4 shrink-0" />
+          <TriangleAlert className="mt-0.5 size-4 shrink-0" />
           {t('shortcutHelp.collisions', { count: collisions })}
         </p>
       )}

@@ -152,7 +152,7 @@ function Picture({ account }: { account: SavedAccount }) {
   const shape = 'size-8 shrink-0 rounded-full'
   if (account.avatarUrl && !isBroken) {
     return (
-      <img src={account.avatarUrl} alt="" className={clsx(shape, 'object-cover')} onError={() => setBroken(true)} />
+      <img src={account.avatarUrl} alt="" onError={() => setBroken(true)} className={clsx(shape, 'object-cover')} />
     )
   }
   return (

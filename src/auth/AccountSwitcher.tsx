@@ -14,7 +14,7 @@ export function AccountSwitcher({ onClose }: { onClose(): void }) {
   return (
     <>
       <AccountHistoryList onBeforeSwitch={onClose} />
-      <Button variant="outline" icon={<UserPlus />} className="mt-3 w-full" onClick={addAccount}>
+      <Button variant="outline" icon={<UserPlus />} onClick={addAccount} className="mt-3 w-full">
         {t('auth.loginHistory.addAccount')}
       </Button>
     </>

@@ -111,8 +111,8 @@ function PasswordField(props: ComponentProps<typeof Input>) {
         {...props}
         type={isVisible ? 'text' : 'password'}
         placeholder="••••••••"
-        className="w-full pr-9"
         required
+        className="w-full pr-9"
       />
       <button
         type="button"

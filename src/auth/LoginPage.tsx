@@ -57,6 +57,7 @@ export function LoginPage({
     if (isRegistering) return t('auth.registerSubtitle')
     return t(isClientMode ? 'auth.subtitleClient' : 'auth.subtitle')
   }
+
   const submitLabel = () => {
     if (isGatewayWaiting) return t('auth.ugreenAccess.authorizing')
     if (secondFactor) return t('auth.twoFactor.verifyButton')

@@ -48,6 +48,7 @@ export function QuickLoginEnrollPrompt({ username, token, onClose }: QuickLoginE
     markEnrollAsked()
     onClose()
   }
+
   const enable = async () => {
     setError('')
     setBusy(true)

@@ -51,7 +51,7 @@ export function QuickLoginUnlockScreen({ onSettled }: QuickLoginUnlockScreenProp
       {state.name === 'fallback' && (
         <Card icon={<LockKeyhole />} title={t('quickLoginScreen.failed')}>
           <p role="alert">{state.message}</p>
-          <Button size="lg" className="mt-6 w-full" onClick={() => onSettled(false)}>
+          <Button size="lg" onClick={() => onSettled(false)} className="mt-6 w-full">
             {t('quickLoginScreen.usePassword')}
           </Button>
         </Card>

@@ -34,6 +34,7 @@ export function useLoginForm(isClientMode: boolean, server: LoginServer, setErro
     }
     setValues((now) => ({ ...now, username: username || now.username, password: password || now.password }))
   }
+
   const askForPassword = (account: Omit<AccountToSwitchTo, 'id'>, message = t('auth.loginHistory.sessionExpired')) => {
     setMode('login')
     setValues({ ...emptyForm, username: account.username })

@@ -143,6 +143,7 @@ export function readBlocks(document: RichTextDocument, base?: Reading): Reading 
         return names[at] ?? (old ? `${isKnown ? '+' : '!'}${id ?? ''} ${at}` : `${at}`)
       })
     }
+
     /** By the blocks in its cells, or else by the lines beside it. */
     function findLines(
       lines: readonly (RichTextNode | undefined)[][],

@@ -352,6 +352,7 @@ class MarkdownRenderer {
     function whole(row: readonly string[]) {
       return Array.from({ length: Math.max(added, row.length) }, (_, at) => row[at] ?? '')
     }
+
     function write(cells: readonly string[], tag: string) {
       return `<tr>${cells.map((cell, column) => `<${tag}${aligns[column] ?? ''}>${cell}</${tag}>`).join('')}</tr>`
     }

@@ -18,6 +18,7 @@ export function richTextToPlainText(node: RichTextDocument | RichTextNode): stri
     else if (kind?.holds === 'text') lines.push('')
     content?.forEach(walk)
   }
+
   function add(text: string): void {
     if (lines.length === 0) lines.push('')
     lines[lines.length - 1] += text

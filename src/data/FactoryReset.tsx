@@ -88,12 +88,12 @@ function ResetDialog({ onClose }: { onClose(): void }) {
           label={t('dataManager.resetInputHint')}
           placeholder={t('dataManager.resetInputPlaceholder')}
           autoComplete="off"
-          className="font-mono"
           value={typed}
           onChange={(value) => {
             setTyped(value)
             setError('')
           }}
+          className="font-mono"
         />
         <TextField
           label={t('dataManager.sudoPasswordLabel')}

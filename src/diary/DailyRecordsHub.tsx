@@ -59,15 +59,18 @@ export function DailyRecordsHub() {
     setWriting(false)
     saveDailyRecordsView(next)
   }
+
   const writeMomentOn = (key: string) => {
     unsentFor(workspaceId).beginOn(key)
     show('moments')
     setWriting(true)
   }
+
   const openJournalOf = (key: string) => {
     setDay(key)
     show('journal')
   }
+
   const copyNow = async () => {
     const text = formatLocalDateTime()
     if (await copyTextToClipboard(text)) toast.success(t('dailyRecords.copied', { text }))
@@ -119,8 +122,8 @@ export function DailyRecordsHub() {
               tabIndex={-1}
               aria-label={t('dailyRecords.chooseDate')}
               value={day}
-              className="pointer-events-none absolute inset-0 opacity-0"
               onChange={(event) => event.target.value && openJournalOf(event.target.value)}
+              className="pointer-events-none absolute inset-0 opacity-0"
             />
           </span>
         </div>

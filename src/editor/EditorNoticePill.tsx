@@ -20,9 +20,9 @@ export function EditorNoticePill() {
   if (!notice) return null
   const { Icon, tone, icon } = looks[notice.type]
   return (
-    <div className="pointer-events-none fixed inset-x-4 bottom-6 z-popover flex justify-center" role="status">
+    <div role="status" className="pointer-events-none fixed inset-x-4 bottom-6 z-popover flex justify-center">
       <div className="ui-panel pointer-events-auto flex max-w-full animate-rise-in items-center gap-2.5 px-3.5 py-2">
-        <Icon className={`size-4 shrink-0 ${tone} ${icon}`} aria-hidden />
+        <Icon aria-hidden className={`size-4 shrink-0 ${tone} ${icon}`} />
         <span className="min-w-0">{notice.message}</span>
         {notice.type === 'confirm' && (
           <>

@@ -39,6 +39,7 @@ export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) 
     setText(next)
     setHighlight(-1)
   }
+
   const add = (chosen: string) => {
     addTag(chosen)
     setHighlight(-1)
@@ -99,7 +100,6 @@ export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) 
       ))}
       <span className="relative flex items-center gap-1 text-tertiary">
         <Plus
-          aria-hidden
           className={clsx('size-3.5 transition-opacity', noteTags.length > 0 && !isOpen && !text && 'opacity-60')}
         />
         <input
@@ -190,6 +190,7 @@ function useNoteTags(noteId: string, noteTags: readonly NoteTag[], onTagsChange:
     latest.current.noteTags = changed
     latest.current.onTagsChange?.(changed)
   }
+
   /** By now the note has its tags; a list that stays old for a while is no reason to report a failure. */
   const refreshStore = async () => {
     try {
@@ -198,6 +199,7 @@ function useNoteTags(noteId: string, noteTags: readonly NoteTag[], onTagsChange:
       console.warn('[editor] tags could not be read again:', error)
     }
   }
+
   const change = async (what: 'add' | 'remove' | 'color', work: () => Promise<void>) => {
     try {
       await work()

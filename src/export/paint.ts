@@ -115,6 +115,7 @@ function copyForSlice(article: HTMLElement, { offset, height }: PageSlice): HTML
     }
     return shell
   }
+
   function copyWhole(element: Element): Node {
     const whole = element.cloneNode(true) as Element
     const shown = whole.querySelectorAll('img')

@@ -33,12 +33,14 @@ export function buildPdf(pictures: readonly PdfPicture[], title: string): Blob {
     parts.push(part)
     length += typeof part === 'string' ? part.length : part.size
   }
+
   function object(body: () => void): void {
     offsets.push(length)
     write(`${offsets.length} 0 obj\n`)
     body()
     write('\nendobj\n')
   }
+
   function stream(entries: string, content: string | Blob): void {
     const size = typeof content === 'string' ? content.length : content.size
     write(`<< ${entries} /Length ${size} >>\nstream\n`)

@@ -104,8 +104,8 @@ export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
         <IconButton
           label={t(isExpanded ? 'files.restoreWidth' : 'files.enlarge')}
           size="md"
-          className="max-md:hidden"
           onClick={() => setExpanded(!isExpanded)}
+          className="max-md:hidden"
         >
           {isExpanded ? <Minimize2 /> : <Maximize2 />}
         </IconButton>
@@ -114,12 +114,12 @@ export function AttachmentDetailDrawer(props: AttachmentDetailDrawerProps) {
         file && (
           <>
             {isDownloadAllowed(file.url) && (
-              <Button icon={<Download />} busy={isSaving} className="flex-1" onClick={download}>
+              <Button icon={<Download />} busy={isSaving} onClick={download} className="flex-1">
                 {t('files.downloadFile')}
               </Button>
             )}
             {showDelete && (
-              <Button variant="outline" icon={<Trash2 />} className="text-danger!" onClick={remove}>
+              <Button variant="outline" icon={<Trash2 />} onClick={remove} className="text-danger!">
                 {t('files.deleteFile')}
               </Button>
             )}
@@ -167,7 +167,7 @@ function Details({ file, isExpanded, onChange, ...props }: DetailsProps) {
         />
       )}
       {link && (
-        <section className="mt-4" aria-label={t('files.external')}>
+        <section aria-label={t('files.external')} className="mt-4">
           <p className="flex items-center gap-2">
             <Globe className="size-[15px] text-tertiary" />
             <b className="flex-1 font-semibold">{t('files.external')}</b>
@@ -177,8 +177,8 @@ function Details({ file, isExpanded, onChange, ...props }: DetailsProps) {
             readOnly
             value={link}
             aria-label={t('files.external')}
-            className="my-[7px] h-[30px] w-full truncate rounded-input bg-hover px-2.5 font-mono text-secondary text-xs"
             onFocus={(event) => event.target.select()}
+            className="my-[7px] h-[30px] w-full truncate rounded-input bg-hover px-2.5 font-mono text-secondary text-xs"
           />
           <div className="flex gap-1.5">
             {imageLinkFormats.map((format) => (
@@ -186,8 +186,8 @@ function Details({ file, isExpanded, onChange, ...props }: DetailsProps) {
                 key={format}
                 size="sm"
                 variant={props.isImageHostMode ? 'default' : 'outline'}
-                className="flex-1"
                 onClick={() => void copyDirectLink(file, format)}
+                className="flex-1"
               >
                 {t('files.copyFormat', { format: getImageLinkFormatLabel(format) })}
               </Button>
@@ -213,8 +213,8 @@ function Details({ file, isExpanded, onChange, ...props }: DetailsProps) {
               {!props.isReadOnly && (
                 <button
                   type="button"
-                  className="shrink-0 text-accent-strong text-sm hover:underline"
                   onClick={() => setRenaming(true)}
+                  className="shrink-0 text-accent-strong text-sm hover:underline"
                 >
                   {t('common.rename')}
                 </button>
@@ -232,8 +232,8 @@ function Details({ file, isExpanded, onChange, ...props }: DetailsProps) {
             <button
               type="button"
               title={t('files.hashHint')}
-              className="min-w-0 truncate font-mono text-tertiary text-xs hover:text-primary"
               onClick={copyHash}
+              className="min-w-0 truncate font-mono text-tertiary text-xs hover:text-primary"
             >
               {hash}
             </button>
@@ -306,9 +306,9 @@ function Rename({ file, onCancel, onRenamed }: RenameProps) {
         maxLength={255}
         disabled={isSaving}
         aria-label={t('files.name')}
-        className="min-w-32 flex-1"
         onChange={(event) => setName(event.target.value)}
         onKeyDown={answerKey}
+        className="min-w-32 flex-1"
       />
       <Button size="sm" busy={isSaving} disabled={!name.trim()} onClick={save}>
         {t('common.save')}
@@ -334,11 +334,11 @@ function References({ references, onJumpToNote, onClose }: ReferencesProps) {
           key={id}
           type="button"
           disabled={!onJumpToNote}
-          className="-mx-2 flex min-h-10.5 w-[calc(100%+16px)] items-center gap-2.5 rounded-button px-2 py-1 text-left enabled:hover:bg-hover"
           onClick={() => {
             onJumpToNote?.(id)
             onClose()
           }}
+          className="-mx-2 flex min-h-10.5 w-[calc(100%+16px)] items-center gap-2.5 rounded-button px-2 py-1 text-left enabled:hover:bg-hover"
         >
           <span className="w-[18px] text-center">
             <IconText text={notebookIcon || '📄'} />

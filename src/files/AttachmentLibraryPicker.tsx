@@ -113,9 +113,9 @@ export function AttachmentLibraryPicker({ open, onClose, onSelect }: AttachmentL
             aria-label={t('tiptap.attachmentSearchPlaceholder')}
             placeholder={t('tiptap.attachmentSearchPlaceholder')}
             value={query}
-            className="ui-field px-8!"
             onChange={(event) => setQuery(event.target.value)}
             onKeyDown={answerKey}
+            className="ui-field px-8!"
           />
           <span className="absolute top-1/2 right-1 flex -translate-y-1/2 items-center text-tertiary">
             {isLoading && <Spinner className="mr-1.5 size-3.5" />}
@@ -171,9 +171,9 @@ function Row({ id, file, isActive, onPoint, onSelect }: RowProps) {
       role="option"
       aria-selected={isActive}
       title={filename}
-      className={clsx('flex h-12 items-center gap-3 rounded-button px-2', isActive && 'bg-active')}
       onMouseMove={() => isActive || onPoint()}
       onClick={onSelect}
+      className={clsx('flex h-12 items-center gap-3 rounded-button px-2', isActive && 'bg-active')}
     >
       <FileTypeIcon mimeType={mimeType} className="size-[18px] text-tertiary" />
       <span className="min-w-0 flex-1">

@@ -147,7 +147,7 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
       {status === 'error' && !scan && (
         <>
           <ImportStatusLine failed text={message} />
-          <Button variant="ghost" className="self-start" onClick={reset}>
+          <Button variant="ghost" onClick={reset} className="self-start">
             {t('folderImport.back')}
           </Button>
         </>
@@ -170,7 +170,7 @@ export function FolderImport<One extends Entry, Scan extends { entries: One[] },
         <div>
           {props.hasSelectAll && (
             <div className="mb-1.5 flex items-center justify-between gap-3">
-              <Button variant="ghost" size="sm" className="-ml-2" onClick={() => select(() => !isAll)}>
+              <Button variant="ghost" size="sm" onClick={() => select(() => !isAll)} className="-ml-2">
                 {t(isAll ? 'folderImport.selectNone' : 'folderImport.selectAll')}
               </Button>
               <span className="text-sm text-tertiary tabular-nums">

@@ -6,7 +6,7 @@ export function HelpBox({ title, children }: { title: string; children: ReactNod
   return (
     <details className="group rounded-card border border-line">
       <summary className="flex cursor-pointer list-none items-center gap-2 px-3 py-2 font-medium text-sm">
-        <ChevronRight aria-hidden className="size-4 text-tertiary transition-transform group-open:rotate-90" />
+        <ChevronRight className="size-4 text-tertiary transition-transform group-open:rotate-90" />
         {title}
       </summary>
       <div className="flex flex-col items-start gap-3 border-line border-t px-3 py-3 text-secondary text-sm">

@@ -84,6 +84,7 @@ export function createNoteStore(total: number, { notebookId, workspaceId = getCu
     const name = nameOf(note)
     unanswered.set(name, [...(unanswered.get(name) ?? []), id])
   }
+
   function takeId(note: ImportNote): string {
     const name = nameOf(note)
     const [id = randomUuid(), ...others] = unanswered.get(name) ?? []

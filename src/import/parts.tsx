@@ -82,13 +82,13 @@ export function FilePickerButton({ label, icon, accept, variant, onPick }: Picke
         type="file"
         accept={accept}
         aria-label={label}
-        className="hidden"
         onChange={(event) => {
           const files = [...(event.target.files ?? [])]
           // The same choice counts again.
           event.target.value = ''
           if (files.length > 0) onPick(files)
         }}
+        className="hidden"
       />
     </>
   )
@@ -154,7 +154,7 @@ export function ImportRows({ label, rows, empty, disabled, onToggle }: RowsProps
               />
               <span className="min-w-0 flex-1">
                 <span className="block truncate">{row.name}</span>
-                <span className="block truncate text-tertiary text-xs" title={row.place}>
+                <span title={row.place} className="block truncate text-tertiary text-xs">
                   {row.place}
                 </span>
               </span>
@@ -172,7 +172,7 @@ export function ImportProgressLine({ progress }: { progress: TransferProgress })
   return (
     <div>
       <p className="flex gap-3 text-secondary text-sm">
-        <span className="min-w-0 flex-1 truncate" title={message}>
+        <span title={message} className="min-w-0 flex-1 truncate">
           {message}
         </span>
         <span className="tabular-nums">
@@ -181,8 +181,8 @@ export function ImportProgressLine({ progress }: { progress: TransferProgress })
       </p>
       <div className="mt-1.5 h-1 overflow-hidden rounded-full bg-hover">
         <div
-          className="h-full rounded-full bg-accent transition-[width]"
           style={{ width: `${total > 0 ? (100 * current) / total : 0}%` }}
+          className="h-full rounded-full bg-accent transition-[width]"
         />
       </div>
     </div>
@@ -199,7 +199,7 @@ export function ImportReport({ title, lines }: { title?: string; lines: readonly
   return (
     <details className="group rounded-card border border-line">
       <summary className="flex cursor-pointer list-none items-center gap-2 px-3 py-2 font-medium text-sm">
-        <ChevronRight aria-hidden className="size-4 text-tertiary transition-transform group-open:rotate-90" />
+        <ChevronRight className="size-4 text-tertiary transition-transform group-open:rotate-90" />
         {title ?? `${t('importReport.title')} (${lines.length})`}
       </summary>
       <ul className="max-h-60 overflow-y-auto border-line border-t px-3 py-2 text-secondary text-sm">

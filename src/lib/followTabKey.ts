@@ -21,6 +21,7 @@ export function followTabKey(text: HTMLElement, tell: (indents: boolean) => void
   function watch(event: Event): void {
     isWalking = event instanceof KeyboardEvent && event.key === 'Tab'
   }
+
   function press(event: KeyboardEvent): void {
     const isWriting = writingKeys.has(event.key) || (event.key.length === 1 && !event.ctrlKey && !event.metaKey)
     if (isComposing(event) || isWriting) work()
@@ -28,6 +29,7 @@ export function followTabKey(text: HTMLElement, tell: (indents: boolean) => void
     if (hasEscaped && event.key === 'Tab' && !event.shiftKey) standBehind(text)
     hasEscaped = event.key === 'Escape'
   }
+
   function enter({ relatedTarget }: FocusEvent): void {
     if (isWalking && !(relatedTarget instanceof Node && text.contains(relatedTarget))) set(false)
   }

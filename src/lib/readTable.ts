@@ -8,6 +8,7 @@ export function readTable(text: string, separator = ','): string[][] | undefined
     record.push(field)
     field = ''
   }
+
   function endRecord(): void {
     field = field.replace(/\r$/, '')
     endField()

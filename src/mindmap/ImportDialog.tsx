@@ -42,9 +42,9 @@ export function ImportDialog({ onImport, onClose }: { onImport(text: string): Pr
           rows={12}
           aria-label={t('mindMap.outlineField')}
           placeholder={'# …\n## …\n- …'}
-          className="font-mono"
           value={text}
           onChange={(event) => setText(event.target.value)}
+          className="font-mono"
         />
         <ErrorLine text={error} />
       </form>

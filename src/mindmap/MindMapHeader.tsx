@@ -69,12 +69,12 @@ export function MindMapHeader(props: MindMapHeaderProps) {
       className="flex min-h-11 shrink-0 flex-wrap items-center gap-x-px border-line border-b px-2 md:pr-2.5 md:pl-5"
     >
       {isFocused && (
-        <Button size="sm" variant="outline" className="mr-2" onClick={() => editor.run(act.focusNode(null))}>
+        <Button size="sm" variant="outline" onClick={() => editor.run(act.focusNode(null))} className="mr-2">
           {t('mindMap.showAll')}
         </Button>
       )}
       <OpenDrawerButton />
-      <IconButton size="lg" label={t('mindMap.openList')} className="md:hidden" onClick={props.onOpenList}>
+      <IconButton size="lg" label={t('mindMap.openList')} onClick={props.onOpenList} className="md:hidden">
         <Network />
       </IconButton>
       <h1 className="mr-2.5 min-w-0 truncate font-semibold text-md tracking-tight max-md:flex-1 max-md:text-lg">
@@ -203,8 +203,8 @@ function MindMapNodeStyleToggle({ editor }: { editor: MindMapEditor }) {
           key={style}
           type="button"
           aria-pressed={style === current}
-          className="flex h-[22px] items-center gap-1.5 rounded-[4px] px-2 text-sm text-tertiary aria-pressed:bg-elevated aria-pressed:font-medium aria-pressed:text-primary aria-pressed:ring-1 aria-pressed:ring-line [&_svg]:size-[13px]"
           onClick={() => choose(style)}
+          className="flex h-[22px] items-center gap-1.5 rounded-[4px] px-2 text-sm text-tertiary aria-pressed:bg-elevated aria-pressed:font-medium aria-pressed:text-primary aria-pressed:ring-1 aria-pressed:ring-line [&_svg]:size-[13px]"
         >
           {icon}
           {t(`mindMap.${style}`)}

@@ -16,7 +16,7 @@ export function MindMapOutline({ editor }: { editor: MindMapEditor }) {
   return (
     <aside className="flex w-60 min-w-50 shrink-0 flex-col border-line border-r bg-surface max-md:absolute max-md:inset-y-0 max-md:left-0 max-md:z-[3]">
       <h2 className="ui-caption flex items-center gap-1.5 px-3 py-2">
-        <ListTree aria-hidden className="size-3.5" />
+        <ListTree className="size-3.5" />
         {t('mindMap.outline')}
       </h2>
       <ul className="min-h-0 flex-1 overflow-y-auto overscroll-contain pb-3">
@@ -40,19 +40,19 @@ const OutlineRow = memo(function OutlineRow({ node, depth, primary, editor }: Ou
   return (
     <li>
       <div
+        style={{ paddingLeft: depth * 20 + 8 }}
         className={clsx(
           'flex h-7 items-center gap-0.5 pr-2 text-sm pointer-coarse:h-9',
           node.id === primary ? 'bg-active text-primary' : 'text-secondary hover:bg-hover',
         )}
-        style={{ paddingLeft: depth * 20 + 8 }}
       >
         {hasChildren ? (
           <button
             type="button"
             aria-expanded={!node.collapsed}
             aria-label={`${t(node.collapsed ? 'mindMap.unfold' : 'mindMap.fold')}: ${node.text}`}
-            className="grid size-4 shrink-0 place-items-center text-faint"
             onClick={() => editor.look(act.toggleNodeCollapse(node.id))}
+            className="grid size-4 shrink-0 place-items-center text-faint"
           >
             <Chevron className="size-3.5" />
           </button>
@@ -61,9 +61,9 @@ const OutlineRow = memo(function OutlineRow({ node, depth, primary, editor }: Ou
         )}
         <button
           type="button"
-          className="h-full min-w-0 flex-1 truncate text-left"
           onClick={() => editor.run(act.selectAnywhere(node.id))}
           onDoubleClick={() => editor.canWrite && editor.run(act.startEditing(node.id))}
+          className="h-full min-w-0 flex-1 truncate text-left"
         >
           {node.text}
         </button>

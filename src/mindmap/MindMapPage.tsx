@@ -63,6 +63,7 @@ export function MindMapPage() {
     if (isNarrow) setListOpen(false)
     await openMindMap(id)
   }
+
   const create = async (title: string, document: MindMapDocument | null) => {
     const workspace = getCurrentWorkspace()
     const map = await api.createMindMap({ title, ...(document && { data: JSON.stringify(document) }) })
@@ -71,6 +72,7 @@ export function MindMapPage() {
     list.add(map)
     await show(map.id)
   }
+
   const createFromTemplate = async (template: MindMapTemplate) => {
     setDialog(null)
     try {
@@ -79,6 +81,7 @@ export function MindMapPage() {
       toast.error(messageOf(error, t('mindMap.createFailed')))
     }
   }
+
   const importOutline = async (text: string) => {
     const { document, leftOut } = parseMarkdownMindmap(text)
     await create(document.root.text.slice(0, 50) || t('mindMap.untitled'), document)
@@ -86,6 +89,7 @@ export function MindMapPage() {
     if (leftOut === 0) toast.success(t('mindMap.importSuccess'))
     else toast.warning(t('mindMap.importedInPart', { count: leftOut }), 8000)
   }
+
   const download = (format: MindMapFormat, { id, title }: Pick<ListedMap, 'id' | 'title'>) => {
     closeMenu()
     return downloadMindMap(format, title, async () => {
@@ -102,7 +106,7 @@ export function MindMapPage() {
   return (
     <div className={clsx('mindmap flex min-h-0 min-w-0 flex-1 bg-bg', isFullscreen && 'fixed inset-0 z-40')}>
       {isNarrow && isListShown && open && (
-        <div aria-hidden className="absolute inset-0 z-[4] bg-backdrop" onClick={() => setListOpen(false)} />
+        <div aria-hidden onClick={() => setListOpen(false)} className="absolute inset-0 z-[4] bg-backdrop" />
       )}
       {isListShown && (
         <aside
@@ -139,8 +143,8 @@ export function MindMapPage() {
             <IconButton
               label={t('mindMap.starred')}
               pressed={isStarredOnly}
-              className={clsx(isStarredOnly && 'text-star! [&_svg]:fill-current')}
               onClick={() => setStarredOnly(!isStarredOnly)}
+              className={clsx(isStarredOnly && 'text-star! [&_svg]:fill-current')}
             >
               <Star />
             </IconButton>
@@ -180,10 +184,10 @@ export function MindMapPage() {
       ) : (
         !isNarrow && (
           <EmptyState
-            className="flex-1"
             icon={<Network />}
             title={t(list.mayWrite ? 'mindMap.selectOrCreate' : 'mindMap.select')}
             action={list.mayWrite && <Button onClick={() => setDialog('templates')}>{t('mindMap.create')}</Button>}
+            className="flex-1"
           />
         )
       )}

@@ -15,19 +15,19 @@ export function NodeSearchBar({ editor, onClose }: { editor: MindMapEditor; onCl
   const count = search?.results.length ?? 0
   return (
     <search className="flex shrink-0 items-center gap-1 border-line border-b px-3 py-1.5">
-      <Search aria-hidden className="size-3.5 text-faint" />
+      <Search className="size-3.5 text-faint" />
       <input
         ref={field}
         aria-label={t('mindMap.searchNodes')}
         placeholder={t('mindMap.searchNodes')}
         value={search?.query ?? ''}
-        className="h-7 min-w-0 flex-1 bg-transparent px-1 outline-none"
         onChange={(event) => editor.run(act.searchNodes(event.target.value))}
         onKeyDown={(event) => {
           if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return
           event.preventDefault()
           editor.run(act.stepToMatch(event.shiftKey ? -1 : 1))
         }}
+        className="h-7 min-w-0 flex-1 bg-transparent px-1 outline-none"
       />
       <span role="status" className="text-sm text-tertiary tabular-nums">
         {count > 0 ? `${(search?.at ?? 0) + 1} / ${count}` : search?.query.trim() && t('mindMap.noResults')}

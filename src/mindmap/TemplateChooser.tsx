@@ -12,8 +12,8 @@ export function TemplateChooser({ onChoose, onClose }: { onChoose(template: Mind
           <button
             key={template.nameKey}
             type="button"
-            className="flex flex-col items-center gap-1.5 rounded-card border border-line px-2 py-4 font-medium text-secondary hover:border-line-strong hover:bg-hover hover:text-primary"
             onClick={() => onChoose(template)}
+            className="flex flex-col items-center gap-1.5 rounded-card border border-line px-2 py-4 font-medium text-secondary hover:border-line-strong hover:bg-hover hover:text-primary"
           >
             <span aria-hidden className="text-2xl">
               {template.icon}

@@ -25,15 +25,18 @@ export function useMindMapKeys(keys: MindMapKeys): void {
       if (event.key === ' ') fold = event.repeat ? undefined : work
       else work?.()
     }
+
     const up = ({ key }: KeyboardEvent) => {
       if (key !== ' ') return
       latest.current.isSpaceHeld.current = false
       fold?.()
       fold = undefined
     }
+
     const forget = () => {
       fold = undefined
     }
+
     const leave = () => {
       forget()
       latest.current.isSpaceHeld.current = false

@@ -28,6 +28,7 @@ export function FileDropZone({ disabled, children }: FileDropZoneProps) {
     depth.current = change(depth.current)
     setOver(depth.current > 0)
   }
+
   /** The files have to be taken out before the event ends. */
   const importFiles = async (files: readonly File[]) => {
     await (await loadImports())?.importDroppedFiles(context, files)
@@ -35,7 +36,6 @@ export function FileDropZone({ disabled, children }: FileDropZoneProps) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: without a mouse, the menu of new notes imports files
     <div
-      className="relative flex min-h-0 flex-1 flex-col"
       onDragEnter={(event) => move(event, (last) => last + 1)}
       onDragOver={(event) => move(event, (last) => Math.max(1, last))}
       onDragLeave={(event) => move(event, (last) => Math.max(0, last - 1))}
@@ -43,6 +43,7 @@ export function FileDropZone({ disabled, children }: FileDropZoneProps) {
         move(event, () => 0)
         if (!disabled && hasFiles(event)) void importFiles([...event.dataTransfer.files])
       }}
+      className="relative flex min-h-0 flex-1 flex-col"
     >
       {children}
       {isOver && (

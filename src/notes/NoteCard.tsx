@@ -77,7 +77,7 @@ export const NoteCard = memo(function NoteCard(props: NoteCardProps) {
       <Preview note={note} searchQuery={props.searchQuery} t={props.t} />
       {notebookLabel && (
         <span title={notebookLabel} className="mt-auto flex items-center gap-1 text-quaternary text-xs">
-          <BookText aria-hidden className="size-3 shrink-0 text-faint" />
+          <BookText className="size-3 shrink-0 text-faint" />
           <span className="truncate">{notebookLabel}</span>
         </span>
       )}
@@ -107,7 +107,7 @@ function CardHeader({ note, isShared, searchQuery, draggable, canReorder, dragHi
             : 'pointer-coarse:hidden',
         )}
       >
-        <GripVertical aria-hidden className="h-3 w-2.5" />
+        <GripVertical className="h-3 w-2.5" />
       </span>
       <NoteIconBadge noteId={note.id} label={t('notes.setIcon')} />
       <span className="note-card-title min-w-0 flex-1 truncate font-semibold text-base text-primary">
@@ -149,7 +149,7 @@ function AuthorOrLength({ note, t }: Pick<NoteCardProps, 'note' | 't'>) {
   if (creatorName && getCurrentWorkspace() !== personalWorkspace) {
     return (
       <span title={t('common.createdBy', { name: creatorName })} className="flex max-w-[50%] items-center gap-1">
-        <User aria-hidden className="size-3 shrink-0 text-faint" />
+        <User className="size-3 shrink-0 text-faint" />
         <span className="truncate">{creatorName}</span>
       </span>
     )

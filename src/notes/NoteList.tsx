@@ -105,12 +105,14 @@ function NotesOfView() {
     if (notes.length === 0) toast.warning(t(writable.length === 0 ? 'common.onlyReader' : 'editor.lockedBanner'))
     return notes
   }
+
   const trashSelected = () => {
     const notes = eligible()
     if (notes.length === 0) return
     selection.clear()
     void actions.trash(notes)
   }
+
   const moveSelected = (first?: NoteListItem) => {
     const notes = eligible()
     if (notes.length > 0) setMove(actions.planMove(notes, first))
@@ -310,6 +312,7 @@ function useNoteCreation() {
     else if (notebook) void createNoteInNotebook(notebook.id, kind)
     else setPending({ kind, notebooks })
   }
+
   const createInFirst = async (kind: NoteCreateKind) => {
     const notebookId = await findPlaceForNew(context)
     if (notebookId) await createNoteInNotebook(notebookId, kind)

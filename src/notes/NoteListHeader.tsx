@@ -42,8 +42,8 @@ export function NoteListHeader(props: NoteListHeaderProps) {
           <IconButton
             label={t('noteList.dateFilter')}
             aria-expanded={props.isCalendarOpen}
-            className={isCalendarOn ? 'relative bg-active text-accent-strong' : undefined}
             onClick={props.onToggleCalendar}
+            className={isCalendarOn ? 'relative bg-active text-accent-strong' : undefined}
           >
             <CalendarDays />
             {props.hasDay && <span className="absolute top-1 right-1 size-1.5 rounded-full bg-accent" />}

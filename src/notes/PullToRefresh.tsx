@@ -27,10 +27,12 @@ export function PullToRefresh({ scroller, onRefresh, children }: PullToRefreshPr
     const isAllowed = !isRefreshing && !isOnHandle && (scroller.current?.scrollTop ?? 0) <= 0
     startY.current = isAllowed ? (event.touches[0]?.clientY ?? null) : null
   }
+
   const move = (event: TouchEvent) => {
     const finger = event.touches[0]
     if (startY.current !== null && finger && !isRefreshing) setPull(pullOf(finger.clientY - startY.current))
   }
+
   const end = async () => {
     startY.current = null
     if (isRefreshing || pull === 0) return
@@ -48,7 +50,6 @@ export function PullToRefresh({ scroller, onRefresh, children }: PullToRefreshPr
   const isPulling = pull > 0 && !isRefreshing
   return (
     <div
-      className="relative flex min-h-0 flex-1 flex-col overflow-hidden"
       onTouchStart={start}
       onTouchMove={move}
       onTouchEnd={end}
@@ -56,6 +57,7 @@ export function PullToRefresh({ scroller, onRefresh, children }: PullToRefreshPr
         startY.current = null
         if (!isRefreshing) setPull(0)
       }}
+      className="relative flex min-h-0 flex-1 flex-col overflow-hidden"
     >
       {pull > 10 && (
         <div
@@ -64,19 +66,19 @@ export function PullToRefresh({ scroller, onRefresh, children }: PullToRefreshPr
           className="absolute inset-x-0 top-0 flex items-center justify-center gap-2 text-sm text-tertiary"
         >
           <RefreshCw
+            style={isRefreshing ? undefined : { transform: `rotate(${Math.min(pull / threshold, 1) * 360}deg)` }}
             className={clsx(
               'size-4',
               isRefreshing && 'animate-spin',
               (isRefreshing || isReady) && 'text-accent-strong',
             )}
-            style={isRefreshing ? undefined : { transform: `rotate(${Math.min(pull / threshold, 1) * 360}deg)` }}
           />
           {t(isRefreshing ? 'noteList.refreshing' : isReady ? 'noteList.releaseToRefresh' : 'noteList.pullToRefresh')}
         </div>
       )}
       <div
-        className={clsx('flex min-h-0 flex-1 flex-col', !isPulling && 'transition-transform duration-300 ease-out')}
         style={pull > 0 ? { transform: `translateY(${pull}px)` } : undefined}
+        className={clsx('flex min-h-0 flex-1 flex-col', !isPulling && 'transition-transform duration-300 ease-out')}
       >
         {children}
       </div>

@@ -130,7 +130,7 @@ export function SearchCenter() {
             </div>
           ))}
           <span aria-hidden className="h-5 w-px bg-line max-md:hidden" />
-          <Search aria-hidden className="size-4 shrink-0 text-faint max-md:hidden" />
+          <Search className="size-4 shrink-0 text-faint max-md:hidden" />
           <input
             ref={input}
             type="text"

@@ -54,7 +54,7 @@ export const SearchResultCard = memo(function SearchResultCard(props: SearchResu
           <span className="mt-0.5 shrink-0 text-quaternary text-xs">
             {t('search.matches', { count: Math.max(1, hit.matchCount ?? 1) })}
           </span>
-          {isActive && <ArrowRight aria-hidden className="mt-0.5 size-3.5 shrink-0 text-accent-strong max-md:hidden" />}
+          {isActive && <ArrowRight className="mt-0.5 size-3.5 shrink-0 text-accent-strong max-md:hidden" />}
         </span>
         {(hit.snippetHtml || hit.snippet) && (
           <Highlighted

@@ -17,6 +17,7 @@ export function TagFilter() {
     actions.toggleSelectedTag(id)
     if (selectedTagIds.length === 1) leaveTagView()
   }
+
   const clear = () => {
     actions.clearSelectedTags()
     leaveTagView()
@@ -32,7 +33,7 @@ export function TagFilter() {
               title={tag.name}
               className="flex h-6 max-w-36 shrink-0 items-center gap-1.5 rounded-full bg-hover pr-1 pl-2 text-secondary text-sm"
             >
-              <span className="size-1.5 shrink-0 rounded-full" style={{ background: tag.color }} />
+              <span style={{ background: tag.color }} className="size-1.5 shrink-0 rounded-full" />
               <span className="truncate">{tag.name}</span>
               <button
                 type="button"

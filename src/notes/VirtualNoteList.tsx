@@ -86,8 +86,8 @@ export function VirtualNoteList({
     >
       <div style={isVirtual ? { height: notes.length * rowHeight } : undefined}>
         <div
-          className={clsx(!isVirtual && 'animate-fade-in')}
           style={isVirtual ? { transform: `translateY(${first * rowHeight}px)` } : undefined}
+          className={clsx(!isVirtual && 'animate-fade-in')}
         >
           {notes.slice(first, end).map((note) => (
             <NoteCard

@@ -99,9 +99,11 @@ export function followReturns(): () => void {
       refreshCurrentSpace(reason).catch((error) => console.error(`[refreshSpace] ${reason} refresh failed:`, error))
     }, delay)
   }
+
   function leave(): void {
     leftAt = Date.now()
   }
+
   function comeBack(reason: RefreshReason): void {
     if (leftAt > 0 && Date.now() - leftAt >= shortestAbsence) schedule(reason)
   }

@@ -35,6 +35,7 @@ export function useNoteReorder(options: NoteReorderOptions) {
     let touch: { noteId: string; startX: number; startY: number; isDragging: boolean } | null = null
     const change = (id: string | null, over: string | null) =>
       setDragged((last) => (last.id === id && last.over === over ? last : { id, over }))
+
     const plan = (targetId: string | null): ManualReorderPlan | null => {
       const { rows, dragged, isPartial, canReorder } = latest.current
       return canReorder ? planManualReorder(rows, dragged.id, targetId, isPartial) : null

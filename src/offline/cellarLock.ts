@@ -21,6 +21,7 @@ async function withLease<T>(key: string, work: () => Promise<T>): Promise<T> {
     const isAlive = Number(until) > Date.now() && (page === pageId || isOtherPageOpen(page))
     return isAlive ? held : undefined
   }
+
   function renew(): boolean {
     try {
       localStorage.setItem(key, `${claim} ${pageId} ${Date.now() + leaseTime}`)

@@ -33,7 +33,7 @@ function EmptyScreen() {
       <BackHeader />
       {/* It comes a moment late: a note may be about to open. */}
       <div className="flex flex-1 animate-fade-in flex-col items-center justify-center gap-1 p-6 text-center [animation-delay:150ms] [animation-fill-mode:backwards] max-md:pb-28">
-        <FileText aria-hidden className="mb-3 size-9 stroke-[1.1] text-faint max-md:hidden" />
+        <FileText className="mb-3 size-9 stroke-[1.1] text-faint max-md:hidden" />
         <p className="font-medium text-md text-secondary">{t('editor.selectNote')}</p>
         {mayCreate && (
           <Button variant="ghost" onClick={() => announce('sorna:new-note')}>

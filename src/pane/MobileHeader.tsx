@@ -47,9 +47,9 @@ export function MobileHeader({ note, view, isCompact }: MobileHeaderProps) {
       <div className="min-w-0 flex-1 px-1">
         <p className="flex items-center gap-1 font-semibold text-lg text-primary leading-5">
           {(!!note.isLocked || controller.isOpenLocked) && !note.isTrashed && (
-            <Lock aria-hidden className={clsx('size-3.5', note.isLocked ? 'text-warning' : 'text-faint')} />
+            <Lock className={clsx('size-3.5', note.isLocked ? 'text-warning' : 'text-faint')} />
           )}
-          {!!note.isPinned && <Pin aria-hidden className="size-3.5 fill-current text-accent" />}
+          {!!note.isPinned && <Pin className="size-3.5 fill-current text-accent" />}
           <span className="truncate">{note.title || t('editor.untitled')}</span>
         </p>
         {!isCompact && (
@@ -99,7 +99,7 @@ function SpaceOfNote({ icon, name }: Pick<ReturnType<typeof useShownSpace>, 'ico
         <IconText text={icon} />
       </span>
       <span className="truncate">{name}</span>
-      <ChevronRight aria-hidden className="size-3.5 shrink-0 text-faint" />
+      <ChevronRight className="size-3.5 shrink-0 text-faint" />
     </span>
   )
 }

@@ -106,8 +106,8 @@ export function NoteAttachmentsPanel({ noteId, noteTitle, isReadOnly = false, on
             value={search}
             placeholder={t('files.searchName')}
             aria-label={t('files.searchName')}
-            className="pl-8!"
             onChange={(event) => setSearch(event.target.value)}
+            className="pl-8!"
           />
         </div>
         <fieldset aria-label={t('files.type')} className="flex flex-wrap gap-1">
@@ -116,11 +116,11 @@ export function NoteAttachmentsPanel({ noteId, noteTitle, isReadOnly = false, on
               key={one}
               type="button"
               aria-pressed={kind === one}
+              onClick={() => setKind(one)}
               className={clsx(
                 'flex h-7 items-center gap-1 rounded-button px-2 font-medium text-sm text-tertiary hover:bg-hover aria-pressed:bg-active aria-pressed:text-accent-strong',
                 one !== 'all' && countOf(one) === 0 && 'opacity-50',
               )}
-              onClick={() => setKind(one)}
             >
               {t(`files.${one}`)}
               <small className="font-normal text-xs tabular-nums">{countOf(one)}</small>
@@ -182,15 +182,15 @@ function AttachmentEntry({ file, onOpen }: { file: LibraryFile; onOpen(): void }
   }
   return (
     <li className="group flex items-center gap-1 rounded-button px-2 hover:bg-hover">
-      <button type="button" className="flex h-13 min-w-0 flex-1 items-center gap-3 text-left" onClick={onOpen}>
+      <button type="button" onClick={onOpen} className="flex h-13 min-w-0 flex-1 items-center gap-3 text-left">
         <span className="grid size-9 shrink-0 place-items-center overflow-hidden rounded-[5px] bg-surface text-tertiary">
           {hasPicture ? (
             <img
               src={resolveAttachmentUrl(thumbnailUrl ?? url)}
               alt=""
               loading="lazy"
-              className="size-full object-cover"
               onError={() => setPicture(false)}
+              className="size-full object-cover"
             />
           ) : (
             <FileTypeIcon mimeType={mimeType} className="size-[18px] stroke-[1.4]" />

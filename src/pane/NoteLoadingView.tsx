@@ -51,7 +51,7 @@ export function NoteLoadingView({
       {showHeader && (
         <header className="flex min-h-11 shrink-0 items-center gap-1 border-line border-b px-5 max-md:min-h-[calc(52px+var(--safe-area-top,0px))] max-md:px-2 max-md:pt-(--safe-area-top,0px)">
           {onBack && (
-            <IconButton size="lg" label={t('pane.backToList')} title="" className="md:hidden" onClick={onBack}>
+            <IconButton size="lg" label={t('pane.backToList')} title="" onClick={onBack} className="md:hidden">
               <ChevronLeft />
             </IconButton>
           )}
@@ -66,7 +66,6 @@ export function NoteLoadingView({
       {error ? (
         <EmptyState
           failed
-          className="flex-1"
           icon={<CircleAlert />}
           title={errorTitle}
           description={message || errorDescription}
@@ -75,6 +74,7 @@ export function NoteLoadingView({
               {retryLabel}
             </Button>
           }
+          className="flex-1"
         />
       ) : (
         <NoteSkeleton />

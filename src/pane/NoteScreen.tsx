@@ -105,7 +105,7 @@ export function NoteScreen({ note, controller }: { note: Note; controller: NoteC
 function Shown({ children }: { children: ReactNode }) {
   const isCovered = useAppValue((state) => state.noteLoading && state.noteLoadingState.error !== null)
   return (
-    <div className="contents" inert={isCovered}>
+    <div inert={isCovered} className="contents">
       {children}
     </div>
   )

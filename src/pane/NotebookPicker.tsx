@@ -60,9 +60,9 @@ function NotebookPickerRow({ notebook, depth, currentId, onSelect }: NotebookPic
           type="button"
           disabled={isCurrent}
           aria-current={isCurrent || undefined}
-          className="ui-menu-item gap-1.5"
           style={{ paddingLeft: depth * 14 + 8 + 20 }}
           onClick={() => onSelect(notebook.id)}
+          className="ui-menu-item gap-1.5"
         >
           <span aria-hidden className="w-[18px] shrink-0 text-center text-md leading-none">
             <IconText text={notebookIconOrDefault(notebook.icon)} />
@@ -75,9 +75,9 @@ function NotebookPickerRow({ notebook, depth, currentId, onSelect }: NotebookPic
             type="button"
             aria-expanded={isExpanded}
             aria-label={notebook.name}
-            className="absolute grid h-full w-5 place-items-center rounded-button text-faint hover:text-primary"
             style={{ left: depth * 14 + 6 }}
             onClick={() => setExpanded(!isExpanded)}
+            className="absolute grid h-full w-5 place-items-center rounded-button text-faint hover:text-primary"
           >
             {isExpanded ? <ChevronDown className="size-3.5" /> : <ChevronRight className="size-3.5" />}
           </button>
@@ -117,7 +117,7 @@ export function NotebookPath({ notebookId, isShort = false, className }: Noteboo
         const isLast = index === path.length - 1
         return (
           <span key={id} className={clsx('flex min-w-0 items-center gap-1', !isLast && 'shrink-[9]')}>
-            {index > 0 && <ChevronRight aria-hidden className="size-3.5 text-faint" />}
+            {index > 0 && <ChevronRight className="size-3.5 text-faint" />}
             <span aria-hidden className="shrink-0">
               <IconText text={notebookIconOrDefault(icon)} />
             </span>

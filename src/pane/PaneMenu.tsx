@@ -58,12 +58,12 @@ export function PaneMenu({ note, view, onMove }: PaneMenuProps) {
   return (
     <Menu
       align="end"
-      className="w-56"
       trigger={
         <IconButton label={t('tiptap.moreMenu')}>
           <Ellipsis />
         </IconButton>
       }
+      className="w-56"
     >
       <div className="flex items-center gap-1.5 px-2.5 py-1.5">
         <span className="ui-caption">{t(isMarkdown ? 'note.format.markdown' : 'note.format.richText')}</span>
@@ -180,12 +180,12 @@ export function PhoneMenu({ note, view, open, onOpenChange, isMoveListOpen, onMo
       onOpenChange={onOpenChange}
       align="end"
       label={t('tiptap.moreMenu')}
-      className="ui-menu max-h-[min(70dvh,var(--radix-popover-content-available-height))] w-64 p-[5px]!"
       trigger={
         <IconButton size="lg" label={t('tiptap.moreMenu')} title="">
           <Ellipsis />
         </IconButton>
       }
+      className="ui-menu max-h-[min(70dvh,var(--radix-popover-content-available-height))] w-64 p-[5px]!"
     >
       {note.contentFormat !== 'markdown' && !controller.isHtmlView && (
         <Item icon={<Search />} onClick={closing(() => afterMenu(() => announce('sorna:open-search')))}>

@@ -46,13 +46,13 @@ export function SyncStatusButton({ syncStatus, lastSyncedAt, onManualSync, compa
         aria-label={compact ? joined(label, tooltip) : undefined}
         disabled={syncStatus === 'saving' || syncStatus === 'offline'}
         data-size={compact ? 'lg' : undefined}
+        onClick={onManualSync}
         className={clsx(
           compact
             ? 'ui-icon-button'
             : 'flex h-[26px] shrink-0 items-center gap-1.5 rounded-button px-1.5 text-sm hover:enabled:bg-hover',
           'disabled:opacity-100',
         )}
-        onClick={onManualSync}
       >
         <span
           key={syncStatus}

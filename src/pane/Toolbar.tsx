@@ -37,7 +37,6 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
         label={t('editor.moveToNotebook')}
         open={isPickerOpen}
         onOpenChange={setPickerOpen}
-        className="w-72 p-[5px]!"
         trigger={
           <button
             type="button"
@@ -46,9 +45,10 @@ export function Toolbar({ note, view }: { note: Note; view: PaneView }) {
             className="-ml-1.5 flex h-[26px] min-w-0 items-center gap-1 rounded-button px-1.5 text-sm text-tertiary hover:bg-hover aria-expanded:bg-hover"
           >
             <NotebookPath notebookId={note.notebookId} />
-            <ChevronDown aria-hidden className="size-3 text-faint" />
+            <ChevronDown className="size-3 text-faint" />
           </button>
         }
+        className="w-72 p-[5px]!"
       >
         <NotebookSuggestions
           note={note}

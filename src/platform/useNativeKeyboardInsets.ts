@@ -12,6 +12,7 @@ export function useNativeKeyboardInsets(): void {
       style.setProperty('--keyboard-cover', `${cover.height()}px`)
       if (dataset.keyboard) requestAnimationFrame(keepCaretInView)
     }
+
     const resized = () => {
       cover.pageResized()
       write()

@@ -51,13 +51,13 @@ export function EditorFontSection({ isAdmin }: { isAdmin: boolean }) {
           label={t('settings.editorFont')}
           open={isOpen}
           onOpenChange={setOpen}
-          className="max-h-64 w-72 overflow-y-auto p-1.5"
           trigger={
             <Button variant="outline" disabled={!isAdmin} className="w-56 justify-between">
               <span className="truncate">{currentName ?? t('settings.interDefault')}</span>
               {isApplying ? <Spinner /> : <ChevronDown className="size-3.5 text-faint" />}
             </Button>
           }
+          className="max-h-64 w-72 overflow-y-auto p-1.5"
         >
           <p className="ui-caption">{t('settings.builtinFonts')}</p>
           {builtInFonts.map((font) => (
@@ -135,7 +135,7 @@ interface FontChoiceProps {
 function FontChoice({ chosen, family, onChoose, children }: FontChoiceProps) {
   return (
     <button type="button" aria-pressed={chosen} onClick={onChoose} className="ui-menu-item w-full text-left">
-      <span className="min-w-0 flex-1 truncate" style={{ fontFamily: family }}>
+      <span style={{ fontFamily: family }} className="min-w-0 flex-1 truncate">
         {children}
       </span>
       {chosen && <Check className="size-3.5 text-accent-strong" />}

@@ -141,7 +141,7 @@ export function SettingsContent({ onClose, defaultTab }: { onClose(): void; defa
   return (
     <div className="flex min-h-0 flex-1 flex-col">
       <header className="flex h-12 shrink-0 items-center gap-2 border-line border-b pr-3 pl-4 text-md">
-        <Settings aria-hidden className="size-4 text-tertiary" />
+        <Settings className="size-4 text-tertiary" />
         <span className="font-semibold">{t('settings.title')}</span>
         <span className="ml-auto truncate text-quaternary text-xs">
           {siteConfig.title} v{APP_VERSION}

@@ -62,8 +62,8 @@ export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
         <div className="flex items-start gap-5">
           <div className="flex w-24 shrink-0 flex-col items-center gap-1.5 text-center text-tertiary text-xs">
             <label
-              className="grid size-16 place-items-center overflow-hidden rounded-card border border-line-strong border-dashed focus-within:border-accent has-enabled:cursor-pointer has-enabled:hover:bg-hover has-disabled:opacity-60"
               title={t('settings.siteIcon')}
+              className="grid size-16 place-items-center overflow-hidden rounded-card border border-line-strong border-dashed focus-within:border-accent has-enabled:cursor-pointer has-enabled:hover:bg-hover has-disabled:opacity-60"
             >
               <input
                 type="file"
@@ -77,7 +77,7 @@ export function SiteIdentitySection({ isAdmin }: { isAdmin: boolean }) {
                 <img src={icon} alt="Site Icon" className="size-full object-contain p-2" />
               ) : (
                 <span className="flex flex-col items-center gap-0.5">
-                  <ImageUp aria-hidden className="size-4" />
+                  <ImageUp className="size-4" />
                   {t('settings.upload')}
                 </span>
               )}

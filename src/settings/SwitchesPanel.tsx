@@ -193,6 +193,7 @@ function WebPagesRow() {
     }
     setBusy(false)
   }
+
   const confirmClosing = () =>
     showConfirmDialog({
       title: t('settings.disableWebAsk'),

@@ -12,9 +12,9 @@ export function OpenDrawerButton() {
       size="lg"
       label={t('app.layout.openMenu')}
       title=""
-      className="md:hidden"
       data-mobile-drawer-trigger=""
       onClick={() => setMobileSidebar(true)}
+      className="md:hidden"
     >
       <Menu />
     </IconButton>

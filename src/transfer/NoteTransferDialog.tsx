@@ -99,7 +99,6 @@ function Source({ transfer }: { transfer: NoteTransfer }) {
     return (
       <Checkbox
         key={note.id}
-        className={clsx('h-11 w-full px-2.5', mayChoose(note) ? 'hover:bg-hover' : 'opacity-60')}
         checked={chosen.has(note.id)}
         disabled={!mayChoose(note) || work !== null}
         onCheckedChange={() => toggle(note.id)}
@@ -117,6 +116,7 @@ function Source({ transfer }: { transfer: NoteTransfer }) {
             {!!note.isLocked && <Badge>{t('noteTransfer.locked')}</Badge>}
           </>
         }
+        className={clsx('h-11 w-full px-2.5', mayChoose(note) ? 'hover:bg-hover' : 'opacity-60')}
       />
     )
   }
@@ -194,9 +194,9 @@ function Target({ transfer }: { transfer: NoteTransfer }) {
               <input
                 type="radio"
                 name="transfer-mode"
-                className="accent-accent"
                 checked={mode === value}
                 onChange={() => transfer.setMode(value)}
+                className="accent-accent"
               />
               {t(`noteTransfer.${value}`)}
             </label>

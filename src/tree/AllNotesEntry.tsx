@@ -52,7 +52,7 @@ export function AllNotesEntry({ variant, compact }: { variant: TreeVariant; comp
       onClick={showAll}
       className="ui-row"
     >
-      <Files aria-hidden className="size-3.5 text-faint" />
+      <Files className="size-3.5 text-faint" />
       <span className="min-w-0 flex-1 truncate">{t('tree.allNotes.label')}</span>
       {!compact && count !== undefined && (
         <small data-knowledge-tree-all-notes-count="" className="font-normal text-quaternary text-xs tabular-nums">

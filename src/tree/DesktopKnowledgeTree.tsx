@@ -56,6 +56,7 @@ export function DesktopKnowledgeTree(props: TreeViewProps) {
     const roots = children.get(null) ?? []
     const isOpen = (node: KnowledgeTreeNode) =>
       (isFiltering || tree.expanded.has(node.id)) && isNodeUnlocked(node, unlocked)
+
     const list = (wanted: boolean) =>
       listTreeRows(
         roots.filter((node) => !!node.sharedRootId === wanted),

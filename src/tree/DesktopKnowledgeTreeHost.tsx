@@ -14,9 +14,9 @@ export function DesktopKnowledgeTreeHost({ variant = 'desktop', className }: Des
   return (
     <TreeHost
       variant={variant}
-      className={isDense ? 'sorna-mobile-tree-density' : className}
       rowHeight={isDense ? 30 : undefined}
       View={DesktopKnowledgeTree}
+      className={isDense ? 'sorna-mobile-tree-density' : className}
     />
   )
 }

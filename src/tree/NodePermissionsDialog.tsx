@@ -80,7 +80,7 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
       )}
 
       <div className="relative">
-        <Search aria-hidden className="absolute top-1/2 left-2.5 size-3.5 -translate-y-1/2 text-faint" />
+        <Search className="absolute top-1/2 left-2.5 size-3.5 -translate-y-1/2 text-faint" />
         <input
           type="text"
           aria-label={t('nodeMembers.search')}

@@ -140,6 +140,7 @@ function useTreeKey(root: RefObject<HTMLElement | null>): void {
     const focusTree = () => {
       if (root.current?.getClientRects().length) requestAnimationFrame(() => announce(focusTreeEvent))
     }
+
     const focusByKey = (event: KeyboardEvent) => {
       if (event.isComposing || !event.shiftKey || !(event.ctrlKey || event.metaKey)) return
       if (event.key.toLowerCase() !== 'k') return

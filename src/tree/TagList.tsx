@@ -86,8 +86,8 @@ export function TagList({ variant, areKnown }: { variant: TreeVariant; areKnown:
               >
                 <span
                   aria-hidden
-                  className="mx-1 size-2 shrink-0 rounded-full ring-1 ring-line"
                   style={{ backgroundColor: tag.color }}
+                  className="mx-1 size-2 shrink-0 rounded-full ring-1 ring-line"
                 />
                 <span className="min-w-0 flex-1 truncate">{tag.name}</span>
               </button>

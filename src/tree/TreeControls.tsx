@@ -41,7 +41,7 @@ export function TreeFilterBox({
   const clearing = useFieldLayer(filter !== '', () => onFilter(''))
   return (
     <div data-tree-filter-surface className="@container relative flex min-w-0 flex-1 items-center">
-      <Search aria-hidden className="pointer-events-none absolute left-2 size-3.5 text-faint" />
+      <Search className="pointer-events-none absolute left-2 size-3.5 text-faint" />
       <input
         ref={filterRef}
         value={filter}

@@ -82,7 +82,6 @@ export function TreeHost({ variant, className, rowHeight: ownHeight, View }: Tre
     <>
       <View
         variant={variant}
-        className={className}
         isActive={isActive}
         tree={tree}
         visible={visible}
@@ -93,6 +92,7 @@ export function TreeHost({ variant, className, rowHeight: ownHeight, View }: Tre
         handlers={handlers}
         rowHeight={rowHeight}
         onCreateAtRoot={handlers.createAtRoot}
+        className={className}
       >
         {moving && (
           <TreeMovePanel

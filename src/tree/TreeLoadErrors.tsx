@@ -13,7 +13,7 @@ export function LoadError({ error, isLoading }: { error: string; isLoading: bool
         {t('tree.load.errorTitle')}
       </p>
       <p>{t('tree.load.errorText')}</p>
-      <Button variant="outline" size="sm" busy={isLoading} className="my-2" onClick={() => void treeStore.reload()}>
+      <Button variant="outline" size="sm" busy={isLoading} onClick={() => void treeStore.reload()} className="my-2">
         {t('tree.load.again')}
       </Button>
       <details>

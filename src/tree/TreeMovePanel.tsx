@@ -68,7 +68,7 @@ export function TreeMovePanel({ node, accessible, grouping, rowHeight, onMove, o
       </div>
       <ScrollArea ref={scroller} className="flex-1 p-2">
         {!node.sharedRootId && (
-          <button type="button" disabled={!node.parentId} className={entry} onClick={() => onMove(null)}>
+          <button type="button" disabled={!node.parentId} onClick={() => onMove(null)} className={entry}>
             <FolderRoot className="size-3.5 text-faint" />
             {t('tree.move.root')}
           </button>
@@ -86,9 +86,9 @@ export function TreeMovePanel({ node, accessible, grouping, rowHeight, onMove, o
               <button
                 key={target.id}
                 type="button"
-                className={entry}
                 style={{ paddingLeft: 8 + level * 12 }}
                 onClick={() => onMove(target.id)}
+                className={entry}
               >
                 <NodeIcon node={target} />
                 <span className="min-w-0 flex-1 truncate">{nodeTitle(target)}</span>

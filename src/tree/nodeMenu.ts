@@ -21,6 +21,7 @@ export function buildTreeNodeMenu(node: KnowledgeTreeNode, note: Note | null): C
       ...more,
     }
   }
+
   /** An entry whose label says what it will change. */
   function change(id: string, label: TextIn<'tree.menu'>, disabled = !note) {
     return {

@@ -49,6 +49,7 @@ function followTree(): () => void {
       if (treeStore.lastLoadStartedAt() <= heardAt) reload()
     }, messageDelay)
   }
+
   function followChange(change?: SornaEvents[typeof treeChangedEvent]): void {
     const node = change?.reason === 'note-title-updated' ? findNote(change.resourceId) : undefined
     if (node && typeof change?.title === 'string') treeStore.patchNode(node.id, { title: change.title })

@@ -26,10 +26,12 @@ export function useTreePointer({ visible, unlocked, actions, openMenuAt }: TreeP
 
   const nodeOf = (row: HTMLElement | null) =>
     row ? visible.find(({ id }) => id === row.dataset.knowledgeTreeNodeId) : undefined
+
   const cancelPress = () => {
     clearTimeout(press.current?.timer)
     press.current = undefined
   }
+
   const mark = (row: HTMLElement | null) => {
     if (marked.current === row) return
     marked.current?.removeAttribute('data-drop')

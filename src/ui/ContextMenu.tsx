@@ -77,6 +77,7 @@ function OpenMenu({ x, y, items, menuRef, onAction, header, hint }: Omit<Context
     keepOpen()
     closeTimer.current = setTimeout(() => setOpenId(undefined), hoverDelay)
   }
+
   const choose = (item: ContextMenuItem) => {
     if (item.disabled) return
     setOpenId(undefined)
@@ -92,11 +93,11 @@ function OpenMenu({ x, y, items, menuRef, onAction, header, hint }: Omit<Context
       aria-label={header}
       tabIndex={-1}
       style={{ position: 'fixed', left: point.x, top: point.y, zIndex: 100 }}
+      onContextMenu={(event) => event.preventDefault()}
       className={clsx(
         'ui-panel w-48 origin-top-left animate-menu-in select-none p-[5px]',
         'max-sm:max-h-[calc(100dvh-16px)] max-sm:overflow-y-auto max-sm:overscroll-contain',
       )}
-      onContextMenu={(event) => event.preventDefault()}
     >
       {header && (
         <div className="-mx-[5px] mb-[5px] truncate border-line border-b px-3.5 pt-1 pb-2 font-medium text-tertiary text-xs">
@@ -109,9 +110,9 @@ function OpenMenu({ x, y, items, menuRef, onAction, header, hint }: Omit<Context
             type="button"
             role="menuitem"
             tabIndex={-1}
-            className="ui-menu-item font-medium"
             onMouseDown={press(() => setOpenId(undefined))}
             onClick={byKeyboard(() => setOpenId(undefined))}
+            className="ui-menu-item font-medium"
           >
             <ChevronLeft />
             <span className="min-w-0 flex-1 truncate">{openItem.label}</span>
@@ -164,9 +165,9 @@ function Entry({ item, small = false, onChoose }: EntryProps) {
       tabIndex={-1}
       aria-disabled={item.disabled || undefined}
       data-danger={(item.danger && !small) || undefined}
-      className={clsx('ui-menu-item', small && 'text-sm')}
       onMouseDown={press(() => onChoose(item))}
       onClick={byKeyboard(() => onChoose(item))}
+      className={clsx('ui-menu-item', small && 'text-sm')}
     >
       <EntryFace item={item} small={small} />
     </button>
@@ -220,9 +221,9 @@ function Submenu({ item, isOpen, menuPoint, onOpen, onKeepOpen, onCloseSoon, onC
     // biome-ignore lint/a11y/noStaticElementInteractions: hovering is a short cut; the button inside does the same
     <div
       ref={entryRef}
-      className="relative"
       onMouseEnter={() => !item.disabled && hovers() && onOpen()}
       onMouseLeave={() => hovers() && onCloseSoon()}
+      className="relative"
     >
       <button
         type="button"
@@ -231,9 +232,9 @@ function Submenu({ item, isOpen, menuPoint, onOpen, onKeepOpen, onCloseSoon, onC
         aria-haspopup="menu"
         aria-expanded={isOpen}
         aria-disabled={item.disabled || undefined}
-        className="ui-menu-item"
         onMouseDown={press(() => {})}
         onClick={() => !item.disabled && onOpen()}
+        className="ui-menu-item"
       >
         <EntryFace item={item} />
         <ChevronRight className="size-3.5 text-faint" />
@@ -245,12 +246,12 @@ function Submenu({ item, isOpen, menuPoint, onOpen, onKeepOpen, onCloseSoon, onC
           aria-label={item.label}
           tabIndex={-1}
           style={{ top: place.top, zIndex: 101 }}
+          onMouseEnter={onKeepOpen}
+          onMouseLeave={onCloseSoon}
           className={clsx(
             'ui-panel absolute max-h-[calc(100dvh-16px)] w-max min-w-40 max-w-72 overflow-y-auto overscroll-contain p-[5px] max-sm:hidden',
             place.side === 'right' ? 'left-full ml-1' : 'right-full mr-1',
           )}
-          onMouseEnter={onKeepOpen}
-          onMouseLeave={onCloseSoon}
         >
           {item.children?.map((child) => (
             <Entry key={child.id} item={child} small onChoose={onChoose} />
@@ -283,6 +284,7 @@ export function ignoreOpeningTouch(): () => void {
     window.removeEventListener('touchstart', forget, true)
     window.removeEventListener('touchend', swallow, true)
   }
+
   function swallow(event: TouchEvent): void {
     if (event.cancelable) event.preventDefault()
     forget()

@@ -134,11 +134,11 @@ export function EmojiPicker({ currentIcon, position, onSelect, onClose }: EmojiP
                 <IconButton
                   label={t('common.clear')}
                   title=""
-                  className="absolute top-1/2 right-1 -translate-y-1/2"
                   onClick={() => {
                     setQuery('')
                     field.current?.focus()
                   }}
+                  className="absolute top-1/2 right-1 -translate-y-1/2"
                 >
                   <X />
                 </IconButton>
@@ -252,8 +252,8 @@ function EmojiGrid({ emojis, currentIcon, onChoose }: EmojiGridProps) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the buttons inside have the focus
     <div
-      className="grid min-h-0 flex-1 auto-rows-[40px] grid-cols-8 overflow-y-auto overscroll-contain px-2 pb-2"
       onKeyDown={walk}
+      className="grid min-h-0 flex-1 auto-rows-[40px] grid-cols-8 overflow-y-auto overscroll-contain px-2 pb-2"
     >
       {emojis.map((emoji, index) => (
         <button

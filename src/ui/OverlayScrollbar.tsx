@@ -53,6 +53,7 @@ export function OverlayScrollbar({ scroller, scrollerId, label }: OverlayScrollb
       thumb.current.style.height = `${thumbHeight}px`
       thumb.current.style.transform = `translateY(${thumbTop}px)`
     }
+
     const drawSoon = () => {
       frame ||= requestAnimationFrame(draw)
     }
@@ -84,6 +85,7 @@ export function OverlayScrollbar({ scroller, scrollerId, label }: OverlayScrollb
     bar.dataset.dragging = 'true'
     bar.setPointerCapture(event.pointerId)
   }
+
   const moveDrag = (event: PointerEvent) => {
     const geometry = measure()
     if (!scroller.current || !geometry || drag.current?.pointerId !== event.pointerId) return
@@ -92,6 +94,7 @@ export function OverlayScrollbar({ scroller, scrollerId, label }: OverlayScrollb
     const ratio = geometry.maxThumbTop && geometry.maxScrollTop / geometry.maxThumbTop
     scroller.current.scrollTop = scrollTop + (event.clientY - y) * ratio
   }
+
   const endDrag = (event: PointerEvent<HTMLDivElement>) => {
     if (drag.current?.pointerId !== event.pointerId) return
     drag.current = undefined

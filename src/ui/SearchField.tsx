@@ -28,7 +28,7 @@ export function SearchField({ value, onChange, label, placeholder = label, class
         className,
       )}
     >
-      <Search aria-hidden className="size-3.5 shrink-0 text-faint" />
+      <Search className="size-3.5 shrink-0 text-faint" />
       <input
         {...layer}
         ref={ref}
@@ -37,8 +37,8 @@ export function SearchField({ value, onChange, label, placeholder = label, class
         value={value}
         placeholder={placeholder}
         aria-label={label}
-        className="min-w-0 flex-1 truncate bg-transparent outline-none placeholder:text-tertiary [&::-webkit-search-cancel-button]:hidden"
         onChange={(event) => onChange(event.target.value)}
+        className="min-w-0 flex-1 truncate bg-transparent outline-none placeholder:text-tertiary [&::-webkit-search-cancel-button]:hidden"
       />
       {value && (
         <IconButton label={t('common.clear')} onClick={() => onChange('')}>

@@ -118,7 +118,6 @@ export function SidebarSearchInput({
       <input
         {...rest}
         ref={inputRef}
-        className={clsx('ui-field pr-8', className)}
         value={text}
         aria-busy={isPending}
         onChange={change}
@@ -149,6 +148,7 @@ export function SidebarSearchInput({
           if (event.key === 'Enter' && typing.timer !== undefined) commit(event.currentTarget.value)
           onKeyDown?.(event)
         }}
+        className={clsx('ui-field pr-8', className)}
       />
       {isPending && (
         <span

@@ -9,7 +9,7 @@ interface SpinnerProps {
 }
 
 export function Spinner({ label, className }: SpinnerProps) {
-  const icon = <LoaderCircle aria-hidden className={clsx('animate-spin', className ?? 'size-[15px]')} />
+  const icon = <LoaderCircle className={clsx('animate-spin', className ?? 'size-[15px]')} />
   if (!label) return icon
   return (
     <span role="status" className="inline-flex">

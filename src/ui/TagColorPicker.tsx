@@ -84,10 +84,10 @@ export function TagColorPicker({ x, y, currentColor, title, trigger, onPick, onC
     <div
       ref={root}
       style={{ left: place.x, top: place.y }}
-      className="tag-input-area ui-panel fixed z-palette w-[180px] animate-menu-in p-2.5"
       onContextMenu={(event) => event.preventDefault()}
       onMouseDown={(event) => event.stopPropagation()}
       onClick={(event) => event.stopPropagation()}
+      className="tag-input-area ui-panel fixed z-palette w-[180px] animate-menu-in p-2.5"
     >
       <p className="ui-caption mb-2 truncate">{title || t('tags.tagColor')}</p>
       <div className="grid grid-cols-8 gap-1">

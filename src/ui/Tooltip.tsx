@@ -54,6 +54,7 @@ export function Tooltip({ content, side = 'bottom', children }: TooltipProps) {
     clearTimeout(timer.current)
     timer.current = setTimeout(() => setAnchor(element), after)
   }
+
   const hide = () => {
     clearTimeout(timer.current)
     if (!anchor) return

@@ -56,11 +56,11 @@ export function JoinWorkspaceDialog({ onClose, onJoined }: JoinWorkspaceDialogPr
         <TextField
           label={t('joinWorkspace.code')}
           placeholder="ABCDEF1234"
-          className="font-mono uppercase placeholder:normal-case"
           autoComplete="off"
           value={code}
           ref={field}
           onChange={(typed) => setCode(typed.toUpperCase())}
+          className="font-mono uppercase placeholder:normal-case"
         />
         <p className="text-sm text-tertiary">{t('joinWorkspace.hint')}</p>
         <ErrorLine text={error} />

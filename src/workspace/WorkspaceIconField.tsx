@@ -39,14 +39,14 @@ export function WorkspaceIconField({ icon, onChange, label, disabled = false }: 
         aria-describedby={labelId}
         aria-haspopup="dialog"
         aria-expanded={position !== null}
-        className="ui-field items-center gap-2 text-left"
         onClick={open}
+        className="ui-field items-center gap-2 text-left"
       >
         <span aria-hidden className="text-lg">
           <IconText text={shown} />
         </span>
         <span className="min-w-0 flex-1 truncate text-tertiary">{t('emojiPicker.title')}</span>
-        <ChevronDown aria-hidden className="size-3.5 text-faint" />
+        <ChevronDown className="size-3.5 text-faint" />
       </button>
       {position && (
         <>

@@ -46,8 +46,8 @@ export function WorkspaceList({ mayManage, openMenu, onChoose, onDialog }: Works
             {mayManage(workspace) && (
               <IconButton
                 label={t('workspaceList.manage')}
-                className="opacity-0 focus-visible:opacity-100 group-focus-within:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100"
                 onClick={() => onDialog({ kind: 'members', workspace })}
+                className="opacity-0 focus-visible:opacity-100 group-focus-within:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100"
               >
                 <UserCog />
               </IconButton>
@@ -56,11 +56,11 @@ export function WorkspaceList({ mayManage, openMenu, onChoose, onDialog }: Works
         ))}
       </ul>
       <div className="border-line border-t p-1.5">
-        <button type="button" className="ui-menu-item" onClick={() => onDialog({ kind: 'create' })}>
+        <button type="button" onClick={() => onDialog({ kind: 'create' })} className="ui-menu-item">
           <Plus />
           {t('workspaceList.create')}
         </button>
-        <button type="button" className="ui-menu-item" onClick={() => onDialog({ kind: 'join' })}>
+        <button type="button" onClick={() => onDialog({ kind: 'join' })} className="ui-menu-item">
           <KeyRound />
           {t('workspaceList.join')}
         </button>
@@ -83,14 +83,14 @@ function WorkspaceListItem({ id, icon, name, subtitle, onChoose, onContextMenu, 
   const isCurrent = useCurrentWorkspace() === id
   return (
     <li
-      className={clsx('group flex items-center rounded-button pr-1', isCurrent ? 'bg-active' : 'hover:bg-hover')}
       onContextMenu={onContextMenu}
+      className={clsx('group flex items-center rounded-button pr-1', isCurrent ? 'bg-active' : 'hover:bg-hover')}
     >
       <button
         type="button"
         aria-current={isCurrent || undefined}
-        className="flex min-w-0 flex-1 items-center gap-2 rounded-button px-2 py-1.5 text-left"
         onClick={() => onChoose(id)}
+        className="flex min-w-0 flex-1 items-center gap-2 rounded-button px-2 py-1.5 text-left"
       >
         <span aria-hidden className="w-5 shrink-0 text-center text-md">
           <IconText text={icon} />

@@ -37,6 +37,7 @@ export function WorkspaceSwitcher({ isOnRail = false }) {
     setOpen(false)
     setDialog(next)
   }
+
   const closeDialogs = () => {
     contextMenu.closeMenu()
     setDialog(null)
@@ -52,7 +53,6 @@ export function WorkspaceSwitcher({ isOnRail = false }) {
         }}
         label={t('workspaceSwitcher.title')}
         side={isOnRail ? 'right' : 'bottom'}
-        className="w-(--radix-popover-trigger-width) min-w-64 p-0!"
         trigger={
           <Trigger
             type="button"
@@ -65,6 +65,7 @@ export function WorkspaceSwitcher({ isOnRail = false }) {
             onContextMenu={(event) => workspace && openMenu(event, workspace)}
           />
         }
+        className="w-(--radix-popover-trigger-width) min-w-64 p-0!"
       >
         <WorkspaceList
           mayManage={mayManage}
@@ -116,10 +117,7 @@ function TreeTrigger({ icon, name, detail, ...button }: TriggerProps) {
         <span className="block truncate font-medium">{name}</span>
         {detail && <span className="block truncate text-2xs text-tertiary">{detail}</span>}
       </span>
-      <ChevronDown
-        aria-hidden
-        className="size-3.5 shrink-0 text-faint transition-transform group-data-[state=open]:rotate-180"
-      />
+      <ChevronDown className="size-3.5 shrink-0 text-faint transition-transform group-data-[state=open]:rotate-180" />
     </button>
   )
 }

@@ -23,6 +23,7 @@ export function followWorkspaceFeatures(): () => void {
     const answer = isPersonal ? null : await api.getWorkspaceFeatures(workspace).catch(features.get)
     if (isLatest()) features.set(answer)
   }
+
   function startOver(): void {
     features.set(null)
     void load()

@@ -270,6 +270,7 @@ async function renew(
     const isFree = note && !note.isLocked && access.of('notes').may(user, 'write', note)
     return isFree && stateOfNote(note) === known.storedState ? note : undefined
   }
+
   function keep(): number {
     const text = say({ en: 'The note was edited here and stays as it is.', zh: '笔记已在本地修改，保持不变' })
     item.status = 'skipped'

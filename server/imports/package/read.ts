@@ -82,6 +82,7 @@ export async function openPackage(
   function complain(en: string, zh: string): void {
     if (errors.length < maxErrors) errors.push(say({ en, zh }))
   }
+
   async function close(): Promise<void> {
     archive.close()
     await rm(folder, { recursive: true, force: true })

@@ -52,12 +52,12 @@ export function AiProfileSwitcher() {
         value={activeId}
         onValueChange={choose}
         disabled={isActivating || profiles.length === 0}
-        className="h-[26px]! w-42! px-2! text-sm! max-md:h-8! max-md:w-40!"
         options={
           profiles.length > 0
             ? profiles.map(({ id, name, model, provider }) => ({ value: id, label: `${name} · ${model || provider}` }))
             : [{ value: '', label: t('aiProfileSwitcher.empty') }]
         }
+        className="h-[26px]! w-42! px-2! text-sm! max-md:h-8! max-md:w-40!"
       />
     </div>
   )

@@ -51,7 +51,7 @@ function drawnBy(onOpenNote: AnswerMarkdownProps['onOpenNote']): Components {
       const noteId = /^note:([\w-]+)/i.exec(href)?.[1]
       if (!noteId || !onOpenNote) return <AnswerLink href={href}>{children}</AnswerLink>
       return (
-        <button type="button" className="link" onClick={() => onOpenNote(noteId)}>
+        <button type="button" onClick={() => onOpenNote(noteId)} className="link">
           {children}
         </button>
       )

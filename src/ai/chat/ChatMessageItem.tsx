@@ -78,7 +78,7 @@ function Answer(props: ChatMessageItemProps) {
   const { message, onOpenNote, onOpenReference } = props
   const { content, isStreaming, references = [] } = message
   return (
-    <article className="group/message mt-4 flex gap-3" aria-busy={isStreaming}>
+    <article aria-busy={isStreaming} className="group/message mt-4 flex gap-3">
       <Face className="mt-px bg-active text-accent-strong max-md:hidden">
         <Sparkles />
       </Face>
@@ -141,7 +141,7 @@ function Reference({ reference, number, isOpenable, onOpen }: ReferenceProps) {
       <span className="text-quaternary text-sm tabular-nums">[{number}]</span>
       <Icon aria-hidden className="size-3.5 shrink-0 text-faint" />
       <span className="truncate">{reference.title}</span>
-      {isOpenable && <ArrowUpRight aria-hidden className="size-3 shrink-0 text-faint" />}
+      {isOpenable && <ArrowUpRight className="size-3 shrink-0 text-faint" />}
     </button>
   )
 }

@@ -78,7 +78,7 @@ export function ContextBar(props: ContextBarProps) {
       className="shrink-0 border-line border-b bg-surface text-sm text-tertiary max-md:border-b"
     >
       <div className="flex h-11 items-center gap-2.5 whitespace-nowrap pr-2.5 pl-4 max-md:gap-1.5 max-md:pr-1">
-        <ShieldCheck aria-hidden className="size-[15px] shrink-0 max-md:hidden" />
+        <ShieldCheck className="size-[15px] shrink-0 max-md:hidden" />
         <span className="font-medium text-secondary max-md:hidden">{t('aiContext.title')}</span>
         {(isNarrow || isCollapsed) && <span className="font-medium text-secondary">{t(`aiContext.${mode}`)}</span>}
         <span className="min-w-0 truncate max-md:hidden">{modelLine}</span>

@@ -75,7 +75,7 @@ function ConversationListRow({ conversation, isActive, isAnswering, onOpen, onRe
           isActive ? 'font-medium text-primary' : 'text-secondary',
         )}
       >
-        <MessageSquare aria-hidden className="size-3.5 shrink-0 text-faint" />
+        <MessageSquare className="size-3.5 shrink-0 text-faint" />
         <span className="truncate">{title || t('aiChat.untitledConversation')}</span>
       </button>
       <span

@@ -125,7 +125,6 @@ export function KnowledgeChatPanel({
       <div className="flex min-h-0 min-w-0 flex-1 flex-col">
         <PageHeader
           isColumn
-          className="border-line border-b md:pl-2.5"
           start={
             <IconButton
               label={t(isListOpen ? 'aiChat.collapseSidebar' : 'aiChat.expandSidebar')}
@@ -140,6 +139,7 @@ export function KnowledgeChatPanel({
           detail={
             stats && !isNarrow && <span className="text-sm">{t('aiChat.statsNotes', { count: stats.noteCount })}</span>
           }
+          className="border-line border-b md:pl-2.5"
         >
           {!isNarrow && <AiProfileSwitcher />}
           <div className="flex shrink-0">
@@ -222,11 +222,11 @@ function ScopeBar({ choice }: { choice: ReturnType<typeof useScope> }) {
         aria-label={t('aiChat.knowledgeScope')}
         value={notebookId || 'all'}
         onValueChange={(value) => setChosenId(value === 'all' ? '' : value)}
-        className="h-[26px]! w-37! px-2! text-sm! max-md:h-8!"
         options={[
           { value: 'all', label: t('aiChat.scopeAll') },
           ...notebooks.map(({ id, name }) => ({ value: id, label: name })),
         ]}
+        className="h-[26px]! w-37! px-2! text-sm! max-md:h-8!"
       />
       {notebookId && (
         <Checkbox checked={includeChildren} onCheckedChange={setIncludeChildren} label={t('aiChat.includeChildren')} />
@@ -340,7 +340,7 @@ function Start({ stats, onAsk, tools }: StartProps) {
   return (
     <div className="my-auto flex flex-col items-center gap-5 py-4 text-center">
       <div>
-        <Sparkles aria-hidden className="mx-auto mb-3 size-7 stroke-[1.4] text-accent-strong" />
+        <Sparkles className="mx-auto mb-3 size-7 stroke-[1.4] text-accent-strong" />
         <p className="font-medium text-lg text-primary">{t('aiChat.empty')}</p>
         <p className="mt-0.5 text-tertiary">{t('aiChat.emptyHint')}</p>
       </div>

@@ -155,6 +155,7 @@ function BatchFormatting({ lockedNotebookIds }: { lockedNotebookIds: ReadonlySet
     }
     setBusy(false)
   }
+
   const confirm = (names: readonly string[]) =>
     showConfirmDialog({
       title: t('aiChat.batchFormat'),
@@ -276,7 +277,7 @@ function ResultLine({ text }: { text: string }) {
       role={hasFailed ? 'alert' : 'status'}
       className={clsx('mt-2 flex items-start gap-1.5 break-words text-sm', hasFailed ? 'text-danger' : 'text-success')}
     >
-      {!hasFailed && <CircleCheck aria-hidden className="mt-px size-3.5 shrink-0" />}
+      {!hasFailed && <CircleCheck className="mt-px size-3.5 shrink-0" />}
       <span className="min-w-0 whitespace-pre-line">{text}</span>
     </p>
   )

@@ -37,6 +37,7 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
     setAnswering(true)
     return running.current
   }
+
   const end = () => {
     running.current = null
     setAnswering(false)
@@ -49,6 +50,7 @@ export function useAnswers({ ask, scope, talks, store, typed }: AnswersOptions) 
     createdAt,
     isStreaming: true,
   })
+
   const putInto = (id: string | undefined) => (answer: AiChatMessage) =>
     update(id, (list) => list.map((message) => (message.id === answer.id ? answer : message)))
 

@@ -88,11 +88,11 @@ function ProfileForm({ editor }: { editor: Editor }) {
   const isActive = selected?.id === activeProfileId
   return (
     <form
-      className="flex min-w-0 flex-1 flex-col gap-3"
       onSubmit={(event) => {
         event.preventDefault()
         if (!isWriting) void editor.save()
       }}
+      className="flex min-w-0 flex-1 flex-col gap-3"
     >
       <div className="grid grid-cols-2 gap-3 max-sm:grid-cols-1">
         <TextField label={t('aiProfile.profileName')} value={form.name} onChange={(name) => change({ name })} />
@@ -156,7 +156,7 @@ function ProfileForm({ editor }: { editor: Editor }) {
           </Button>
         )}
         {selected && (
-          <Button variant="ghost" disabled={isWriting} className="text-danger!" onClick={editor.remove}>
+          <Button variant="ghost" disabled={isWriting} onClick={editor.remove} className="text-danger!">
             {t('common.delete')}
           </Button>
         )}
@@ -187,12 +187,12 @@ function ModelField({ editor }: { editor: Editor }) {
             {models.length > 0 && (
               <Menu
                 align="end"
-                className="max-h-60!"
                 trigger={
                   <IconButton label={t('aiProfile.chooseModel')} className="absolute top-1.25 right-1.25">
                     <ChevronDown />
                   </IconButton>
                 }
+                className="max-h-60!"
               >
                 <MenuRadioGroup value={form.model} onValueChange={(model) => change({ model })}>
                   {models.map((model) => (

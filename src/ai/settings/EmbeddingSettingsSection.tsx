@@ -242,7 +242,6 @@ function ModelChoice({ settings }: { settings: Settings }) {
             aria-label={t('aiEmbedding.discoveredModels')}
             value=""
             onValueChange={(model) => model && change({ model })}
-            className="h-7! w-auto! max-w-70"
             options={[
               { value: '', label: `${t('aiEmbedding.discoveredModels')} · ${models.length}` },
               ...models.map(({ id, name, recommended }) => ({
@@ -250,6 +249,7 @@ function ModelChoice({ settings }: { settings: Settings }) {
                 label: recommended ? `★ ${name || id} · ${t('aiEmbedding.recommended')}` : name || id,
               })),
             ]}
+            className="h-7! w-auto! max-w-70"
           />
         )}
       </div>

@@ -61,6 +61,7 @@ export function useProfileEditor() {
     }
     setBusy(null)
   }
+
   const store = () => {
     if (!form.name.trim()) throw new Error(t('aiProfile.nameRequired'))
     return selectedId ? aiProfilesApi.update(selectedId, form) : aiProfilesApi.create(form)

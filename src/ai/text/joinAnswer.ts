@@ -208,9 +208,11 @@ const joinLine: Join = (original, shown, answer, left) => {
   function withKnownLinks(marks: readonly RichTextMark[] = []) {
     return marks.map((mark) => (mark.type === 'link' ? (links.get(mark.attrs?.href) ?? mark) : mark))
   }
+
   function unspoken(word: Word | undefined) {
     return word?.parts.map(({ marks = [] }) => marks.filter((mark) => !isSpoken(mark)))
   }
+
   function dressed(word: Word, marks: readonly RichTextMark[]) {
     return word.parts.map((part) => {
       const own = withKnownLinks(part.marks)

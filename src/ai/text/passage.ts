@@ -119,6 +119,7 @@ function withMarks(
     kept.set(mark, node)
     return { type: 'text', text: mark }
   }
+
   function walk(node: RichTextNode): RichTextNode {
     const isLine = nodeKindOf(node.type)?.holds === 'text'
     const content = node.content?.map((child) => {
@@ -174,6 +175,7 @@ function putBack(blocks: readonly RichTextNode[], kept: Passage['kept'], withAll
     waiting.delete(mark)
     return node
   }
+
   function isInline({ type }: RichTextNode) {
     return type === 'text' || nodeKindOf(type)?.isInline === true || type === 'image'
   }
@@ -194,6 +196,7 @@ function putBack(blocks: readonly RichTextNode[], kept: Passage['kept'], withAll
     const isLeft = content.some(({ type, text }) => type !== 'text' || text?.trim())
     return isLeft || behind.length === 0 ? [{ ...node, content }, ...behind] : behind
   }
+
   function walk(node: RichTextNode): RichTextNode[] {
     if (node.type === 'codeBlock' || !node.content) return [node]
     return nodeKindOf(node.type)?.holds === 'text' ? line(node) : [{ ...node, content: node.content.flatMap(walk) }]

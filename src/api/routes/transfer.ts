@@ -361,6 +361,7 @@ export const transferRoutes = {
     function placed(note: ImportNote) {
       return first === undefined ? note : { sortOrder: first + (places.get(note) ?? 0), ...note }
     }
+
     async function send(batch: ImportNote[]): Promise<Partial<ImportBatchResult>> {
       const body = { notes: batch.map(placed), notebookId, notebookName }
       const isPart = first === undefined && room > batch.length

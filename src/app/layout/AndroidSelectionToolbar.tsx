@@ -40,10 +40,12 @@ export function AndroidSelectionToolbar() {
     event.preventDefault()
     event.stopPropagation()
   }
+
   const copy = async (event: MouseEvent) => {
     event.stopPropagation()
     setResult((await copyTextToClipboard(selected.text)) ? 'copied' : 'failed')
   }
+
   const selectAll = (event: MouseEvent) => {
     event.stopPropagation()
     selectWholeText(selected.editor)
@@ -60,10 +62,10 @@ export function AndroidSelectionToolbar() {
       onMouseDown={keepSelection}
       className="ui-panel fixed z-[90] flex select-none gap-0.5 p-1"
     >
-      <button type="button" aria-label={t('androidSelection.copyLabel')} className={button} onClick={copy}>
+      <button type="button" aria-label={t('androidSelection.copyLabel')} onClick={copy} className={button}>
         {t(`androidSelection.${result ?? 'copy'}`)}
       </button>
-      <button type="button" aria-label={t('androidSelection.selectAllLabel')} className={button} onClick={selectAll}>
+      <button type="button" aria-label={t('androidSelection.selectAllLabel')} onClick={selectAll} className={button}>
         {t('androidSelection.selectAll')}
       </button>
     </div>

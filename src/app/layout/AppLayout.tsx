@@ -195,7 +195,7 @@ function ListAndEditor({ showNoteList, isSearching }: { showNoteList: boolean; i
 function SidebarColumn({ children }: { children: ReactNode }) {
   const width = useAppValue((state) => state.sidebarWidth)
   return (
-    <div className="flex shrink-0 select-none flex-col" style={{ width }}>
+    <div style={{ width }} className="flex shrink-0 select-none flex-col">
       {children}
     </div>
   )
@@ -206,11 +206,11 @@ function NoteListColumn({ children, ...rest }: { children: ReactNode; className?
   return (
     <section
       {...rest}
+      style={{ '--note-list-width': `${width}px` } as CSSProperties}
       className={clsx(
         'flex min-w-0 shrink-0 select-none flex-col max-md:w-full md:w-(--note-list-width)',
         rest.className,
       )}
-      style={{ '--note-list-width': `${width}px` } as CSSProperties}
     >
       {children}
     </section>

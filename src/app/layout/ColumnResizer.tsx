@@ -48,14 +48,17 @@ function ColumnResizer({ width, defaultWidth, onChange, title }: ColumnResizerPr
     document.body.style.cursor = 'col-resize'
     document.body.style.userSelect = 'none'
   }
+
   const move = (event: PointerEvent) => {
     if (isDragging) onChange(start.current.width + event.clientX - start.current.x)
   }
+
   const end = () => {
     setDragging(false)
     document.body.style.cursor = ''
     document.body.style.userSelect = ''
   }
+
   const moveByKey = (event: KeyboardEvent) => {
     const step = { ArrowLeft: -keyStep, ArrowRight: keyStep }[event.key]
     if (!step) return
@@ -71,17 +74,17 @@ function ColumnResizer({ width, defaultWidth, onChange, title }: ColumnResizerPr
       aria-label={title ?? t('app.layout.resizeList')}
       title={title}
       tabIndex={0}
+      onPointerDown={begin}
+      onPointerMove={move}
+      onLostPointerCapture={end}
+      onDoubleClick={() => onChange(defaultWidth)}
+      onKeyDown={moveByKey}
       className={clsx(
         'relative z-10 w-px shrink-0 cursor-col-resize touch-none bg-line',
         'before:absolute before:inset-y-0 before:-left-1 before:w-[9px] before:content-[""]',
         'after:absolute after:inset-y-0 after:-left-px after:w-[3px] after:bg-accent after:opacity-0 after:transition-opacity after:duration-150 after:content-[""]',
         isDragging ? 'after:opacity-100' : 'hover:after:opacity-60 hover:after:delay-150',
       )}
-      onPointerDown={begin}
-      onPointerMove={move}
-      onLostPointerCapture={end}
-      onDoubleClick={() => onChange(defaultWidth)}
-      onKeyDown={moveByKey}
     />
   )
 }

@@ -46,11 +46,11 @@ function Drawer({ isLeaving, onGone }: { isLeaving: boolean; onGone(): void }) {
         aria-modal="true"
         aria-label={t('sidebar.navigation')}
         tabIndex={-1}
+        onAnimationEnd={(event) => isLeaving && event.target === event.currentTarget && onGone()}
         className={clsx(
           'fixed inset-y-0 left-0 z-drawer flex w-[88%] max-w-[380px] bg-sidebar-solid pb-(--safe-area-bottom) outline-none',
           isLeaving ? 'animate-slide-out-left' : 'animate-slide-in-left',
         )}
-        onAnimationEnd={(event) => isLeaving && event.target === event.currentTarget && onGone()}
       >
         <NavRail />
         <div className="flex min-w-0 flex-1 flex-col">

@@ -62,7 +62,7 @@ function NewerVersion({
         role="status"
         className="ui-panel pointer-events-auto flex max-w-[min(28rem,92vw)] animate-rise-in items-center gap-2 py-1.5 pr-1.5 pl-3"
       >
-        <Info aria-hidden className="size-4 shrink-0 text-accent-strong" />
+        <Info className="size-4 shrink-0 text-accent-strong" />
         <span className="min-w-0 flex-1">
           {t('versionBanner.newVersion')} <code className="text-sm">v{version}</code>
           {t('versionBanner.current')} <code className="text-sm">v{APP_VERSION}</code>
@@ -88,7 +88,7 @@ function TooOld({ needed }: { needed: string }) {
       <Radix.Portal>
         <Radix.Overlay className="fixed inset-0 z-[10001] flex items-center justify-center bg-backdrop p-4 pt-[calc(var(--safe-area-top,0px)+16px)] backdrop-blur-sm">
           <Radix.Content role="alertdialog" aria-modal="true" className="ui-panel w-full max-w-md p-5 outline-none">
-            <TriangleAlert aria-hidden className="mb-3 size-6 text-warning" />
+            <TriangleAlert className="mb-3 size-6 text-warning" />
             <Radix.Title className="font-semibold text-lg tracking-tight">{t('versionBanner.tooOld')}</Radix.Title>
             <Radix.Description className="mt-1.5 text-secondary leading-normal">
               {t('versionBanner.tooOldText', { current: APP_VERSION, needed })}
@@ -123,6 +123,7 @@ function useServerVersion(): ServerVersionInfo | null {
     const check = () => {
       api.getVersion().then(setServer, () => {}) // asked again soon
     }
+
     const checkOnReturn = () => {
       if (document.visibilityState === 'visible') check()
     }

@@ -65,9 +65,9 @@ export function WorkspaceLayoutMenu({ isOnRail = false }: { isOnRail?: boolean }
         <IconButton
           label={t('workspaceLayout.title')}
           side={isOnRail ? 'right' : 'bottom'}
-          className={isOnRail ? 'size-9 [&_svg]:size-[18px]' : '-my-1'}
           data-testid="note-workspace-layout-trigger"
           data-note-workspace-surface={surface}
+          className={isOnRail ? 'size-9 [&_svg]:size-[18px]' : '-my-1'}
         >
           <Icon />
         </IconButton>

@@ -27,6 +27,7 @@ export function useEdgeSwipe(options: EdgeSwipe): void {
       const isTracked = touch && !isBlocked && (touch.clientX <= edge || latest.current.mobileSidebarOpen)
       start = isTracked ? { x: touch.clientX, y: touch.clientY } : null
     }
+
     const end = (event: TouchEvent) => {
       const touch = event.changedTouches[0]
       if (!start || !touch) return
@@ -39,6 +40,7 @@ export function useEdgeSwipe(options: EdgeSwipe): void {
       if (dx > distance && isFromEdge && !mobileSidebarOpen) onSwipeRight()
       else if (dx < -distance && mobileSidebarOpen) onSwipeLeft()
     }
+
     const cancel = () => {
       start = null
     }

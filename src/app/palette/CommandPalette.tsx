@@ -93,7 +93,7 @@ export function CommandPalette({ onClose }: { onClose(): void }) {
           >
             <Radix.Title className="sr-only">{t('palette.title')}</Radix.Title>
             <div className="flex h-[52px] shrink-0 items-center gap-3 border-line border-b px-[18px]">
-              <Search aria-hidden className="size-4.5 shrink-0 text-tertiary" />
+              <Search className="size-4.5 shrink-0 text-tertiary" />
               <input
                 type="text"
                 // biome-ignore lint/a11y/noAutofocus: the dialog's own focus comes late, and letters typed before are lost
@@ -286,7 +286,7 @@ function Row(props: RowProps & { icon: ReactNode; end?: ReactNode; children: Rea
       {icon}
       <span className="min-w-0 flex-1">{children}</span>
       {end}
-      <CornerDownLeft aria-hidden className={clsx('size-3.5! text-faint!', !isActive && 'invisible')} />
+      <CornerDownLeft className={clsx('size-3.5! text-faint!', !isActive && 'invisible')} />
     </button>
   )
 }

@@ -44,6 +44,7 @@ export function createEditorPerformanceCollector(
   function raise(peak: 'peakDomNodes' | 'peakNodeViews' | 'peakMountedSections', value: number): void {
     if (isNonNegativeFinite(value)) run[peak] = Number.isNaN(run[peak]) ? value : Math.max(run[peak], value)
   }
+
   const timed = (durations: number[]) => () => {
     const start = clock()
     return () => void durations.push(Math.max(0, clock() - start))

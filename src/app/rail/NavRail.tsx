@@ -72,8 +72,8 @@ export function NavRail({ tree }: { tree?: TreeColumn }) {
                 name={t(labelKey)}
                 showLabel={isLabelShown}
                 isCurrent={mode === viewMode}
-                className={clsx(mode === 'trash' && mode !== viewMode && '[&_svg]:opacity-70')}
                 onClick={() => open(mode)}
+                className={clsx(mode === 'trash' && mode !== viewMode && '[&_svg]:opacity-70')}
               />
             ))}
           </Fragment>
@@ -95,8 +95,8 @@ export function NavRail({ tree }: { tree?: TreeColumn }) {
         icon={LogOut}
         name={t('sidebar.logout')}
         showLabel={isLabelShown}
-        className="hover:bg-danger-muted hover:text-danger"
         onClick={signOut}
+        className="hover:bg-danger-muted hover:text-danger"
       />
     </nav>
   )

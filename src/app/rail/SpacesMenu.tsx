@@ -91,9 +91,9 @@ export function SpacesMenu({ actions, showLabel, closeDrawer }: SpacesMenuProps)
     )
   }
   return (
-    <Menu open={isOpen} onOpenChange={setOpen} side="right" className="w-80 max-w-[calc(100vw-90px)]" trigger={button}>
+    <Menu open={isOpen} onOpenChange={setOpen} side="right" trigger={button} className="w-80 max-w-[calc(100vw-90px)]">
       <div className="flex items-start gap-2.5 py-1.5 pr-1 pl-2.5">
-        <Orbit aria-hidden className="mt-0.5 size-[18px] text-tertiary" />
+        <Orbit className="mt-0.5 size-[18px] text-tertiary" />
         <p className="min-w-0 flex-1">
           <b className="block font-semibold">{t('spacesMenu.title')}</b>
           <span className="block text-sm text-tertiary">{t('spacesMenu.description')}</span>
@@ -122,7 +122,7 @@ function Entry({ icon: Icon, title, description }: SpaceAction): ReactNode {
         <span className="block font-medium">{t(title)}</span>
         <span className="block whitespace-normal text-sm text-tertiary">{t(description)}</span>
       </span>
-      <ChevronRight aria-hidden className="size-4! shrink-0 text-faint" />
+      <ChevronRight className="size-4! shrink-0 text-faint" />
     </>
   )
 }

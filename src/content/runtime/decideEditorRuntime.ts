@@ -104,6 +104,7 @@ function decideRichTextRuntime(profile: ContentProfile): EditorRuntimeDecision {
       ['node-count', profile.approximateNodes >= tier.nodes],
     ]
   }
+
   function manyCodeBlocks(tier: { heavyNodes: number }): Check {
     return ['code-block-count', profile.codeBlockCount >= Math.ceil(tier.heavyNodes / 2)]
   }

@@ -70,11 +70,11 @@ export function BackupDirCard({ status, write, onSwitched }: BackupDirCardProps)
     <Block icon={<FolderCog />} title={t('dataManager.backup.dirConfigTitle')}>
       <dl className="grid grid-cols-[auto_1fr] gap-x-6 gap-y-1 text-secondary">
         <dt>{t('dataManager.backup.currentBackupDir')}</dt>
-        <dd className="truncate font-mono text-xs" title={status?.backupDir}>
+        <dd title={status?.backupDir} className="truncate font-mono text-xs">
           {status?.backupDir || '—'}
         </dd>
         <dt>{t('dataManager.backup.currentDataDir')}</dt>
-        <dd className="truncate font-mono text-xs" title={status?.dataDir}>
+        <dd title={status?.dataDir} className="truncate font-mono text-xs">
           {status?.dataDir || '—'}
         </dd>
       </dl>

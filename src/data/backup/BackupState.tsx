@@ -50,7 +50,7 @@ export function BackupState({ status }: { status: BackupStatus }) {
           {
             label: t('dataManager.backup.backupDir'),
             value: (
-              <span className="font-mono font-normal text-xs" title={status.backupDir}>
+              <span title={status.backupDir} className="font-mono font-normal text-xs">
                 {status.backupDir}
               </span>
             ),

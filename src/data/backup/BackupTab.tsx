@@ -82,6 +82,7 @@ export function BackupTab({ isAdmin, ownAddress }: { isAdmin: boolean; ownAddres
     }
     setRunning(null)
   }
+
   const create = (type: BackupType) =>
     work(type, (token) => api.backup.create(type, token), ['createSuccess', 'createFailed'])
 
@@ -206,7 +207,7 @@ function BackupRow({ backup, onOpen, onRemove }: BackupRowProps) {
   return (
     <li className="flex items-center gap-2 py-2">
       <div className="min-w-0 flex-1">
-        <p className="truncate font-mono text-xs" title={filename}>
+        <p title={filename} className="truncate font-mono text-xs">
           {filename}
         </p>
         <p className="mt-0.5 flex flex-wrap gap-x-3 text-sm text-tertiary tabular-nums">

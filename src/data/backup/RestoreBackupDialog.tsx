@@ -161,9 +161,9 @@ export function RestoreBackupDialog({ target, write, onClose, onSuccess }: Resto
               disabled={phase === 'restoring'}
               autoComplete="off"
               spellCheck={false}
-              className="font-mono text-xs"
               value={typed}
               onChange={setTyped}
+              className="font-mono text-xs"
             />
           </>
         )}

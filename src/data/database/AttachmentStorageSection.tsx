@@ -140,7 +140,7 @@ export function AttachmentStorageSection() {
           </div>
         ))}
       </dl>
-      <details className="group" open={isBucket || undefined}>
+      <details open={isBucket || undefined} className="group">
         <summary className="cursor-pointer text-secondary">
           {t('attachmentStorage.source') + t(`attachmentStorage.${source as 'settings' | 'env' | 'usual'}`)}
         </summary>

@@ -325,7 +325,7 @@ function Usage({ info: { user, dbFile, system } }: { info: DataFileInfo }) {
       ).map(([key, total, facts]) => (
         <section key={key}>
           <h5 className="flex items-center gap-1.5 text-tertiary text-xs [&>svg]:size-3.5">
-            <Database aria-hidden />
+            <Database />
             {label(key)}
           </h5>
           <p className="mt-1 font-semibold text-lg tabular-nums">{formatDataSize(total)}</p>

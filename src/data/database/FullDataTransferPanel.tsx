@@ -168,7 +168,7 @@ export function FullDataTransferPanel() {
         {file ? (
           <>
             <p className="flex items-baseline gap-3">
-              <span className="min-w-0 truncate" title={file.name}>
+              <span title={file.name} className="min-w-0 truncate">
                 {file.name}
               </span>
               <span className="shrink-0 text-tertiary tabular-nums">{formatFullBackupSize(file.size)}</span>

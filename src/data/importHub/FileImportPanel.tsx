@@ -53,6 +53,7 @@ export function FileImportPanel({ method, target }: FileImportPanelProps) {
     run.clear()
     void picked.read(list)
   }
+
   const clear = () => {
     run.clear()
     picked.clear()
@@ -158,7 +159,7 @@ function FilePicker({ method, isShown, isOff, isReading, onFiles }: FilePickerPr
             isOver && 'border-accent bg-active',
           )}
         >
-          <Upload aria-hidden className="mb-1 size-5 text-tertiary" />
+          <Upload className="mb-1 size-5 text-tertiary" />
           <span className="font-medium">
             {t(isSiyuan ? 'dataManager.chooseSiyuanExport' : 'dataManager.dropFilesHere')}
           </span>

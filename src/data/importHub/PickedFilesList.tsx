@@ -55,7 +55,7 @@ export function PickedFilesList({ files, isImporting, onChange, onClear }: Picke
         {files.slice(0, maxShown).map((file) => (
           <li key={file.name} className="flex items-center gap-3 px-3 py-1.5">
             <Checkbox aria-label={file.title} checked={file.selected} onCheckedChange={() => toggle(file)} />
-            <FileText aria-hidden className="size-4 shrink-0 text-tertiary" />
+            <FileText className="size-4 shrink-0 text-tertiary" />
             <span className="min-w-0 flex-1">
               <span className="block truncate">{file.title}</span>
               {file.notebookPath && (

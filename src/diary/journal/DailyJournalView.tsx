@@ -222,7 +222,7 @@ export function DailyJournalView(props: DailyJournalViewProps) {
             <>
               <section className="rounded-card border border-line">
                 <header className="flex items-center gap-3 px-4 pt-3">
-                  <NotebookPen aria-hidden className="size-4.5 shrink-0 text-accent" />
+                  <NotebookPen className="size-4.5 shrink-0 text-accent" />
                   <div className="min-w-0 flex-1">
                     <h3 className="font-semibold">{t('dailyRecords.journalOfDay')}</h3>
                     <p className="truncate text-sm text-tertiary">
@@ -239,13 +239,13 @@ export function DailyJournalView(props: DailyJournalViewProps) {
                   <button
                     type="button"
                     disabled={isOpening}
-                    className="block w-full rounded-b-card px-4 pt-3 pb-3.5 text-left hover:bg-hover"
                     onClick={openJournal}
+                    className="block w-full rounded-b-card px-4 pt-3 pb-3.5 text-left hover:bg-hover"
                   >
                     <JournalExcerpt text={excerptNoteContent(note.content, note.contentText)} />
                     {updatedAt && (
                       <span className="mt-3 flex items-center gap-1.5 text-sm text-tertiary">
-                        <Clock aria-hidden className="size-3.5" />
+                        <Clock className="size-3.5" />
                         {t('dailyRecords.updatedAt', {
                           time: formatDayAndTime(updatedAt),
                         })}
@@ -254,7 +254,6 @@ export function DailyJournalView(props: DailyJournalViewProps) {
                   </button>
                 ) : (
                   <EmptyState
-                    className="!py-7"
                     title={t('dailyRecords.none')}
                     description={t('dailyRecords.noneHint')}
                     action={
@@ -262,6 +261,7 @@ export function DailyJournalView(props: DailyJournalViewProps) {
                         {t(canWrite ? 'dailyRecords.create' : 'dailyRecords.readOnly')}
                       </Button>
                     }
+                    className="!py-7"
                   />
                 )}
               </section>
@@ -315,8 +315,8 @@ export function DailyJournalView(props: DailyJournalViewProps) {
             <button
               type="button"
               disabled={!canWrite || isCreatingChild}
-              className="w-full rounded-card border border-line border-dashed px-3 py-3.5 text-tertiary hover:bg-hover disabled:pointer-events-none"
               onClick={createChild}
+              className="w-full rounded-card border border-line border-dashed px-3 py-3.5 text-tertiary hover:bg-hover disabled:pointer-events-none"
             >
               {t(canWrite ? 'dailyRecords.noChildren' : 'dailyRecords.childrenReadOnly')}
             </button>
@@ -325,10 +325,10 @@ export function DailyJournalView(props: DailyJournalViewProps) {
               <button
                 key={id}
                 type="button"
-                className="-mx-2 flex h-8 w-[calc(100%+1rem)] items-center gap-2 rounded-button px-2 text-left text-secondary hover:bg-hover"
                 onClick={() => void openLinkedNote(String(resourceId))}
+                className="-mx-2 flex h-8 w-[calc(100%+1rem)] items-center gap-2 rounded-button px-2 text-left text-secondary hover:bg-hover"
               >
-                <FileText aria-hidden className="size-4 shrink-0 text-faint" />
+                <FileText className="size-4 shrink-0 text-faint" />
                 <span className="truncate">{title}</span>
               </button>
             ))
@@ -358,7 +358,7 @@ function DayMoments({ moments, onWriteMoment }: { moments: readonly DiaryPost[];
       <header className="flex items-center justify-between border-line border-b pb-1.5">
         <h3 className="font-semibold">{t('dailyRecords.momentsOfDay')}</h3>
         {mayWrite && (
-          <button type="button" className="text-accent-strong hover:underline" onClick={onWriteMoment}>
+          <button type="button" onClick={onWriteMoment} className="text-accent-strong hover:underline">
             {t('dailyRecords.record')}
           </button>
         )}
@@ -369,8 +369,8 @@ function DayMoments({ moments, onWriteMoment }: { moments: readonly DiaryPost[];
       {moments.length === 0 && mayWrite && (
         <button
           type="button"
-          className="w-full rounded-b-card px-3 py-5 text-center hover:bg-hover"
           onClick={onWriteMoment}
+          className="w-full rounded-b-card px-3 py-5 text-center hover:bg-hover"
         >
           <span className="block text-secondary">{t('dailyRecords.noMoments')}</span>
           <span className="block text-sm text-tertiary">{t('dailyRecords.noMomentsHint')}</span>
@@ -419,10 +419,10 @@ function LinkedPages({ backlinks, onOpen }: LinkedPagesProps) {
           <li key={index}>
             <button
               type="button"
-              className="flex w-full gap-2.5 py-2 text-left hover:bg-hover"
               onClick={() => onOpen(sourceNoteId)}
+              className="flex w-full gap-2.5 py-2 text-left hover:bg-hover"
             >
-              <FileText aria-hidden className="mt-0.5 size-4 shrink-0 text-faint" />
+              <FileText className="mt-0.5 size-4 shrink-0 text-faint" />
               <span className="min-w-0">
                 <span className="block truncate font-medium">{title || t('common.untitledNote')}</span>
                 <span className="line-clamp-2 text-sm text-tertiary">
@@ -469,12 +469,12 @@ function MonthCard({ selectedDate, label, onDateChange }: MonthCardProps) {
             type="button"
             aria-label={cell}
             aria-pressed={cell === selectedDate}
+            onClick={() => onDateChange(cell)}
             className={clsx(
               'size-8 rounded-full tabular-nums',
               cell === selectedDate ? 'bg-accent-strong text-inverse' : 'hover:bg-hover',
               cell.slice(0, 7) !== selectedDate.slice(0, 7) && 'text-quaternary',
             )}
-            onClick={() => onDateChange(cell)}
           >
             {Number(cell.slice(8))}
           </button>

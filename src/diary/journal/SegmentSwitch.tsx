@@ -19,8 +19,8 @@ export function SegmentSwitch<T extends string>({ as, label, value, options, onC
         type="button"
         {...(as === 'nav' ? { 'aria-current': isOn ? ('page' as const) : undefined } : { 'aria-pressed': isOn })}
         data-on={isOn || undefined}
-        className="flex h-6.5 items-center gap-1.5 rounded-[5px] px-2.5 font-medium text-tertiary hover:text-primary data-on:bg-bg data-on:text-primary data-on:shadow-sm pointer-coarse:h-10 [&_svg]:size-3.5"
         onClick={() => onChange(option.value)}
+        className="flex h-6.5 items-center gap-1.5 rounded-[5px] px-2.5 font-medium text-tertiary hover:text-primary data-on:bg-bg data-on:text-primary data-on:shadow-sm pointer-coarse:h-10 [&_svg]:size-3.5"
       >
         {option.icon}
         {option.label}

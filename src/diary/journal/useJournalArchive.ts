@@ -24,6 +24,7 @@ export function useJournalArchive(onChange: () => void) {
       // Undoing then works as long as the page stands.
     }
   }
+
   const changed = (reason: string) => {
     notifyKnowledgeTreeChanged(reason)
     onChange()

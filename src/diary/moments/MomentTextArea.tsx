@@ -109,13 +109,13 @@ export function MomentTextArea(props: MomentTextAreaProps) {
         placeholder={placeholder}
         aria-label={placeholder}
         data-sorna-diary-enhanced
+        onChange={(event) => onChange(event.target.value)}
+        onKeyDown={answerKey}
+        onPaste={onPaste}
         className={clsx(
           'min-h-[52px] w-full resize-none bg-transparent leading-relaxed outline-none placeholder:text-quaternary',
           isPreview && 'hidden',
         )}
-        onChange={(event) => onChange(event.target.value)}
-        onKeyDown={answerKey}
-        onPaste={onPaste}
       />
       <div data-sorna-diary-enhancer-host>
         <div className="sorna-diary-markdown-enhancer">
@@ -148,8 +148,8 @@ export function MomentTextArea(props: MomentTextAreaProps) {
                 key={String(preview)}
                 type="button"
                 aria-pressed={isPreview === preview}
-                className="h-6.5 flex-none whitespace-nowrap rounded-button px-2 max-md:h-9 text-sm text-tertiary hover:text-primary aria-pressed:font-medium aria-pressed:text-primary"
                 onClick={() => setPreview(preview)}
+                className="h-6.5 flex-none whitespace-nowrap rounded-button px-2 max-md:h-9 text-sm text-tertiary hover:text-primary aria-pressed:font-medium aria-pressed:text-primary"
               >
                 {t(preview ? 'diary.markdownPreview' : 'diary.markdownWrite')}
               </button>

@@ -114,7 +114,6 @@ function MomentVideoFeed(props: MomentVideoFeedProps) {
       <Radix.Portal>
         <Radix.Content
           aria-describedby={undefined}
-          className="fixed inset-0 z-dialog flex flex-col bg-black text-white outline-none"
           onKeyDown={(event) => {
             const step = steps[event.key]
             if (!step) return
@@ -136,6 +135,7 @@ function MomentVideoFeed(props: MomentVideoFeedProps) {
             const distance = start.y - (event.changedTouches[0]?.clientY ?? start.y)
             if (Math.abs(distance) > 50) move(distance > 0 ? 1 : -1)
           }}
+          className="fixed inset-0 z-dialog flex flex-col bg-black text-white outline-none"
         >
           <Radix.Title className="sr-only">{t('diary.videoFeed')}</Radix.Title>
           {loading ? (
@@ -145,7 +145,7 @@ function MomentVideoFeed(props: MomentVideoFeedProps) {
           ) : !item ? (
             <div className="grid flex-1 place-items-center">
               <div className="flex flex-col items-center gap-4">
-                <Video aria-hidden className="size-12 opacity-50" />
+                <Video className="size-12 opacity-50" />
                 {t(hasFailed ? 'diary.loadFailed' : 'diary.noVideoPosts')}
                 {hasFailed && <Button onClick={onRetry}>{t('diary.retry')}</Button>}
                 <Button variant="outline" onClick={onClose}>
@@ -160,8 +160,8 @@ function MomentVideoFeed(props: MomentVideoFeedProps) {
                   type="button"
                   title={t('diary.exitVideoFeed')}
                   aria-label={t('diary.exitVideoFeed')}
-                  className={round}
                   onClick={onClose}
+                  className={round}
                 >
                   <X />
                 </button>
@@ -170,8 +170,8 @@ function MomentVideoFeed(props: MomentVideoFeedProps) {
                   type="button"
                   title={t(isMuted ? 'diary.unmuted' : 'diary.muted')}
                   aria-label={t(isMuted ? 'diary.unmuted' : 'diary.muted')}
-                  className={round}
                   onClick={() => setMuted(!isMuted)}
+                  className={round}
                 >
                   {isMuted ? <VolumeX /> : <Volume2 />}
                 </button>
@@ -193,18 +193,18 @@ function MomentVideoFeed(props: MomentVideoFeedProps) {
                   <button
                     type="button"
                     aria-label={t('diary.previousVideo')}
-                    className={round}
                     disabled={index === 0}
                     onClick={() => move(-1)}
+                    className={round}
                   >
                     <ChevronUp />
                   </button>
                   <button
                     type="button"
                     aria-label={t('diary.nextVideo')}
-                    className={round}
                     disabled={index === items.length - 1 && !hasMore}
                     onClick={() => move(1)}
+                    className={round}
                   >
                     <ChevronDown />
                   </button>
@@ -219,8 +219,8 @@ function MomentVideoFeed(props: MomentVideoFeedProps) {
                 {item.contentText.trim() && (
                   <button
                     type="button"
-                    className={clsx('block w-full text-left', !isExpanded && 'line-clamp-3')}
                     onClick={() => setExpanded(!isExpanded)}
+                    className={clsx('block w-full text-left', !isExpanded && 'line-clamp-3')}
                   >
                     <MomentMarkdown content={item.contentText.trim()} />
                   </button>

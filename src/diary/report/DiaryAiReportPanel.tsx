@@ -65,13 +65,16 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
       cancelAnimationFrame(frame)
       draw()
     })
+
   const copyResult = async () => {
     if (!(await copy(result))) toast.error(t('common.copyFailed'))
   }
+
   const close = () => {
     if (isRunning) stop()
     onClose()
   }
+
   const use = () => {
     close()
     // The composer takes the keyboard, which the dialog holds until it is gone.
@@ -86,7 +89,6 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
       title={t('diary.aiReportTitle')}
       description={t('diary.aiReportHint')}
       data-diary-ai-report
-      className="md:max-w-2xl"
       footer={
         <>
           {result && (
@@ -104,6 +106,7 @@ export function DiaryAiReportPanel({ open, onClose }: { open: boolean; onClose()
           </Button>
         </>
       }
+      className="md:max-w-2xl"
     >
       <div className="flex flex-col gap-3">
         <div className="flex flex-wrap items-center gap-1">

@@ -65,22 +65,27 @@ export function createFormatPainter(getEditor: () => Editor | null): FormatPaint
         clearTimeout(timer)
         timer = setTimeout(() => paint(editor), pause)
       }
+
       function selected(): void {
         if (!isPressed) paintSoon(selectionPause)
       }
+
       function changed({ transaction }: EditorEvents['transaction']): void {
         if (transaction.docChanged && !transaction.getMeta('formatPainter')) cancel('silent')
       }
+
       function blurred(): void {
         setTimeout(() => {
           if (isArmed.get() && !editor.isDestroyed && !editor.view.hasFocus()) cancel('silent')
         })
       }
+
       // A selection that is still being drawn isn't the one meant.
       function pressed(): void {
         isPressed = true
         clearTimeout(timer)
       }
+
       function released(): void {
         if (!isPressed) return
         isPressed = false

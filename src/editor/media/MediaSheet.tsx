@@ -52,6 +52,7 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
     clearTimeout(closing.current)
     setItems(classifyMediaFiles(files))
   }
+
   const send = async (files: readonly File[]): Promise<void> => {
     const failures = new Map<File, string>()
     setSending(true)
@@ -97,7 +98,7 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
       }
       headerEnd={
         isSending && (
-          <IconButton label={t('mediaSheet.goesOn')} size="md" className="-mt-1" onClick={close}>
+          <IconButton label={t('mediaSheet.goesOn')} size="md" onClick={close} className="-mt-1">
             <X />
           </IconButton>
         )
@@ -111,8 +112,8 @@ export function MediaSheet({ kind, files: given, insert, onClose }: MediaSheetRe
             {!isSending && !given && (
               <Button
                 variant="ghost"
-                className="mr-auto"
                 onClick={async () => choose(await pickFiles('image/*,video/*'))}
+                className="mr-auto"
               >
                 {t('mediaSheet.again')}
               </Button>
@@ -246,7 +247,7 @@ function Row({ item, onRetry }: RowProps) {
       {status === 'uploading' && <Spinner label={t('mediaSheet.uploading')} className="size-4 text-accent-strong" />}
       {status === 'success' && <Check aria-label={t('mediaSheet.uploaded')} className="size-4 text-success" />}
       {status === 'error' && !isRefused && (
-        <IconButton label={t('mediaSheet.retryOne')} size="md" disabled={!onRetry} className="-mr-2" onClick={onRetry}>
+        <IconButton label={t('mediaSheet.retryOne')} size="md" disabled={!onRetry} onClick={onRetry} className="-mr-2">
           <RotateCw />
         </IconButton>
       )}
@@ -281,8 +282,8 @@ function Thumbnail({ file, kind }: Pick<MediaItem, 'file' | 'kind'>) {
   if (!address) return <span className={frame} />
   const onError = () => setUnreadable(true)
   return kind === 'image' ? (
-    <img src={address} alt="" loading="lazy" decoding="async" className={frame} onError={onError} />
+    <img src={address} alt="" loading="lazy" decoding="async" onError={onError} className={frame} />
   ) : (
-    <video src={address} muted playsInline preload="metadata" className={frame} onError={onError} />
+    <video src={address} muted playsInline preload="metadata" onError={onError} className={frame} />
   )
 }

@@ -71,6 +71,7 @@ export async function insertFiles(
   function isHere(anchor: InsertAnchor | null) {
     return !!anchor?.active && anchor.noteId === noteId && session.getNote().id === noteId
   }
+
   function keepGap(place: number): void {
     const gap = gaps && skipped.length > 0 && isHere(end) ? anchors.take(place) : null
     if (gap) for (const file of skipped) gaps?.set(file, gap)

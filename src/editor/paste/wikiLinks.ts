@@ -12,6 +12,7 @@ export function wikiLinksToAnchors(text: string, untitledLabel: string): HTMLEle
   function startLine(): void {
     if (hasLines) line = container.appendChild(page.createElement('p'))
   }
+
   function write(part: string): void {
     for (const [index, piece] of part.split(/\r\n?|\n/).entries()) {
       if (index > 0) startLine()

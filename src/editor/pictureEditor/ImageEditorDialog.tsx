@@ -119,15 +119,18 @@ function OpenDialog({ src, transform, onClose, onSave }: Omit<ImageEditorDialogP
     cancelDraft()
     setTool(next)
   }
+
   const change = (next: typeof undoEditOperation) => {
     cancelDraft()
     setHistory(next)
   }
+
   const startOver = () => {
     choose(null)
     setHistory(createEditHistory())
     drawing.setView(wholePicture)
   }
+
   const writeText = (text: string, at: { clientX: number; clientY: number }) => {
     if (text && shown.current) {
       const room = shown.current.getBoundingClientRect()

@@ -78,7 +78,7 @@ export function ToolOptions({ tool, pens, onChange, hasCrop, onApplyCrop, onDrop
           isChosen: pens.thickness === thickness,
           choose: () => onChange({ ...pens, thickness }),
           sample: (
-            <i className="rounded-full bg-current" style={{ width: Math.max(12, 2 * thickness), height: thickness }} />
+            <i style={{ width: Math.max(12, 2 * thickness), height: thickness }} className="rounded-full bg-current" />
           ),
         }))
   return (

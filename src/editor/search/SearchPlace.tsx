@@ -38,6 +38,7 @@ export function SearchPlace() {
       isSearching.set(true)
       setAsked((before) => before + 1)
     }
+
     const pressed = (event: globalThis.KeyboardEvent) => {
       if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey || event.key.toLowerCase() !== 'f') return
       if (event.defaultPrevented) return

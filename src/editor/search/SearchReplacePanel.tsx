@@ -88,17 +88,21 @@ export function SearchReplacePanel({ open, asked = 0, onClose, editable = true }
       editor.view.dom.querySelector('.search-match-active')?.scrollIntoView({ block: 'center', inline: 'nearest' })
     })
   }
+
   const go = (direction: 1 | -1) => {
     if (count && tellSearch(editor, { activeIndex: wrapMatchIndex(activeIndex, count, direction) })) showActive()
   }
+
   const replace = () => {
     replaceMatch(editor, replacement)
     showActive()
   }
+
   const replaceAll = () => {
     const replaced = replaceAllMatches(editor, replacement)
     if (replaced) toast.success(t('searchReplace.replacedCount', { count: replaced }))
   }
+
   const onEnter = (answer: (event: KeyboardEvent) => void) => (event: KeyboardEvent) => {
     // The Enter that ends a composed word belongs to that word.
     if (event.key !== 'Enter' || isComposing(event.nativeEvent)) return

@@ -37,6 +37,7 @@ export function SlashMenuHost({ items }: { items: readonly SlashCommandItem[] })
     setOpen(null)
     closeSlashMenu(editor)
   }
+
   const select = ({ action }: SlashCommandItem) => {
     // The "/" may have moved since it was typed.
     const { active, from } = slashKey.getState(editor.state) ?? { active: false, from: 0 }

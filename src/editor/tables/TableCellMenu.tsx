@@ -94,6 +94,7 @@ export function TableCellMenu({ menu, onClose }: { menu: CellMenu | null; onClos
     setOpened(readTableSize(editor.state))
     onClose()
   }
+
   const resize = async (rows: number, cols: number) => {
     setOpened(null)
     const size = { rows, cols }
@@ -147,6 +148,7 @@ function useCellText(text: string): { phone: string | null; actions: CellTextAct
     if (await copyTextToClipboard(value)) toast.success(t('tiptap.cellCopied'))
     else toast.error(t('common.copyFailed'))
   }
+
   const open = (address: string) => () => {
     location.href = address
   }

@@ -56,6 +56,7 @@ export function resizeTable(state: EditorState, { rows, cols }: TableSize): Tran
     if (!table) throw new RangeError('The table is gone')
     return { table, map: TableMap.get(table), tableStart, top, bottom, left, right }
   }
+
   function change(times: number, edit: (part: Transaction, table: TableRect) => void): void {
     for (let time = 0; time < times; time += 1) {
       const part = new Transform(tr.doc)

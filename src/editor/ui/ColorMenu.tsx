@@ -30,6 +30,7 @@ export function ColorMenu() {
     if (tabId === 'fg') chain.setColor(color).run()
     else chain.setHighlight({ color }).run()
   }
+
   const clear = () => {
     const chain = editor.chain().focus()
     if (tabId === 'fg') chain.unsetColor().run()
@@ -43,7 +44,7 @@ export function ColorMenu() {
       icon={
         <span className="relative">
           <Baseline />
-          <i className="absolute inset-x-0 -bottom-0.5 h-0.5 rounded-full" style={{ backgroundColor: fg }} />
+          <i style={{ backgroundColor: fg }} className="absolute inset-x-0 -bottom-0.5 h-0.5 rounded-full" />
         </span>
       }
       isActive={!!(fg || bg)}

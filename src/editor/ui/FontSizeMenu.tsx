@@ -47,7 +47,7 @@ export function FontSizeMenu() {
                 </button>
               ))}
             </div>
-            <label className="ui-caption block px-1 pt-2.5 pb-1.5" htmlFor="custom-font-size">
+            <label htmlFor="custom-font-size" className="ui-caption block px-1 pt-2.5 pb-1.5">
               {t('editor.style.customSize')}
             </label>
             <div className="flex items-center gap-1">

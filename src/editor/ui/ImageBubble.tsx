@@ -60,11 +60,11 @@ function SizeList() {
             {index === imageSizes.length - 1 && <hr className="ui-separator" />}
             <button
               type="button"
-              className="ui-menu-item"
               onClick={() => {
                 close()
                 run(session)
               }}
+              className="ui-menu-item"
             >
               {t(label)}
             </button>

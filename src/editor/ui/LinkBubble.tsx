@@ -27,6 +27,7 @@ export function LinkBubble({ menu, menus }: { menu: LinkMenu; menus: BubbleMenus
     else if (isAttachment) openAttachmentLink(session, href)
     else openLinkExternally(href)
   }
+
   const download = async () => {
     try {
       await downloadAttachment(href, filename)

@@ -94,14 +94,17 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
     if (link) menus.holdLink()
     if (link || menus.link.get()?.source === 'caret') menus.link.set(link)
   }
+
   function updateSoon(): void {
     cancelAnimationFrame(frame)
     frame = requestAnimationFrame(update)
   }
+
   /** A picture that was resized or turned takes its menu along. */
   function changed(): void {
     if (menus.selection.get()?.kind === 'image') updateSoon()
   }
+
   function blurred(): void {
     if (editor.isDestroyed || editor.view.hasFocus()) return
     cancelAnimationFrame(frame)
@@ -112,25 +115,30 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
       if (menus.link.get()?.source === 'caret') menus.link.set(null)
     })
   }
+
   // A menu that follows a selection while it is being drawn would get in the pointer's way.
   function pressed({ button }: PointerEvent): void {
     if (button !== 0) return
     isPressed = true
     if (menus.selection.get()?.kind === 'text') menus.selection.set(null)
   }
+
   function released(): void {
     if (!isPressed) return
     isPressed = false
     updateSoon()
   }
+
   function moved({ target }: Event): void {
     if (target instanceof Node && !target.contains(surface)) return
     if (menus.link.get()?.source === 'hover') menus.link.set(null)
     if (menus.selection.get() || menus.link.get()) updateSoon()
   }
+
   function linkUnder({ target }: MouseEvent) {
     return target instanceof Element ? target.closest<HTMLAnchorElement>('.note-text a[href]') : null
   }
+
   function entered(event: MouseEvent): void {
     const link = linkUnder(event)
     const href = link?.getAttribute('href')
@@ -138,6 +146,7 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
     menus.holdLink()
     menus.link.set({ ...hoveredLinkRange(editor, link, href), ...describeLink(link, href), source: 'hover' })
   }
+
   function left(event: MouseEvent): void {
     const link = linkUnder(event)
     if (!link || (event.relatedTarget instanceof Node && link.contains(event.relatedTarget))) return

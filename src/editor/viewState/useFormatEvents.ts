@@ -73,9 +73,11 @@ function reportFormats(editor: Editor): () => void {
     lastSent = signature
     sendDesktopFormatState(formats)
   }
+
   function schedule(): void {
     timer ??= setTimeout(report, reportDelay)
   }
+
   function forget(): void {
     clearTimeout(timer)
     timer = undefined

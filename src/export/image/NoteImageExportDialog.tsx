@@ -46,6 +46,7 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
     settle(result !== null)
     onClose()
   }
+
   const draw = async () => {
     setBusy(true)
     setError('')
@@ -63,6 +64,7 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
     if (drawn.ok) setResult({ ...drawn, count: drawn.files.length })
     else setError(drawn.error || t('noteImage.unknownError'))
   }
+
   const makePdf = async () => {
     setBusy(true)
     const { ok, mode, path, error: reason } = await exportSingleNoteAsPDF(note)
@@ -73,6 +75,7 @@ export function NoteImageExportDialog({ request, onClose }: NoteImageExportDialo
       setResult({ warnings: [], failedResources: [], displayPath, count: 1 })
     } else if (mode !== 'canceled') toast.error(reason || t('noteImage.failed'))
   }
+
   const copyPath = async () => {
     if (await copyTextToClipboard(result?.displayPath ?? '')) toast.success(t('noteImage.copyPath'))
     else toast.error(t('noteImage.copyFailed'))
@@ -284,7 +287,7 @@ function ProgressBar({ progress: { current, total, message } }: { progress: Tran
         {message}
       </p>
       <span aria-hidden className="mt-1.5 block h-1.5 overflow-hidden rounded-full bg-hover">
-        <span className="block h-full rounded-full bg-accent transition-[width]" style={{ width: `${width}%` }} />
+        <span style={{ width: `${width}%` }} className="block h-full rounded-full bg-accent transition-[width]" />
       </span>
     </div>
   )

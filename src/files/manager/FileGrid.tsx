@@ -55,13 +55,13 @@ const FileCard = memo(function FileCard(props: FileCardProps) {
   const { item, onFile, isOpen, isCopied, isDownloading, selectionMode, selected, isImageHostMode } = props
   const { t } = useTranslation()
   return (
-    <li title={item.filename} className="group relative min-w-0" data-file-id={item.id}>
+    <li title={item.filename} data-file-id={item.id} className="group relative min-w-0">
       <button
         type="button"
         aria-label={item.filename}
         aria-pressed={selectionMode ? selected : undefined}
-        className="block w-full rounded-card text-left"
         onClick={() => (selectionMode ? onFile.toggle : onFile.open)(item.id)}
+        className="block w-full rounded-card text-left"
       >
         <span
           className={clsx(
@@ -87,8 +87,8 @@ const FileCard = memo(function FileCard(props: FileCardProps) {
         <Checkbox
           checked={selected}
           aria-label={t(selected ? 'files.deselect' : 'files.select')}
-          className="absolute top-2 left-2 z-1"
           onCheckedChange={() => onFile.toggle(item.id)}
+          className="absolute top-2 left-2 z-1"
         />
       ) : (
         <span
@@ -151,8 +151,8 @@ function Preview({ item }: { item: LibraryFile }) {
         loading="lazy"
         decoding="async"
         fetchPriority="low"
-        className="size-full object-cover"
         onError={() => setFailures(failures + 1)}
+        className="size-full object-cover"
       />
     )
   }

@@ -172,8 +172,8 @@ function Header({ state, onUpload }: { state: FileManagerState; onUpload(): void
           label={t('files.cleanUp')}
           title={found ? t('files.cleanUpFound', { n: found.items, size: foundSize }) : t('files.cleanUpIdle')}
           disabled={busy !== null}
-          className={clsx(found && 'text-warning!')}
           onClick={state.cleanUp}
+          className={clsx(found && 'text-warning!')}
         >
           {found && (
             <small className="text-xs max-xl:hidden">
@@ -187,8 +187,8 @@ function Header({ state, onUpload }: { state: FileManagerState; onUpload(): void
           icon={<Upload />}
           busy={busy === 'uploading'}
           aria-label={t('files.upload')}
-          className="max-md:size-10 max-md:px-0 md:ml-1"
           onClick={onUpload}
+          className="max-md:size-10 max-md:px-0 md:ml-1"
         >
           <span className="max-md:hidden">{t(busy === 'uploading' ? 'files.uploadShort' : 'files.upload')}</span>
         </Button>
@@ -266,12 +266,12 @@ function FilterBar({ state }: { state: FileManagerState }) {
               type="button"
               title={hint}
               aria-current={isCurrent || undefined}
+              onClick={() => state.chooseCategory(category)}
               className={clsx(
                 'relative flex h-9.5 shrink-0 items-center gap-1.5 whitespace-nowrap px-2 font-medium text-tertiary -outline-offset-2 hover:text-primary',
                 'after:absolute after:inset-x-2 after:bottom-0 after:h-0.5 after:rounded-full aria-[current]:text-primary aria-[current]:after:bg-accent',
                 category === 'unreferenced' && count !== undefined && count > 0 && 'text-warning!',
               )}
-              onClick={() => state.chooseCategory(category)}
             >
               {t(category === 'unreferenced' && isHost ? 'files.unreferencedHost' : `files.${category}`)}
               {count !== undefined && (
@@ -315,8 +315,8 @@ function ReferenceBar({ state }: { state: FileManagerState }) {
           type="button"
           title={hint}
           aria-pressed={state.query.reference === reference}
-          className="flex h-6.5 items-center gap-1 rounded-button px-2 font-medium hover:bg-hover aria-pressed:bg-active aria-pressed:text-accent-strong"
           onClick={() => state.choose({ reference })}
+          className="flex h-6.5 items-center gap-1 rounded-button px-2 font-medium hover:bg-hover aria-pressed:bg-active aria-pressed:text-accent-strong"
         >
           {label}
           <small className="font-normal text-xs tabular-nums">{count}</small>
@@ -340,7 +340,7 @@ function SelectionBar({ state }: { state: FileManagerState }) {
       >
         {t(isPageSelected ? 'files.deselectPage' : 'files.selectPage')}
       </Button>
-      <span className="mx-2 tabular-nums" aria-live="polite">
+      <span aria-live="polite" className="mx-2 tabular-nums">
         <b className="font-semibold">{t('files.chosen', { n: selectedIds.size })}</b>{' '}
         {shown.items.length > 0 && t('files.chosenOf', { k: selectedHere, total: shown.total })}
       </span>
@@ -353,8 +353,8 @@ function SelectionBar({ state }: { state: FileManagerState }) {
         icon={<Trash2 />}
         busy={busy === 'deleting'}
         disabled={selectedIds.size === 0}
-        className="text-danger!"
         onClick={state.deleteSelected}
+        className="text-danger!"
       >
         {t('files.deleteChosen')}
       </Button>
@@ -406,8 +406,8 @@ function Content({ state, onOpenNote }: { state: FileManagerState; onOpenNote(no
         <button
           type="button"
           aria-expanded={!isFolded}
-          className="-ml-1.5 flex h-8 items-center gap-1.5 rounded-button px-1 pr-2 hover:bg-hover"
           onClick={() => state.toggleGroup(key)}
+          className="-ml-1.5 flex h-8 items-center gap-1.5 rounded-button px-1 pr-2 hover:bg-hover"
         >
           {isFolded ? (
             <ChevronRight className="size-3.5 text-faint" />

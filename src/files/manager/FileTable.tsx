@@ -80,11 +80,11 @@ const FileRow = memo(function FileRow(props: FileRowProps) {
     // The name is a button, too: the keyboard goes that way.
     <tr
       data-file-id={id}
+      onClick={act}
       className={clsx(
         'h-11 border-line border-t text-sm text-tertiary hover:bg-hover [&>td]:px-2',
         (selected || isOpen) && 'bg-active',
       )}
-      onClick={act}
     >
       {selectionMode && (
         <td>
@@ -111,11 +111,11 @@ const FileRow = memo(function FileRow(props: FileRowProps) {
         <button
           type="button"
           title={filename}
-          className="block max-w-full truncate font-medium text-base text-primary"
           onClick={(event) => {
             event.stopPropagation()
             act()
           }}
+          className="block max-w-full truncate font-medium text-base text-primary"
         >
           {filename}
         </button>
@@ -127,11 +127,11 @@ const FileRow = memo(function FileRow(props: FileRowProps) {
           <button
             type="button"
             title={primaryNote.title}
-            className="flex max-w-full items-center gap-1.5 text-secondary hover:text-accent-strong"
             onClick={(event) => {
               event.stopPropagation()
               onJumpToNote(primaryNote.id)
             }}
+            className="flex max-w-full items-center gap-1.5 text-secondary hover:text-accent-strong"
           >
             {primaryNote.notebookIcon && <IconText text={primaryNote.notebookIcon} />}
             <span className="truncate">{primaryNote.title || t('files.untitled')}</span>
@@ -168,7 +168,7 @@ function Own({ children }: { children: ReactNode }) {
   return (
     // biome-ignore lint/a11y/useKeyWithClickEvents: the buttons inside hear the keys
     // biome-ignore lint/a11y/noStaticElementInteractions: it does nothing itself
-    <span className="flex justify-end" onClick={(event) => event.stopPropagation()}>
+    <span onClick={(event) => event.stopPropagation()} className="flex justify-end">
       {children}
     </span>
   )

@@ -115,11 +115,11 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
           aria-label={t('fileManager.targetFolder')}
           value={folderId}
           onValueChange={setFolderId}
-          className="min-w-0 flex-1"
           options={[
             { value: '', label: t('fileManager.unarchived') },
             ...folders.map(({ id, name, fileCount }) => ({ value: id, label: `${name} (${fileCount ?? 0})` })),
           ]}
+          className="min-w-0 flex-1"
         />
         <IconButton
           label={t('fileManager.newFolder')}
@@ -135,8 +135,8 @@ export function FileUploadDialog({ open, onClose, onUploaded, defaultFolderId = 
         type="button"
         aria-label={t('fileManager.selectFiles')}
         disabled={isUploading}
-        className="mt-4 flex w-full flex-col items-center gap-1 rounded-card border border-line-strong border-dashed px-4 py-7 text-tertiary hover:border-accent hover:bg-hover"
         onClick={chooseFiles}
+        className="mt-4 flex w-full flex-col items-center gap-1 rounded-card border border-line-strong border-dashed px-4 py-7 text-tertiary hover:border-accent hover:bg-hover"
       >
         <Upload className="mb-1 size-5 text-faint" />
         <span className="font-medium text-secondary">{t('fileManager.dragOrClick')}</span>

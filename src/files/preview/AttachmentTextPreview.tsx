@@ -62,8 +62,8 @@ export function AttachmentTextPreview(file: PreviewProps) {
         {language && <Badge>{language.toUpperCase()}</Badge>}
         {isPartial && (
           <span
-            className="px-1 text-warning text-xs"
             title={t('files.truncatedHint', { size: ((size ?? 0) / 2 ** 20).toFixed(1), limit })}
+            className="px-1 text-warning text-xs"
           >
             {t('files.truncated', { limit })}
           </span>
@@ -76,8 +76,8 @@ export function AttachmentTextPreview(file: PreviewProps) {
                 key={String(source)}
                 {...plain}
                 aria-pressed={isSource === source}
-                className={clsx(isSource === source && 'bg-active! text-accent-strong!')}
                 onClick={() => setSource(source)}
+                className={clsx(isSource === source && 'bg-active! text-accent-strong!')}
               >
                 {t(source ? 'files.sourceText' : 'files.rendered')}
               </Button>
@@ -187,7 +187,7 @@ function AttachmentCodeView({ text, language = '', wrap = false }: CodeViewProps
         <pre className={code}>{text}</pre>
       ) : (
         // biome-ignore lint/security/noDangerouslySetInnerHtml: made of escaped text and class names only
-        <pre className={code} dangerouslySetInnerHTML={{ __html: html }} />
+        <pre dangerouslySetInnerHTML={{ __html: html }} className={code} />
       )}
     </div>
   )

@@ -102,8 +102,8 @@ function DocumentView({ document }: { document: WordIr }) {
     <>
       <div
         ref={scroller}
-        className="absolute inset-0 touch-auto overflow-auto bg-line p-4 max-md:p-2"
         style={{ '--pt': `${pixelsPerPoint * zoom}px` } as CSSProperties}
+        className="absolute inset-0 touch-auto overflow-auto bg-line p-4 max-md:p-2"
       >
         <div className="grid w-max min-w-full gap-4">
           <DocxPages document={document} />
@@ -122,8 +122,8 @@ function DocumentView({ document }: { document: WordIr }) {
           size="sm"
           variant="ghost"
           title={t('word.zoomFull')}
-          className="min-w-12 justify-center tabular-nums"
           onClick={() => change(1)}
+          className="min-w-12 justify-center tabular-nums"
         >
           {Math.round(zoom * 100)}%
         </Button>
@@ -167,8 +167,8 @@ function ReplaceButton({ onReplace }: { onReplace(file: File): Promise<void> }) 
       icon={<Upload />}
       busy={isUploading}
       title={t('word.uploadVersionHint')}
-      className="absolute top-3 right-3 bg-elevated-solid!"
       onClick={replace}
+      className="absolute top-3 right-3 bg-elevated-solid!"
     >
       {t(isUploading ? 'word.uploading' : 'word.uploadVersion')}
     </Button>

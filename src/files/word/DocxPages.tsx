@@ -61,8 +61,8 @@ function Paragraph({ paragraph }: { paragraph: WordParagraph }) {
       {list && !isEmpty && (
         <span
           aria-hidden
-          className="select-none"
           style={{ display: 'inline-block', minWidth: pt(markerWidth), paddingRight: 4, textIndent: 0 }}
+          className="select-none"
         >
           {list.marker}
         </span>
@@ -152,13 +152,13 @@ function Picture({ image: { src, alt = '', widthPt, heightPt } }: { image: WordI
       alt={alt}
       loading="lazy"
       draggable={false}
-      className="inline max-w-full align-bottom"
       style={{
         width: ifSet(widthPt),
         height: widthPt ? 'auto' : ifSet(heightPt),
         // Squeezed by a narrow page, it keeps its shape.
         aspectRatio: widthPt && heightPt ? `${widthPt} / ${heightPt}` : undefined,
       }}
+      className="inline max-w-full align-bottom"
     />
   )
 }
@@ -210,8 +210,8 @@ function Cell({ cell: { gridSpan, rowSpan, shading, borders, body } }: { cell: W
     <td
       colSpan={gridSpan}
       rowSpan={rowSpan}
-      className="align-top"
       style={{ ...lines, padding: `${pt(3)} ${pt(6)}`, lineHeight: 1.4, background: shading && `#${shading}` }}
+      className="align-top"
     >
       {body.length === 0
         ? emptyLine

@@ -53,7 +53,7 @@ function JobDialog({ job }: { job: WordImportJobState }) {
       icon={icons[status]}
       title={t(`wordImport.title.${status}`)}
       description={
-        <span className="block truncate" title={fileName}>
+        <span title={fileName} className="block truncate">
           {fileName} · {formatWordImportSize(fileSize)}
         </span>
       }
@@ -70,14 +70,14 @@ function JobDialog({ job }: { job: WordImportJobState }) {
         className="my-2 h-1.5 overflow-hidden rounded-full bg-line"
       >
         <div
+          style={{ width: `${Math.max(percent, smallestBar)}%` }}
           className={clsx(
             'h-full rounded-full transition-[width]',
             { running: 'bg-accent', error: 'bg-warning', success: 'bg-success' }[status],
           )}
-          style={{ width: `${Math.max(percent, smallestBar)}%` }}
         />
       </div>
-      <p className="text-sm text-tertiary" aria-live="polite">
+      <p aria-live="polite" className="text-sm text-tertiary">
         {message}
       </p>
       {status === 'error' && error && (

@@ -102,6 +102,7 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
     toast.success(t('androidShare.filesSaved', { saved }) + rest)
     if (hasText) toast.info(t('androidShare.textWaits'))
   }
+
   const importIntoNote = async (kind: 'existing' | 'new') => {
     const { workspaceId, notebookId, noteId } = targets
     const target = kind === 'new' ? { kind, workspaceId, notebookId, title } : { kind, workspaceId, noteId }
@@ -111,6 +112,7 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
     if (kind === 'new') announce('sorna:knowledge-tree-changed', { reason: 'android-share-note-created' })
     toast.success(t(kind === 'new' ? 'androidShare.made' : 'androidShare.inserted') + andFailed(done.failed))
   }
+
   const run = async () => {
     setBusy(true)
     try {
@@ -127,6 +129,7 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
     await look()
     setBusy(false)
   }
+
   const discard = async () => {
     const isSure = await showConfirmDialog({
       title: t('androidShare.discardTitle'),
@@ -139,6 +142,7 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
     await tellFailure(discardSharePayload(payload.id))
     await look()
   }
+
   const leaveOut = async () => {
     const ids = items.filter((item) => !ready.includes(item)).map(({ id }) => id)
     await tellFailure(completeShareItems(payload.id, ids))
@@ -179,7 +183,7 @@ function ShareDialog({ payload, others, look, onLater }: ShareDialogProps) {
       }
       footer={
         <>
-          <Button variant="ghost" disabled={isBusy} className="mr-auto" onClick={() => void discard()}>
+          <Button variant="ghost" disabled={isBusy} onClick={() => void discard()} className="mr-auto">
             {t('androidShare.discard')}
           </Button>
           {running && (
@@ -346,7 +350,7 @@ function ItemRow({ item, upload }: { item: ShareImportItem; upload: Upload | und
         {upload?.state === 'success' && (
           <Check aria-label={t('androidShare.uploaded')} className="size-4 text-success" />
         )}
-        {upload?.state === 'error' && <CircleAlert aria-hidden className="size-4 text-danger" />}
+        {upload?.state === 'error' && <CircleAlert className="size-4 text-danger" />}
         {upload?.state === 'uploading' && (
           <span className="flex items-center gap-1.5 text-sm tabular-nums">
             <Spinner className="size-3.5" />
@@ -357,7 +361,7 @@ function ItemRow({ item, upload }: { item: ShareImportItem; upload: Upload | und
       {error && <p className="pt-1 text-danger text-sm">{error}</p>}
       {upload?.state === 'uploading' && (
         <span aria-hidden className="mt-1.5 block h-1 overflow-hidden rounded-full bg-hover">
-          <span className="block h-full bg-accent" style={{ width: `${upload.percent}%` }} />
+          <span style={{ width: `${upload.percent}%` }} className="block h-full bg-accent" />
         </span>
       )}
     </li>

@@ -58,11 +58,11 @@ export function UrlImportPanel() {
   return (
     <ImportPanel title={t('urlImport.title')} text={t('urlImport.description')}>
       <form
-        className="flex flex-col gap-4"
         onSubmit={(event) => {
           event.preventDefault()
           if (!isImporting) void run()
         }}
+        className="flex flex-col gap-4"
       >
         <div>
           <TextField

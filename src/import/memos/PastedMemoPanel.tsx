@@ -103,18 +103,18 @@ function PastedMemoPanel({ service }: { service: MemoService }) {
                 id={id}
                 rows={4}
                 spellCheck={false}
-                className="font-mono text-sm"
                 placeholder={t(`${service}.jsonPlaceholder`)}
                 value={pasted}
                 onChange={(event) => {
                   setPasted(event.target.value)
                   if (state === 'error') say('idle', '')
                 }}
+                className="font-mono text-sm"
               />
             )}
           </Field>
           {state === 'error' && !isListed && <ImportStatusLine text={message} failed />}
-          <Button variant="outline" className="self-start" disabled={!pasted.trim()} onClick={parse}>
+          <Button variant="outline" disabled={!pasted.trim()} onClick={parse} className="self-start">
             {t(`${service}.parseButton`)}
           </Button>
         </>
@@ -139,10 +139,10 @@ function PastedMemoPanel({ service }: { service: MemoService }) {
             <ImportStatusLine text={message} busy={isImporting} done={state === 'done'} failed={state === 'error'} />
           )}
           <Button
-            className="self-start"
             busy={isImporting}
             disabled={isImporting || selected.size === 0}
             onClick={() => void run()}
+            className="self-start"
           >
             {t(isImporting ? `${service}.importing` : `${service}.importButton`, { count: selected.size })}
           </Button>

@@ -44,9 +44,9 @@ export function ImportHistoryDialog({ open, initialBatchId, onClose }: ImportHis
         <IconButton
           label={t('importHistory.refresh')}
           size="md"
-          className="-mt-1"
           disabled={isListLoading || isUndoing}
           onClick={history.refresh}
+          className="-mt-1"
         >
           <RefreshCw className={clsx(isListLoading && 'animate-spin')} />
         </IconButton>
@@ -161,7 +161,7 @@ function About({ batch }: { batch: ImportBatch }) {
       </h3>
       <div className="mt-2 grid gap-x-6 gap-y-1 text-sm text-tertiary md:grid-cols-2">
         {facts.map(([label, value]) => (
-          <span key={label} className="truncate" title={value}>
+          <span key={label} title={value} className="truncate">
             {label}
             <span className="text-primary">{value}</span>
           </span>

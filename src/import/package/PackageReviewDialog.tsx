@@ -155,18 +155,18 @@ export function PackageReviewDialog({ request }: { request: QueuedRequest<Packag
         <>
           <Button
             variant="outline"
-            className="max-md:flex-1"
             disabled={isLoading}
             onClick={() => answer({ accepted: false })}
+            className="max-md:flex-1"
           >
             {t('packageReview.cancel')}
           </Button>
           <Button
-            className="bg-(--way)! max-md:flex-1"
             busy={isLoading}
             disabled={errors.length > 0}
             icon={<WayIcon className="size-4" />}
             onClick={() => answer({ accepted: true, strategy })}
+            className="bg-(--way)! max-md:flex-1"
           >
             {t(`packageReview.${isLoading ? 'loadingPlan' : way.confirm}`)}
           </Button>
@@ -218,7 +218,7 @@ function Facts({ question, plan }: { question: PackageReview; plan: PackageImpor
       {facts.map(([label, value]) => (
         <div key={label} className="flex min-w-0 gap-3">
           <dt className="w-24 shrink-0 text-tertiary">{label}</dt>
-          <dd className="truncate" title={typeof value === 'string' ? value : undefined}>
+          <dd title={typeof value === 'string' ? value : undefined} className="truncate">
             {value}
           </dd>
         </div>
@@ -388,7 +388,7 @@ function Conflicts({ way, entries }: { way: Way; entries: readonly PackageConfli
                   >
                     {t(`packageReview.${actionTexts[action] ?? 'renameRoot'}`)}
                   </span>
-                  <span className="min-w-0 truncate" title={originalName}>
+                  <span title={originalName} className="min-w-0 truncate">
                     <IconText text={originalName || '—'} />
                   </span>
                   {importedName !== undefined && importedName !== originalName && (

@@ -52,7 +52,7 @@ export function PermissionMappingDialog({ request }: PermissionMappingDialogProp
       title={t('permissionMapping.title')}
       description={t('permissionMapping.subtitle')}
       headerEnd={
-        <IconButton label={t('permissionMapping.skip')} size="md" className="-mt-1" onClick={skip}>
+        <IconButton label={t('permissionMapping.skip')} size="md" onClick={skip} className="-mt-1">
           <X />
         </IconButton>
       }
@@ -167,7 +167,7 @@ function PrincipalMappingRow({ principal, mappings, onSelect }: PrincipalMapping
           <Badge tone="accent">{t(`permissionMapping.${workspaceRole ?? 'foldersOnly'}`)}</Badge>
         </p>
         {email && (
-          <p className="truncate text-sm text-tertiary" title={email}>
+          <p title={email} className="truncate text-sm text-tertiary">
             {email}
           </p>
         )}

@@ -251,7 +251,7 @@ function JobState({ localization }: { localization: ImageLocalization }) {
       </header>
       <div>
         <div className="h-1 overflow-hidden rounded-full bg-hover">
-          <div className="h-full rounded-full bg-accent transition-[width]" style={{ width: `${percent}%` }} />
+          <div style={{ width: `${percent}%` }} className="h-full rounded-full bg-accent transition-[width]" />
         </div>
         <p className="mt-1.5 text-secondary text-sm tabular-nums">
           {summary.processedNotes} / {summary.totalNotes} · {percent}%

@@ -19,7 +19,7 @@ export function RemoteImageLocalizationCard() {
       data-settings-tool="remote-image-localization"
       className="flex min-h-[42px] flex-wrap items-center gap-x-2.5 gap-y-1.5 border-line border-b py-1.5"
     >
-      <ImageDown aria-hidden className="size-[15px] shrink-0 text-tertiary" />
+      <ImageDown className="size-[15px] shrink-0 text-tertiary" />
       <h4 className="flex items-center gap-1.5 font-medium">
         {t('remoteImages.trigger')}
         {isActive && <Spinner label={t('remoteImages.running')} className="size-[15px] text-accent" />}

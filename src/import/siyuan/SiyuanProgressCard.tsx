@@ -51,12 +51,12 @@ export function SiyuanProgressCard() {
             className="mt-2.5 h-1 overflow-hidden rounded-full bg-hover"
           >
             <div
+              style={state.indeterminate ? undefined : { width: `${percent}%` }}
               className={clsx(
                 'h-full rounded-full transition-[width] duration-250',
                 state.tone === 'error' ? 'bg-danger' : 'bg-accent',
                 state.indeterminate && 'siyuan-progress-slide w-2/5',
               )}
-              style={state.indeterminate ? undefined : { width: `${percent}%` }}
             />
           </div>
         </div>

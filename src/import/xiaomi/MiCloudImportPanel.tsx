@@ -168,13 +168,13 @@ export function MiCloudImportPanel() {
                 rows={3}
                 spellCheck={false}
                 autoComplete="off"
-                className="font-mono text-sm"
                 placeholder={t('miCloud.cookiePlaceholder')}
                 value={cookie}
                 onChange={(event) => {
                   setCookie(event.target.value)
                   if (state === 'error') say('idle', '')
                 }}
+                className="font-mono text-sm"
               />
             )}
           </Field>
@@ -211,17 +211,17 @@ export function MiCloudImportPanel() {
       {status}
       {isAsking ? (
         <Button
-          className="self-start"
           busy={state === 'verifying'}
           disabled={state === 'verifying' || !cookie.trim()}
           onClick={() => void connect()}
+          className="self-start"
         >
           {t(state === 'verifying' ? 'miCloud.verifying' : 'miCloud.connect')}
         </Button>
       ) : (
         memos.length > 0 &&
         state !== 'loading' && (
-          <Button className="self-start" busy={isImporting} disabled={isImporting || selected.size === 0} onClick={run}>
+          <Button busy={isImporting} disabled={isImporting || selected.size === 0} onClick={run} className="self-start">
             {t(isImporting ? 'miCloud.importing' : 'miCloud.importButton', { count: selected.size })}
           </Button>
         )
@@ -246,7 +246,7 @@ function JobCard({ job, onCancel, onRetry }: { job: MiCloudImportJob; onCancel()
         </span>
       </p>
       <div className="h-1 overflow-hidden rounded-full bg-hover">
-        <div className="h-full rounded-full bg-accent transition-[width]" style={{ width: `${percent}%` }} />
+        <div style={{ width: `${percent}%` }} className="h-full rounded-full bg-accent transition-[width]" />
       </div>
       <div className="flex flex-wrap items-center gap-3 text-secondary text-sm">
         <span className="min-w-0 flex-1 truncate">

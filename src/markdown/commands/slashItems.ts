@@ -69,14 +69,17 @@ export function buildMarkdownSlashItems(
       run,
     }
   }
+
   const openImagePicker: MarkdownCommand = () => {
     onImageUpload()
     return false
   }
+
   const openLibrary: MarkdownCommand = () => {
     onLibrary()
     return false
   }
+
   const openAssistant: MarkdownCommand = () => {
     onAssistant()
     return false

@@ -108,6 +108,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
     setSnapshot(isWanted && current ? current.session.text : null)
     if (!isWanted) requestAnimationFrame(() => view?.focus())
   }
+
   const tick = async (index: number, checked: boolean) => {
     if (!view || snapshot === null) return
     await tickTask(view, { shown: snapshot, index, checked })
@@ -117,7 +118,6 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
     <div className="flex h-full flex-col overflow-hidden bg-bg [container-type:size]">
       {!isCompact && (
         <LargeNoteBanner
-          className={lowPane}
           tone={mode === 'lightweight-edit' ? 'warning' : 'info'}
           title={t(
             mode === 'lightweight-edit'
@@ -125,6 +125,7 @@ export function LargeMarkdownSafeEditor({ mode, ...inputs }: SourceEditorInputs 
               : 'markdown.largeDocument.viewportMode',
           )}
           size={formatDocumentSize(characters)}
+          className={lowPane}
         >
           {t(
             mode === 'lightweight-edit'

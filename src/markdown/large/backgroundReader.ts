@@ -40,6 +40,7 @@ export function openBackgroundReader(
       asked = { id: client.analyze(doc.toString()), doc }
     }, delay)
   }
+
   function plainText(text: string) {
     return known?.doc === view.state.doc ? known.analysis.plainText : fallbackPlainText(text)
   }

@@ -77,11 +77,11 @@ const Block = memo(function Block({ view, element, markdown, definitions, editab
   return (
     <MarkdownPreview
       compact
-      className="cm-live-preview-render"
       markdown={markdown}
       definitions={definitions}
       onAnchor={goTo}
       onTaskCheckboxChange={editable ? tick : undefined}
+      className="cm-live-preview-render"
     />
   )
 })

@@ -153,7 +153,7 @@ function Quote({ node, children, ...rest }: Props<'blockquote'>) {
     )
   }
   return (
-    <aside className="callout" data-callout-type={dataCalloutType} data-md-pos={position}>
+    <aside data-callout-type={dataCalloutType} data-md-pos={position} className="callout">
       <header>{String(dataCalloutTitle)}</header>
       {children}
     </aside>
@@ -162,7 +162,7 @@ function Quote({ node, children, ...rest }: Props<'blockquote'>) {
 
 function Table({ node, ...rest }: Props<'table'>) {
   return (
-    <div className="table-box" data-md-pos={usePosition(node)}>
+    <div data-md-pos={usePosition(node)} className="table-box">
       <table {...rest} />
     </div>
   )

@@ -60,6 +60,7 @@ export function VideoFigure({ src, name }: { src: string; name: string }) {
     if (await copyTextToClipboard(url)) toast.success(t('markdown.videoLinkCopied'))
     else toast.error(t('common.copyFailed'))
   }
+
   const download = () => {
     const link = document.createElement('a')
     link.href = src.startsWith('/api/attachments/') ? `${url}${url.includes('?') ? '&' : '?'}download=1` : url
@@ -70,7 +71,7 @@ export function VideoFigure({ src, name }: { src: string; name: string }) {
     link.click()
   }
   return (
-    <figure className="video-figure" style={{ width: figureWidths[shape] }}>
+    <figure style={{ width: figureWidths[shape] }} className="video-figure">
       <figcaption>
         <Film className="size-4" />
         <span className="min-w-0 flex-1 truncate">{name || 'video'}</span>

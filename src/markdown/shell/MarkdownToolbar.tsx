@@ -55,8 +55,8 @@ export function CompactToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarPr
           label={t('common.more')}
           size="lg"
           aria-expanded={isMoreOpen}
-          className="ml-auto"
           onClick={() => onMoreChange(!isMoreOpen)}
+          className="ml-auto"
         >
           <ChevronDown className={clsx('transition-transform', isMoreOpen && 'rotate-180')} />
         </IconButton>
@@ -106,11 +106,11 @@ export function ExpandedToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarP
       <IconButton
         label={t('markdown.view.live')}
         pressed={props.viewMode === 'live'}
-        className="ml-auto md:hidden"
         onClick={() => {
           props.onViewModeChange(props.viewMode === 'live' ? 'source' : 'live')
           onMoreChange(false)
         }}
+        className="ml-auto md:hidden"
       >
         <Sparkle />
       </IconButton>

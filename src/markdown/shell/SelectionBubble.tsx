@@ -65,6 +65,7 @@ export function SelectionBubble({ view, position, isGuest, onTool }: SelectionBu
     else toast.info(t('tiptap.copySelectionFail'))
     focusLater(view)
   }
+
   const selectAll = () => {
     view.dispatch({ selection: { anchor: 0, head: view.state.doc.length } })
     focusLater(view)

@@ -33,6 +33,7 @@ export function startSplitScrollSync(view: EditorView, source: HTMLElement, prev
     anchors = collectScrollAnchors(preview, view.state.doc.length)
     return anchors
   }
+
   const follow = (side: HTMLElement, move: () => void) => () => {
     if (leader && leader !== side) return
     leader = side
@@ -47,10 +48,12 @@ export function startSplitScrollSync(view: EditorView, source: HTMLElement, prev
       frame = requestAnimationFrame(move)
     })
   }
+
   function moveSource(): void {
     const position = interpolate(readAnchors(), 'top', 'pos', preview.scrollTop)
     source.scrollTop += heightAt(view, position) - topOf(view, source)
   }
+
   function movePreview(): void {
     preview.scrollTop = interpolate(readAnchors(), 'pos', 'top', positionAt(view, topOf(view, source)))
   }

@@ -121,6 +121,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
     setMediaSheet(null)
     setToolbarExpanded(false) // the unfolded tools would cover what came in
   }
+
   const openTool = async (kind: ToolKind) => {
     if (!view) return
     if (kind === 'assistant') return assistant.open()
@@ -206,7 +207,7 @@ export function MarkdownSourceEditor(inputs: SourceEditorInputs) {
           </div>
           {isSplit && <SplitHandle area={area} ratio={ratio} onRatioChange={setRatio} />}
           {!isOneSheet && previewText !== null && (
-            <div className="min-w-0 flex-1" style={isSplit ? { width: `${100 - ratio}%` } : undefined}>
+            <div style={isSplit ? { width: `${100 - ratio}%` } : undefined} className="min-w-0 flex-1">
               <PreviewOnFirstUse
                 markdown={previewText}
                 compact={isSplit}

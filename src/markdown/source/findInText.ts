@@ -69,6 +69,7 @@ function createPanel(view: EditorView): Panel {
     view.dispatch({ effects: setSearchQuery.of(query) })
     return query.valid && command(view)
   }
+
   function replaceEach() {
     return replaceBy(() => {
       const count = countMatches(view)

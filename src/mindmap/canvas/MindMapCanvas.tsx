@@ -116,8 +116,8 @@ export function MindMapCanvas({ editor, view, isMinimapShown, isSpaceHeld, fit }
       </div>
       {marquee && (
         <div
-          className="pointer-events-none absolute border border-accent bg-accent/10"
           style={{ left: marquee.x, top: marquee.y, width: marquee.width, height: marquee.height }}
+          className="pointer-events-none absolute border border-accent bg-accent/10"
         />
       )}
       {isMinimapShown && <Minimap layout={layout} view={view} />}
@@ -254,6 +254,7 @@ function useNodeActions(
       const isOneOfMany = selection.length > 1 && dragged && selection.includes(dragged) && selection.includes(id)
       return dragged !== null && dragged !== id && !isOneOfMany
     }
+
     const endDrag = () => {
       dragged = null
       setDropTarget(null)
@@ -309,6 +310,7 @@ function startResize(editor: MindMapEditor, view: CanvasView, id: string, width:
     if (next !== last) editor.run(act.resizeNode(id, next))
     last = next
   }
+
   function end(now: globalThis.PointerEvent): void {
     if (now.pointerId !== pointerId) return
     for (const [name, listener] of listeners) window.removeEventListener(name, listener)

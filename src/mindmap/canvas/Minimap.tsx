@@ -33,8 +33,8 @@ export function Minimap({ layout, view }: { layout: MindMapLayoutResult; view: C
       aria-label={t('mindMap.miniMap')}
       data-sorna-mindmap-minimap
       viewBox={`${minX} ${minY} ${width} ${height}`}
-      className="absolute right-2 bottom-2 z-[1] h-[90px] w-[140px] cursor-pointer rounded-card border border-line bg-elevated md:right-3 md:bottom-3 md:h-[120px] md:w-[180px]"
       onClick={goTo}
+      className="absolute right-2 bottom-2 z-[1] h-[90px] w-[140px] cursor-pointer rounded-card border border-line bg-elevated md:right-3 md:bottom-3 md:h-[120px] md:w-[180px]"
     >
       <Miniature layout={layout} />
       <rect x={x} y={y} width={w} height={h} rx={3} fill="#6366f10f" stroke="#6366f199" {...thin} />

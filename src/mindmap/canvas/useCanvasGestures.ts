@@ -134,10 +134,12 @@ function useWheelAndTouch(canvas: RefObject<HTMLElement | null>, view: CanvasVie
       const [a, b] = [placeOf(one), placeOf(two ?? one)]
       return { middle: { x: (a.x + b.x) / 2, y: (a.y + b.y) / 2 }, distance: Math.hypot(a.x - b.x, a.y - b.y) }
     }
+
     const begin = (event: TouchEvent) => {
       const now = touched(event)
       start = now && !isField(event) ? { ...now, ...view.get() } : undefined
     }
+
     const move = (event: TouchEvent) => {
       const now = touched(event)
       if (!now || !start) return

@@ -33,12 +33,6 @@ export function MindMapListItem({ item, isActive, indent, ...does }: MindMapList
     <li
       {...press}
       draggable={mayWrite}
-      className={clsx(
-        'group relative mx-2 flex h-11 items-center rounded-button',
-        isActive
-          ? 'bg-active before:absolute before:inset-y-2 before:left-0 before:w-0.5 before:rounded-full before:bg-accent'
-          : 'hover:bg-hover',
-      )}
       onContextMenu={(event) => {
         event.preventDefault()
         event.stopPropagation()
@@ -51,27 +45,33 @@ export function MindMapListItem({ item, isActive, indent, ...does }: MindMapList
         does.onDragStart()
       }}
       onDragEnd={does.onDragEnd}
+      className={clsx(
+        'group relative mx-2 flex h-11 items-center rounded-button',
+        isActive
+          ? 'bg-active before:absolute before:inset-y-2 before:left-0 before:w-0.5 before:rounded-full before:bg-accent'
+          : 'hover:bg-hover',
+      )}
     >
       <button
         type="button"
         aria-current={isActive || undefined}
+        style={{ paddingLeft: indent + 12 }}
+        onClick={does.onSelect}
         className={clsx(
           'flex h-full min-w-0 flex-1 items-center gap-2 text-left',
           // The title has the buttons' room until they are there.
           mayWrite && 'group-focus-within:pr-16 group-hover:pr-16 max-md:pr-22 pointer-coarse:pr-22',
           starred && 'pr-9',
         )}
-        style={{ paddingLeft: indent + 12 }}
-        onClick={does.onSelect}
       >
-        <Network aria-hidden className={clsx('size-3.5', isActive ? 'text-accent-strong' : 'text-faint')} />
+        <Network className={clsx('size-3.5', isActive ? 'text-accent-strong' : 'text-faint')} />
         <span className="min-w-0 flex-1">
           <span className="block truncate font-medium leading-[17px]">{title || t('mindMap.untitled')}</span>
           <span className="flex items-center gap-1 text-2xs text-quaternary tabular-nums">
             {formatDay(updatedAt)}
             {author && (
               <span title={author} className="flex min-w-0 items-center gap-1">
-                · <User aria-hidden className="size-2.5" />
+                · <User className="size-2.5" />
                 <span className="truncate">{author}</span>
               </span>
             )}
@@ -83,14 +83,14 @@ export function MindMapListItem({ item, isActive, indent, ...does }: MindMapList
           <IconButton
             label={t(starred ? 'mindMap.unstar' : 'mindMap.star')}
             disabled={!mayWrite}
-            className={clsx(starred ? 'text-star! [&_svg]:fill-current' : waits)}
             onClick={does.onToggleStar}
+            className={clsx(starred ? 'text-star! [&_svg]:fill-current' : waits)}
           >
             <Star />
           </IconButton>
         )}
         {mayWrite && (
-          <IconButton danger label={t('mindMap.deleteMap')} className={waits} onClick={does.onDelete}>
+          <IconButton danger label={t('mindMap.deleteMap')} onClick={does.onDelete} className={waits}>
             <Trash2 />
           </IconButton>
         )}

@@ -46,8 +46,10 @@ export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: 
   )
   const mapsIn = (folderId: string | null) =>
     visible.filter((map) => (map.folderId && isKnown.has(map.folderId) ? map.folderId : null) === folderId)
+
   const foldersIn = (parentId: string | null) =>
     folders.filter((folder) => (folder.parentId && isKnown.has(folder.parentId) ? folder.parentId : null) === parentId)
+
   /** A folder shows when a map in it matches, whatever its own name. */
   const isShown = ({ id, name }: MindMapFolder): boolean =>
     !sought || name.toLowerCase().includes(sought) || mapsIn(id).length > 0 || foldersIn(id).some(isShown)
@@ -56,6 +58,7 @@ export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: 
     const question = { title: t('mindMap.confirmDeleteFolder'), confirmText: t('mindMap.deleteFolder'), danger: true }
     if (await showConfirmDialog(question)) await list.removeFolder(id)
   }
+
   const dropZone = (id: string) => ({
     onDragOver: (event: DragEvent) => {
       if (!dragged) return
@@ -112,11 +115,11 @@ export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: 
         {/* biome-ignore lint/a11y/noStaticElementInteractions: for the pointer; what is inside has the keyboard */}
         <div
           {...dropZone(id)}
+          onContextMenu={(event) => mayWrite && openMenu(event, id, 'mindmap-folder')}
           className={clsx(
             'group mx-2 flex h-7 items-center rounded-button pr-1.5 hover:bg-hover pointer-coarse:h-9',
             ring(id),
           )}
-          onContextMenu={(event) => mayWrite && openMenu(event, id, 'mindmap-folder')}
         >
           {renamedId === id ? (
             <FolderNameField
@@ -131,7 +134,6 @@ export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: 
             <button
               type="button"
               aria-expanded={isOpen}
-              className="flex h-full min-w-0 flex-1 items-center gap-1.5 text-left text-secondary"
               style={{ paddingLeft: depth * 16 + 8 }}
               onClick={() => {
                 does.onClose()
@@ -139,11 +141,9 @@ export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: 
                   now.has(id) ? new Set([...now].filter((one) => one !== id)) : new Set(now).add(id),
                 )
               }}
+              className="flex h-full min-w-0 flex-1 items-center gap-1.5 text-left text-secondary"
             >
-              <ChevronRight
-                aria-hidden
-                className={clsx('size-3 text-faint transition-transform', isOpen && 'rotate-90')}
-              />
+              <ChevronRight className={clsx('size-3 text-faint transition-transform', isOpen && 'rotate-90')} />
               <Icon aria-hidden className={clsx('size-3.5', isOpen ? 'text-star' : 'text-faint')} />
               <span className="min-w-0 flex-1 truncate">{name}</span>
               <span className="text-2xs text-quaternary tabular-nums">{inside.length}</span>
@@ -153,8 +153,8 @@ export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: 
             <IconButton
               danger
               label={t('mindMap.deleteFolder')}
-              className="w-0! opacity-0 focus-visible:w-6! focus-visible:opacity-100 group-hover:w-6! group-hover:opacity-100"
               onClick={() => void removeFolder(id)}
+              className="w-0! opacity-0 focus-visible:w-6! focus-visible:opacity-100 group-hover:w-6! group-hover:opacity-100"
             >
               <Trash2 />
             </IconButton>
@@ -189,10 +189,10 @@ export function MindMapListPanel({ list, query, starredOnly, openId, ...does }: 
       {mayWrite && (
         <button
           type="button"
-          className="mx-2 flex h-7 w-[calc(100%-16px)] items-center gap-2 rounded-button px-2 text-tertiary hover:bg-hover pointer-coarse:h-9"
           onClick={() => setNaming(true)}
+          className="mx-2 flex h-7 w-[calc(100%-16px)] items-center gap-2 rounded-button px-2 text-tertiary hover:bg-hover pointer-coarse:h-9"
         >
-          <FolderPlus aria-hidden className="size-3.5 text-faint" />
+          <FolderPlus className="size-3.5 text-faint" />
           {t('mindMap.newFolder')}
         </button>
       )}

@@ -58,8 +58,10 @@ export function useMindMapList() {
       return false
     }
   }
+
   const change = (id: string, changes: Partial<ListedMap>) =>
     setMaps((now) => now?.map((map) => (map.id === id ? { ...map, ...changes } : map)))
+
   const withReload = (work: () => Promise<unknown>, failed: TextIn<'mindMap'>) =>
     attempt(async () => {
       await work()

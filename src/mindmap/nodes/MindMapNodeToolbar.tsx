@@ -121,13 +121,13 @@ function Floating({ view, node, layout, children }: FloatingProps) {
     <div
       ref={bar}
       data-mindmap-floating-toolbar
+      style={isEdge ? undefined : { transform: `translate(${place})` }}
       className={clsx(
         'absolute left-0 z-[2] flex h-9 items-center gap-px px-1 pointer-coarse:h-12',
         isEdge ? 'right-0 justify-center border-line bg-elevated-solid' : 'ui-panel top-0',
         place === 'top' && 'top-0 border-b',
         place === 'bottom' && 'bottom-0 border-t',
       )}
-      style={isEdge ? undefined : { transform: `translate(${place})` }}
     >
       {children}
     </div>
@@ -149,8 +149,8 @@ function ToolButton({
     <button
       type="button"
       aria-label={label}
-      className={`flex h-7 items-center gap-1.5 rounded-button px-2 font-medium text-sm hover:bg-hover pointer-coarse:size-10 pointer-coarse:justify-center [&_svg]:size-3.5 pointer-coarse:[&_svg]:size-[18px] ${isFirst ? 'text-accent-strong' : 'text-secondary'}`}
       onClick={onClick}
+      className={`flex h-7 items-center gap-1.5 rounded-button px-2 font-medium text-sm hover:bg-hover pointer-coarse:size-10 pointer-coarse:justify-center [&_svg]:size-3.5 pointer-coarse:[&_svg]:size-[18px] ${isFirst ? 'text-accent-strong' : 'text-secondary'}`}
     >
       {icon}
       <span className="whitespace-nowrap max-sm:hidden">{label}</span>
@@ -189,21 +189,21 @@ function NodeMenu({ editor, node }: { editor: MindMapEditor; node: MindMapNode }
   return (
     <Menu
       align="end"
-      className="max-h-80 w-56 overflow-y-auto"
       trigger={
         <IconButton label={t('common.more')} className="pointer-coarse:size-10">
           <Ellipsis />
         </IconButton>
       }
+      className="max-h-80 w-56 overflow-y-auto"
     >
       <MenuLabel>{t('mindMap.markers')}</MenuLabel>
       <div className="grid grid-cols-2">
         {mindMapMarkers.map(({ key, labelKey }) => (
           <MenuItem
             key={key}
-            className="gap-1.5! pr-0! text-sm"
             icon={<MindMapMarkerIcons markers={[key]} />}
             onSelect={() => editor.run(act.toggleNodeMarker(id, key))}
+            className="gap-1.5! pr-0! text-sm"
           >
             {t(labelKey)}
           </MenuItem>
@@ -241,8 +241,8 @@ function NodeMenu({ editor, node }: { editor: MindMapEditor; node: MindMapNode }
               {levels.map(({ bg }) => (
                 <i
                   key={bg}
-                  className="-mr-1 size-3 rounded-full ring-[1.5px] ring-elevated-solid"
                   style={{ backgroundColor: bg }}
+                  className="-mr-1 size-3 rounded-full ring-[1.5px] ring-elevated-solid"
                 />
               ))}
             </span>
@@ -274,8 +274,8 @@ function Swatch({ label, color, onSelect }: { label: string; color?: string; onS
       className="size-7! min-h-0! justify-center! p-0! [&>span:last-child]:hidden"
       icon={
         <span
-          className="grid size-5 place-items-center rounded-full border border-line text-2xs"
           style={{ backgroundColor: color }}
+          className="grid size-5 place-items-center rounded-full border border-line text-2xs"
         >
           {color ? '' : '✕'}
         </span>

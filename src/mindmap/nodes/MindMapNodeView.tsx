@@ -72,7 +72,6 @@ function NodeView(props: MindMapNodeViewProps) {
         data-drop-target={isDropTarget || undefined}
         data-coloured={style?.bg ? '' : undefined}
         data-rich={isRich || undefined}
-        className="mindmap-node"
         style={{
           left: x,
           top: y,
@@ -94,6 +93,7 @@ function NodeView(props: MindMapNodeViewProps) {
         onDragOver={(event) => actions.dragOver(id, event)}
         onDrop={(event) => actions.drop(id, event)}
         onDragEnd={actions.dragEnd}
+        className="mindmap-node"
       >
         {markers && <MindMapMarkerIcons markers={markers} />}
         {link && (
@@ -111,7 +111,7 @@ function NodeView(props: MindMapNodeViewProps) {
         )}
         {hint && (
           <span title={hint}>
-            <StickyNote aria-hidden className="size-3 opacity-70" />
+            <StickyNote className="size-3 opacity-70" />
           </span>
         )}
         {isEditing ? (
@@ -127,9 +127,9 @@ function NodeView(props: MindMapNodeViewProps) {
             role="img"
             aria-label={t('mindMap.resizeNode')}
             data-mindmap-node-resize-handle
-            className="absolute inset-y-2 right-0 w-2 cursor-ew-resize touch-none after:absolute after:inset-y-0.5 after:right-0.5 after:w-1 after:rounded-full after:bg-accent/50"
             onPointerDown={(event) => actions.startResize(id, width, event)}
             onClick={(event) => event.stopPropagation()}
+            className="absolute inset-y-2 right-0 w-2 cursor-ew-resize touch-none after:absolute after:inset-y-0.5 after:right-0.5 after:w-1 after:rounded-full after:bg-accent/50"
           />
         )}
       </div>
@@ -139,12 +139,12 @@ function NodeView(props: MindMapNodeViewProps) {
           aria-expanded={!collapsed}
           aria-label={`${t(collapsed ? 'mindMap.unfold' : 'mindMap.fold')}: ${data.text}`}
           tabIndex={-1}
-          className="mindmap-fold"
           style={{ left: isOnTheLeft ? x - 18 : x + width - 2, top: y + height / 2 - 10 }}
           onClick={(event) => {
             event.stopPropagation()
             actions.fold(id)
           }}
+          className="mindmap-fold"
         >
           {collapsed ? `+${countDescendants(data)}` : '−'}
         </button>
@@ -176,7 +176,6 @@ function NodeField({ text, onType, onEnd, className }: NodeFieldProps) {
     <input
       ref={field}
       value={value}
-      className={clsx('min-w-0 flex-1 bg-transparent text-center outline-none', className)}
       onChange={(event) => {
         setValue(event.target.value)
         onType(event.target.value)
@@ -192,6 +191,7 @@ function NodeField({ text, onType, onEnd, className }: NodeFieldProps) {
         event.stopPropagation()
         onEnd()
       }}
+      className={clsx('min-w-0 flex-1 bg-transparent text-center outline-none', className)}
     />
   )
 }

@@ -68,14 +68,13 @@ export function AiClassifyConfirmDialog({ plan, onChange, onCancel, onConfirm }:
                 onCheckedChange={(checked) =>
                   onChange(plan.map((one) => (one.noteId === entry.noteId ? { ...one, checked } : one)))
                 }
-                className="flex w-full gap-3! py-2.5"
                 label={
                   <>
                     <span className="min-w-0 flex-1">
                       <span className="block truncate font-medium text-primary">{entry.noteTitle}</span>
                       <span className="flex items-center gap-1.5 text-sm text-tertiary">
                         <span className="truncate">{entry.fromNotebookName}</span>
-                        <ArrowRight aria-hidden className="size-3 shrink-0" />
+                        <ArrowRight className="size-3 shrink-0" />
                         <span title={target} className="truncate text-secondary">
                           {target}
                         </span>
@@ -84,6 +83,7 @@ export function AiClassifyConfirmDialog({ plan, onChange, onCancel, onConfirm }:
                     <span className="text-sm text-tertiary tabular-nums">{Math.round(entry.confidence * 100)}%</span>
                   </>
                 }
+                className="flex w-full gap-3! py-2.5"
               />
             </li>
           )

@@ -40,7 +40,7 @@ export function NotebookPickerRow({ notebook, depth, ...rest }: NotebookPickerRo
           </span>
           <span className="min-w-0 flex-1 truncate">{name}</span>
           {isCurrent && <span className="text-quaternary text-xs">{t('common.current')}</span>}
-          {isSelected && <Check aria-hidden className="size-3.5 text-accent-strong" />}
+          {isSelected && <Check className="size-3.5 text-accent-strong" />}
         </button>
         {children.length > 0 && (
           <button
@@ -52,7 +52,7 @@ export function NotebookPickerRow({ notebook, depth, ...rest }: NotebookPickerRo
             style={{ left: depth * 16 + 6 }}
             className="absolute inset-y-0 grid w-5 place-items-center text-faint hover:text-primary disabled:opacity-50"
           >
-            <ChevronRight aria-hidden className={clsx('size-3.5 transition-transform', isExpanded && 'rotate-90')} />
+            <ChevronRight className={clsx('size-3.5 transition-transform', isExpanded && 'rotate-90')} />
           </button>
         )}
       </div>

@@ -73,6 +73,7 @@ export function NoteIconDialog({ noteId, onClose }: NoteIconDialogProps) {
       setBusy(null)
     }
   }
+
   const submit = (event: FormEvent) => {
     event.preventDefault()
     if (!busy && !isInvalid && !isUnchanged) void save(icon)
@@ -85,7 +86,6 @@ export function NoteIconDialog({ noteId, onClose }: NoteIconDialogProps) {
       icon={<SmilePlus />}
       title={t('noteIcon.title')}
       description={t('noteIcon.subtitle')}
-      className="md:max-w-[460px]"
       footer={
         <>
           <Button
@@ -105,6 +105,7 @@ export function NoteIconDialog({ noteId, onClose }: NoteIconDialogProps) {
           </Button>
         </>
       }
+      className="md:max-w-[460px]"
     >
       {isPicture && (
         <div className="mb-3 flex items-center gap-3 rounded-card bg-accent-muted p-3">
@@ -139,7 +140,7 @@ export function NoteIconDialog({ noteId, onClose }: NoteIconDialogProps) {
         ))}
       </div>
       <form id={formId} onSubmit={submit} className="mt-4">
-        <label className="ui-caption mb-1.5 block" htmlFor={`${formId}-icon`}>
+        <label htmlFor={`${formId}-icon`} className="ui-caption mb-1.5 block">
           {t('noteIcon.custom')}
         </label>
         <Input

@@ -57,6 +57,7 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
     if (await copyTextToClipboard(words)) toast.success(done)
     else toast.error(t('common.copyFailed'))
   }
+
   const insert = async () => {
     const editor = controller.editorRef.current
     const fenced = `\n\`\`\`mermaid\n${source}\n\`\`\`\n`
@@ -68,6 +69,7 @@ export function AiMindMap({ note, controller, onClose }: NotePanelProps) {
     toast.success(t('aiMindMap.inserted'))
     onClose()
   }
+
   const saveAsMap = async () => {
     if (!makeMindMap) return
     setSaving(true)

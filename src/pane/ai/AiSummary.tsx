@@ -49,6 +49,7 @@ export function AiSummary({ note, controller, onClose }: NotePanelProps) {
     if (await copyTextToClipboard(summary)) toast.success(t('editor.aiSummaryCopied'))
     else toast.error(failure)
   }
+
   const append = async () => {
     const editor = controller.editorRef.current
     if (!editor?.appendMarkdown?.(`\n## ${t('aiSummary.summaryHeading')}\n\n${summary}\n`)) {

@@ -40,7 +40,7 @@ export function NotebookSuggestions({ note, onSelect }: NotebookSuggestionsProps
         onClick={ask}
         className="ui-menu-item text-accent-strong!"
       >
-        {isRunning ? <Spinner /> : <Sparkles aria-hidden />}
+        {isRunning ? <Spinner /> : <Sparkles />}
         {t(isRunning ? 'editor.aiClassifyLoading' : 'editor.aiClassifyAction')}
       </button>
       {suggestions.map(({ notebookId, notebookName, path, confidence, reason }) => (

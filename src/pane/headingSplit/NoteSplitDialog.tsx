@@ -159,8 +159,8 @@ export function NoteSplitDialog({ session, onClose }: NoteSplitDialogProps) {
                   key={option}
                   variant="outline"
                   aria-pressed={option === level}
-                  className="aria-pressed:border-accent aria-pressed:bg-accent-muted aria-pressed:text-accent-strong"
                   onClick={() => setLevel(option)}
+                  className="aria-pressed:border-accent aria-pressed:bg-accent-muted aria-pressed:text-accent-strong"
                 >
                   {t('noteSplit.levelOption', { level: option, count: sectionsOf[option].length })}
                 </Button>
@@ -257,10 +257,10 @@ function NotebookField({ note, value, onChange }: NotebookFieldProps) {
       <p className="mb-1 font-medium text-secondary">{t('noteSplit.notebook')}</p>
       <Select
         aria-label={t('noteSplit.notebook')}
-        className="w-full"
         value={value}
         onValueChange={onChange}
         options={options}
+        className="w-full"
       />
     </div>
   )
@@ -304,7 +304,6 @@ function SectionList({ sections, selected, onChange }: SectionListProps) {
         {sections.map(({ index, title, sourceCharacters }) => (
           <li key={index} className="flex items-center border-line border-b last:border-b-0">
             <Checkbox
-              className="min-w-0 flex-1 py-2 max-md:py-3"
               checked={selected.has(index)}
               onCheckedChange={() => toggle(index)}
               label={
@@ -313,6 +312,7 @@ function SectionList({ sections, selected, onChange }: SectionListProps) {
                   <span className="truncate text-primary">{title}</span>
                 </>
               }
+              className="min-w-0 flex-1 py-2 max-md:py-3"
             />
             <span className="shrink-0 pl-3 text-quaternary text-sm tabular-nums">
               {t('noteSplit.characters', { formatted: formatNumber(sourceCharacters) })}
@@ -331,7 +331,7 @@ function SplitResult({ result }: { result: NoteSplitResult }) {
   return (
     <div className="space-y-3">
       <div role="status" className="flex items-start gap-2">
-        <Check aria-hidden className="mt-0.5 size-4 shrink-0 text-success" />
+        <Check className="mt-0.5 size-4 shrink-0 text-success" />
         <div>
           <p className="font-semibold">{t('noteSplit.done')}</p>
           <p className="text-secondary">

@@ -87,7 +87,7 @@ export function VersionHistoryPanel(props: VersionHistoryPanelProps) {
       className="md:h-[744px]"
     >
       <header className="flex h-[60px] shrink-0 items-center gap-2.5 border-line border-b pr-3 pl-5 max-md:pr-1.5 max-md:pl-4">
-        <History aria-hidden className="size-[18px] shrink-0 text-tertiary max-md:hidden" />
+        <History className="size-[18px] shrink-0 text-tertiary max-md:hidden" />
         <div className="min-w-0 flex-1">
           <p aria-hidden className="truncate font-semibold text-lg leading-5 tracking-tight">
             {t('versions.title')}
@@ -112,8 +112,8 @@ export function VersionHistoryPanel(props: VersionHistoryPanelProps) {
           label={t('common.close')}
           title=""
           disabled={isRestoring}
-          className="max-md:size-11"
           onClick={onClose}
+          className="max-md:size-11"
         >
           <X />
         </IconButton>
@@ -158,7 +158,7 @@ function ClearButtons({ noteId, onCleared }: { noteId: string; onCleared(): void
   }
   if (!isAsking) {
     return (
-      <Button variant="ghost" size="sm" className="hover:text-danger" onClick={() => setAsking(true)}>
+      <Button variant="ghost" size="sm" onClick={() => setAsking(true)} className="hover:text-danger">
         {t('versions.clear')}
       </Button>
     )
@@ -354,17 +354,17 @@ function RestoreButtons(props: Restoring & { versionId: string }) {
   if (fixedBy) return <p className="max-w-44 pt-1.5 text-right text-sm text-tertiary">{t(`versionPanel.${fixedBy}`)}</p>
   if (!isAsking) {
     return (
-      <Button variant="outline" size="sm" className="max-md:h-9" onClick={() => setAsking(true)}>
+      <Button variant="outline" size="sm" onClick={() => setAsking(true)} className="max-md:h-9">
         {t('versions.restore')}
       </Button>
     )
   }
   return (
     <>
-      <Button variant="ghost" size="sm" className="max-md:h-9" disabled={isRestoring} onClick={() => setAsking(false)}>
+      <Button variant="ghost" size="sm" disabled={isRestoring} onClick={() => setAsking(false)} className="max-md:h-9">
         {t('versions.cancel')}
       </Button>
-      <Button size="sm" className="max-md:h-9" busy={isRestoring} onClick={firstClick(restore)}>
+      <Button size="sm" busy={isRestoring} onClick={firstClick(restore)} className="max-md:h-9">
         {t('versions.restoreConfirm')}
       </Button>
     </>

@@ -58,8 +58,8 @@ function FullPage({ note, onHeadingsChange, onEditorReady }: HtmlPreviewInputs) 
       title="HTML Preview"
       sandbox="allow-same-origin allow-popups allow-popups-to-escape-sandbox"
       srcDoc={html}
-      className="min-h-0 w-full flex-1 bg-white"
       onLoad={() => onHeadingsChange?.(buildHtmlOutline(body()))}
+      className="min-h-0 w-full flex-1 bg-white"
     />
   )
 }

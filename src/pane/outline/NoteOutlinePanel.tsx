@@ -40,12 +40,12 @@ export function NoteOutlinePanel({
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a width is nothing that the keyboard needs to reach */}
       <div
         title={t('pane.resizeOutline')}
-        className="absolute inset-y-0 -left-[3px] z-10 w-[5px] cursor-col-resize transition-colors hover:bg-accent/40"
         onPointerDown={onResizeStart}
         onDoubleClick={onResetWidth}
+        className="absolute inset-y-0 -left-[3px] z-10 w-[5px] cursor-col-resize transition-colors hover:bg-accent/40"
       />
       <header className="flex h-9 shrink-0 items-center gap-1.5 pr-1.5 pl-3">
-        <ListTree aria-hidden className="size-3.5 text-tertiary" />
+        <ListTree className="size-3.5 text-tertiary" />
         <h2 className="ui-caption flex-1">{t('editor.outline')}</h2>
         <IconButton label={t('common.close')} onClick={onClose}>
           <X />
@@ -81,8 +81,8 @@ export function OutlineEntries({ headings, indent, onSelect }: OutlineEntriesPro
       type="button"
       title={text || t('editor.untitled')}
       style={{ paddingLeft: (level - 1) * indent + indent }}
-      className={clsx('ui-row gap-2', level === 1 && 'font-medium text-primary', level > 2 && 'text-tertiary')}
       onClick={() => onSelect(pos)}
+      className={clsx('ui-row gap-2', level === 1 && 'font-medium text-primary', level > 2 && 'text-tertiary')}
     >
       <span
         aria-hidden

@@ -27,7 +27,7 @@ export function PresenceAvatars({ users, isConnected, maxVisible = 3 }: Presence
   const count = (key: 'more' | 'viewing', number: number) => t(`presence.${key}`, { n: number })
   return (
     <span title={count('viewing', people.length)} className="flex items-center gap-1.5">
-      <Users aria-hidden className="size-3.5 text-tertiary" />
+      <Users className="size-3.5 text-tertiary" />
       <span className="flex gap-1">
         {people.slice(0, maxVisible).map((user) => (
           <PresenceAvatar key={user.connectionId || user.userId} user={user} />
@@ -54,11 +54,11 @@ function PresenceAvatar({ user, size = 24 }: { user: PresenceUser; size?: number
       role="img"
       aria-label={label}
       title={label}
+      style={{ width: size, height: size, background: `hsl(${presenceAvatarHue(userId || username)}, 55%, 50%)` }}
       className={clsx(
         'relative grid shrink-0 place-items-center rounded-full font-semibold text-[10px] text-white leading-none',
         editing && 'outline-2 outline-warning outline-offset-1',
       )}
-      style={{ width: size, height: size, background: `hsl(${presenceAvatarHue(userId || username)}, 55%, 50%)` }}
     >
       {[...username].slice(0, 2).join('').toUpperCase() || '?'}
       {editing && (

@@ -45,12 +45,12 @@ export function KnowledgeRelationsPanel({ noteId, noteTitle, onClose }: Knowledg
           className="fixed inset-y-0 right-0 z-dialog flex w-full animate-slide-in-right flex-col border-line border-l bg-surface pt-(--safe-area-top,0px) pb-(--safe-area-bottom,0px) shadow-floating md:w-[430px]"
         >
           <header className="flex shrink-0 items-start gap-2.5 pt-3 pr-2 pb-2 pl-5 max-md:pl-4">
-            <Waypoints aria-hidden className="mt-0.5 size-[18px] shrink-0 text-tertiary" />
+            <Waypoints className="mt-0.5 size-[18px] shrink-0 text-tertiary" />
             <div className="min-w-0 flex-1">
               <Radix.Title className="font-semibold text-lg leading-5">{t('relations.title')}</Radix.Title>
               <p className="truncate text-sm text-tertiary">{noteTitle || t('relations.untitledNote')}</p>
             </div>
-            <IconButton size="md" label={t('common.close')} title="" className="max-md:size-11" onClick={onClose}>
+            <IconButton size="md" label={t('common.close')} title="" onClick={onClose} className="max-md:size-11">
               <X />
             </IconButton>
           </header>
@@ -109,10 +109,10 @@ function BacklinkList({ backlinks, onOpen }: BacklinkListProps) {
   if (backlinks.length === 0) {
     return (
       <EmptyState
-        className="m-auto"
         icon={<Link2 />}
         title={t('relations.none')}
         description={t('relations.noneHint')}
+        className="m-auto"
       />
     )
   }
@@ -136,11 +136,11 @@ function GroupCard({ group, onOpen }: { group: BacklinkGroup; onOpen(href: strin
       <button
         type="button"
         aria-expanded={isOpen}
-        className="ui-row font-medium text-primary"
         onClick={() => setExpanded(!isExpanded)}
+        className="ui-row font-medium text-primary"
       >
         <Chevron aria-hidden className="size-3.5 shrink-0 text-faint" />
-        <FileText aria-hidden className="size-4 shrink-0 text-faint" />
+        <FileText className="size-4 shrink-0 text-faint" />
         <span className="min-w-0 flex-1 truncate">{title || t('relations.untitledNote')}</span>
         <span className="text-quaternary text-xs tabular-nums">{backlinks.length}</span>
       </button>

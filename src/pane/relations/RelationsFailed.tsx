@@ -9,7 +9,6 @@ export function RelationsFailed({ onRetry }: { onRetry(): void }) {
   return (
     <EmptyState
       failed
-      className="m-auto"
       icon={<CloudOff />}
       title={t('relations.loadFailed')}
       action={
@@ -17,6 +16,7 @@ export function RelationsFailed({ onRetry }: { onRetry(): void }) {
           {t('relations.retry')}
         </Button>
       }
+      className="m-auto"
     />
   )
 }

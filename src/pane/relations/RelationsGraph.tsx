@@ -31,17 +31,16 @@ export function RelationsGraph({ noteId, onOpen }: RelationsGraphProps) {
       <div className="flex shrink-0 gap-2 px-4 py-3">
         <Select<'local' | 'global'>
           aria-label={t('relations.scope')}
-          className="min-w-0 flex-1"
           value={scope}
           onValueChange={setScope}
           options={[
             { value: 'local', label: t('relations.local') },
             { value: 'global', label: t('relations.global') },
           ]}
+          className="min-w-0 flex-1"
         />
         <Select<GraphLinkType>
           aria-label={t('relations.linkType')}
-          className="min-w-0 flex-1"
           value={linkType}
           onValueChange={setLinkType}
           options={[
@@ -49,6 +48,7 @@ export function RelationsGraph({ noteId, onOpen }: RelationsGraphProps) {
             { value: 'note', label: t('relations.noteLinks') },
             { value: 'block', label: t('relations.blockLinks') },
           ]}
+          className="min-w-0 flex-1"
         />
       </div>
       {hasFailed ? (
@@ -56,7 +56,7 @@ export function RelationsGraph({ noteId, onOpen }: RelationsGraphProps) {
       ) : !shown ? (
         <Spinner className="m-auto size-5 text-tertiary" />
       ) : shown.nodes.length === 0 ? (
-        <EmptyState className="m-auto" icon={<Waypoints />} title={t('relations.nothingToShow')} />
+        <EmptyState icon={<Waypoints />} title={t('relations.nothingToShow')} className="m-auto" />
       ) : (
         <>
           <Drawing graph={shown} noteId={noteId} onOpen={onOpen} />
@@ -118,8 +118,8 @@ function Drawing({ graph: { nodes, edges }, noteId, onOpen }: DrawingProps) {
   return (
     <div ref={frame} className="flex min-h-0 flex-1 overflow-auto">
       <div
-        className="relative m-auto shrink-0"
         style={{ width: isWide ? width : 'min(100%, 420px)', aspectRatio: `${width} / ${height}` }}
+        className="relative m-auto shrink-0"
       >
         <svg aria-hidden="true" viewBox={`0 0 ${width} ${height}`} className="absolute inset-0 size-full">
           {edges.map(({ sourceNoteId, targetNoteId, linkType }) => {
@@ -134,9 +134,9 @@ function Drawing({ graph: { nodes, edges }, noteId, onOpen }: DrawingProps) {
                   y1={from.y}
                   x2={to.x}
                   y2={to.y}
-                  className="stroke-line-strong"
                   strokeWidth={isBlock ? 2 : 1}
                   strokeDasharray={isBlock ? '4 3' : undefined}
+                  className="stroke-line-strong"
                 />
               )
             )
@@ -152,18 +152,18 @@ function Drawing({ graph: { nodes, edges }, noteId, onOpen }: DrawingProps) {
               title={title || t('relations.untitled')}
               aria-label={title || t('relations.untitled')}
               aria-current={isCurrent || undefined}
-              className={clsx(
-                'absolute grid aspect-square -translate-x-1/2 -translate-y-1/2 place-items-center overflow-hidden rounded-full border p-0.5 text-center text-2xs leading-tight',
-                isCurrent
-                  ? 'border-transparent bg-accent-strong text-inverse'
-                  : 'border-line-strong bg-bg text-secondary hover:border-accent hover:text-primary',
-              )}
               style={{
                 left: percent(x, width),
                 top: percent(y, height),
                 width: percent(2 * (isCurrent ? 28 : 23), width),
               }}
               onClick={() => onOpen(noteLinkHref(id))}
+              className={clsx(
+                'absolute grid aspect-square -translate-x-1/2 -translate-y-1/2 place-items-center overflow-hidden rounded-full border p-0.5 text-center text-2xs leading-tight',
+                isCurrent
+                  ? 'border-transparent bg-accent-strong text-inverse'
+                  : 'border-line-strong bg-bg text-secondary hover:border-accent hover:text-primary',
+              )}
             >
               <span className="w-full break-words">{sliceText(title, 0, 8) || t('relations.untitled')}</span>
             </button>

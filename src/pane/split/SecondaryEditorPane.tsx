@@ -73,8 +73,8 @@ export function SecondaryEditorPane({ split }: { split: EditorSplitState }) {
           label={mirrored ? why : switchName}
           pressed={isReadOnly}
           disabled={mirrored !== null || side.isClosed}
-          className="aria-pressed:bg-active aria-pressed:text-accent-strong"
           onClick={toggleReference}
+          className="aria-pressed:bg-active aria-pressed:text-accent-strong"
         >
           <BookOpen />
         </IconButton>

@@ -42,6 +42,7 @@ export function SplitSeparator({ direction, area, ratio, onPreview, onChange }: 
         onPreview(shown)
       })
     }
+
     const end = () => {
       cancelAnimationFrame(frame)
       handle.removeEventListener('pointermove', follow)
@@ -57,6 +58,7 @@ export function SplitSeparator({ direction, area, ratio, onPreview, onChange }: 
     Object.assign(style, { cursor: isDown ? 'row-resize' : 'col-resize', userSelect: 'none' })
     follow(event)
   }
+
   const moveByKey = (event: KeyboardEvent) => {
     const [back, on] = isDown ? ['ArrowUp', 'ArrowDown'] : ['ArrowLeft', 'ArrowRight']
     if (event.key !== back && event.key !== on) return
@@ -77,13 +79,13 @@ export function SplitSeparator({ direction, area, ratio, onPreview, onChange }: 
       aria-label={name}
       title={name}
       tabIndex={0}
+      onPointerDown={begin}
+      onDoubleClick={() => onChange(0.5)}
+      onKeyDown={moveByKey}
       className={clsx(
         'group relative z-10 shrink-0 touch-none',
         isDown ? '-my-1 h-2 cursor-row-resize' : '-mx-1 w-2 cursor-col-resize',
       )}
-      onPointerDown={begin}
-      onDoubleClick={() => onChange(0.5)}
-      onKeyDown={moveByKey}
     >
       <span
         aria-hidden

@@ -21,6 +21,7 @@ export function NewTabButton({ actions }: { actions: NoteTabs }) {
     setOpen(next)
     if (next) setFormat(null)
   }
+
   const choose = (chosen: ContentFormat) => {
     if (actions.createHere(chosen) === 'ask') setFormat(chosen)
     else setOpen(false)
@@ -30,7 +31,6 @@ export function NewTabButton({ actions }: { actions: NoteTabs }) {
       open={isOpen}
       onOpenChange={open}
       label={t(format ? 'common.selectNotebook' : 'editorTabs.newDocument')}
-      className="w-[244px] p-[5px]!"
       trigger={
         <IconButton
           label={t('editorTabs.newDocument')}
@@ -40,6 +40,7 @@ export function NewTabButton({ actions }: { actions: NoteTabs }) {
           <Plus />
         </IconButton>
       }
+      className="w-[244px] p-[5px]!"
     >
       {format ? (
         <NotebookList
@@ -77,7 +78,7 @@ interface NewNoteMenuItemProps {
 
 function NewNoteMenuItem({ icon, label, description, onSelect }: NewNoteMenuItemProps) {
   return (
-    <button type="button" className="ui-menu-item" onClick={onSelect}>
+    <button type="button" onClick={onSelect} className="ui-menu-item">
       {icon}
       <span className="min-w-0 flex-1">
         <span className="block truncate">{label}</span>

@@ -66,10 +66,10 @@ function Strip({ tabs }: { tabs: readonly NoteTab[] }) {
                 type="button"
                 aria-current={isActive ? 'page' : undefined}
                 title={label}
-                className="flex h-full min-w-0 flex-1 items-center gap-1.5 pl-2.5 text-left text-sm -outline-offset-2"
                 onClick={() => !drag.hasJustEnded() && actions.open(tab)}
+                className="flex h-full min-w-0 flex-1 items-center gap-1.5 pl-2.5 text-left text-sm -outline-offset-2"
               >
-                {tab.pinned && <Pin aria-hidden className="size-3 text-faint" />}
+                {tab.pinned && <Pin className="size-3 text-faint" />}
                 <TabIcon tab={tab} />
                 <span className="min-w-0 flex-1 truncate">{label}</span>
                 {isActive && isLoading ? (
@@ -82,11 +82,11 @@ function Strip({ tabs }: { tabs: readonly NoteTab[] }) {
                 type="button"
                 aria-label={t('editorTabs.close')}
                 title={t('editorTabs.close')}
+                onClick={() => actions.close(tab.id)}
                 className={clsx(
                   'ui-icon-button mr-1 ml-0.5 size-5! group-hover:opacity-100 focus-visible:opacity-100',
                   !isActive && 'opacity-0',
                 )}
-                onClick={() => actions.close(tab.id)}
               >
                 <X className="size-3" />
               </button>
@@ -172,10 +172,12 @@ function useTabDrag(actions: NoteTabs, closeMenu: () => void) {
       justEnded.current = false
     })
   }
+
   const markOf = (event: DragEvent, tabId: string): DropMark => {
     const { left, width } = event.currentTarget.getBoundingClientRect()
     return { tabId, edge: event.clientX < left + width / 2 ? 'before' : 'after' }
   }
+
   const over = (event: DragEvent, tabId: string) => {
     if (!draggedId || draggedId === tabId) return
     event.preventDefault()

@@ -26,7 +26,6 @@ export function TabSwitcher({ tabs, activeId, actions }: TabSwitcherProps) {
       onOpenChange={setOpen}
       align="end"
       label={heading}
-      className="w-72 p-[5px]!"
       trigger={
         <button
           type="button"
@@ -38,6 +37,7 @@ export function TabSwitcher({ tabs, activeId, actions }: TabSwitcherProps) {
           {tabs.length}
         </button>
       }
+      className="w-72 p-[5px]!"
     >
       <h2 className="ui-caption px-2.5 py-1.5">{heading}</h2>
       <ScrollArea className="max-h-[min(60dvh,420px)]">
@@ -61,14 +61,14 @@ export function TabSwitcher({ tabs, activeId, actions }: TabSwitcherProps) {
                 <span className="size-3.5 shrink-0">
                   {isActive && <Check className="size-3.5 text-accent-strong" />}
                 </span>
-                {tab.pinned ? <Pin aria-hidden className="size-3.5 text-faint" /> : <TabIcon tab={tab} />}
+                {tab.pinned ? <Pin className="size-3.5 text-faint" /> : <TabIcon tab={tab} />}
                 <span className="min-w-0 flex-1 truncate">{label}</span>
               </button>
               <button
                 type="button"
                 aria-label={t('app.labelled', { label: t('editorTabs.close'), value: label })}
-                className="ui-icon-button"
                 onClick={() => actions.close(tab.id)}
+                className="ui-icon-button"
               >
                 <X className="size-3.5" />
               </button>

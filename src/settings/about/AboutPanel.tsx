@@ -34,7 +34,7 @@ export function AboutPanel() {
         <ul className="mt-2.5 grid gap-x-6 gap-y-2 sm:grid-cols-2">
           {abilities.map((ability) => (
             <li key={ability} className="flex gap-2 text-secondary">
-              <Check aria-hidden className="mt-0.5 size-4 shrink-0 text-success" />
+              <Check className="mt-0.5 size-4 shrink-0 text-success" />
               {t(`about.${ability}`)}
             </li>
           ))}
@@ -100,7 +100,7 @@ function Entry({ icon: Icon, title, description, action, onClick }: EntryProps) 
       </span>
       <span className="flex shrink-0 items-center gap-1 text-accent-strong">
         {action}
-        <ChevronRight aria-hidden className="size-4" />
+        <ChevronRight className="size-4" />
       </span>
     </button>
   )

@@ -21,8 +21,8 @@ export function AuthorStoryModal({ open, onClose }: { open: boolean; onClose(): 
       description={t('about.authorStoryDesc')}
       icon={<BookOpen />}
       size="lg"
-      className="md:max-h-[85vh]!"
       footer={<Button onClick={onClose}>{t('whatsNew.gotIt')}</Button>}
+      className="md:max-h-[85vh]!"
     >
       {hasFailed && <EmptyState failed title={t('about.authorStoryLoadFailed')} />}
       {!hasFailed && text === undefined && (

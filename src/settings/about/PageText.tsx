@@ -27,8 +27,8 @@ const PageMarkdown = memo(function PageMarkdown({ text, enlarge }: { text: strin
     img: ({ src = '', alt }) => (
       <button
         type="button"
-        className="my-2 block w-full cursor-zoom-in overflow-hidden rounded-card border border-line bg-white"
         onClick={() => enlarge({ src: String(src), alt })}
+        className="my-2 block w-full cursor-zoom-in overflow-hidden rounded-card border border-line bg-white"
       >
         <img src={String(src)} alt={alt} className="mx-auto block max-w-full" />
       </button>

@@ -42,7 +42,6 @@ export function WhatsNewModal({ open, onClose, highlightVersion }: WhatsNewModal
       icon={<Sparkles />}
       size="lg"
       data-swipe-blocker="whats-new"
-      className="md:max-h-[85vh]! md:max-w-[672px]"
       footer={
         <>
           {lastFound?.htmlUrl && (
@@ -58,6 +57,7 @@ export function WhatsNewModal({ open, onClose, highlightVersion }: WhatsNewModal
           <Button onClick={onClose}>{t('whatsNew.gotIt')}</Button>
         </>
       }
+      className="md:max-h-[85vh]! md:max-w-[672px]"
     >
       {hasFailed && <EmptyState failed title={t('whatsNew.loadFailed')} />}
       {!hasFailed && !entries && (

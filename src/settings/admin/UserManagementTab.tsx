@@ -62,10 +62,10 @@ export function UserManagementTab({ currentUserId }: { currentUserId: string }) 
       <RegistrationSwitch />
       <div className="my-4 flex flex-wrap gap-2">
         <SearchField
-          className="w-full sm:w-auto sm:flex-1"
           value={filters.q}
           onChange={(q) => setFilters({ ...filters, q })}
           label={t('userManagement.searchPlaceholder')}
+          className="w-full sm:w-auto sm:flex-1"
         />
         <Select
           aria-label={t('userManagement.fieldRole')}

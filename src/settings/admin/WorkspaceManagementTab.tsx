@@ -48,10 +48,10 @@ export function WorkspaceManagementTab() {
       </AdminHeader>
       <div className="my-4 flex">
         <SearchField
-          className="w-full sm:w-auto sm:flex-1"
           value={search}
           onChange={setSearch}
           label={t('workspaceManagement.searchPlaceholder')}
+          className="w-full sm:w-auto sm:flex-1"
         />
       </div>
       <AdminList

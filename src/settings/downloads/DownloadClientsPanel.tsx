@@ -153,7 +153,7 @@ function MirrorChoice({ value, onChange }: { value: string; onChange(id: string)
   return (
     <div className="py-3">
       <p className="mb-2 flex gap-2 text-sm text-tertiary">
-        <Info aria-hidden className="size-4 shrink-0" />
+        <Info className="size-4 shrink-0" />
         {t('download.proxyTip')}
       </p>
       <SegmentedChoice
@@ -205,7 +205,7 @@ function PageLink({ href, children }: { href: string; children: ReactNode }) {
       className="flex items-center gap-1 text-accent-strong hover:underline"
     >
       {children}
-      <ExternalLink aria-hidden className="size-3.5" />
+      <ExternalLink className="size-3.5" />
     </a>
   )
 }

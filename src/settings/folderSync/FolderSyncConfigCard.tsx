@@ -52,11 +52,11 @@ export function FolderSyncConfigCard(props: FolderSyncConfigCardProps) {
     if (await onSave(changes, next)) setEditing(false)
   }
   return (
-    <li className="py-4" data-folder-sync={folderId}>
+    <li data-folder-sync={folderId} className="py-4">
       <div className="flex items-start gap-2.5">
-        <Folder aria-hidden className="mt-0.5 size-4 shrink-0 text-tertiary" />
+        <Folder className="mt-0.5 size-4 shrink-0 text-tertiary" />
         <div className="min-w-0 flex-1">
-          <p className="truncate font-medium" title={folderPath}>
+          <p title={folderPath} className="truncate font-medium">
             {folderPath}
           </p>
           <p className="truncate text-sm text-tertiary">{t('folderSyncPage.target', { target })}</p>

@@ -88,7 +88,7 @@ export function FolderSyncReport({ folderId, onOpenNote }: { folderId: string; o
               <li key={relativePath} className="flex min-h-8 items-center gap-2 py-1 text-sm">
                 <FolderSyncStatusIcon status={status} />
                 <span className="min-w-0 flex-1">
-                  <span className="block truncate" title={relativePath}>
+                  <span title={relativePath} className="block truncate">
                     {relativePath}
                   </span>
                   {error && <span className="block break-words text-danger">{error}</span>}

@@ -138,7 +138,7 @@ function Folders({ folderSync }: { folderSync: DesktopFolderSync }) {
         </Button>
       </header>
       <p className="mt-4 flex gap-2.5 rounded-card bg-surface px-3.5 py-2.5 text-sm text-tertiary">
-        <ShieldCheck aria-hidden className="mt-px size-3.5 shrink-0" />
+        <ShieldCheck className="mt-px size-3.5 shrink-0" />
         {t('folderSyncPage.safety')}
       </p>
       {isLoading && !configs ? (

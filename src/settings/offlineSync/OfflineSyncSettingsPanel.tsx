@@ -71,7 +71,7 @@ export function OfflineSyncSettingsPanel() {
       <SyncStatus progress={progress} settings={settings} onSettings={setSettings} />
       <SettingsSection title={t('offlineSync.clear')} description={t('offlineSync.clearHint')}>
         <div className="pt-3">
-          <Button variant="outline" disabled={isOfflineSyncBusy(progress)} className="text-danger" onClick={clear}>
+          <Button variant="outline" disabled={isOfflineSyncBusy(progress)} onClick={clear} className="text-danger">
             {t('offlineSync.clearButton')}
           </Button>
         </div>

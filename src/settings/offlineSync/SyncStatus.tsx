@@ -78,9 +78,9 @@ export function SyncStatus({ progress, settings: { enabled, paused }, onSettings
 
 function StatusIcon({ state, isBusy }: { state: OfflineSyncState['state']; isBusy: boolean }) {
   if (isBusy) return <Spinner className="size-5 text-accent" />
-  if (state === 'error') return <TriangleAlert aria-hidden className="size-5 text-warning" />
-  if (state === 'ready') return <CircleCheck aria-hidden className="size-5 text-success" />
-  return <HardDriveDownload aria-hidden className="size-5 text-tertiary" />
+  if (state === 'error') return <TriangleAlert className="size-5 text-warning" />
+  if (state === 'ready') return <CircleCheck className="size-5 text-success" />
+  return <HardDriveDownload className="size-5 text-tertiary" />
 }
 
 function Bars({ progress, isBusy }: { progress: OfflineSyncState; isBusy: boolean }) {
@@ -127,7 +127,7 @@ function Bar({ label, done, total, share }: { label: string; done: number; total
         aria-valuemax={100}
         className="h-1.5 overflow-hidden rounded-full bg-active"
       >
-        <div className="h-full rounded-full bg-accent transition-[width]" style={{ width: `${percent}%` }} />
+        <div style={{ width: `${percent}%` }} className="h-full rounded-full bg-accent transition-[width]" />
       </div>
     </div>
   )

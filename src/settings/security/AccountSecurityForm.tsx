@@ -40,6 +40,7 @@ export function AccountSecurityForm() {
     setError(text)
     setShaking(true)
   }
+
   const field = (name: keyof AccountForm) => ({
     id: `${id}-${name}`,
     value: form[name],

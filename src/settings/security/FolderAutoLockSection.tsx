@@ -30,7 +30,7 @@ export function FolderAutoLockSection() {
         <div className="max-sm:flex-wrap">
           <div className="min-w-0 flex-1">
             <label htmlFor={`${id}-idle`} className="flex items-center gap-1.5 font-medium">
-              <Clock aria-hidden className="size-3.5 text-tertiary" />
+              <Clock className="size-3.5 text-tertiary" />
               {t('security.idle')}
             </label>
             <p className="mt-0.5 text-sm text-tertiary">{t('security.idleHint')}</p>

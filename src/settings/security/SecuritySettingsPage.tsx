@@ -17,7 +17,7 @@ export function SecuritySettingsPage() {
     <div key={user?.id ?? getTokenUserId()}>
       {isDemo ? (
         <p className="mb-6 flex gap-2.5 rounded-card bg-warning-muted px-3.5 py-3 text-warning">
-          <TriangleAlert aria-hidden className="mt-0.5 size-4 shrink-0" />
+          <TriangleAlert className="mt-0.5 size-4 shrink-0" />
           {t('securitySettings.demoLocked')}
         </p>
       ) : (

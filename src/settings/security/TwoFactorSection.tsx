@@ -103,7 +103,7 @@ export function TwoFactorSection() {
         <div className="mt-3.5 flex flex-wrap items-center gap-3">
           {status.enabled ? (
             <>
-              <ShieldCheck aria-hidden className="size-[18px] text-success" />
+              <ShieldCheck className="size-[18px] text-success" />
               <div className="min-w-0 flex-1">
                 <p className="font-medium tabular-nums">
                   {t('securitySettings.twoFactor.enabledAt', { date: formatDayAndTime(status.enabledAt) })}

@@ -247,7 +247,7 @@ function CommandLine({ command, isRecording, onRecord, onStop, onClear, onRestor
       <div className="min-w-0 flex-1 max-sm:basis-full">
         <p className="flex items-center gap-1.5 font-medium text-primary">
           {label}
-          {!customizable && <Lock aria-hidden className="size-3 text-faint" />}
+          {!customizable && <Lock className="size-3 text-faint" />}
           {isChanged && <Badge tone="accent">{t('shortcutSettings.changed')}</Badge>}
         </p>
         <p className="text-sm text-tertiary">

@@ -130,7 +130,7 @@ export function AccessTokenDialog(props: AccessTokenDialogProps) {
             />
             {form.notebookResources.length === 0 && (
               <p className="mt-2 flex items-center gap-1.5 text-danger text-sm">
-                <TriangleAlert aria-hidden className="size-3.5" />
+                <TriangleAlert className="size-3.5" />
                 {t('accessTokens.emptyWarning')}
               </p>
             )}
@@ -188,11 +188,11 @@ function NotebookChoices({ notebooks, chosen, onChange }: NotebookChoicesProps) 
               <Checkbox
                 checked={entry !== undefined}
                 label={name}
-                className="min-w-0 flex-1"
                 onCheckedChange={(checked) => {
                   const others = chosen.filter(({ notebookId }) => notebookId !== id)
                   onChange(checked ? [...others, grantOf(notebook)] : others)
                 }}
+                className="min-w-0 flex-1"
               />
               {entry && (
                 <Select<'read' | 'write'>
@@ -211,8 +211,8 @@ function NotebookChoices({ notebooks, chosen, onChange }: NotebookChoicesProps) 
               <Checkbox
                 checked={entry.includeDescendants}
                 label={t('accessTokens.below')}
-                className="mt-1 ml-6 text-sm"
                 onCheckedChange={(includeDescendants) => change(id, { includeDescendants })}
+                className="mt-1 ml-6 text-sm"
               />
             )}
           </li>

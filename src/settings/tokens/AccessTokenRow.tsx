@@ -24,7 +24,7 @@ export function AccessTokenRow({ token, onEdit, onRevoke }: AccessTokenRowProps)
     <li className={clsx('flex gap-4 py-3.5 max-sm:flex-col', state !== 'active' && 'opacity-70')}>
       <div className="min-w-0 flex-1 space-y-1.5">
         <p className="flex flex-wrap items-center gap-x-2 gap-y-1">
-          <KeyRound aria-hidden className="size-3.5 text-tertiary" />
+          <KeyRound className="size-3.5 text-tertiary" />
           <span className="min-w-0 break-words font-medium">{name}</span>
           <Badge tone={state === 'active' ? 'success' : 'plain'}>{t(`accessTokens.${state}`)}</Badge>
           <Badge>{t(`accessTokens.${resourceMode}`)}</Badge>
@@ -43,7 +43,7 @@ export function AccessTokenRow({ token, onEdit, onRevoke }: AccessTokenRowProps)
             <p className="flex flex-wrap gap-1">
               {notebookResources.map(({ notebookId, notebookName, permission, includeDescendants }) => (
                 <span key={notebookId} className={chip}>
-                  <Folder aria-hidden className="size-3" />
+                  <Folder className="size-3" />
                   {notebookName || notebookId} ·{' '}
                   {t(permission === 'write' ? 'accessTokens.readWrite' : 'accessTokens.readOnly')}
                   {includeDescendants && t('accessTokens.withBelow')}

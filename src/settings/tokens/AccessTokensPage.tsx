@@ -91,7 +91,7 @@ export function AccessTokensPage() {
         </Button>
       </header>
       <p className="mt-4 flex gap-2.5 rounded-card bg-warning-muted px-3.5 py-2.5 text-sm text-warning">
-        <TriangleAlert aria-hidden className="mt-px size-3.5 shrink-0" />
+        <TriangleAlert className="mt-px size-3.5 shrink-0" />
         {t('accessTokens.enforced')}
       </p>
       {tokens.length > 0 && <TokenUsageOverview />}
@@ -110,7 +110,7 @@ export function AccessTokensPage() {
           className="mt-4 rounded-card border border-line border-dashed"
         />
       ) : (
-        <ul className="mt-2 divide-y divide-line" aria-busy={isLoading}>
+        <ul aria-busy={isLoading} className="mt-2 divide-y divide-line">
           {tokens.map((token) => (
             <AccessTokenRow
               key={token.id}

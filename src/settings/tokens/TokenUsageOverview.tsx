@@ -26,7 +26,7 @@ export function TokenUsageOverview() {
   return (
     <section className="mt-4 rounded-card border border-line px-4 py-3.5">
       <header className="flex items-center gap-3 max-sm:flex-wrap">
-        <ChartColumn aria-hidden className="size-4 shrink-0 text-tertiary" />
+        <ChartColumn className="size-4 shrink-0 text-tertiary" />
         <div className="min-w-0 flex-1">
           <h4 className="truncate font-semibold">{t('tokens.usage.title')}</h4>
           <p className="truncate text-sm text-tertiary">{t('tokens.usage.subtitle')}</p>
@@ -117,7 +117,7 @@ function TokenUsageRanking({ byToken, total }: Pick<TokenUsageReport, 'byToken' 
   return (
     <>
       <h5 className="mt-4 mb-1.5 flex items-center gap-1.5 font-medium text-secondary text-sm">
-        <Trophy aria-hidden className="size-3.5 text-tertiary" />
+        <Trophy className="size-3.5 text-tertiary" />
         {t('tokens.usage.topTitle')}
       </h5>
       <ol className="space-y-1 text-sm">
@@ -127,7 +127,7 @@ function TokenUsageRanking({ byToken, total }: Pick<TokenUsageReport, 'byToken' 
             <li key={tokenId} className="flex items-center gap-3">
               <span className="w-32 truncate">{name}</span>
               <span aria-hidden className="h-1.5 flex-1 overflow-hidden rounded-full bg-surface">
-                <span className="block h-full rounded-full bg-accent" style={{ width: `${Math.max(share, 2)}%` }} />
+                <span style={{ width: `${Math.max(share, 2)}%` }} className="block h-full rounded-full bg-accent" />
               </span>
               <span className="w-12 text-right tabular-nums">{formatCompactCount(count)}</span>
               <span className="w-9 text-right text-tertiary tabular-nums">{Math.round(share)}%</span>
@@ -143,7 +143,7 @@ function TokenUsageEmpty({ days }: { days: number }) {
   const { t } = useTranslation()
   return (
     <p className="flex items-center justify-center gap-2 py-6 text-center text-tertiary">
-      <Zap aria-hidden className="size-4 text-faint" />
+      <Zap className="size-4 text-faint" />
       {t('tokens.usage.empty', { n: days })}
     </p>
   )

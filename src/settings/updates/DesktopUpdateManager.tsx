@@ -243,8 +243,8 @@ function MissingUpdateAssetNotice({ status }: { status: DesktopUpdateStatus }) {
   return createPortal(
     <div
       data-toasts
-      className="pointer-events-none fixed inset-x-4 bottom-6 z-toast flex justify-center"
       aria-live="assertive"
+      className="pointer-events-none fixed inset-x-4 bottom-6 z-toast flex justify-center"
     >
       <section
         role="alert"

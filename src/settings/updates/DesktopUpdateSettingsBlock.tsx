@@ -32,7 +32,7 @@ export function DesktopUpdateSettingsBlock() {
         </div>
         <div className="flex min-w-0 gap-2">
           <dt className="shrink-0 text-tertiary">{t('desktopUpdateSettings.status')}</dt>
-          <dd className="truncate" title={description}>
+          <dd title={description} className="truncate">
             {description}
           </dd>
         </div>

@@ -62,11 +62,13 @@ function Panel() {
       serverUpgrade.showError(t('systemUpgrade.upToDate'))
       await serverUpgrade.load()
     })
+
   const apply = ({ preflightId, currentVersion, targetVersion }: SystemUpdatePreflight, confirmVersion: string) => {
     if (!preflightId || !currentVersion || !targetVersion) return
     const order = { preflightId, currentVersion, targetVersion, confirmVersion }
     ask(async (sudoToken) => serverUpgrade.follow(await systemUpdate.apply(order, sudoToken)))
   }
+
   const cancel = ({ id }: SystemUpdateJob) =>
     ask(async (sudoToken) => serverUpgrade.follow(await systemUpdate.cancel(id, sudoToken)))
   return (
@@ -89,7 +91,7 @@ function Panel() {
       )}
       {status && <Facts status={status} />}
       {status?.canPreflight && target && !preflight && !isRunning && (
-        <Button className="self-start" busy={isBusy} onClick={() => prepare(target)}>
+        <Button busy={isBusy} onClick={() => prepare(target)} className="self-start">
           {t('systemUpgrade.preflight', { target })}
         </Button>
       )}
@@ -283,7 +285,7 @@ function Fact({ name, title, children }: { name: string; title?: string | undefi
   return (
     <>
       <dt className="text-tertiary">{name}</dt>
-      <dd className="truncate text-secondary" title={title}>
+      <dd title={title} className="truncate text-secondary">
         {children}
       </dd>
     </>

@@ -43,8 +43,8 @@ export function CommentComposer({ ref, conversation, onWrite, onSend }: CommentC
             <Button
               variant="ghost"
               size="sm"
-              className="-mr-1.5 h-[22px]! px-1.5! font-normal! text-accent-strong! max-md:h-9!"
               onClick={() => onWrite({ anchor: null })}
+              className="-mr-1.5 h-[22px]! px-1.5! font-normal! text-accent-strong! max-md:h-9!"
             >
               {t('comments.onWholeNote')}
             </Button>

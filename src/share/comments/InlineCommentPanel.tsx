@@ -151,7 +151,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
         className="sorna-inline-comment-panel flex w-[390px] flex-none flex-col border-line border-l bg-surface max-lg:fixed max-lg:inset-y-0 max-lg:right-0 max-lg:z-drawer max-lg:shadow-floating max-md:w-full max-md:border-l-0 max-md:bg-bg max-md:pt-(--safe-area-top,0px)"
       >
         <header className="flex items-start gap-2 pt-3 pr-2.5 pb-2 pl-5 max-md:pr-1.5 max-md:pl-[18px]">
-          <MessageSquareText aria-hidden className="mt-[3px] size-[15px] flex-none text-tertiary" />
+          <MessageSquareText className="mt-[3px] size-[15px] flex-none text-tertiary" />
           <div className="min-w-0 flex-1">
             <h2 id={titleId} className="font-semibold text-md">
               {t('comments.title')}
@@ -184,7 +184,7 @@ export function InlineCommentPanel({ request }: { request: InlineCommentOpenRequ
             />
           ) : (
             <p className="flex items-center gap-2 text-sm text-tertiary">
-              <Lock aria-hidden className="size-3.5" />
+              <Lock className="size-3.5" />
               {t('comments.readOnly')}
             </p>
           )}

@@ -20,6 +20,7 @@ export function useHighlights(
       cancelAnimationFrame(frame)
       frame = requestAnimationFrame(() => paintCommentHighlights(noteId, comments, activeId))
     }
+
     const paintLater = () => {
       clearTimeout(timer)
       timer = setTimeout(paint, pause)

@@ -25,6 +25,7 @@ export function AsideTexts({ drafts, isContinuable, onContinue, onDrop }: AsideT
     if (await copyTextToClipboard(readable(draft))) toast.success(t('guestPage.textCopied'))
     else toast.error(t('guestPage.copyFailed'))
   }
+
   const drop = async (draft: GuestDraft) => {
     const isAgreed = await showConfirmDialog({
       title: t('guestPage.dropTitle'),

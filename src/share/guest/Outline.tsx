@@ -88,8 +88,8 @@ export function SharedNoteOutline(props: OutlineProps) {
         variant="outline"
         icon={<ListTree />}
         aria-label={t('guestOutline.expandOutline')}
-        className="fixed! bottom-5 left-5 z-10 max-lg:hidden!"
         onClick={() => setExpanded(true)}
+        className="fixed! bottom-5 left-5 z-10 max-lg:hidden!"
       >
         {t('share.outline.title')}
       </Button>
@@ -129,12 +129,12 @@ export function OutlineSheet({ onClose, onChoose, ...props }: OutlineProps & { o
       </header>
       <Headings
         {...props}
-        className="min-h-0 flex-1 overflow-y-auto pb-4 pl-2"
         onChoose={(id) => {
           onClose()
           // The closing sheet gives the focus back first, which may scroll.
           setTimeout(() => onChoose(id), 50)
         }}
+        className="min-h-0 flex-1 overflow-y-auto pb-4 pl-2"
       />
     </Dialog>
   )

@@ -33,7 +33,7 @@ export function PasswordScreen({ info, submit, children }: PasswordScreenProps) 
   return (
     <main className="grid h-dvh content-center justify-items-center overflow-y-auto bg-bg px-6 pb-[8vh] text-base">
       <form onSubmit={check} className="w-full max-w-80 text-center">
-        <Lock aria-hidden className="mx-auto size-[22px] text-tertiary" />
+        <Lock className="mx-auto size-[22px] text-tertiary" />
         <h1 className="mt-3.5 mb-1 font-semibold text-xl tracking-tight">{t('guestPage.passwordNeeded')}</h1>
         <p className="text-tertiary">{t('guestPage.sharedNoteOf', { name: info.ownerName })}</p>
         {info.noteTitle && <p className="break-words font-medium text-secondary">「{info.noteTitle}」</p>}

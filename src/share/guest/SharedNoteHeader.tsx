@@ -64,8 +64,8 @@ export function SharedNoteHeader({ ownerName, shared, editing, viewerName, ...pr
             label={t('share.outline.open')}
             icon={<ListTree />}
             onClick={props.onOpenOutline}
-            className="lg:hidden!"
             isIcon
+            className="lg:hidden!"
           />
         )}
         {hasNewVersion && (
@@ -126,7 +126,7 @@ export function SharedNoteHeader({ ownerName, shared, editing, viewerName, ...pr
           onClick={refresh}
           className="flex h-10 w-full items-center justify-center gap-1.5 bg-accent-muted font-medium text-accent-strong md:hidden"
         >
-          <RefreshCw aria-hidden className="size-[15px]" />
+          <RefreshCw className="size-[15px]" />
           {t('guestPage.newVersion')}
         </button>
       )}

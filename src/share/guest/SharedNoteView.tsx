@@ -93,7 +93,7 @@ export function SharedNoteView({ shareToken, askName }: { shareToken: string; as
           title={<span className="text-primary text-xl">{t('guestPage.noAccess')}</span>}
           description={loadError}
           action={
-            <a href="/" className="ui-button" data-variant="outline">
+            <a href="/" data-variant="outline" className="ui-button">
               {t('guestPage.home')}
             </a>
           }

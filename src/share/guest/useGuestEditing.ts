@@ -161,6 +161,7 @@ export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: 
       void editor.current?.flushSave()
       return !saver.current?.hasUnsaved
     }
+
     const ask = (event: BeforeUnloadEvent) => {
       if (!isSafe()) event.preventDefault()
     }

@@ -29,7 +29,7 @@ export function NoteShareLinkCard({ link, address, isEdited, isCopied, onCopy, o
   const isOn = !!link.isActive
   const expiry = parseServerDate(link.expiresAt)
   const word = (label: TextIn<'shareLinks'>, onClick: () => void) => (
-    <Button size="sm" variant="ghost" className="px-2! font-normal! max-md:h-9! max-md:px-1.5!" onClick={onClick}>
+    <Button size="sm" variant="ghost" onClick={onClick} className="px-2! font-normal! max-md:h-9! max-md:px-1.5!">
       {t(`shareLinks.${label}`)}
     </Button>
   )
@@ -40,7 +40,7 @@ export function NoteShareLinkCard({ link, address, isEdited, isCopied, onCopy, o
         <Badge tone={isOn ? 'success' : 'plain'}>{t(isOn ? 'shareLinks.valid' : 'shareLinks.disabled')}</Badge>
         {link.hasPassword && (
           <Badge className="gap-0.5">
-            <Lock aria-hidden className="size-2.5" />
+            <Lock className="size-2.5" />
             {t('shareLinks.withPassword')}
           </Badge>
         )}
@@ -58,9 +58,9 @@ export function NoteShareLinkCard({ link, address, isEdited, isCopied, onCopy, o
         <Button
           size="sm"
           variant="outline"
-          className="mr-1.5 max-md:mr-0.5 max-md:h-8!"
           icon={isCopied ? <Check className="text-success" /> : <Copy className="max-md:hidden" />}
           onClick={onCopy}
+          className="mr-1.5 max-md:mr-0.5 max-md:h-8!"
         >
           {t('common.copy')}
         </Button>
@@ -71,7 +71,7 @@ export function NoteShareLinkCard({ link, address, isEdited, isCopied, onCopy, o
         {word('reset', () => onAct('reset'))}
         {word('newLink', () => onAct('rotate'))}
         {word(isOn ? 'disable' : 'enable', () => onAct('switch'))}
-        <IconButton danger label={t('common.delete')} className="ml-auto text-danger!" onClick={() => onAct('delete')}>
+        <IconButton danger label={t('common.delete')} onClick={() => onAct('delete')} className="ml-auto text-danger!">
           <Trash2 />
         </IconButton>
       </div>

@@ -30,8 +30,8 @@ export function PublicOriginPanel({ publicOrigin, variant }: PublicOriginPanelPr
       onOpenChange={setOpen}
       align="end"
       label={t('publicOrigin.details')}
-      className="w-[360px] max-w-[calc(100vw-24px)] p-4!"
       trigger={trigger}
+      className="w-[360px] max-w-[calc(100vw-24px)] p-4!"
     >
       <Details publicOrigin={publicOrigin} isAdministrator={isAdministrator} onClose={() => setOpen(false)} />
     </Popover>
@@ -50,7 +50,7 @@ export function PublicOriginPanel({ publicOrigin, variant }: PublicOriginPanelPr
   }
   return (
     <div className="mx-7 mb-3 flex flex-wrap items-center gap-x-3 gap-y-1.5 rounded-card bg-warning-muted px-3.5 py-2 max-md:mx-[18px]">
-      <TriangleAlert aria-hidden className="size-[15px] text-warning" />
+      <TriangleAlert className="size-[15px] text-warning" />
       <span className="min-w-40 flex-1">{message}</span>
       {panel(
         <Button size="sm" variant="outline">
@@ -113,11 +113,11 @@ function Details({ publicOrigin, isAdministrator, onClose }: DetailsProps) {
       {isAdministrator === false && <p className="text-sm text-tertiary">{t('publicOrigin.notAllowed')}</p>}
       {isAdministrator && (
         <form
-          className="flex flex-col gap-1.5"
           onSubmit={async (event) => {
             event.preventDefault()
             if (await save()) onClose()
           }}
+          className="flex flex-col gap-1.5"
         >
           <label htmlFor="share-public-origin" className="text-secondary">
             {t('publicOrigin.field')}

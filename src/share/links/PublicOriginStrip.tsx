@@ -47,11 +47,11 @@ export function PublicOriginStrip({ publicOrigin }: { publicOrigin: PublicOrigin
       </div>
       {isAdministrator && (
         <form
-          className="grid w-[436px] max-w-full grid-cols-[1fr_auto] gap-x-2 gap-y-1 max-md:w-full"
           onSubmit={(event) => {
             event.preventDefault()
             void save()
           }}
+          className="grid w-[436px] max-w-full grid-cols-[1fr_auto] gap-x-2 gap-y-1 max-md:w-full"
         >
           <Input
             value={value}

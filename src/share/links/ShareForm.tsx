@@ -23,11 +23,11 @@ export function ShareForm({ form, change, save, isSaving, cancelEditing }: Share
   }))
   return (
     <form
-      className="flex flex-col gap-3.5 px-6 pt-[18px] pb-6 max-md:border-surface max-md:border-t-8 max-md:px-[18px] md:w-[312px] md:shrink-0 md:border-line md:border-r"
       onSubmit={(event) => {
         event.preventDefault()
         void save()
       }}
+      className="flex flex-col gap-3.5 px-6 pt-[18px] pb-6 max-md:border-surface max-md:border-t-8 max-md:px-[18px] md:w-[312px] md:shrink-0 md:border-line md:border-r"
     >
       <h3 className="font-semibold">{t(isEditing ? 'shareLinks.editShare' : 'shareLinks.newShare')}</h3>
       <Field label={t('shareLinks.permission')}>

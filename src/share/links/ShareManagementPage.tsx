@@ -44,6 +44,7 @@ export function ShareManagementPage() {
     if (await copyTextToClipboard(linkOf(share))) toast.success(t('shareManagement.copied'))
     else toast.error(t('shareManagement.copyFailed'))
   }
+
   const showNote = ({ noteId, noteTitle, noteMissing, noteIsTrashed }: ManagedNoteShare) => {
     if (noteMissing || noteIsTrashed) {
       toast.warning(t(noteMissing ? 'shareManagement.noteMissing' : 'shareManagement.noteTrashed'))
@@ -55,6 +56,7 @@ export function ShareManagementPage() {
       onError: (failure) => toast.error(messageOf(failure, t('shareManagement.noteFailed'))),
     })
   }
+
   const rowProps = (share: ManagedNoteShare): ShareRowProps => ({
     share,
     onCopy: () => void copy(share),
@@ -87,8 +89,8 @@ export function ShareManagementPage() {
 
       <div
         ref={area}
-        className="@container min-h-0 flex-1 overflow-auto border-line border-t"
         aria-busy={busy !== null}
+        className="@container min-h-0 flex-1 overflow-auto border-line border-t"
       >
         {busy === 'loading' ? (
           <p role="status" className="flex items-center justify-center gap-2 py-16 text-tertiary">
@@ -205,27 +207,26 @@ function Filters({ management }: { management: Management }) {
       />
       <Select
         aria-label={t('shareManagement.byStatus')}
-        className={field}
         value={filters.status}
         onValueChange={(status) => filter({ status })}
         options={[
           { value: 'all' as const, label: t('shareManagement.allStatuses') },
           ...shareStatuses.map((value) => ({ value, label: shareStatusBadge(value).label })),
         ]}
+        className={field}
       />
       <Select
         aria-label={t('shareManagement.byPermission')}
-        className={field}
         value={filters.permission}
         onValueChange={(permission) => filter({ permission })}
         options={[
           { value: 'all' as const, label: t('shareManagement.allPermissions') },
           ...sharePermissions.map((value) => ({ value, label: shareLinkPermissionLabel(value) })),
         ]}
+        className={field}
       />
       <Select
         aria-label={t('shareManagement.byPassword')}
-        className={field}
         value={filters.password}
         onValueChange={(password) => filter({ password })}
         options={[
@@ -233,23 +234,24 @@ function Filters({ management }: { management: Management }) {
           { value: 'yes', label: t('shareManagement.passwordSet') },
           { value: 'no', label: t('shareManagement.noPassword') },
         ]}
+        className={field}
       />
       <Select
         aria-label={t('shareManagement.sortField')}
-        className={clsx(field, 'md:ml-3')}
         value={filters.sort}
         onValueChange={(sort) => filter({ sort })}
         options={(['updatedAt', 'createdAt', 'expiresAt', 'noteTitle'] as const).map((value) => ({
           value,
           label: t(`shareManagement.${value}`),
         }))}
+        className={clsx(field, 'md:ml-3')}
       />
       <Select
         aria-label={t('shareManagement.sortOrder')}
-        className={field}
         value={filters.order}
         onValueChange={(order) => filter({ order })}
         options={(['desc', 'asc'] as const).map((value) => ({ value, label: t(`shareManagement.${value}`) }))}
+        className={field}
       />
     </div>
   )

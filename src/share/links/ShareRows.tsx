@@ -67,7 +67,7 @@ export function ShareManagementTableRow(props: ShareRowProps) {
       <td className="@max-[1080px]:hidden whitespace-nowrap text-secondary">
         {share.hasPassword ? (
           <span className="flex items-center gap-1.5">
-            <Lock aria-hidden className="size-3 text-tertiary" />
+            <Lock className="size-3 text-tertiary" />
             {t('shareManagement.passwordSet')}
           </span>
         ) : (

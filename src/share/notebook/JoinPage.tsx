@@ -72,7 +72,7 @@ export function NotebookShareJoinPage({ token }: { token: string }) {
         title={t('joinNotebook.signInTitle')}
         about={t('joinNotebook.signInText')}
       >
-        <Button size="lg" className="w-full" onClick={() => navigateToAppPath(`/login?redirect=${back}`)}>
+        <Button size="lg" onClick={() => navigateToAppPath(`/login?redirect=${back}`)} className="w-full">
           {t('joinNotebook.signIn')}
         </Button>
       </Card>
@@ -89,7 +89,7 @@ export function NotebookShareJoinPage({ token }: { token: string }) {
   })
   return (
     <Card caption={t('joinNotebook.caption')} title={<IconText text={`${icon || '📒'} ${name}`} />} about={about}>
-      <Button size="lg" className="w-full" busy={isJoining} onClick={() => void join(state.offer)}>
+      <Button size="lg" busy={isJoining} onClick={() => void join(state.offer)} className="w-full">
         {t(isJoining ? 'joinNotebook.joining' : 'joinNotebook.join')}
       </Button>
     </Card>

@@ -40,8 +40,8 @@ export function MemberTable({ sharing, onTransferred }: MemberTableProps) {
       size="sm"
       variant="ghost"
       disabled={isBusy}
-      className={label === 'remove' ? 'text-danger!' : ''}
       onClick={onClick}
+      className={label === 'remove' ? 'text-danger!' : ''}
     >
       {t(`notebookSharing.${label}`)}
     </Button>

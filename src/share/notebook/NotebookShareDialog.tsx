@@ -29,7 +29,7 @@ export function NotebookShareDialog({ notebook, onClose }: NotebookShareDialogPr
     <Dialog open size="lg" title={t(`notebookSharing.${view}`)} titleHidden dismissible={false} onOpenChange={() => {}}>
       <header className="flex shrink-0 items-start gap-2 border-line border-b pt-4 pr-3 pb-3.5 pl-6 max-md:pl-[18px]">
         {view !== 'overview' && (
-          <IconButton label={t('common.back')} size="md" className="-ml-2" onClick={() => setView('overview')}>
+          <IconButton label={t('common.back')} size="md" onClick={() => setView('overview')} className="-ml-2">
             <ArrowLeft />
           </IconButton>
         )}

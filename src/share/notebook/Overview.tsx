@@ -101,7 +101,7 @@ function Way({ icon, title, about, onClick }: WayProps) {
         <span className="block font-medium">{title}</span>
         <span className="block text-sm text-tertiary">{about}</span>
       </span>
-      <ChevronRight aria-hidden className="size-4 shrink-0 text-faint" />
+      <ChevronRight className="size-4 shrink-0 text-faint" />
     </button>
   )
 }

@@ -46,8 +46,8 @@ export function PublicComments({ scope }: { scope: SharingScope }) {
                 <IconButton
                   danger
                   label={t('common.delete')}
-                  className="ml-auto"
                   onClick={() => void deleteComment(id)}
+                  className="ml-auto"
                 >
                   <Trash2 />
                 </IconButton>

@@ -35,7 +35,7 @@ export function RulesView({ sharing }: { sharing: NotebookSharing }) {
   return (
     <div className="flex flex-col gap-5 px-6 py-5 max-md:px-[18px]">
       <div className="flex gap-3 rounded-card bg-surface px-3 py-2.5">
-        <GitBranch aria-hidden className="mt-0.5 size-4 shrink-0 text-tertiary" />
+        <GitBranch className="mt-0.5 size-4 shrink-0 text-tertiary" />
         <div>
           <p className="font-medium">{t('notebookSharing.inheritance')}</p>
           <p className="text-sm text-tertiary">

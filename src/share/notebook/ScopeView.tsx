@@ -90,7 +90,7 @@ function Invitation({ sharing, scope }: ScopeProps) {
   const { invite, writeInvite, isBusy } = scope
   const count = `${invitation?.useCount ?? 0}${invitation?.maxUses ? ` / ${invitation.maxUses}` : ''}`
   const word = (label: 'reset' | 'newLink' | 'close', onClick: () => void) => (
-    <Button size="sm" variant="ghost" className={label === 'close' ? 'text-danger!' : ''} onClick={onClick}>
+    <Button size="sm" variant="ghost" onClick={onClick} className={label === 'close' ? 'text-danger!' : ''}>
       {t(`sharingScope.${label}`)}
     </Button>
   )
@@ -238,7 +238,7 @@ function Publication({ sharing, scope }: ScopeProps) {
           {t(isPublic ? 'sharingScope.savePublic' : 'sharingScope.openPublic')}
         </Button>
         {isPublic && (
-          <Button variant="ghost" className="text-danger!" onClick={() => void scope.closePublication()}>
+          <Button variant="ghost" onClick={() => void scope.closePublication()} className="text-danger!">
             {t('sharingScope.closePublic')}
           </Button>
         )}

@@ -37,7 +37,7 @@ export function PublicNotebookView({ token }: { token: string }) {
   const notebook = usePublicNotebook(token)
   const { info, state } = notebook
   const toSpace = (
-    <a href={buildAppPathUrl('/public')} className="ui-button" data-variant="outline">
+    <a href={buildAppPathUrl('/public')} data-variant="outline" className="ui-button">
       {t('publicNotebook.toSpace')}
     </a>
   )
@@ -82,7 +82,7 @@ function SecretForm({ notebook, toSpace }: { notebook: PublicNotebook; toSpace: 
   return (
     <main className="grid h-dvh content-center justify-items-center overflow-y-auto bg-bg px-6 pb-[8vh] text-base">
       <form onSubmit={submit} className="w-full max-w-80 text-center">
-        <Lock aria-hidden className="mx-auto size-[22px] text-tertiary" />
+        <Lock className="mx-auto size-[22px] text-tertiary" />
         <h1 className="mt-3.5 mb-1 break-words font-semibold text-xl tracking-tight">
           <IconText text={`${info?.icon || '📚'} ${info?.name}`} />
         </h1>
@@ -159,7 +159,7 @@ function Reading({ notebook }: { notebook: PublicNotebook }) {
             <h1 className="mt-1.5 mb-2 break-words font-bold text-3xl text-pm-heading leading-[1.25] tracking-tight max-md:text-[25px]">
               {note.title || t('publicNotebook.untitled')}
             </h1>
-            <div className="public-notebook-content" onClickCapture={followLink}>
+            <div onClickCapture={followLink} className="public-notebook-content">
               <SharedText
                 key={note.id}
                 copy={{

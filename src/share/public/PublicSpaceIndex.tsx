@@ -31,7 +31,7 @@ export function PublicSpaceIndex() {
             <p className="mt-1 text-tertiary">{t('publicNotebook.spaceText')}</p>
           </div>
           {hasStoredToken() && (
-            <a href={buildAppPathUrl('/')} className="ui-button" data-variant="outline">
+            <a href={buildAppPathUrl('/')} data-variant="outline" className="ui-button">
               <ArrowLeft />
               {t('publicNotebook.back')}
             </a>

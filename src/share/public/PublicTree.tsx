@@ -71,7 +71,7 @@ export function PublicTree({ notebook }: { notebook: PublicNotebook }) {
                     note.id === selectedId ? 'bg-active font-medium' : 'text-secondary hover:bg-hover',
                   )}
                 >
-                  <FileText aria-hidden className="size-3.5 shrink-0 text-faint" />
+                  <FileText className="size-3.5 shrink-0 text-faint" />
                   <span className="truncate">{note.title || t('publicNotebook.untitled')}</span>
                 </button>
               ))}
@@ -79,7 +79,7 @@ export function PublicTree({ notebook }: { notebook: PublicNotebook }) {
           ))}
         </nav>
         <div className="border-line border-t p-3">
-          <Button variant="outline" icon={<UserPlus />} busy={isJoining} className="w-full" onClick={() => void join()}>
+          <Button variant="outline" icon={<UserPlus />} busy={isJoining} onClick={() => void join()} className="w-full">
             {t(mayEdit ? 'publicNotebook.joinToEdit' : 'publicNotebook.joinNotebook')}
           </Button>
         </div>

@@ -58,13 +58,12 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
     <Radix.Root open={open}>
       <Radix.Portal>
         <Radix.Overlay
-          className="fixed inset-0 z-question flex animate-fade-in items-center justify-center bg-black/50 p-4 data-[state=closed]:animate-fade-out"
           onMouseDown={(event) => event.target === event.currentTarget && isTop && onCancel()}
+          className="fixed inset-0 z-question flex animate-fade-in items-center justify-center bg-black/50 p-4 data-[state=closed]:animate-fade-out"
         >
           <Radix.Content
             aria-modal="true"
             {...(description ? {} : { 'aria-describedby': undefined })}
-            className="ui-panel relative max-h-full w-full max-w-md animate-rise-in overflow-y-auto data-[state=closed]:animate-sink-out"
             onKeyDown={onKeyDown}
             onOpenAutoFocus={(event) => {
               event.preventDefault()
@@ -76,6 +75,7 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
               event.preventDefault()
               onClosed()
             }}
+            className="ui-panel relative max-h-full w-full max-w-md animate-rise-in overflow-y-auto data-[state=closed]:animate-sink-out"
           >
             <div className="absolute top-2.5 right-2.5">
               <IconButton
@@ -90,7 +90,7 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
             <div className="flex gap-3.5 p-5">
               {danger && (
                 <span className="grid size-9 shrink-0 place-items-center rounded-full bg-danger-muted text-danger">
-                  <TriangleAlert aria-hidden className="size-[18px]" />
+                  <TriangleAlert className="size-[18px]" />
                 </span>
               )}
               <div className="min-w-0 flex-1">
@@ -116,12 +116,12 @@ export function DialogView({ request, open, isTop, onCancel, onConfirm, onReady,
                       aria-label={title}
                       aria-invalid={error ? true : undefined}
                       aria-describedby={error ? errorId : undefined}
-                      className="mt-3"
                       value={value}
                       onChange={(event) => {
                         setValue(event.target.value)
                         setError('')
                       }}
+                      className="mt-3"
                     />
                     {error && (
                       <p id={errorId} role="alert" className="mt-1.5 text-danger text-sm">

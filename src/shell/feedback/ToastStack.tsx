@@ -42,11 +42,11 @@ export function ToastStack() {
             {action && (
               <button
                 type="button"
-                className="shrink-0 rounded-button px-1.5 py-px font-medium text-accent-strong hover:bg-hover"
                 onClick={() => {
                   toast.dismiss(id)
                   action.run()
                 }}
+                className="shrink-0 rounded-button px-1.5 py-px font-medium text-accent-strong hover:bg-hover"
               >
                 {action.label}
               </button>
@@ -54,8 +54,8 @@ export function ToastStack() {
             <button
               type="button"
               aria-label="dismiss"
-              className="ui-icon-button -my-0.5 size-6"
               onClick={() => toast.dismiss(id)}
+              className="ui-icon-button -my-0.5 size-6"
             >
               <X className="size-3.5" />
             </button>

@@ -37,6 +37,7 @@ export function createAppActions({ getState, dispatch }: AppStore) {
     const split = getState().editorSplit
     if (split) dispatchPrepareEditorSplitClose(split.noteId)
   }
+
   /** The split goes with its note's tab. */
   function leaveSplitOf(isLeft: (noteId: string) => boolean): void {
     const split = getState().editorSplit

@@ -73,6 +73,7 @@ export function useContextMenu(): ContextMenuControl {
     const startTap = (event: Event) => {
       isTapOutside = isOutside(event)
     }
+
     const endTap = (event: Event) => {
       if (!isTapOutside) return
       event.preventDefault()

@@ -26,7 +26,7 @@ export function SkinPicker() {
             <span className="mt-0.5 block px-1 pb-1 text-sm text-tertiary">{t(card.descriptionKey)}</span>
             {isChosen && (
               <span className="absolute top-3.5 right-3.5 grid size-[18px] place-items-center rounded-full bg-accent-strong text-inverse">
-                <Check aria-hidden className="size-3 stroke-[2.4]" />
+                <Check className="size-3 stroke-[2.4]" />
               </span>
             )}
           </button>
@@ -40,19 +40,19 @@ function WindowPreview({ colors }: { colors: SkinCard['preview'] }) {
   return (
     <span
       aria-hidden
-      className="flex h-20 overflow-hidden rounded-button border border-line"
       style={{ background: colors.background }}
+      className="flex h-20 overflow-hidden rounded-button border border-line"
     >
-      <span className="flex w-1/3 gap-1 p-1.5" style={{ background: colors.sidebar }}>
+      <span style={{ background: colors.sidebar }} className="flex w-1/3 gap-1 p-1.5">
         {['#ff5f57', '#febc2e', '#28c840'].map((dot) => (
-          <span key={dot} className="size-1.5 rounded-full" style={{ background: dot }} />
+          <span key={dot} style={{ background: dot }} className="size-1.5 rounded-full" />
         ))}
       </span>
       <span className="flex flex-1 flex-col gap-1.5 p-2.5">
         {['70%', '90%', '55%'].map((width) => (
-          <span key={width} className="h-1 rounded-full opacity-45" style={{ width, background: colors.text }} />
+          <span key={width} style={{ width, background: colors.text }} className="h-1 rounded-full opacity-45" />
         ))}
-        <span className="mt-auto h-2 w-2/5 rounded-full" style={{ background: colors.accent }} />
+        <span style={{ background: colors.accent }} className="mt-auto h-2 w-2/5 rounded-full" />
       </span>
     </span>
   )

@@ -57,10 +57,6 @@ export function TaskKanbanBoard({ tasks, onSelect, onStatusChange }: TaskKanbanB
           <section
             key={status}
             aria-label={t(labelKey)}
-            className={clsx(
-              'flex w-60 shrink-0 flex-col rounded-card px-2 transition-colors xl:min-w-0 xl:flex-1',
-              isTarget && 'bg-accent-muted',
-            )}
             onDragOver={(event) => {
               if (!dragged) return
               event.preventDefault()
@@ -72,6 +68,10 @@ export function TaskKanbanBoard({ tasks, onSelect, onStatusChange }: TaskKanbanB
               if (dragged && statusOf(dragged) !== status) onStatusChange(dragged.id, status)
               endDrag()
             }}
+            className={clsx(
+              'flex w-60 shrink-0 flex-col rounded-card px-2 transition-colors xl:min-w-0 xl:flex-1',
+              isTarget && 'bg-accent-muted',
+            )}
           >
             <h2 className="flex h-10 shrink-0 items-center gap-2 font-medium">
               <Icon aria-hidden className={clsx('size-4', color)} />
@@ -148,24 +148,24 @@ function Card({ task, counts, isDragged, onSelect, onStatus, onDragStart, onDrag
   return (
     <article
       draggable={mayWrite && !isMobileAgent()}
-      className={clsx(
-        'group/card relative rounded-card border bg-elevated px-3 py-2.5 transition-shadow hover:border-line-strong',
-        isTaskOverdue(task) ? 'border-danger/50' : 'border-line',
-        isDragged && 'opacity-50',
-        isCompleted && 'text-tertiary',
-      )}
       onDragStart={(event) => {
         event.dataTransfer.effectAllowed = 'move'
         event.dataTransfer.setData('text/plain', task.id)
         onDragStart()
       }}
       onDragEnd={onDragEnd}
+      className={clsx(
+        'group/card relative rounded-card border bg-elevated px-3 py-2.5 transition-shadow hover:border-line-strong',
+        isTaskOverdue(task) ? 'border-danger/50' : 'border-line',
+        isDragged && 'opacity-50',
+        isCompleted && 'text-tertiary',
+      )}
     >
       <div className="flex items-start gap-2">
         <button
           type="button"
-          className="min-w-0 flex-1 text-left font-medium outline-none after:absolute after:inset-0 after:rounded-card after:content-[''] focus-visible:after:outline-2 focus-visible:after:outline-accent"
           onClick={onSelect}
+          className="min-w-0 flex-1 text-left font-medium outline-none after:absolute after:inset-0 after:rounded-card after:content-[''] focus-visible:after:outline-2 focus-visible:after:outline-accent"
         >
           <TaskTitleView title={task.title} compact isCompleted={isCompleted} />
         </button>
@@ -189,8 +189,8 @@ function Card({ task, counts, isDragged, onSelect, onStatus, onDragStart, onDrag
                 type="button"
                 title={t(labelKey)}
                 aria-label={t(labelKey)}
-                className="grid size-5 place-items-center rounded-[4px] text-tertiary pointer-coarse:size-8 hover:bg-hover hover:text-primary"
                 onClick={firstClick(() => onStatus(status))}
+                className="grid size-5 place-items-center rounded-[4px] text-tertiary pointer-coarse:size-8 hover:bg-hover hover:text-primary"
               >
                 <Icon aria-hidden className="size-3.5" />
               </button>

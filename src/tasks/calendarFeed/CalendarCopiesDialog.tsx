@@ -118,6 +118,7 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
       'removeFailed',
     )
   }
+
   const test = (target: CalendarExportTarget) =>
     act(
       target,
@@ -128,6 +129,7 @@ export function CalendarCopiesDialog({ onClose }: { onClose(): void }) {
       },
       'testFailed',
     )
+
   const exportNow = (target: CalendarExportTarget) =>
     act(
       target,

@@ -56,11 +56,11 @@ export function CalendarExportTargetRow(props: CalendarExportTargetRowProps) {
       </p>
       {lastStatus && (
         <p className={clsx('flex flex-wrap items-center gap-1.5 text-sm', isSuccess ? 'text-success' : 'text-danger')}>
-          {isSuccess ? <Check aria-hidden className="size-3.5" /> : <X aria-hidden className="size-3.5" />}
+          {isSuccess ? <Check className="size-3.5" /> : <X className="size-3.5" />}
           {t(isSuccess ? 'calendarCopies.exported' : 'calendarCopies.exportFailed')}
           {lastExportAt && <span className="text-tertiary">{formatDayAndTime(lastExportAt)}</span>}
           {lastError && (
-            <button type="button" className="underline" onClick={() => setErrorShown(!isErrorShown)}>
+            <button type="button" onClick={() => setErrorShown(!isErrorShown)} className="underline">
               {t(isErrorShown ? 'calendarCopies.hide' : 'calendarCopies.details')}
             </button>
           )}
@@ -69,7 +69,7 @@ export function CalendarExportTargetRow(props: CalendarExportTargetRowProps) {
       {isErrorShown && lastError && <p className="break-all text-sm text-tertiary">{lastError}</p>}
       {publicUrl && (
         <p className="flex items-center gap-1.5 text-sm">
-          <Link aria-hidden className="size-3.5 shrink-0 text-tertiary" />
+          <Link className="size-3.5 shrink-0 text-tertiary" />
           {/^https?:\/\//i.test(publicUrl) ? (
             <a href={publicUrl} target="_blank" rel="noopener noreferrer" className="truncate text-accent-strong">
               {publicUrl}

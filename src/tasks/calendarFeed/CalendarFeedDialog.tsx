@@ -33,11 +33,13 @@ export function CalendarFeedDialog({ onClose }: { onClose(): void }) {
     if (await copyTextToClipboard(value)) toast.success(t('tasks.calendarFeed.copied'))
     else toast.error(t('common.copyFailed'))
   }
+
   const disable = async () => {
     const title = t('tasks.calendarFeed.disable')
     const isSure = await showConfirmDialog({ title, description: t('tasks.calendarFeed.confirmDisable') })
     if (isSure) await update({ enabled: false }, 'disable')
   }
+
   const rotate = async () => {
     const title = t('tasks.calendarFeed.rotate')
     const isSure = await showConfirmDialog({ title, description: t('tasks.calendarFeed.confirmRotate'), danger: true })
@@ -113,7 +115,6 @@ export function CalendarFeedDialog({ onClose }: { onClose(): void }) {
               {t('tasks.calendarFeed.defaultAlarm')}
               <Select
                 id="calendar-alarm"
-                className="w-44"
                 value={String(feed.defaultAlarmMinutes)}
                 disabled={action === 'update'}
                 options={alarms.map((minutes) => ({
@@ -121,6 +122,7 @@ export function CalendarFeedDialog({ onClose }: { onClose(): void }) {
                   label: t(`tasks.calendarFeed.alarm${minutes}`),
                 }))}
                 onValueChange={(value) => void update({ defaultAlarmMinutes: Number(value) })}
+                className="w-44"
               />
             </label>
           </div>

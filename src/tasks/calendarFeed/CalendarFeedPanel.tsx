@@ -18,8 +18,8 @@ export function CalendarFeedPanel() {
   }[state]
   const press = state === 'failed' ? load : feed ? () => showCalendarDialog('feed') : create
   return (
-    <button type="button" className="ui-menu-item w-full" disabled={isBusy} onClick={press}>
-      {isBusy ? <Spinner /> : <CalendarSync aria-hidden className={feed?.enabled ? 'text-accent' : undefined} />}
+    <button type="button" disabled={isBusy} onClick={press} className="ui-menu-item w-full">
+      {isBusy ? <Spinner /> : <CalendarSync className={feed?.enabled ? 'text-accent' : undefined} />}
       {label}
     </button>
   )
@@ -28,8 +28,8 @@ export function CalendarFeedPanel() {
 export function CalendarExportTargetsPanel() {
   const { t } = useTranslation()
   return (
-    <button type="button" className="ui-menu-item w-full" onClick={() => showCalendarDialog('copies')}>
-      <CloudUpload aria-hidden />
+    <button type="button" onClick={() => showCalendarDialog('copies')} className="ui-menu-item w-full">
+      <CloudUpload />
       {t('calendarCopies.title')}
     </button>
   )

@@ -137,10 +137,10 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
       footer={
         <>
           <Checkbox
-            className="mr-auto"
             label={t('tasks.capture.keepOpen')}
             checked={keepsOpen}
             onCheckedChange={setKeepsOpen}
+            className="mr-auto"
           />
           <kbd className="ui-key max-md:hidden">Ctrl/⌘ + Shift + A</kbd>
           <Button busy={isSaving} disabled={!title.trim()} onClick={save}>
@@ -172,7 +172,7 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
           <p className="flex flex-wrap gap-1.5">
             {source.text && (
               <span className={chip}>
-                <Check aria-hidden className="size-3" />
+                <Check className="size-3" />
                 {t('tasks.capture.selected')}
               </span>
             )}
@@ -213,11 +213,11 @@ export function TaskCaptureDialog({ source: opened, isOld, onClose }: TaskCaptur
                 type="button"
                 role="radio"
                 aria-checked={priority === value}
+                onClick={() => setPriority(value)}
                 className={clsx(
                   'flex h-7 items-center gap-1.5 rounded-button px-2 text-sm',
                   priority === value ? 'bg-active' : 'text-tertiary hover:bg-hover',
                 )}
-                onClick={() => setPriority(value)}
               >
                 <PriorityFlag priority={value} />
                 {t(labelKey)}

@@ -99,7 +99,6 @@ export function DependencyArea(props: DependencyAreaProps) {
           <Select
             aria-label={t('tasks.dependencies.selectTask')}
             value={chosen}
-            className="min-w-0 flex-1"
             onValueChange={(id) => {
               setChosen(id)
               setError('')
@@ -108,6 +107,7 @@ export function DependencyArea(props: DependencyAreaProps) {
               { value: '', label: t('tasks.dependencies.selectTask') },
               ...candidates.slice(0, maxShown).map(({ id, title }) => ({ value: id, label: titleText(title) })),
             ]}
+            className="min-w-0 flex-1"
           />
           <IconButton label={t('tasks.dependencies.addPredecessor')} disabled={!chosen || isBusy} onClick={add}>
             <Plus />

@@ -47,6 +47,7 @@ export function TaskAiBreakdown({ task, onCreated }: TaskAiBreakdownProps) {
     }
     setBusy(null)
   }
+
   const create = async () => {
     setBusy('creating')
     setError('')
@@ -74,6 +75,7 @@ export function TaskAiBreakdown({ task, onCreated }: TaskAiBreakdownProps) {
     onCreated()
     setBusy(null)
   }
+
   const change = (place: number, changes: Partial<Suggestion>) =>
     setSuggestions((list) => list.map((one, index) => (index === place ? { ...one, ...changes } : one)))
   return (

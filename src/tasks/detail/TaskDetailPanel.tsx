@@ -111,7 +111,7 @@ export function TaskDetailPanel(props: TaskDetailPanelProps) {
       </div>
       {mayWrite && (
         <footer className="flex shrink-0 border-line border-t px-3 py-2 pb-[calc(8px+var(--safe-area-bottom,0px))]">
-          <Button variant="ghost" icon={<Trash2 />} className="text-danger" onClick={() => props.onDelete(task.id)}>
+          <Button variant="ghost" icon={<Trash2 />} onClick={() => props.onDelete(task.id)} className="text-danger">
             {t('tasks.deleteTask')}
           </Button>
         </footer>
@@ -167,7 +167,6 @@ function TitleField({ task, onUpdate }: FieldProps) {
         readOnly={!mayWrite}
         rows={1}
         aria-label={t('tasks.taskTitle')}
-        className="field-sizing-content -mx-1.5 block max-h-40 w-[calc(100%+12px)] resize-none rounded-input bg-transparent px-1.5 py-0.5 font-semibold text-xl tracking-tight outline-none hover:bg-hover focus:bg-input focus:ring-1 focus:ring-accent"
         onChange={(event) => change(event.target.value)}
         onKeyDown={(event) => {
           if (event.key !== 'Enter' || event.shiftKey || isComposing(event.nativeEvent)) return
@@ -178,6 +177,7 @@ function TitleField({ task, onUpdate }: FieldProps) {
         onCompositionEnd={onCompositionEnd}
         onBlur={commit}
         onPaste={paste}
+        className="field-sizing-content -mx-1.5 block max-h-40 w-[calc(100%+12px)] resize-none rounded-input bg-transparent px-1.5 py-0.5 font-semibold text-xl tracking-tight outline-none hover:bg-hover focus:bg-input focus:ring-1 focus:ring-accent"
       />
       {isUploading && <Spinner className="absolute top-2 right-0 size-4" />}
       {hasMarkup && (
@@ -210,8 +210,8 @@ function DescriptionField({ task, onUpdate }: FieldProps) {
               key={one}
               type="button"
               aria-pressed={mode === one}
-              className={clsx('rounded-[4px] px-2', mode === one ? 'bg-elevated shadow-sm' : 'text-tertiary')}
               onClick={() => setMode(one)}
+              className={clsx('rounded-[4px] px-2', mode === one ? 'bg-elevated shadow-sm' : 'text-tertiary')}
             >
               {t(`tasks.descriptionMode.${one}`)}
             </button>
@@ -228,13 +228,13 @@ function DescriptionField({ task, onUpdate }: FieldProps) {
           rows={3}
           aria-label={t('tasks.fields.description')}
           placeholder={t('tasks.fields.descriptionPlaceholder')}
-          className="field-sizing-content -mx-1.5 block max-h-100 min-h-17 w-[calc(100%+12px)] resize-none rounded-input bg-transparent px-1.5 py-1 text-secondary outline-none placeholder:text-quaternary hover:bg-hover focus:bg-input focus:ring-1 focus:ring-accent"
           onChange={(event) => change(event.target.value)}
           onCompositionStart={onCompositionStart}
           onCompositionEnd={onCompositionEnd}
           onBlur={async () => {
             if (await leave()) toast.success(t('tasks.toast.descriptionUpdated'))
           }}
+          className="field-sizing-content -mx-1.5 block max-h-100 min-h-17 w-[calc(100%+12px)] resize-none rounded-input bg-transparent px-1.5 py-1 text-secondary outline-none placeholder:text-quaternary hover:bg-hover focus:bg-input focus:ring-1 focus:ring-accent"
         />
       )}
     </div>
@@ -256,13 +256,13 @@ function Facts({ task, save }: { task: Task; save(change: TaskChange): void }) {
             type="button"
             role="radio"
             aria-checked={task.priority === value}
+            onClick={() => save({ priority: value })}
             className={clsx(
               'flex h-7 items-center gap-1.5 rounded-button px-2 text-sm',
               task.priority === value
                 ? ['', 'bg-accent-muted', 'bg-warning-muted', 'bg-danger-muted'][value]
                 : 'text-tertiary hover:bg-hover',
             )}
-            onClick={() => save({ priority: value })}
           >
             <PriorityFlag priority={value} className={task.priority === value ? undefined : 'opacity-50'} />
             {t(labelKey)}
@@ -343,7 +343,7 @@ function ProgressPart({ task, allTasks }: Pick<TaskDetailPanelProps, 'task' | 'a
         )}
       </p>
       <div className="mt-2 h-[3px] overflow-hidden rounded-full bg-line">
-        <div className="h-full rounded-full bg-accent transition-[width]" style={{ width: `${progress}%` }} />
+        <div style={{ width: `${progress}%` }} className="h-full rounded-full bg-accent transition-[width]" />
       </div>
     </section>
   )
@@ -376,8 +376,8 @@ function Subtasks({ subtasks, onToggle, onSelectTask }: TaskDetailPanelProps & {
             <button
               type="button"
               title={name}
-              className={clsx('min-w-0 flex-1 truncate text-left', isDone(subtask) && 'text-tertiary line-through')}
               onClick={() => onSelectTask(subtask.id)}
+              className={clsx('min-w-0 flex-1 truncate text-left', isDone(subtask) && 'text-tertiary line-through')}
             >
               {name.length > 30 ? `${sliceText(name, 0, 30)}...` : name}
             </button>

@@ -57,8 +57,8 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
     <article className="flex flex-wrap items-center gap-x-3 gap-y-2 py-3">
       <span
         aria-hidden
-        className="size-2.5 shrink-0 rounded-full"
         style={{ backgroundColor: habit.color || '#10b981' }}
+        className="size-2.5 shrink-0 rounded-full"
       />
       <h3 className="flex min-w-0 flex-1 items-center gap-2">
         <span className="truncate font-medium">{habit.title}</span>
@@ -75,12 +75,12 @@ export function HabitRow({ habit, onCheckin, onArchiveToggle, onDelete }: HabitR
         placeholder={t('habits.notePlaceholder')}
         aria-label={`${t('habits.notePlaceholder')}: ${habit.title}`}
         disabled={habit.canManage === false || isArchived}
-        className="w-full md:w-52"
         onChange={({ target: { value } }) => {
           setNote(value)
           if (value === stored) typed.drop()
           else typed.keep(value)
         }}
+        className="w-full md:w-52"
       />
       {habit.canManage !== false && (
         <div className="flex items-center gap-1">

@@ -102,11 +102,13 @@ export function TaskInbox(props: PlanningPanelProps) {
     }
     setBusyId(null)
   }
+
   const organize = (item: TaskInboxItem) =>
     settle(item, async () => (await deleteTaskInboxItem(item.id)).count, [
       '[TaskInbox] organize failed',
       'updateFailed',
     ])
+
   const complete = (item: TaskInboxItem) =>
     settle(item, async () => {
       await api.toggleTask(item.id, true)
@@ -148,7 +150,7 @@ export function TaskInbox(props: PlanningPanelProps) {
           <Spinner />
         </div>
       ) : items.length === 0 ? (
-        <button type="button" className="w-full border-line border-t hover:bg-hover" onClick={capture}>
+        <button type="button" onClick={capture} className="w-full border-line border-t hover:bg-hover">
           <EmptyState icon={<CheckCheck />} title={t('taskInbox.empty')} description={t('taskInbox.emptyHint')} />
         </button>
       ) : (
@@ -201,7 +203,7 @@ function Entry({ item, isBusy, onComplete, onOrganize }: EntryProps) {
           {item.priority === 3 && <span className="text-danger text-sm">{t('taskInbox.high')}</span>}
           {due && (
             <span className="flex items-center gap-1 text-sm text-tertiary">
-              <CalendarDays aria-hidden className="size-3.5" />
+              <CalendarDays className="size-3.5" />
               {due}
             </span>
           )}
@@ -210,8 +212,8 @@ function Entry({ item, isBusy, onComplete, onOrganize }: EntryProps) {
           <p className="line-clamp-2 whitespace-pre-line text-secondary">{excerpt}</p>
         )}
         <p
-          className="mt-0.5 flex items-center gap-1.5 text-sm text-tertiary"
           title={`${t('taskInbox.source')}: ${source}`}
+          className="mt-0.5 flex items-center gap-1.5 text-sm text-tertiary"
         >
           <Icon aria-hidden className="size-3.5 shrink-0" />
           <span className="truncate">{source}</span>

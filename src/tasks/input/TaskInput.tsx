@@ -109,10 +109,6 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
     <div className="min-w-0 flex-1">
       {/* biome-ignore lint/a11y/noStaticElementInteractions: a place to drop pictures; the button does the same */}
       <div
-        className={clsx(
-          'flex h-10 items-center gap-2.5 rounded-card border border-dashed px-3 transition-colors focus-within:border-accent',
-          isDragging ? 'border-accent bg-accent-muted' : 'border-line-strong',
-        )}
         onDragOver={(event) => {
           if (!carriesFiles(event)) return
           event.preventDefault()
@@ -127,6 +123,10 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
           setDragging(false)
           void upload([...event.dataTransfer.files].filter(({ type }) => type.startsWith('image/')))
         }}
+        className={clsx(
+          'flex h-10 items-center gap-2.5 rounded-card border border-dashed px-3 transition-colors focus-within:border-accent',
+          isDragging ? 'border-accent bg-accent-muted' : 'border-line-strong',
+        )}
       >
         {plus}
         <div className="relative min-w-0 flex-1 text-md">
@@ -152,10 +152,6 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
             value={value}
             placeholder={hint}
             aria-label={hint}
-            className={clsx(
-              'h-10 w-full bg-transparent caret-primary outline-none placeholder:text-quaternary',
-              hasRecognized && 'text-transparent',
-            )}
             onChange={(event) => onChange(event.target.value)}
             onScroll={(event) => copy.current?.scrollTo({ left: event.currentTarget.scrollLeft })}
             onPaste={paste}
@@ -164,6 +160,10 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
               event.preventDefault()
               void submit()
             }}
+            className={clsx(
+              'h-10 w-full bg-transparent caret-primary outline-none placeholder:text-quaternary',
+              hasRecognized && 'text-transparent',
+            )}
           />
         </div>
         {isUploading ? <Spinner className="size-4" /> : <PictureButton onPick={upload} />}
@@ -176,8 +176,8 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
               <Thumbnail picture={picture} />
               <IconButton
                 label={translate('common.delete')}
-                className="-top-2 -right-2 absolute size-5 rounded-full bg-elevated shadow-floating"
                 onClick={() => removePicture(picture)}
+                className="-top-2 -right-2 absolute size-5 rounded-full bg-elevated shadow-floating"
               >
                 <X className="size-3" />
               </IconButton>
@@ -191,12 +191,12 @@ export function TaskInput({ value, onChange, onSubmit, inputRef }: TaskInputProp
 
 // What follows is drawn once, not with each letter.
 
-const plus = <Plus aria-hidden className="size-4 shrink-0 text-faint" />
+const plus = <Plus className="size-4 shrink-0 text-faint" />
 
 const AddButton = memo(function AddButton({ disabled, onPress }: { disabled: boolean; onPress(): void }) {
   const { t } = useTranslation()
   return (
-    <Button size="sm" className="md:hidden" disabled={disabled} onClick={onPress}>
+    <Button size="sm" disabled={disabled} onClick={onPress} className="md:hidden">
       {t('tasks.add')}
     </Button>
   )

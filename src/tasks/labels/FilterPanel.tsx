@@ -58,8 +58,8 @@ export function FilterPanel({ filter, labels, projects, onChange, onManageLabels
                 key={labelMode}
                 type="button"
                 aria-pressed={filter.labelMode === labelMode}
-                className={chip(filter.labelMode === labelMode)}
                 onClick={() => onChange({ labelMode })}
+                className={chip(filter.labelMode === labelMode)}
               >
                 {t(`tasks.smart.${labelMode}`)}
               </button>
@@ -103,8 +103,8 @@ export function FilterPanel({ filter, labels, projects, onChange, onManageLabels
               key={value}
               type="button"
               aria-pressed={priorities.includes(value)}
-              className={chip(priorities.includes(value))}
               onClick={() => onChange({ priorities: flip(priorities, value) })}
+              className={chip(priorities.includes(value))}
             >
               {t(labelKey)}
             </button>
@@ -118,8 +118,8 @@ export function FilterPanel({ filter, labels, projects, onChange, onManageLabels
               key={status}
               type="button"
               aria-pressed={filter.statuses.includes(status)}
-              className={chip(filter.statuses.includes(status))}
               onClick={() => onChange({ statuses: flip(filter.statuses, status) })}
+              className={chip(filter.statuses.includes(status))}
             >
               {t(`tasks.smart.state.${status}`)}
             </button>

@@ -69,7 +69,7 @@ export function LabelsDialog({ store, onDeleted, onClose }: LabelsDialogProps) {
             </div>
           ) : (
             <div key={label.id} className="flex h-10 items-center gap-2.5">
-              <span className="size-2.5 rounded-full" style={{ backgroundColor: label.color }} />
+              <span style={{ backgroundColor: label.color }} className="size-2.5 rounded-full" />
               <span className="min-w-0 flex-1 truncate">{label.name}</span>
               <span className="text-sm text-tertiary">{t('tasks.visibleTaskCount', { count: label.taskCount })}</span>
               <IconButton label={t('common.rename')} onClick={() => setEdited(label.id)}>
@@ -174,7 +174,7 @@ export function AssignLabelsDialog({ store, search: opened = '', onManage, onClo
       {tasks === null && <Spinner label={t('common.loading')} className="mx-auto my-8 size-5" />}
       {tasks === 'failed' && <EmptyState failed title={t('tasks.smart.loadFailed')} />}
       {metadata.labels.length === 0 ? (
-        <Button variant="outline" className="mt-4" onClick={onManage}>
+        <Button variant="outline" onClick={onManage} className="mt-4">
           {t('tasks.smart.newLabel')}
         </Button>
       ) : (
@@ -223,17 +223,17 @@ export function LabelChip({ name, color, isChosen, disabled, onPress }: LabelChi
       type="button"
       aria-pressed={isChosen}
       disabled={disabled}
+      style={isChosen ? { backgroundColor: color } : undefined}
+      onClick={onPress}
       className={clsx(
         'inline-flex h-6 items-center gap-1.5 rounded-full border px-2.5 text-sm',
         isChosen ? 'border-transparent text-white' : 'border-line text-secondary hover:bg-hover',
       )}
-      style={isChosen ? { backgroundColor: color } : undefined}
-      onClick={onPress}
     >
       {isChosen ? (
-        <Check aria-hidden className="size-3 stroke-3" />
+        <Check className="size-3 stroke-3" />
       ) : (
-        <span className="size-2 rounded-full" style={{ backgroundColor: color }} />
+        <span style={{ backgroundColor: color }} className="size-2 rounded-full" />
       )}
       {name}
     </button>

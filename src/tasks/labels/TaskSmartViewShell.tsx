@@ -119,10 +119,10 @@ export function TaskSmartViewShell({ children }: { children: ReactNode }) {
             <button
               type="button"
               aria-label={`${t('common.delete')} ${view.name}`}
-              className="ml-1 grid size-4 place-items-center rounded-full opacity-0 focus-visible:opacity-100 group-hover/view:opacity-100"
               onClick={() => void removeView(view)}
+              className="ml-1 grid size-4 place-items-center rounded-full opacity-0 focus-visible:opacity-100 group-hover/view:opacity-100"
             >
-              <X aria-hidden className="size-3" />
+              <X className="size-3" />
             </button>
           </span>
         ))}
@@ -136,12 +136,12 @@ export function TaskSmartViewShell({ children }: { children: ReactNode }) {
         variant="ghost"
         icon={<SlidersHorizontal />}
         aria-expanded={isPanelOpen}
-        className={clsx((isPanelOpen || isActive) && 'text-accent-strong')}
         onClick={() => setPanelOpen(!isPanelOpen)}
+        className={clsx((isPanelOpen || isActive) && 'text-accent-strong')}
       >
         <span className="max-md:sr-only">{t('tasks.smart.filter')}</span>
         {isActive && <Badge>{countActiveFilterGroups(filter)}</Badge>}
-        <ChevronDown aria-hidden className={clsx('size-3.5 transition-transform', isPanelOpen && 'rotate-180')} />
+        <ChevronDown className={clsx('size-3.5 transition-transform', isPanelOpen && 'rotate-180')} />
       </Button>
       {mayWrite && (
         <>
@@ -150,8 +150,8 @@ export function TaskSmartViewShell({ children }: { children: ReactNode }) {
           </IconButton>
           <IconButton
             label={t('tasks.smart.assignLabels')}
-            className="max-md:hidden"
             onClick={() => setDialog({ assign: '' })}
+            className="max-md:hidden"
           >
             <ListPlus />
           </IconButton>
@@ -287,8 +287,8 @@ function SmartView({ title, filter, store, onAssign, onClear }: SmartViewProps) 
           return (
             <article
               key={task.id}
-              className="group/card mx-4 flex items-center gap-3 border-line border-b md:mx-6"
               style={{ height: rowHeight }}
+              className="group/card mx-4 flex items-center gap-3 border-line border-b md:mx-6"
             >
               <TaskCheck task={task} label={titleText(task.title)} onToggle={() => void toggle(task)} />
               <div className="min-w-0 flex-1 [&>span]:line-clamp-1">
@@ -296,7 +296,7 @@ function SmartView({ title, filter, store, onAssign, onClear }: SmartViewProps) 
                 <p className="flex items-center gap-1.5 overflow-hidden whitespace-nowrap text-tertiary text-xs">
                   {project && <span style={{ color: project.color }}>{project.name}</span>}
                   {labels.map(({ id, name, color }) => (
-                    <span key={id} className="rounded-full px-1.5 text-white" style={{ backgroundColor: color }}>
+                    <span key={id} style={{ backgroundColor: color }} className="rounded-full px-1.5 text-white">
                       {name}
                     </span>
                   ))}
@@ -306,8 +306,8 @@ function SmartView({ title, filter, store, onAssign, onClear }: SmartViewProps) 
               </div>
               <IconButton
                 label={t('tasks.smart.assignLabels')}
-                className="md:opacity-0 md:focus-visible:opacity-100 md:group-hover/card:opacity-100"
                 onClick={() => onAssign(task)}
+                className="md:opacity-0 md:focus-visible:opacity-100 md:group-hover/card:opacity-100"
               >
                 <Tag />
               </IconButton>

@@ -52,6 +52,7 @@ export function useTaskMetadata() {
         return false
       }
     }
+
     const putLabels = (taskId: string, labelIds: string[]) =>
       setMetadata((known) => ({ ...known, assignments: { ...known.assignments, [taskId]: labelIds } }))
     return {

@@ -95,14 +95,6 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
               // biome-ignore lint/a11y/useKeyWithClickEvents lint/a11y/noStaticElementInteractions: its number is the button for the keyboard
               <div
                 key={day}
-                className={clsx(
-                  'min-h-14 min-w-0 cursor-default bg-bg p-1',
-                  day === today && 'bg-accent-muted',
-                  day.slice(0, 7) !== month.slice(0, 7) && 'text-quaternary [&>*]:opacity-60',
-                  target === day
-                    ? 'shadow-[inset_0_0_0_2px_var(--color-accent-primary)]'
-                    : selected === day && 'shadow-[inset_0_0_0_1px_var(--color-accent-primary)]',
-                )}
                 onClick={() => setSelected(day)}
                 onDragOver={(event) => {
                   if (isMobileAgent()) return
@@ -118,6 +110,14 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
                   setDragged(null)
                   if (id) onMoveTaskDate?.(id, day)
                 }}
+                className={clsx(
+                  'min-h-14 min-w-0 cursor-default bg-bg p-1',
+                  day === today && 'bg-accent-muted',
+                  day.slice(0, 7) !== month.slice(0, 7) && 'text-quaternary [&>*]:opacity-60',
+                  target === day
+                    ? 'shadow-[inset_0_0_0_2px_var(--color-accent-primary)]'
+                    : selected === day && 'shadow-[inset_0_0_0_1px_var(--color-accent-primary)]',
+                )}
               >
                 <button
                   type="button"
@@ -150,15 +150,15 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
                       type="button"
                       title={title}
                       {...drag(task)}
+                      onClick={(event) => {
+                        event.stopPropagation()
+                        onSelect(task)
+                      }}
                       className={clsx(
                         'block w-full truncate rounded-[4px] px-1 text-left text-xs leading-[18px] hover:bg-hover max-md:hidden',
                         lookOf(task),
                         dragged === task.id && 'opacity-40',
                       )}
-                      onClick={(event) => {
-                        event.stopPropagation()
-                        onSelect(task)
-                      }}
                     >
                       {title.length > maxChipLength ? `${sliceText(title, 0, maxChipLength)}…` : title}
                     </button>
@@ -183,11 +183,11 @@ export function TaskMonthCalendar({ tasks, onSelect, onMoveTaskDate }: TaskMonth
             key={task.id}
             type="button"
             {...drag(task)}
+            onClick={() => onSelect(task)}
             className={clsx(
               'mb-1.5 flex w-full items-baseline gap-2 rounded-card border border-line px-3 py-2 text-left hover:border-line-strong',
               lookOf(task),
             )}
-            onClick={() => onSelect(task)}
           >
             <TaskTitleView title={task.title} compact isCompleted={isDone(task)} />
             {taskTimePart(task.dueAt) && (

@@ -174,7 +174,7 @@ export function MyDay(props: PlanningPanelProps) {
               <span className="flex-1">{t('myDay.planned')}</span>
               {plan.focusTaskIds.length > 0 && (
                 <span className="flex items-center gap-2 font-normal text-sm text-tertiary">
-                  <Star aria-hidden className="size-4 fill-star text-star" />
+                  <Star className="size-4 fill-star text-star" />
                   {`${t('myDay.focus')} ${plan.focusTaskIds.length}/${maxFocusTasks}`}
                 </span>
               )}
@@ -205,11 +205,11 @@ export function MyDay(props: PlanningPanelProps) {
                     <span className="min-w-0 flex-1">
                       <span className={clsx('flex items-center gap-2', hasFocus && 'font-semibold text-lg')}>
                         <TaskTitleView title={task.title} compact isCompleted={isDone(task)} />
-                        {hasFocus && <Star aria-hidden className="size-3.5 shrink-0 fill-star text-star" />}
+                        {hasFocus && <Star className="size-3.5 shrink-0 fill-star text-star" />}
                       </span>
                       {isTaskOverdue(task, now) ? (
                         <span className="flex items-center gap-1 text-danger text-sm">
-                          <TriangleAlert aria-hidden className="size-3" />
+                          <TriangleAlert className="size-3" />
                           {t('myDay.overdue')}
                         </span>
                       ) : (
@@ -244,17 +244,17 @@ export function MyDay(props: PlanningPanelProps) {
           </div>
           <div className="min-w-0 border-line @3xl:w-80 shrink-0 px-4 pt-4 pb-6 @max-3xl:border-t @3xl:border-l md:px-6">
             <div className="relative pb-4">
-              <Search aria-hidden className="pointer-events-none absolute top-2.5 left-2.5 size-4 text-faint" />
+              <Search className="pointer-events-none absolute top-2.5 left-2.5 size-4 text-faint" />
               <Input
                 value={search}
                 placeholder={t('myDay.search')}
                 aria-label={t('myDay.search')}
-                className="pl-8"
                 onChange={(event) => setSearch(event.target.value)}
                 onKeyDown={(event) => {
                   const [first] = offered
                   if (event.key === 'Enter' && !isComposing(event.nativeEvent) && query && first) add(first.id)
                 }}
+                className="pl-8"
               />
             </div>
             <h2 className="pb-1 font-semibold text-md">{t(query ? 'myDay.searchResults' : 'myDay.suggestions')}</h2>
@@ -266,10 +266,10 @@ export function MyDay(props: PlanningPanelProps) {
                     type="button"
                     title={t('myDay.add')}
                     disabled={isSaving}
-                    className="ui-menu-item h-9 w-full text-left text-secondary"
                     onClick={firstClick(() => add(task.id))}
+                    className="ui-menu-item h-9 w-full text-left text-secondary"
                   >
-                    <Plus aria-hidden />
+                    <Plus />
                     <span className="min-w-0 flex-1 truncate">{titleText(task.title)}</span>
                     {isTaskOverdue(task, now) && (
                       <TriangleAlert role="img" aria-label={t('myDay.overdue')} className="text-danger" />

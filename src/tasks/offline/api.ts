@@ -563,6 +563,7 @@ export function createTaskOfflineMembers(server: ServerMembers, options: TaskOff
       .flatMap((space) => loadTaskOfflineState(space).queue)
       .filter(({ heldUntil = 0 }) => heldUntil < Date.now()).length
   }
+
   /** On a device that knows nothing of the space yet, so that there is something to work with without the server. */
   async function readAhead(): Promise<void> {
     if (loadTaskOfflineState(scopeNow()).updatedAt > 0) return

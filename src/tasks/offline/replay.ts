@@ -76,6 +76,7 @@ async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: (
   function change(next: (state: TaskOfflineState) => TaskOfflineState, strict = true): void {
     saveTaskOfflineState(scope, next(loadTaskOfflineState(scope)), strict)
   }
+
   function mark(id: string, fields: Partial<TaskOfflineOp>, strict = true) {
     return change(
       (state) => ({ ...state, queue: state.queue.map((op) => (op.id === id ? { ...op, ...fields } : op)) }),

@@ -33,21 +33,21 @@ export function MoreTools({ badge, onTemplates, onReminders }: MoreToolsProps) {
         onOpenChange={setOpen}
         align="end"
         label={t('tasks.moreTools')}
-        className="w-56"
         trigger={
           <Button variant="ghost" icon={<Wrench />} className="h-10">
             <span className="max-md:sr-only">{t('tasks.moreTools')}</span>
             {badge > 0 && <Badge>{badge}</Badge>}
-            <ChevronDown aria-hidden className="size-3.5 text-faint" />
+            <ChevronDown className="size-3.5 text-faint" />
           </Button>
         }
+        className="w-56"
       >
-        <button type="button" className="ui-menu-item w-full" onClick={choose(onTemplates)}>
-          <LayoutTemplate aria-hidden />
+        <button type="button" onClick={choose(onTemplates)} className="ui-menu-item w-full">
+          <LayoutTemplate />
           {t('tasks.templates.button')}
         </button>
-        <button type="button" className="ui-menu-item w-full" onClick={choose(onReminders)}>
-          <Bell aria-hidden />
+        <button type="button" onClick={choose(onReminders)} className="ui-menu-item w-full">
+          <Bell />
           {t('tasks.reminderCenter.open')}
         </button>
         <hr className="ui-separator" />

@@ -34,8 +34,8 @@ export function TaskListHead({ view, title, detail, isFullscreen, onFullscreen, 
             variant="ghost"
             icon={<Inbox />}
             title={t('tasks.quickCaptureToInbox')}
-            className="@max-md:hidden"
             onClick={() => openTaskCapture({ sourceType: 'manual' })}
+            className="@max-md:hidden"
           >
             <span className="@max-2xl:sr-only">{t('tasks.quickCaptureToInbox')}</span>
           </Button>
@@ -77,11 +77,11 @@ function ViewKinds({ viewKind, setViewKind }: Pick<TaskView, 'viewKind' | 'setVi
           aria-checked={viewKind === value}
           aria-label={t(labelKey)}
           title={t(labelKey)}
+          onClick={() => setViewKind(value)}
           className={clsx(
             'flex h-6.5 items-center gap-1.5 rounded-button px-2 text-sm',
             viewKind === value ? 'bg-elevated font-medium shadow-sm' : 'text-tertiary hover:text-primary',
           )}
-          onClick={() => setViewKind(value)}
         >
           <Icon aria-hidden className="size-[15px]" />
           {viewKind === value && <span className="@max-lg:sr-only">{t(labelKey)}</span>}

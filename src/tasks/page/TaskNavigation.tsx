@@ -80,8 +80,8 @@ function Row({ icon: Icon, label, count, isUrgent, isActive, onPress }: RowProps
     <button
       type="button"
       aria-current={isActive ? 'page' : undefined}
-      className={clsx('ui-row w-full gap-2.5 px-2', isActive && 'bg-active font-medium text-accent-strong')}
       onClick={onPress}
+      className={clsx('ui-row w-full gap-2.5 px-2', isActive && 'bg-active font-medium text-accent-strong')}
     >
       <Icon aria-hidden className={clsx('size-[15px] shrink-0', !isActive && 'text-tertiary')} />
       <span className="min-w-0 flex-1 truncate text-left">{label}</span>
@@ -108,7 +108,7 @@ export function TaskStrip({ children, ...props }: TaskNavigationProps) {
       aria-label={t('tasks.title')}
       className="flex shrink-0 items-center gap-1.5 overflow-x-auto px-3 py-2 [scrollbar-width:none] md:hidden"
     >
-      <button type="button" className={pill(tab === 'inbox')} onClick={() => onTab('inbox')}>
+      <button type="button" onClick={() => onTab('inbox')} className={pill(tab === 'inbox')}>
         {t(inboxTab.labelKey)}
       </button>
       {taskFilters.map(({ value, labelKey, count }) => (
@@ -116,15 +116,15 @@ export function TaskStrip({ children, ...props }: TaskNavigationProps) {
           key={value}
           type="button"
           aria-current={tab === 'tasks' && filter === value ? 'page' : undefined}
-          className={pill(tab === 'tasks' && filter === value)}
           onClick={() => onFilter(value)}
+          className={pill(tab === 'tasks' && filter === value)}
         >
           {t(labelKey)}
           <span className="tabular-nums opacity-70">{stats?.[count]}</span>
         </button>
       ))}
       {planTabs.map(({ value, labelKey }) => (
-        <button key={value} type="button" className={pill(tab === value)} onClick={() => onTab(value)}>
+        <button key={value} type="button" onClick={() => onTab(value)} className={pill(tab === value)}>
           {t(labelKey)}
           {value === 'habits' && !!openHabits && <span className="tabular-nums opacity-70">{openHabits}</span>}
         </button>

@@ -12,8 +12,8 @@ export function Meter({ percent, isOver, className }: MeterProps) {
   return (
     <span aria-hidden className={clsx('h-[3px] w-30 shrink-0 overflow-hidden rounded-full bg-line', className)}>
       <span
-        className={clsx('block h-full rounded-full transition-[width]', isOver ? 'bg-danger' : 'bg-accent')}
         style={{ width: `${percent}%` }}
+        className={clsx('block h-full rounded-full transition-[width]', isOver ? 'bg-danger' : 'bg-accent')}
       />
     </span>
   )

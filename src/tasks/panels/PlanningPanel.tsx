@@ -61,14 +61,13 @@ export function PlanningPanel(props: FrameProps) {
             type="button"
             aria-expanded={isExpanded}
             aria-controls={body}
-            className="flex min-w-0 flex-1 items-center gap-1 text-left"
             onClick={onToggle}
+            className="flex min-w-0 flex-1 items-center gap-1 text-left"
           >
             {sign}
             <span className="shrink-0 font-semibold">{props.title}</span>
             {detail && <span className="ml-1.5 min-w-0 flex-1 truncate text-secondary">{detail}</span>}
             <ChevronDown
-              aria-hidden
               className={clsx('size-4 shrink-0 text-faint transition-transform', !isExpanded && '-rotate-90')}
             />
           </button>

@@ -203,7 +203,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
           </span>
           {overlapping.size > 0 && (
             <span className={clsx(chip, 'bg-warning-muted text-warning')}>
-              <TriangleAlert aria-hidden className="size-3" />
+              <TriangleAlert className="size-3" />
               {`${t('timePlanner.conflicts')} ${overlapping.size}`}
             </span>
           )}
@@ -245,9 +245,9 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
                 // A native list: it stays quick with thousands of tasks.
                 <select
                   id={id}
-                  className="ui-field w-full"
                   value={selectedId}
                   onChange={(event) => select(event.target.value)}
+                  className="ui-field w-full"
                 >
                   <option value="">
                     {t(candidates.length > 0 ? 'timePlanner.chooseTask' : 'timePlanner.noTasks')}
@@ -264,7 +264,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
               <p className="flex items-baseline justify-between pb-1.5 text-sm text-tertiary">
                 {t('timePlanner.estimate')}
                 {selected?.estimatedMinutes ? (
-                  <button type="button" className="text-accent-strong" onClick={() => void estimate(null)}>
+                  <button type="button" onClick={() => void estimate(null)} className="text-accent-strong">
                     {t('timePlanner.clearEstimate')}
                   </button>
                 ) : null}
@@ -276,8 +276,8 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
                     type="button"
                     disabled={!selected}
                     aria-pressed={selected?.estimatedMinutes === minutes}
-                    className="h-7 min-w-14 rounded-button bg-hover px-2 text-secondary text-sm tabular-nums hover:text-primary disabled:opacity-40 aria-pressed:bg-active aria-pressed:text-accent-strong"
                     onClick={() => void estimate(minutes)}
+                    className="h-7 min-w-14 rounded-button bg-hover px-2 text-secondary text-sm tabular-nums hover:text-primary disabled:opacity-40 aria-pressed:bg-active aria-pressed:text-accent-strong"
                   >
                     {format(minutes)}
                   </button>
@@ -285,7 +285,7 @@ export function TaskTimePlanner(props: PlanningPanelProps) {
               </div>
             </div>
             <HoursFields start={start} length={length} onStart={setStart} onLength={setLength} />
-            <Button className="w-full" disabled={!selected || !start} busy={isSaving} onClick={firstClick(schedule)}>
+            <Button disabled={!selected || !start} busy={isSaving} onClick={firstClick(schedule)} className="w-full">
               {t('timePlanner.add')}
             </Button>
           </div>
@@ -352,7 +352,7 @@ function Field({ label, children }: { label: string; children(id: string): React
 function Warning({ children }: { children: ReactNode }) {
   return (
     <p className="flex items-center gap-1.5 pb-2 text-warning">
-      <TriangleAlert aria-hidden className="size-4 shrink-0" />
+      <TriangleAlert className="size-4 shrink-0" />
       {children}
     </p>
   )
@@ -377,13 +377,13 @@ function HoursFields({ start, length, onStart, onLength }: HoursFieldsProps) {
         {(id) => (
           <Select
             id={id}
-            className="w-full"
             value={String(length)}
             options={lengths.map((minutes) => ({
               value: String(minutes),
               label: formatDurationMinutes(minutes, isChinese),
             }))}
             onValueChange={(value) => onLength(Number(value))}
+            className="w-full"
           />
         )}
       </Field>
@@ -452,7 +452,7 @@ function BlockCard(props: BlockCardProps) {
               {isCompleted && <span>{t('timePlanner.completed')}</span>}
               {overlaps && (
                 <span className="flex items-center gap-1 text-warning">
-                  <TriangleAlert aria-hidden className="size-3" />
+                  <TriangleAlert className="size-3" />
                   {t('timePlanner.conflicts')}
                 </span>
               )}
@@ -485,11 +485,11 @@ function BlockEditor({ block, isSaving, minutes, onSave, onCancel }: BlockEditor
   return (
     <form
       ref={form}
-      className="flex min-w-0 flex-1 flex-wrap items-end gap-3"
       onSubmit={(event) => {
         event.preventDefault()
         if (start && !isSaving) onSave(start, length)
       }}
+      className="flex min-w-0 flex-1 flex-wrap items-end gap-3"
     >
       <p className="min-w-40 flex-1 truncate pb-2 font-medium text-md">{titleText(block.taskTitle)}</p>
       <HoursFields start={start} length={length} onStart={setStart} onLength={setLength} />

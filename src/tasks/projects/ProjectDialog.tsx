@@ -68,14 +68,14 @@ export function ColorSwatches({ label, value, onChange }: ColorSwatchesProps) {
           role="radio"
           aria-checked={value === color}
           aria-label={color}
+          style={{ backgroundColor: color }}
+          onClick={() => onChange(color)}
           className={clsx(
             'grid size-6 place-items-center rounded-full',
             value === color && 'outline-2 outline-accent outline-offset-2',
           )}
-          style={{ backgroundColor: color }}
-          onClick={() => onChange(color)}
         >
-          {value === color && <Check aria-hidden className="size-3.5 stroke-3 text-white" />}
+          {value === color && <Check className="size-3.5 stroke-3 text-white" />}
         </button>
       ))}
     </div>

@@ -62,10 +62,10 @@ export function ProjectList({ store, isActive, onSelect }: ProjectListProps) {
           <button
             type="button"
             aria-current={isActive(project) ? 'page' : undefined}
-            className={clsx('ui-row w-full gap-2.5 px-2', isActive(project) && 'bg-active text-accent-strong')}
             onClick={() => onSelect(project.id)}
+            className={clsx('ui-row w-full gap-2.5 px-2', isActive(project) && 'bg-active text-accent-strong')}
           >
-            <Folder aria-hidden className="size-[15px] shrink-0" style={{ color: project.color }} />
+            <Folder style={{ color: project.color }} className="size-[15px] shrink-0" />
             <span className="min-w-0 flex-1 truncate text-left">{project.name}</span>
             <span className="text-tertiary text-sm tabular-nums group-focus-within/project:opacity-0 group-hover/project:opacity-0">
               {project.completedCount ?? 0}/{project.taskCount ?? 0}
@@ -73,7 +73,7 @@ export function ProjectList({ store, isActive, onSelect }: ProjectListProps) {
           </button>
           {project.taskCount > 0 && (
             <span className="pointer-events-none absolute inset-x-2 bottom-0 ml-6 h-0.5 overflow-hidden rounded-full bg-line">
-              <span className="block h-full bg-field" style={{ width: `${project.progress ?? 0}%` }} />
+              <span style={{ width: `${project.progress ?? 0}%` }} className="block h-full bg-field" />
             </span>
           )}
           {mayWrite && (
@@ -129,7 +129,6 @@ function NewProjectField({ onCreate, onCancel }: NewProjectFieldProps) {
       readOnly={isBusy}
       placeholder={t('tasks.projectName')}
       aria-label={t('tasks.projectName')}
-      className="my-1"
       onChange={(event) => setName(event.target.value)}
       onKeyDown={async (event) => {
         if (event.key !== 'Enter' || isComposing(event.nativeEvent) || !name.trim() || isBusy) return
@@ -137,6 +136,7 @@ function NewProjectField({ onCreate, onCancel }: NewProjectFieldProps) {
         await onCreate(name.trim())
         setBusy(false)
       }}
+      className="my-1"
     />
   )
 }

@@ -21,13 +21,13 @@ export function ProjectChip({ selectedProjectId, projects, onPress }: ProjectChi
   return (
     <button
       type="button"
+      onClick={onPress}
       className={clsx(
         'flex h-8 max-w-40 shrink-0 items-center gap-1.5 rounded-full border px-3 text-sm',
         selected ? 'border-transparent bg-active text-accent-strong' : 'border-line text-secondary',
       )}
-      onClick={onPress}
     >
-      <Folder aria-hidden className="size-3.5 shrink-0" style={{ color: selected?.color }} />
+      <Folder style={{ color: selected?.color }} className="size-3.5 shrink-0" />
       <span className="truncate">{selected?.name ?? t('tasks.projects')}</span>
     </button>
   )
@@ -50,27 +50,29 @@ export function ProjectPickerSheet(props: ProjectPickerSheetProps) {
     onSelect(id)
     onClose()
   }
+
   const create = () => {
     if (!name.trim()) return
     onCreate(name.trim())
     onClose()
   }
+
   const row = (isSelected: boolean) =>
     clsx('ui-row h-10 w-full gap-3 px-2', isSelected && 'bg-active text-accent-strong')
   return (
     <Dialog open onOpenChange={(open) => !open && onClose()} size="sm" title={t('tasks.projects')}>
-      <button type="button" className={row(selectedProjectId === null)} onClick={() => choose(null)}>
-        <Layers aria-hidden className="size-4 text-faint" />
+      <button type="button" onClick={() => choose(null)} className={row(selectedProjectId === null)}>
+        <Layers className="size-4 text-faint" />
         {t('tasks.allTasks')}
       </button>
       {projects.map((project) => (
         <button
           key={project.id}
           type="button"
-          className={row(project.id === selectedProjectId)}
           onClick={() => choose(project.id)}
+          className={row(project.id === selectedProjectId)}
         >
-          <Folder aria-hidden className="size-4 shrink-0" style={{ color: project.color }} />
+          <Folder style={{ color: project.color }} className="size-4 shrink-0" />
           <span className="min-w-0 flex-1 truncate text-left">{project.name}</span>
           <span className="text-sm text-tertiary tabular-nums">
             {project.completedCount ?? 0}/{project.taskCount ?? 0}

@@ -123,12 +123,12 @@ export function ReminderCenter({ open, onClose, onSelectTask }: ReminderCenterPr
               <button
                 type="button"
                 aria-expanded={isOpen}
-                className="flex h-9 w-full items-center gap-2 rounded-button text-left font-medium hover:bg-hover"
                 onClick={() =>
                   setCollapsed(new Set(isOpen ? [...collapsed, group] : [...collapsed].filter((one) => one !== group)))
                 }
+                className="flex h-9 w-full items-center gap-2 rounded-button text-left font-medium hover:bg-hover"
               >
-                <ChevronDown aria-hidden className={clsx('size-3.5 text-faint', !isOpen && '-rotate-90')} />
+                <ChevronDown className={clsx('size-3.5 text-faint', !isOpen && '-rotate-90')} />
                 <Icon aria-hidden className="size-4 text-tertiary" />
                 {t(`tasks.reminderCenter.${group}`)}
                 <Badge tone={reminders.length > 0 ? tones[group] : 'plain'}>{reminders.length}</Badge>
@@ -177,7 +177,7 @@ function ReminderLine({ reminder, isOff, isBusy, onGo, onChange }: ReminderLineP
   ].filter(Boolean)
   return (
     <div className="flex items-center gap-1 rounded-button pl-6 hover:bg-hover">
-      <button type="button" className="min-w-0 flex-1 py-1.5 text-left" onClick={onGo}>
+      <button type="button" onClick={onGo} className="min-w-0 flex-1 py-1.5 text-left">
         <span className="block truncate">{titleText(reminder.taskTitle)}</span>
         <span className="block truncate text-sm text-tertiary">{details.join(' · ')}</span>
       </button>

@@ -178,10 +178,10 @@ function NewReminder({ taken, onAdd, onCancel }: NewReminderProps) {
               max={most}
               value={String(custom[name])}
               aria-label={t(unit)}
-              className="w-14"
               onChange={({ target }) =>
                 setCustom({ ...custom, [name]: Math.min(most, Math.max(0, Number.parseInt(target.value, 10) || 0)) })
               }
+              className="w-14"
             />
             {t(unit)}
           </span>

@@ -76,6 +76,7 @@ function CustomRule({ task, save }: RepeatEditorProps) {
   const isChinese = resolvedLanguage() === 'zh-CN'
   const change = (fields: Partial<RepeatRuleDraft>) =>
     save({ repeatRuleJson: serializeRepeatRule(buildRepeatRule(draft, fields)) })
+
   const number = (name: 'interval' | 'monthDay' | 'yearMonth' | 'yearDay', max: number, label: string) => (
     <NumberField label={label} value={draft[name]} max={max} onChange={(value) => change({ [name]: value })} />
   )
@@ -127,11 +128,11 @@ function CustomRule({ task, save }: RepeatEditorProps) {
                   key={day}
                   type="button"
                   aria-pressed={isOn}
+                  onClick={() => change({ weekdays })}
                   className={clsx(
                     'size-7 rounded-full text-sm',
                     isOn ? 'bg-accent-strong text-inverse' : 'bg-hover text-secondary',
                   )}
-                  onClick={() => change({ weekdays })}
                 >
                   {t(`tasks.repeat.weekday${day}` as TextKey)}
                 </button>
@@ -230,13 +231,13 @@ function CountField({ count, onChange }: { count: number | null; onChange(count:
       value={text}
       placeholder={t('tasks.repeat.endCountPlaceholder')}
       aria-label={t('tasks.repeat.endByCount')}
-      className="w-24"
       onChange={(event) => setText(event.target.value)}
       onBlur={() => {
         const next = parseRepeatEndCount(text)
         setText(next ? String(next) : '')
         if (next !== count) onChange(next)
       }}
+      className="w-24"
     />
   )
 }
@@ -259,13 +260,13 @@ function NumberField({ label, value, max, onChange }: NumberFieldProps) {
       max={max}
       value={text}
       aria-label={label}
-      className="w-18"
       onChange={(event) => setText(event.target.value)}
       onBlur={() => {
         const next = clampTaskInteger(text, 1, max, 1)
         setText(String(next))
         if (next !== value) onChange(next)
       }}
+      className="w-18"
     />
   )
 }

@@ -31,17 +31,17 @@ export function ChildTaskInput({ parentId, indent, onSubmit, onCancel }: ChildTa
     if (!(await onSubmit(title, parentId))) setText((since) => [title, since].filter(Boolean).join(' '))
   }
   return (
-    <div className="flex h-9 items-center gap-3 pr-2" style={{ paddingLeft: indent }}>
-      <Plus aria-hidden className="size-4 shrink-0 text-faint" />
+    <div style={{ paddingLeft: indent }} className="flex h-9 items-center gap-3 pr-2">
+      <Plus className="size-4 shrink-0 text-faint" />
       <input
         ref={field}
         value={text}
         placeholder={t('tasks.addChildPlaceholder')}
         aria-label={t('tasks.addChild')}
-        className="min-w-0 flex-1 bg-transparent outline-none placeholder:text-quaternary"
         onChange={(event) => setText(event.target.value)}
         onKeyDown={submit}
         onBlur={() => !text.trim() && afterPress(onCancel)}
+        className="min-w-0 flex-1 bg-transparent outline-none placeholder:text-quaternary"
       />
       <IconButton label={t('common.close')} onMouseDown={(event) => event.preventDefault()} onClick={onCancel}>
         <X />

@@ -50,7 +50,6 @@ export function TaskDueBadge({ dateStr, dueAt, isCompleted = false }: TaskDueBad
       )}
     >
       <Calendar
-        aria-hidden
         className={clsx(
           'size-3.5 shrink-0',
           kind === 'tomorrow' && 'text-accent',

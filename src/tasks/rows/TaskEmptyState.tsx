@@ -32,7 +32,6 @@ export function TaskEmptyState({ type, title, description, actionLabel, onAction
       icon={icons[type]}
       title={title ?? t(`tasks.empty.${type}.title`)}
       description={description ?? t(`tasks.empty.${type}.description`)}
-      className={compact ? 'py-6' : undefined}
       action={
         action && onAction ? (
           <Button variant="outline" size="sm" onClick={onAction}>
@@ -40,6 +39,7 @@ export function TaskEmptyState({ type, title, description, actionLabel, onAction
           </Button>
         ) : undefined
       }
+      className={compact ? 'py-6' : undefined}
     />
   )
 }

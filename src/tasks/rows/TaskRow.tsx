@@ -81,17 +81,17 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
       aria-label={name}
       data-task-id={task.id}
       draggable={props.isDraggable}
+      style={{ height: taskRowHeight(props), paddingLeft: depth === undefined ? 16 : 4 + Math.min(depth, 6) * 24 }}
+      onDragStart={(event) => actions.startDrag(event, task.id)}
+      onDragOver={(event) => actions.dragOver(event, task.id)}
+      onDrop={(event) => actions.drop(event, task.id)}
+      onDragEnd={actions.endDrag}
       className={clsx(
         'group/row relative flex items-center gap-2.5 rounded-card pr-2 md:gap-3',
         isOpen || isChosen ? 'bg-active' : 'hover:bg-hover',
         props.isDropTarget &&
           'before:absolute before:inset-x-0 before:top-0 before:h-0.5 before:rounded-full before:bg-accent',
       )}
-      style={{ height: taskRowHeight(props), paddingLeft: depth === undefined ? 16 : 4 + Math.min(depth, 6) * 24 }}
-      onDragStart={(event) => actions.startDrag(event, task.id)}
-      onDragOver={(event) => actions.dragOver(event, task.id)}
-      onDrop={(event) => actions.drop(event, task.id)}
-      onDragEnd={actions.endDrag}
     >
       {depth !== undefined && (
         <span className="relative z-10 -mr-1.5 w-4 shrink-0 md:-mr-2">
@@ -100,10 +100,10 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
               type="button"
               aria-expanded={isExpanded}
               aria-label={t(isExpanded ? 'tasks.collapse' : 'tasks.expand')}
-              className="grid size-4 place-items-center rounded-[4px] text-faint hover:text-primary"
               onClick={() => actions.toggleExpanded(task.id)}
+              className="grid size-4 place-items-center rounded-[4px] text-faint hover:text-primary"
             >
-              <ChevronRight aria-hidden className={clsx('size-3.5 transition-transform', isExpanded && 'rotate-90')} />
+              <ChevronRight className={clsx('size-3.5 transition-transform', isExpanded && 'rotate-90')} />
             </button>
           )}
         </span>
@@ -112,8 +112,8 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
         <Checkbox
           checked={isChosen}
           aria-label={name}
-          className="relative z-10"
           onCheckedChange={() => actions.press(task)}
+          className="relative z-10"
         />
       )}
       <TaskCheck task={task} label={name} onToggle={() => actions.toggle(task.id)} />
@@ -126,8 +126,8 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
                 <button
                   type="button"
                   title={titleText(ancestor.title)}
-                  className="relative z-10 hover:text-primary hover:underline"
                   onClick={() => actions.openById(ancestor.id)}
+                  className="relative z-10 hover:text-primary hover:underline"
                 >
                   {shorten(titleText(ancestor.title), maxAncestorLength)}
                 </button>
@@ -137,8 +137,8 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
         )}
         <button
           type="button"
-          className="block w-full text-left outline-none after:absolute after:inset-0 after:rounded-card after:content-[''] focus-visible:after:outline-2 focus-visible:after:outline-accent [&>span]:line-clamp-1"
           onClick={() => actions.press(task)}
+          className="block w-full text-left outline-none after:absolute after:inset-0 after:rounded-card after:content-[''] focus-visible:after:outline-2 focus-visible:after:outline-accent [&>span]:line-clamp-1"
         >
           <TaskTitleView title={task.title} compact isCompleted={isCompleted} />
         </button>
@@ -157,8 +157,8 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
         {mayWrite && (
           <IconButton
             label={t('tasks.addChild')}
-            className="max-md:order-last md:opacity-0 md:focus-visible:opacity-100 md:group-hover/row:opacity-100"
             onClick={() => actions.addChild(task.id)}
+            className="max-md:order-last md:opacity-0 md:focus-visible:opacity-100 md:group-hover/row:opacity-100"
           >
             <Plus />
           </IconButton>
@@ -191,8 +191,8 @@ export const TaskRow = memo(function TaskRow(props: TaskRowProps) {
           <IconButton
             label={t('tasks.deleteTask')}
             danger
-            className="opacity-0 focus-visible:opacity-100 group-hover/row:opacity-100"
             onClick={() => actions.remove(task.id)}
+            className="opacity-0 focus-visible:opacity-100 group-hover/row:opacity-100"
           >
             <Trash2 />
           </IconButton>
@@ -232,7 +232,7 @@ function Progress({ progress: { completedChildren, totalChildren, progress } }: 
     <span title={counts} className="flex items-center gap-2 text-sm text-tertiary tabular-nums max-lg:hidden">
       {counts}
       <span className="h-[3px] w-11 overflow-hidden rounded-full bg-line">
-        <span className="block h-full rounded-full bg-accent" style={{ width: `${progress}%` }} />
+        <span style={{ width: `${progress}%` }} className="block h-full rounded-full bg-accent" />
       </span>
     </span>
   )
@@ -242,7 +242,7 @@ function Creator({ name }: { name: string }) {
   const { t } = useTranslation()
   return (
     <span title={t('common.createdBy', { name })} className="flex items-center gap-1 text-quaternary text-xs leading-4">
-      <User aria-hidden className="size-3" />
+      <User className="size-3" />
       <span className="truncate">{name}</span>
     </span>
   )

@@ -40,8 +40,8 @@ function Part({ part, compact }: { part: TitlePart; compact: boolean }) {
       href={part.href}
       target="_blank"
       rel="noreferrer noopener"
-      className="relative z-10 text-accent-strong hover:underline"
       onClick={(event) => event.stopPropagation()}
+      className="relative z-10 text-accent-strong hover:underline"
     >
       {part.text}
     </a>

@@ -14,7 +14,7 @@ export const taskPriorities = [
 
 export function PriorityFlag({ priority, className }: { priority: number; className?: string }) {
   const { color } = taskPriorities.find(({ value }) => value === priority) ?? taskPriorities[1]
-  return <Flag aria-hidden className={clsx('size-3.5 shrink-0', color, className)} />
+  return <Flag className={clsx('size-3.5 shrink-0', color, className)} />
 }
 
 interface TaskCheckProps {
@@ -34,6 +34,11 @@ export function TaskCheck({ task, label, onToggle }: TaskCheckProps) {
       aria-checked={isCompleted}
       aria-label={label}
       disabled={!mayWrite}
+      onClick={(event) => {
+        event.stopPropagation()
+        // Done tasks move down: the second click of two would tick whatever has come under the pointer.
+        if (event.detail < 2) onToggle()
+      }}
       className={clsx(
         'relative z-10 grid size-4 shrink-0 place-items-center rounded-full border-[1.5px] transition-colors',
         "before:absolute before:-inset-2 before:content-[''] pointer-coarse:before:-inset-3.5",
@@ -41,13 +46,8 @@ export function TaskCheck({ task, label, onToggle }: TaskCheckProps) {
           ? 'border-accent bg-accent text-input'
           : 'border-field enabled:hover:border-accent enabled:hover:bg-accent-muted',
       )}
-      onClick={(event) => {
-        event.stopPropagation()
-        // Done tasks move down: the second click of two would tick whatever has come under the pointer.
-        if (event.detail < 2) onToggle()
-      }}
     >
-      {isCompleted && <Check aria-hidden className="size-2.5 stroke-[3.5]" />}
+      {isCompleted && <Check className="size-2.5 stroke-[3.5]" />}
     </button>
   )
 }

@@ -138,8 +138,8 @@ function Trends({ merged, now }: TaskFiguresProps) {
           <li key={key} className="flex items-center gap-4">
             <span className="w-12 shrink-0 text-tertiary tabular-nums">{format(start, 'MM/dd')}</span>
             <span aria-hidden className="flex min-w-0 flex-1 flex-col gap-0.5">
-              <span className="h-1.5 rounded-full bg-accent/40" style={{ width: `${(created / most) * 100}%` }} />
-              <span className="h-1.5 rounded-full bg-success" style={{ width: `${(completed / most) * 100}%` }} />
+              <span style={{ width: `${(created / most) * 100}%` }} className="h-1.5 rounded-full bg-accent/40" />
+              <span style={{ width: `${(completed / most) * 100}%` }} className="h-1.5 rounded-full bg-success" />
             </span>
             <span className="w-40 shrink-0 text-right text-sm text-tertiary tabular-nums">
               {t('stats.task.trendLegend', { created, completed })}

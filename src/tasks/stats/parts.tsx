@@ -24,11 +24,11 @@ export function StatsTabs<T extends string>({ value, values, label, onChange }: 
           type="button"
           role="tab"
           aria-selected={key === value}
+          onClick={() => onChange(key)}
           className={clsx(
             'h-7 shrink-0 rounded-button px-3',
             key === value ? 'bg-elevated font-medium shadow-sm' : 'text-tertiary hover:text-primary',
           )}
-          onClick={() => onChange(key)}
         >
           {text}
         </button>
@@ -98,10 +98,10 @@ export function CompletionRing({ rate, completed, total, label }: CompletionRing
     <div className="flex items-center gap-3">
       <span
         aria-hidden
-        className="grid size-12 place-items-center rounded-full"
         style={{
           background: `conic-gradient(var(--color-accent) ${rate * 3.6}deg, color-mix(in srgb, var(--color-accent) 15%, transparent) 0)`,
         }}
+        className="grid size-12 place-items-center rounded-full"
       >
         <span className="grid size-9.5 place-items-center rounded-full bg-bg font-medium text-sm tabular-nums">
           {rate}%
@@ -180,7 +180,7 @@ export function ProjectProgressList({ rows }: ProjectProgressListProps) {
               <span className="shrink-0 text-tertiary tabular-nums">{`${done}/${total} · ${percent}%`}</span>
             </p>
             <span aria-hidden className="mt-1 block h-1.5 overflow-hidden rounded-full bg-hover">
-              <span className="block h-full rounded-full bg-accent" style={{ width: `${percent}%` }} />
+              <span style={{ width: `${percent}%` }} className="block h-full rounded-full bg-accent" />
             </span>
           </li>
         )

@@ -38,18 +38,18 @@ export function SaveTaskTemplateForm({ task, allTasks }: { task: Task; allTasks:
 
   if (!isOpen) {
     return (
-      <Button size="sm" variant="ghost" className="-ml-2" icon={<Copy />} onClick={() => setOpen(true)}>
+      <Button size="sm" variant="ghost" icon={<Copy />} onClick={() => setOpen(true)} className="-ml-2">
         {t('tasks.templates.saveCurrent')}
       </Button>
     )
   }
   return (
     <form
-      className="space-y-2"
       onSubmit={(event) => {
         event.preventDefault()
         if (name.trim() && !isBusy) void create()
       }}
+      className="space-y-2"
     >
       <h3 className="ui-caption">{t('tasks.templates.saveCurrent')}</h3>
       <Input

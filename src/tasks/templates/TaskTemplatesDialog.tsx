@@ -114,8 +114,8 @@ export function TaskTemplatesDialog({ projects, onClose, onApplied }: TaskTempla
             <button
               type="button"
               aria-pressed={template.id === chosenId}
-              className="min-w-0 flex-1 px-3 py-2 text-left"
               onClick={() => setChosenId(template.id)}
+              className="min-w-0 flex-1 px-3 py-2 text-left"
             >
               <span className="font-medium">{template.name}</span>{' '}
               <span className="text-sm text-tertiary">

@@ -77,11 +77,13 @@ export function TaskGanttView(props: TaskGanttViewProps) {
     event.currentTarget.setPointerCapture(event.pointerId)
     setDrag({ taskId: task.id, startX: event.clientX, mode: dragMode, days: 0 })
   }
+
   const move = (event: ReactPointerEvent) => {
     if (!drag || !chart.current || !mayWrite) return
     const next = Math.round((event.clientX - drag.startX) / (chart.current.clientWidth / count))
     if (next !== drag.days) setDrag({ ...drag, days: next })
   }
+
   /** Without a move it was a click. */
   const release = (task: Task) => {
     if (!drag) return
@@ -140,15 +142,15 @@ export function TaskGanttView(props: TaskGanttViewProps) {
                     <button
                       key={task.id}
                       type="button"
+                      onClick={() => onSelect(task)}
                       className={clsx(
                         'flex h-8 w-full items-center gap-2 px-3 text-left hover:bg-hover md:pl-6',
                         isDone(task) && 'opacity-50',
                       )}
-                      onClick={() => onSelect(task)}
                     >
                       <span
-                        className="size-2 shrink-0 rounded-full"
                         style={{ backgroundColor: colorOf(task, projects) }}
+                        className="size-2 shrink-0 rounded-full"
                       />
                       <span className="min-w-0 flex-1 truncate">{titleText(task.title)}</span>
                       {task.priority === 3 && <span className="text-2xs text-danger">●</span>}
@@ -173,8 +175,8 @@ export function TaskGanttView(props: TaskGanttViewProps) {
               <div className="relative">
                 {todayColumn >= 0 && (
                   <span
-                    className="pointer-events-none absolute inset-y-0 z-10 w-px bg-accent/50"
                     style={{ left: percent(todayColumn) }}
+                    className="pointer-events-none absolute inset-y-0 z-10 w-px bg-accent/50"
                   />
                 )}
                 <VirtualRows
@@ -198,11 +200,6 @@ export function TaskGanttView(props: TaskGanttViewProps) {
                         <div
                           title={[titleText(task.title), ...hints.filter(Boolean).map((hint) => `(${hint})`)].join(' ')}
                           data-task-bar={task.id}
-                          className={clsx(
-                            'group/bar absolute top-1 h-6 cursor-pointer select-none',
-                            !span.clippedStart && 'rounded-l-[5px]',
-                            !span.clippedEnd && 'rounded-r-[5px]',
-                          )}
                           style={{
                             left: percent(span.left + (isDragged ? drag.days : 0)),
                             width: percent(span.width),
@@ -214,20 +211,25 @@ export function TaskGanttView(props: TaskGanttViewProps) {
                           onPointerMove={move}
                           onPointerUp={() => release(task)}
                           onPointerCancel={() => setDrag(null)}
+                          className={clsx(
+                            'group/bar absolute top-1 h-6 cursor-pointer select-none',
+                            !span.clippedStart && 'rounded-l-[5px]',
+                            !span.clippedEnd && 'rounded-r-[5px]',
+                          )}
                         >
                           {(['resize-start', 'resize-end'] as const).map((grip) => (
                             <span
                               key={grip}
-                              className={clsx(
-                                'absolute inset-y-0 w-2 cursor-ew-resize bg-white/0 group-hover/bar:bg-white/30',
-                                grip === 'resize-start' ? 'left-0' : 'right-0',
-                              )}
                               onPointerDown={(event) => press(event, task, grip)}
                               onPointerMove={move}
                               onPointerUp={(event) => {
                                 event.stopPropagation()
                                 release(task)
                               }}
+                              className={clsx(
+                                'absolute inset-y-0 w-2 cursor-ew-resize bg-white/0 group-hover/bar:bg-white/30',
+                                grip === 'resize-start' ? 'left-0' : 'right-0',
+                              )}
                             />
                           ))}
                           {isBlocked && !isDone(task) && (
@@ -235,7 +237,7 @@ export function TaskGanttView(props: TaskGanttViewProps) {
                               title={t('tasks.dependencies.blockedByIncomplete')}
                               className="-top-1 -left-1 absolute grid size-4 place-items-center rounded-full bg-star text-white"
                             >
-                              <Lock aria-hidden className="size-2.5" />
+                              <Lock className="size-2.5" />
                             </span>
                           )}
                         </div>
@@ -262,8 +264,8 @@ export function TaskGanttView(props: TaskGanttViewProps) {
               <span key={task.id} className="flex items-center rounded-card border border-line">
                 <button
                   type="button"
-                  className="max-w-60 truncate px-2.5 py-1 hover:underline"
                   onClick={() => onSelect(task)}
+                  className="max-w-60 truncate px-2.5 py-1 hover:underline"
                 >
                   {titleText(task.title)}
                 </button>
@@ -320,19 +322,19 @@ function Arrows({ scheduled, dependencies, days }: ArrowsProps) {
       {lines.map(({ id, points, isFaint }) => (
         <span
           key={id}
+          style={{ left: `${points.at(-1)?.x}%`, top: points.at(-1)?.y }}
           className={clsx(
             'pointer-events-none absolute -mt-1 -ml-1.5 border-y-4 border-y-transparent border-l-6',
             isFaint ? 'border-l-line-strong' : 'border-l-accent/50',
           )}
-          style={{ left: `${points.at(-1)?.x}%`, top: points.at(-1)?.y }}
         />
       ))}
       <svg
         aria-hidden="true"
-        className="pointer-events-none absolute inset-x-0 top-0 w-full"
         height={height}
         viewBox={`0 0 100 ${height}`}
         preserveAspectRatio="none"
+        className="pointer-events-none absolute inset-x-0 top-0 w-full"
       >
         {lines.map(({ id, points, isFaint }) => (
           <polyline

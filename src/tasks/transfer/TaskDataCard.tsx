@@ -8,7 +8,7 @@ export function TaskDataCard() {
   const { t } = useTranslation()
   return (
     <section className="flex min-h-[42px] flex-wrap items-center gap-x-2.5 gap-y-1.5 border-line border-b py-1.5">
-      <ListTodo aria-hidden className="size-[15px] shrink-0 text-tertiary" />
+      <ListTodo className="size-[15px] shrink-0 text-tertiary" />
       <h4 className="font-medium">{t('taskTransfer.card')}</h4>
       <p className="min-w-0 flex-1 basis-56 text-sm text-tertiary">{t('taskTransfer.cardText')}</p>
       <Button size="sm" variant="outline" onClick={() => announce('sorna:open-task-data-transfer')}>

@@ -158,8 +158,8 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
                     key={kind}
                     type="button"
                     disabled={busy !== null}
-                    className="flex flex-col rounded-card border border-line p-3 text-left hover:border-line-strong hover:bg-hover disabled:opacity-50"
                     onClick={() => void exportAs(kind)}
+                    className="flex flex-col rounded-card border border-line p-3 text-left hover:border-line-strong hover:bg-hover disabled:opacity-50"
                   >
                     <span className="flex items-center gap-2 font-medium">
                       {busy === kind ? <Spinner /> : <Icon aria-hidden className="size-4 text-tertiary" />}
@@ -176,10 +176,6 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
             {!preview ? (
               <button
                 type="button"
-                className={clsx(
-                  'flex w-full flex-col items-center gap-1 rounded-card border border-dashed px-4 py-8 text-center',
-                  isOver ? 'border-accent bg-accent-muted' : 'border-line-strong hover:bg-hover',
-                )}
                 onClick={async () => read(await pickFile(accepted))}
                 onDragOver={(event) => {
                   event.preventDefault()
@@ -191,8 +187,12 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
                   setOver(false)
                   void read(event.dataTransfer.files[0])
                 }}
+                className={clsx(
+                  'flex w-full flex-col items-center gap-1 rounded-card border border-dashed px-4 py-8 text-center',
+                  isOver ? 'border-accent bg-accent-muted' : 'border-line-strong hover:bg-hover',
+                )}
               >
-                {busy === 'read' ? <Spinner /> : <FileUp aria-hidden className="size-6 text-faint" />}
+                {busy === 'read' ? <Spinner /> : <FileUp className="size-6 text-faint" />}
                 <span className="font-medium">{t('taskTransfer.drop')}</span>
                 <span className="text-sm text-tertiary">{t('taskTransfer.dropText')}</span>
               </button>
@@ -201,7 +201,7 @@ export function TaskDataTransferDialog({ onClose }: { onClose(): void }) {
                 <div className="flex items-center gap-3">
                   <PreviewIcon aria-hidden className="size-5 shrink-0 text-tertiary" />
                   <div className="min-w-0 flex-1">
-                    <p className="truncate font-medium" title={preview.fileName}>
+                    <p title={preview.fileName} className="truncate font-medium">
                       {preview.fileName}
                     </p>
                     <p className="text-sm text-tertiary">{`${preview.format.toUpperCase()} · ${t('taskTransfer.checked')}`}</p>
@@ -307,7 +307,7 @@ function TransferProgressBar({ progress }: { progress: TransferProgress | null }
         {total > 0 && <span className="tabular-nums">{`${current}/${total}`}</span>}
       </p>
       <span aria-hidden className="mt-1 block h-1.5 overflow-hidden rounded-full bg-hover">
-        <span className="block h-full rounded-full bg-accent transition-[width]" style={{ width: `${percent}%` }} />
+        <span style={{ width: `${percent}%` }} className="block h-full rounded-full bg-accent transition-[width]" />
       </span>
     </div>
   )

@@ -40,7 +40,7 @@ export function Breadcrumb({ path, goTo }: BreadcrumbProps) {
       >
         {[null, ...path].map((node, index) => (
           <li key={node?.id ?? 'root'} className="flex shrink-0 items-center gap-1">
-            {index > 0 && <ChevronRight aria-hidden className="size-3 text-faint" />}
+            {index > 0 && <ChevronRight className="size-3 text-faint" />}
             <button
               type="button"
               aria-current={index === path.length ? 'page' : undefined}

@@ -101,7 +101,7 @@ export const NavigatorRow = memo(function NavigatorRow(props: NavigatorRowProps)
             {count}
           </small>
         )}
-        {isFolder && <ChevronRight aria-hidden className={mark} />}
+        {isFolder && <ChevronRight className={mark} />}
       </button>
       {!isFolder && hasChildren && (
         <button

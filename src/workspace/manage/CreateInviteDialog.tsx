@@ -67,8 +67,8 @@ export function CreateInviteDialog({ workspaceId, onClose, onCreated }: CreateIn
                 key={one}
                 variant={one === role ? 'default' : 'outline'}
                 aria-pressed={one === role}
-                className="px-1"
                 onClick={() => setRole(one)}
+                className="px-1"
               >
                 {t(`workspaceRoles.${one}`)}
               </Button>

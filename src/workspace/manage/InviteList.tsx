@@ -97,8 +97,8 @@ function WorkspaceInviteRow({ invite, onDelete }: { invite: WorkspaceInvite; onD
         <button
           type="button"
           title={t('workspaceManage.clickToCopy')}
-          className="select-text rounded-button font-mono font-semibold text-md tracking-wider hover:text-accent-strong"
           onClick={copy}
+          className="select-text rounded-button font-mono font-semibold text-md tracking-wider hover:text-accent-strong"
         >
           {invite.code}
         </button>

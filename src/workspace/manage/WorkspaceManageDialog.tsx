@@ -49,7 +49,6 @@ export function WorkspaceManageDialog({ workspaceId, onClose }: WorkspaceManageD
           value={isManager ? tab : 'members'}
           onValueChange={setTab}
           label={t('workspaceManage.workspace')}
-          className="min-h-0 flex-1"
           tabs={[
             { value: 'members', label: `${t('workspaceManage.members')} (${details.members.length})` },
             ...(isManager
@@ -59,6 +58,7 @@ export function WorkspaceManageDialog({ workspaceId, onClose }: WorkspaceManageD
                 ]
               : []),
           ]}
+          className="min-h-0 flex-1"
         >
           <TabPanel value="members" className={panel}>
             <MemberList workspaceId={workspaceId} members={details.members} isManager={isManager} onChanged={load} />

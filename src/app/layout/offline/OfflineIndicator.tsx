@@ -91,6 +91,7 @@ function Indicator() {
     if (retryQueueItem(id)) await flush(true)
     setRetried((ids) => new Set([...ids].filter((other) => other !== id)))
   }
+
   const retryAll = async () => {
     setRetryingAll(true)
     retryAllQueueItems()
@@ -106,7 +107,7 @@ function Indicator() {
         aria-live="polite"
         className={`ui-panel ${place} animate-fade-in items-center gap-1.5 rounded-full px-3 py-1.5 text-secondary text-sm`}
       >
-        {model.tone === 'offline' ? <CloudOff aria-hidden className="size-3.5" /> : <Spinner className="size-3.5" />}
+        {model.tone === 'offline' ? <CloudOff className="size-3.5" /> : <Spinner className="size-3.5" />}
         {model.label}
       </div>
     )

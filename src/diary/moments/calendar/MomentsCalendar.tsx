@@ -81,6 +81,7 @@ export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLoc
     setSelected(key)
     onDayChange(key)
   }
+
   const move = (months: number) => {
     setMonth(addMonthsToDateKey(month, months))
     setSelected('')
@@ -144,11 +145,11 @@ export function MomentsCalendar({ day, onDayChange, onClose, onWriteEntry, onLoc
                     type="button"
                     aria-label={day}
                     aria-pressed={day === selected}
+                    onClick={() => choose(day)}
                     className={clsx(
                       'flex min-h-14 min-w-0 flex-col gap-0.5 border-line border-r border-b p-1.5 text-left hover:bg-hover md:min-h-20',
                       day === selected && 'outline-2 outline-accent -outline-offset-2',
                     )}
-                    onClick={() => choose(day)}
                   >
                     <span className="flex items-center justify-between">
                       <span
@@ -191,8 +192,8 @@ function MediaMarks({ post }: { post: DiaryPost }) {
   const media = momentMediaList(post)
   return (
     <>
-      {media.some(({ type }) => type === 'image') && <Image aria-hidden className="size-3 shrink-0" />}
-      {media.some(({ type }) => type === 'video') && <Video aria-hidden className="size-3 shrink-0" />}
+      {media.some(({ type }) => type === 'image') && <Image className="size-3 shrink-0" />}
+      {media.some(({ type }) => type === 'video') && <Video className="size-3 shrink-0" />}
     </>
   )
 }

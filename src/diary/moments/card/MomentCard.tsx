@@ -68,15 +68,15 @@ export const MomentCard = memo(function MomentCard(props: MomentCardProps) {
         {item.mood && <span className="text-md">{momentMoodEmoji(item.mood)}</span>}
         <time dateTime={item.createdAt}>{formatMomentTime(item.createdAt)}</time>
         {item.creatorName && isTeam && (
-          <span className="flex items-center gap-1" title={t('common.createdBy', { name: item.creatorName })}>
+          <span title={t('common.createdBy', { name: item.creatorName })} className="flex items-center gap-1">
             <span aria-hidden>·</span>
-            <User aria-hidden className="size-3.5" />
+            <User className="size-3.5" />
             {item.creatorName}
           </span>
         )}
         <span className="flex-1" />
         {mayEdit && (
-          <Button size="sm" variant="ghost" icon={<Pencil />} className={quiet} onClick={() => setEditing(true)}>
+          <Button size="sm" variant="ghost" icon={<Pencil />} onClick={() => setEditing(true)} className={quiet}>
             {t('diary.edit')}
           </Button>
         )}
@@ -85,8 +85,8 @@ export const MomentCard = memo(function MomentCard(props: MomentCardProps) {
             size="sm"
             variant={isArmed ? 'destructive' : 'ghost'}
             icon={<Trash2 />}
-            className={clsx(!isArmed && quiet)}
             onClick={() => (isArmed ? onDelete(item.id) : setArmed(true))}
+            className={clsx(!isArmed && quiet)}
           >
             {t(isArmed ? 'diary.confirmDelete' : 'diary.delete')}
           </Button>
@@ -117,7 +117,7 @@ function MomentEditor({ item, workspaceId, onCancel, onSaved }: MomentEditorProp
   return (
     <article data-diary-id={item.id} className="mb-5 rounded-card border border-line-strong bg-input">
       <p className="flex items-center gap-1.5 px-3.5 pt-2.5 text-sm text-tertiary">
-        <Pencil aria-hidden className="size-3.5" />
+        <Pencil className="size-3.5" />
         {t('diary.editing')}
       </p>
       <div className="px-3.5 pt-1 pb-1">

@@ -20,8 +20,8 @@ export function MomentImageGrid({ ids }: { ids: readonly string[] }) {
             key={id}
             type="button"
             aria-label={`${t('diary.media.image')} ${at + 1}`}
-            className="overflow-hidden rounded-card bg-hover"
             onClick={() => setIndex(at)}
+            className="overflow-hidden rounded-card bg-hover"
           >
             <img
               src={diaryThumbnailUrl(id)}
@@ -59,20 +59,20 @@ function MomentImageViewer({ ids, index, onClose, onIndexChange }: MomentImageVi
         <Radix.Overlay className="fixed inset-0 z-dialog animate-fade-in bg-black/85" />
         <Radix.Content
           aria-describedby={undefined}
-          className="fixed inset-0 z-dialog grid place-items-center outline-none"
           onClick={(event) => event.target === event.currentTarget && onClose()}
           onKeyDown={(event) => {
             if (event.key === 'ArrowLeft') move(-1)
             if (event.key === 'ArrowRight') move(1)
           }}
+          className="fixed inset-0 z-dialog grid place-items-center outline-none"
         >
           <Radix.Title className="sr-only">{t('diary.media.preview')}</Radix.Title>
           <img src={diaryMediaUrl(ids[index] as string)} alt="" className="max-h-[88vh] max-w-[92vw] object-contain" />
           <button
             type="button"
             aria-label={t('common.close')}
-            className={clsx(round, 'top-4 right-4')}
             onClick={onClose}
+            className={clsx(round, 'top-4 right-4')}
           >
             <X />
           </button>
@@ -80,8 +80,8 @@ function MomentImageViewer({ ids, index, onClose, onIndexChange }: MomentImageVi
             <button
               type="button"
               aria-label={t('diary.previousPicture')}
-              className={clsx(round, 'left-4')}
               onClick={() => move(-1)}
+              className={clsx(round, 'left-4')}
             >
               <ChevronLeft />
             </button>
@@ -90,8 +90,8 @@ function MomentImageViewer({ ids, index, onClose, onIndexChange }: MomentImageVi
             <button
               type="button"
               aria-label={t('diary.nextPicture')}
-              className={clsx(round, 'right-4')}
               onClick={() => move(1)}
+              className={clsx(round, 'right-4')}
             >
               <ChevronRight />
             </button>
@@ -112,7 +112,7 @@ export function MomentVideo({ id }: { id: string }) {
     return (
       <p className="mt-2 grid h-40 place-items-center rounded-card bg-hover text-tertiary">
         <span className="flex items-center gap-2">
-          <VideoOff aria-hidden className="size-4" />
+          <VideoOff className="size-4" />
           {t('diary.media.videoLoadFailed')}
         </span>
       </p>
@@ -125,8 +125,8 @@ export function MomentVideo({ id }: { id: string }) {
       controls
       playsInline
       preload="metadata"
-      className="mt-2 max-h-[420px] w-full rounded-card bg-black object-contain"
       onError={() => setFailed(true)}
+      className="mt-2 max-h-[420px] w-full rounded-card bg-black object-contain"
     />
   )
 }

@@ -36,10 +36,6 @@ export function DiaryComposer({ workspaceId, autoFocus }: DiaryComposerProps) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: a place to drop pictures; the buttons do the same
     <div
-      className={clsx(
-        'rounded-card border bg-input transition-colors focus-within:border-line-strong',
-        isOver ? 'border-accent bg-accent-muted' : 'border-line-strong',
-      )}
       onDragEnter={drag(1)}
       onDragLeave={drag(-1)}
       onDragOver={(event) => event.dataTransfer.types.includes('Files') && event.preventDefault()}
@@ -53,6 +49,10 @@ export function DiaryComposer({ workspaceId, autoFocus }: DiaryComposerProps) {
           'composer',
         )
       }}
+      className={clsx(
+        'rounded-card border bg-input transition-colors focus-within:border-line-strong',
+        isOver ? 'border-accent bg-accent-muted' : 'border-line-strong',
+      )}
     >
       {isRestored && (
         <div className="flex flex-wrap items-center gap-2 border-line border-b px-3.5 py-1.5 text-sm text-tertiary">

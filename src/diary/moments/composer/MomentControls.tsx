@@ -126,11 +126,11 @@ function MoodPicker({ mood, onChange }: { mood: string; onChange(mood: string): 
             title={t(labelKey)}
             aria-label={t(labelKey)}
             aria-pressed={value === mood}
-            className="grid size-9 place-items-center rounded-button text-xl hover:bg-hover aria-pressed:bg-accent-muted"
             onClick={() => {
               onChange(value === mood ? '' : value)
               setOpen(false)
             }}
+            className="grid size-9 place-items-center rounded-button text-xl hover:bg-hover aria-pressed:bg-accent-muted"
           >
             {emoji}
           </button>
@@ -154,7 +154,6 @@ function TimePicker({ time, isEditor, onChange }: TimePickerProps) {
       open={isOpen}
       onOpenChange={setOpen}
       label={t('diary.customDate')}
-      className="w-72"
       trigger={
         <Button
           size="sm"
@@ -166,6 +165,7 @@ function TimePicker({ time, isEditor, onChange }: TimePickerProps) {
           <span className={time ? undefined : 'max-md:sr-only'}>{time ? time.replace('T', ' ') : t('diary.date')}</span>
         </Button>
       }
+      className="w-72"
     >
       <p className="pb-2 text-sm text-tertiary">{t(isEditor ? 'diary.editDateHint' : 'diary.customDateHint')}</p>
       <Input
@@ -238,8 +238,8 @@ export function MediaTiles({ items, onRemove, onTryAgain }: MediaTilesProps) {
           )}
           <IconButton
             label={t('diary.media.remove')}
-            className="absolute top-1 right-1 rounded-full bg-elevated shadow-floating"
             onClick={() => onRemove(item)}
+            className="absolute top-1 right-1 rounded-full bg-elevated shadow-floating"
           >
             <X />
           </IconButton>

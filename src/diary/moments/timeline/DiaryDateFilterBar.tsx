@@ -61,12 +61,12 @@ export function DiaryDateFilterBar({ preset, customRange, onChange }: DiaryDateF
         open={isOpen}
         onOpenChange={setOpen}
         label={t('diary.filterCustom')}
-        className="w-64"
         trigger={
           <Button size="sm" variant="ghost" icon={<CalendarDays />} aria-pressed={preset === 'custom'}>
             {label}
           </Button>
         }
+        className="w-64"
       >
         <div className="space-y-3">
           <label htmlFor={`${id}-from`} className="block space-y-1 text-secondary">

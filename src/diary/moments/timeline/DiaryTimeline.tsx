@@ -126,7 +126,7 @@ export function DiaryTimeline({ onOpenCalendar, located, isWriting }: DiaryTimel
             </h2>
             <div className="flex shrink-0">
               {mayWrite && <DiaryReportButton />}
-              <Button size="sm" variant="ghost" icon={<CalendarDays />} className="lg:hidden" onClick={onOpenCalendar}>
+              <Button size="sm" variant="ghost" icon={<CalendarDays />} onClick={onOpenCalendar} className="lg:hidden">
                 <span className="max-md:sr-only">{t('diary.calendarTitle')}</span>
               </Button>
             </div>

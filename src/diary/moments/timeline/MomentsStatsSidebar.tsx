@@ -23,13 +23,13 @@ export function MomentsStatsSidebar(props: MomentsStatsSidebarProps) {
   const moods = [...counts].sort(([, a], [, b]) => b - a).slice(0, maxMoods)
   return (
     <aside className="w-75 shrink-0 divide-y divide-line overflow-y-auto border-line border-l px-5 max-lg:hidden">
-      <button type="button" className="flex w-full items-center gap-3 py-4 text-left" onClick={onOpenCalendar}>
-        <CalendarDays aria-hidden className="size-5 text-accent" />
+      <button type="button" onClick={onOpenCalendar} className="flex w-full items-center gap-3 py-4 text-left">
+        <CalendarDays className="size-5 text-accent" />
         <span className="min-w-0 flex-1">
           <span className="block font-medium">{t('diary.calendarTitle')}</span>
           <span className="block text-sm text-tertiary">{t('diary.calendarSubtitle')}</span>
         </span>
-        <ChevronRight aria-hidden className="size-4 text-faint" />
+        <ChevronRight className="size-4 text-faint" />
       </button>
       {stats && (
         <section className="py-4">
@@ -52,8 +52,8 @@ export function MomentsStatsSidebar(props: MomentsStatsSidebarProps) {
         <button
           type="button"
           aria-pressed={moodFilter === ''}
-          className="pb-2 text-tertiary hover:text-primary aria-pressed:font-medium aria-pressed:text-primary"
           onClick={() => onMoodFilterChange('')}
+          className="pb-2 text-tertiary hover:text-primary aria-pressed:font-medium aria-pressed:text-primary"
         >
           {t('diary.filterMoodAll')}
         </button>
@@ -65,8 +65,8 @@ export function MomentsStatsSidebar(props: MomentsStatsSidebarProps) {
               title={t(labelKey)}
               aria-label={t(labelKey)}
               aria-pressed={moodFilter === value}
-              className="grid h-10 place-items-center rounded-button text-xl transition-transform hover:bg-hover aria-pressed:scale-110 aria-pressed:bg-accent-muted"
               onClick={() => onMoodFilterChange(moodFilter === value ? '' : value)}
+              className="grid h-10 place-items-center rounded-button text-xl transition-transform hover:bg-hover aria-pressed:scale-110 aria-pressed:bg-accent-muted"
             >
               {emoji}
             </button>
@@ -82,8 +82,8 @@ export function MomentsStatsSidebar(props: MomentsStatsSidebarProps) {
                 <span className="w-5">{momentMoodEmoji(mood)}</span>
                 <span aria-hidden className="h-1 flex-1 overflow-hidden rounded-full bg-hover">
                   <span
-                    className="block h-full rounded-full bg-accent"
                     style={{ width: `${Math.min(100, (count / recentItems.length) * 100)}%` }}
+                    className="block h-full rounded-full bg-accent"
                   />
                 </span>
                 <span className="w-5 text-right text-sm text-tertiary tabular-nums">{count}</span>

@@ -62,11 +62,11 @@ export function ChoiceList<T extends string>({ label, choices, current, onChoose
           aria-controls={listId}
           value={text}
           placeholder={filter.placeholder}
-          className="code-block-popup-input"
           onChange={(event) => {
             setText(event.target.value)
             setMoved(null)
           }}
+          className="code-block-popup-input"
         />
       )}
       <div

@@ -57,13 +57,13 @@ export function CodeBlockView(view: NodeViewProps) {
   const hidesSource = isDiagram && showsDiagram
   return (
     <div
-      className={clsx('code-block-wrapper', hidesSource && 'shows-diagram')}
       data-indent={clampIndent(node.attrs.indent) || undefined}
       onPointerEnter={() => tools === 'none' && setTools('shown')}
+      className={clsx('code-block-wrapper', hidesSource && 'shows-diagram')}
     >
-      <div className="code-block-toolbar" contentEditable={false} data-node-control="">
+      <div contentEditable={false} data-node-control="" className="code-block-toolbar">
         {tools === 'none' ? (
-          <button type="button" className="code-block-tool-btn keeps-label" onFocus={() => setTools('focused')}>
+          <button type="button" onFocus={() => setTools('focused')} className="code-block-tool-btn keeps-label">
             {normalizeCodeLanguage(language)}
           </button>
         ) : (
@@ -92,21 +92,21 @@ export function CodeBlockView(view: NodeViewProps) {
       {hidesSource && (
         // biome-ignore lint/a11y/noStaticElementInteractions: the toolbar's button does the same
         <div
-          className="mermaid-preview-host"
           contentEditable={false}
           title={t('diagram.editHint')}
           onDoubleClick={() => setShowsDiagram(false)}
+          className="mermaid-preview-host"
         >
           <DeferredMermaidView source={code} />
         </div>
       )}
       <pre
-        className={clsx('code-block-pre', isFolded && !isDiagram && 'is-folded', hidesSource && 'is-hidden-source')}
         aria-hidden={hidesSource || undefined}
         ref={(element) => {
           pre.current = element
           view.contentRef(element)
         }}
+        className={clsx('code-block-pre', isFolded && !isDiagram && 'is-folded', hidesSource && 'is-hidden-source')}
       />
     </div>
   )
@@ -151,12 +151,12 @@ function CodeBlockTools({ view, language, takesFocus, toggle }: CodeBlockToolsPr
       <Tool
         icon={isCopied ? Check : Copy}
         title={t('code.copyTitle')}
-        className={clsx('keeps-label', isCopied && 'is-copied')}
         onClick={async () => {
           const isDone = await copyTextToClipboard(node.textContent)
           setCopied(isDone)
           if (!isDone) console.error('Copy code block failed:', 'the clipboard refused the text')
         }}
+        className={clsx('keeps-label', isCopied && 'is-copied')}
       >
         {t(isCopied ? 'common.copied' : 'common.copy')}
       </Tool>
@@ -230,7 +230,6 @@ function LanguagePicker({ view, language, disabled, takesFocus }: LanguagePicker
         label={t('code.switchLanguage')}
         open={isOpen && !disabled}
         onOpenChange={setOpen}
-        className="code-block-popup w-48 p-1.5!"
         trigger={
           <button
             type="button"
@@ -241,9 +240,10 @@ function LanguagePicker({ view, language, disabled, takesFocus }: LanguagePicker
             className="code-block-tool-btn keeps-label"
           >
             <span>{normalizeCodeLanguage(language)}</span>
-            <ChevronDown aria-hidden />
+            <ChevronDown />
           </button>
         }
+        className="code-block-popup w-48 p-1.5!"
       >
         <div data-codeblock-langpicker="">
           <ChoiceList
@@ -270,13 +270,13 @@ function ThemePicker() {
         open={isOpen}
         onOpenChange={setIsOpen}
         align="end"
-        className="code-block-popup w-52 p-1.5!"
         trigger={
           <button type="button" title={t('code.themeTitle')} className="code-block-tool-btn">
-            <Palette aria-hidden />
+            <Palette />
             <span>{t('code.theme')}</span>
           </button>
         }
+        className="code-block-popup w-52 p-1.5!"
       >
         <div data-codeblock-themepicker="">
           <p className="ui-caption code-block-popup-title">{t('code.themeHeading')}</p>
@@ -286,11 +286,11 @@ function ThemePicker() {
               id,
               label: (
                 <>
-                  <span className="code-theme-swatch" style={{ background }}>
+                  <span style={{ background }} className="code-theme-swatch">
                     <i style={{ background: accent }} />
                   </span>
                   <span className="flex-1">{label}</span>
-                  {id === current && <Check aria-hidden className="size-3.5" />}
+                  {id === current && <Check className="size-3.5" />}
                 </>
               ),
             }))}

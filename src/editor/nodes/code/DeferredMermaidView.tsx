@@ -24,14 +24,14 @@ export function DeferredMermaidView({ source }: { source: string }) {
       {isMounted ? (
         <MermaidView source={source} />
       ) : (
-        <div className="mermaid-view-deferred" contentEditable={false}>
+        <div contentEditable={false} className="mermaid-view-deferred">
           <strong>{t('diagram.deferred')}</strong>
           <span>{t(rendering.requiresInteraction ? 'diagram.deferredManual' : 'diagram.deferredNear')}</span>
           <button
             type="button"
-            className="mermaid-view-retry"
             onMouseDown={(event) => event.preventDefault()}
             onClick={rendering.requestRender}
+            className="mermaid-view-retry"
           >
             {t('diagram.renderNow')}
           </button>

@@ -34,7 +34,7 @@ export function MermaidView({ source }: { source: string }) {
     return (
       <div className="mermaid-view-error">
         <strong>
-          <TriangleAlert aria-hidden /> {t('diagram.syntaxError')}
+          <TriangleAlert /> {t('diagram.syntaxError')}
         </strong>
         <pre>{result.error}</pre>
         <details>
@@ -42,8 +42,8 @@ export function MermaidView({ source }: { source: string }) {
           <pre>{source}</pre>
           <button
             type="button"
-            className="mermaid-view-retry"
             onClick={() => void copy(source, 'diagram.sourceCopied')}
+            className="mermaid-view-retry"
           >
             {t('diagram.copySource')}
           </button>
@@ -65,10 +65,10 @@ export function MermaidView({ source }: { source: string }) {
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: the links in the diagram are what is clicked
     // biome-ignore lint/a11y/useKeyWithClickEvents: keys click links, too
-    <div className="mermaid-view" onClick={openLinkBeside}>
+    <div onClick={openLinkBeside} className="mermaid-view">
       {/* biome-ignore lint/security/noDangerouslySetInnerHtml: sanitised above */}
-      <div className="mermaid-view-svg" dangerouslySetInnerHTML={{ __html: svg }} />
-      <div className="mermaid-view-tools" data-node-control="">
+      <div dangerouslySetInnerHTML={{ __html: svg }} className="mermaid-view-svg" />
+      <div data-node-control="" className="mermaid-view-tools">
         {tools.map(([Icon, label, run]) => (
           <button
             key={label}

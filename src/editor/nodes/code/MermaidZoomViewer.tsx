@@ -84,12 +84,12 @@ export function MermaidZoomViewer({ svg, onClose }: { svg: string; onClose(): vo
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the buttons and keys do the same */}
       <div
         ref={stage}
-        className="mermaid-zoom-stage"
         onPointerDown={startDrag}
         onPointerMove={(event) => drag && setZoom({ ...zoom, x: event.clientX - drag.x, y: event.clientY - drag.y })}
         onPointerUp={() => setDrag(null)}
         onPointerCancel={() => setDrag(null)}
         onDoubleClick={() => setZoom(whole)}
+        className="mermaid-zoom-stage"
       >
         <div
           className="mermaid-view-svg"

@@ -46,9 +46,9 @@ export function FootnoteReferenceView(view: NodeViewProps) {
     // biome-ignore lint/a11y/noStaticElementInteractions: part of the text; the keyboard selects the node
     // biome-ignore lint/a11y/useKeyWithClickEvents: as above
     <span
-      className={clsx('footnote-ref', view.selected && 'footnote-ref-selected')}
       data-footnote-ref={identifier}
       onClick={onClick}
+      className={clsx('footnote-ref', view.selected && 'footnote-ref-selected')}
     >
       <sup className="footnote-ref-sup">[{number || '?'}]</sup>
     </span>
@@ -106,28 +106,28 @@ export function FootnoteDefinitionView(view: NodeViewProps) {
     // biome-ignore lint/a11y/noStaticElementInteractions: part of the text; the keyboard selects the node
     // biome-ignore lint/a11y/useKeyWithClickEvents: as above
     <div
-      className={clsx('footnote-def', view.selected && 'footnote-def-selected')}
       data-footnote-def={identifier}
       onClick={(event) => startsEditing(event, start) || selectNode(view)}
+      className={clsx('footnote-def', view.selected && 'footnote-def-selected')}
     >
       <span className="footnote-def-marker">
         <button
           type="button"
           tabIndex={-1}
-          className="footnote-def-back"
           title={t('footnote.back')}
           aria-label={t('footnote.back')}
           onClick={(event) => {
             event.stopPropagation()
             showPartner(view, 'data-footnote-ref', identifier)
           }}
+          className="footnote-def-back"
         >
           ↩
         </button>
         <span className="footnote-def-index">{number || '?'}.</span>
       </span>
       {content ? <FootnoteText content={content} /> : <span className="footnote-def-empty">{t('footnote.empty')}</span>}
-      <span className="footnote-def-id" title={t('footnote.identifier')}>
+      <span title={t('footnote.identifier')} className="footnote-def-id">
         [^{identifier}]
       </span>
     </div>

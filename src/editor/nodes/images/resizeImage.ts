@@ -49,6 +49,7 @@ export function createResizeHandles(target: ResizeTarget): { dom: HTMLElement; d
       style.cursor = ''
       target.finish(result)
     }
+
     function follow(move: PointerEvent): void {
       if (move.pointerId !== event.pointerId) return
       const isSymmetric = hasStartedSymmetric || move.altKey

@@ -22,15 +22,15 @@ export function BlockEmbedCard({ href }: { href: string }) {
     return (
       <div className="block-embed-card text-warning">
         <span>
-          <TriangleAlert aria-hidden /> {t('embed.missing')}
+          <TriangleAlert /> {t('embed.missing')}
         </span>
       </div>
     )
   }
   return (
-    <button type="button" className="block-embed-card" onClick={() => openNoteLink(href)}>
+    <button type="button" onClick={() => openNoteLink(href)} className="block-embed-card">
       <span className="block-embed-source">
-        <Quote aria-hidden /> {data.note.title || t('links.untitled')} · {data.block.blockType}
+        <Quote /> {data.note.title || t('links.untitled')} · {data.block.blockType}
       </span>
       <span className="whitespace-pre-wrap">{data.block.plainText || t('embed.empty')}</span>
     </button>

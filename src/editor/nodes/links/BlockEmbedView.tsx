@@ -29,9 +29,9 @@ export function BlockEmbedView({ node, selected }: NodeViewProps) {
       ) : (
         <button
           type="button"
-          className="block-embed-card"
           onMouseDown={(event) => event.preventDefault()}
           onClick={rendering.requestRender}
+          className="block-embed-card"
         >
           <strong>{t('embed.notLoaded')}</strong>
           <span>{t(rendering.requiresInteraction ? 'embed.loadOnClick' : 'embed.loadNear')}</span>

@@ -30,12 +30,14 @@ export function NoteLinkHoverPreview({ root }: { root: HTMLElement }) {
     let timer: ReturnType<typeof setTimeout> | undefined
     const noteLink = (event: Event) =>
       event.target instanceof Element ? event.target.closest<HTMLAnchorElement>('a[href^="note:"]') : null
+
     const onOver = (event: Event) => {
       const hovered = noteLink(event)
       if (!hovered) return
       clearTimeout(timer)
       setLink({ href: hovered.getAttribute('href') ?? '', ...placeCard(hovered) })
     }
+
     const onOut = (event: Event) => {
       if (!noteLink(event)) return
       timer = setTimeout(() => setLink(null), hideDelay)
@@ -55,13 +57,13 @@ export function NoteLinkHoverPreview({ root }: { root: HTMLElement }) {
   return createPortal(
     // biome-ignore lint/a11y/noStaticElementInteractions: keeps the card open while the pointer is on it
     <div
-      className="ui-panel fixed z-popover w-80 animate-fade-in"
       style={{ top: link.top, left: link.left }}
       onMouseEnter={() => setInside(true)}
       onMouseLeave={() => {
         setInside(false)
         setLink(null)
       }}
+      className="ui-panel fixed z-popover w-80 animate-fade-in"
     >
       <NoteLinkPreviewCard href={link.href} />
     </div>,

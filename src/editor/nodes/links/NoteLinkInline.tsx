@@ -32,7 +32,6 @@ export function NoteLinkInline({ href, titleMode, children }: NoteLinkInlineProp
     <>
       <a
         href={href}
-        className={clsx(state.error && 'is-missing-note')}
         title={state.error ? t('links.missing') : undefined}
         onClick={(event) => {
           event.preventDefault()
@@ -43,6 +42,7 @@ export function NoteLinkInline({ href, titleMode, children }: NoteLinkInlineProp
           setCard(placeCard(event.currentTarget))
         }}
         onMouseLeave={hideSoon}
+        className={clsx(state.error && 'is-missing-note')}
       >
         {titleMode === 'auto'
           ? (titleOf(state, t('links.untitled')) ?? (state.loading ? t('links.loading') : children))
@@ -52,10 +52,10 @@ export function NoteLinkInline({ href, titleMode, children }: NoteLinkInlineProp
         createPortal(
           // biome-ignore lint/a11y/noStaticElementInteractions: keeps the card open while the pointer is on it
           <span
-            className="ui-panel fixed z-popover block w-80 animate-fade-in"
             style={card}
             onMouseEnter={() => clearTimeout(timer.current)}
             onMouseLeave={() => setCard(null)}
+            className="ui-panel fixed z-popover block w-80 animate-fade-in"
           >
             <NoteLinkPreviewCard href={href} compact />
           </span>,

@@ -117,10 +117,12 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
     }
     setMarking(null)
   }
+
   const open = (hit: NoteSearchHit | null) => {
     setNote(hit)
     setActiveIndex(0)
   }
+
   const create = async () => {
     if (isCreating) return
     setCreating(true)
@@ -222,8 +224,8 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
   return createPortal(
     <div
       ref={panel}
-      className="ui-panel fixed z-popover flex w-[min(360px,calc(100vw-16px))] flex-col overflow-hidden text-base"
       style={placePicker(position)}
+      className="ui-panel fixed z-popover flex w-[min(360px,calc(100vw-16px))] flex-col overflow-hidden text-base"
     >
       <header className="flex h-9 flex-none items-center gap-2 border-line border-b px-3 text-secondary">
         {note ? (
@@ -231,9 +233,9 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
             <ArrowLeft className="size-4" />
           </button>
         ) : (
-          <Search aria-hidden className="size-3.5 text-tertiary" />
+          <Search className="size-3.5 text-tertiary" />
         )}
-        {note && <FileText aria-hidden className="size-3.5 text-tertiary" />}
+        {note && <FileText className="size-3.5 text-tertiary" />}
         <span className="min-w-0 flex-1 truncate">
           {note ? note.title || t('links.untitled') : searchText || t('links.search')}
         </span>
@@ -246,8 +248,8 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
           <input
             value={aliasText}
             placeholder={t('links.aliasPlaceholder')}
-            className="ui-field h-7 w-full"
             onChange={(event) => setAliasText(event.target.value)}
+            className="ui-field h-7 w-full"
           />
         </label>
       )}

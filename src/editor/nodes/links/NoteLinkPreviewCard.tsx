@@ -19,7 +19,7 @@ export function NoteLinkPreviewCard({ href, compact = false }: { href: string; c
   if (!data) {
     return (
       <span className="flex items-center gap-2 p-3 text-sm text-warning">
-        <TriangleAlert aria-hidden className="size-4" /> {t('links.missing')}
+        <TriangleAlert className="size-4" /> {t('links.missing')}
       </span>
     )
   }
@@ -30,17 +30,17 @@ export function NoteLinkPreviewCard({ href, compact = false }: { href: string; c
       onClick={() => openNoteLink(href)}
       className="flex w-full items-start gap-2.5 rounded-card p-3 text-left text-base hover:bg-hover"
     >
-      <FileText aria-hidden className="mt-0.5 size-4 shrink-0 text-tertiary" />
+      <FileText className="mt-0.5 size-4 shrink-0 text-tertiary" />
       <span className="min-w-0 flex-1">
         <span className="flex items-center gap-1.5 font-semibold text-primary">
           <span className="truncate">{note.title || t('links.untitled')}</span>
-          <Link2 aria-hidden className="size-3 shrink-0 text-faint" />
+          <Link2 className="size-3 shrink-0 text-faint" />
         </span>
         <span className="block truncate text-tertiary text-xs">{note.notebookName || t('links.unknownNotebook')}</span>
         {block && (
           <span className="mt-2 block rounded-button bg-surface px-2.5 py-2">
             <span className="flex items-center gap-1 text-2xs text-quaternary uppercase">
-              <Quote aria-hidden className="size-3" /> {block.blockType}
+              <Quote className="size-3" /> {block.blockType}
             </span>
             <span className={clsx('block text-secondary text-sm', compact ? 'line-clamp-2' : 'line-clamp-3')}>
               {block.plainText || t('embed.empty')}

@@ -75,12 +75,12 @@ function MathNodeView({ displayMode, ...view }: NodeViewProps & { displayMode: b
     <Box
       ref={rendering.observeRef}
       data-heavy-node-state={isMounted ? 'mounted' : 'deferred'}
-      className={clsx('math-node', displayMode ? 'math-node-block' : 'math-node-inline', selected && 'math-selected')}
       style={
         displayMode && rendering.lazyEnabled
           ? { contentVisibility: 'auto', containIntrinsicSize: 'auto 96px' }
           : undefined
       }
+      className={clsx('math-node', displayMode ? 'math-node-block' : 'math-node-inline', selected && 'math-selected')}
     >
       {isMounted ? (
         <MathView source={latex} display={displayMode} selected={selected} onClick={onClick} />

@@ -41,7 +41,7 @@ export function MathView({ source, display = false, selected, onClick }: MathVie
     return (
       <span {...shared} className="math-view-error">
         <span>
-          <TriangleAlert aria-hidden /> {t('math.error')}
+          <TriangleAlert /> {t('math.error')}
         </span>
         <code>{source}</code>
         <span>{rendered.error}</span>

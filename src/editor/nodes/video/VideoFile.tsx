@@ -114,7 +114,7 @@ export function VideoFile({ view, style, onAspect }: VideoFileProps) {
           ) : (
             <>
               {state.isPaused && (
-                <button type="button" className="video-overlay-play" aria-label={t('video.playVideo')} onClick={play}>
+                <button type="button" aria-label={t('video.playVideo')} onClick={play} className="video-overlay-play">
                   <Play />
                 </button>
               )}
@@ -125,9 +125,9 @@ export function VideoFile({ view, style, onAspect }: VideoFileProps) {
                   )}
                   <button
                     type="button"
-                    className="video-overlay-fullscreen"
                     aria-label={t('video.fullscreenVideo')}
                     onClick={withPlayer(playFullscreen)}
+                    className="video-overlay-fullscreen"
                   >
                     <Maximize />
                   </button>
@@ -138,9 +138,9 @@ export function VideoFile({ view, style, onAspect }: VideoFileProps) {
           {isMobile && (
             <button
               type="button"
-              className="video-overlay-actions"
               aria-label={t('video.actions')}
               onClick={openActions}
+              className="video-overlay-actions"
             >
               <Ellipsis />
               {t('video.actionsShort')}
@@ -169,7 +169,7 @@ function VideoToolbar({ view, name }: { view: NodeViewProps; name: string }) {
   return (
     <div data-video-toolbar="" contentEditable={false}>
       {/* The player keeps its presses for itself: by its name the video is selected and moved. */}
-      <span className="video-toolbar-name" title={name}>
+      <span title={name} className="video-toolbar-name">
         {name}
       </span>
       <button type="button" onClick={() => void copyTextToClipboard(address)}>
@@ -193,11 +193,11 @@ function VideoToolbar({ view, name }: { view: NodeViewProps; name: string }) {
       {isEditorWritable(view.editor) && (
         <button
           type="button"
-          className="text-danger"
           onClick={() => {
             view.deleteNode()
             view.editor.view.focus() // for the keys that take it back
           }}
+          className="text-danger"
         >
           {t('common.delete')}
         </button>

@@ -22,7 +22,6 @@ export function VideoNodeView(view: NodeViewProps) {
   return (
     <div
       ref={rendering.observeRef}
-      className={clsx('video-node-wrapper', isFile ? 'video-node-file' : 'video-node-frame')}
       data-video-platform={attributes.platform || 'unknown'}
       data-selected={view.selected}
       data-heavy-node-state={isMounted ? 'mounted' : 'deferred'}
@@ -30,6 +29,7 @@ export function VideoNodeView(view: NodeViewProps) {
         ...(isFile && layout.wrapper),
         ...(rendering.lazyEnabled && { contentVisibility: 'auto', containIntrinsicSize: 'auto 360px' }),
       }}
+      className={clsx('video-node-wrapper', isFile ? 'video-node-file' : 'video-node-frame')}
     >
       {!isMounted && (
         <VideoPlaceholder
@@ -89,7 +89,7 @@ function VideoFrame({ attributes, selected }: { attributes: VideoAttributes; sel
         sandbox={videoFrameSandbox}
       />
       {/* The first click selects the node; the next one reaches the player. */}
-      {!selected && <span className="video-node-cover" title={t('video.clickToPlay')} />}
+      {!selected && <span title={t('video.clickToPlay')} className="video-node-cover" />}
       {platform && platform !== 'unknown' && <span className="video-node-badge">{platform}</span>}
     </>
   )

@@ -154,7 +154,7 @@ function ColoredCode({ language, text, ...rest }: Props<'code'> & { language: st
     )
   }
   // biome-ignore lint/security/noDangerouslySetInnerHtml: the highlighter's own output, which escapes the code
-  return <code {...rest} className={className} dangerouslySetInnerHTML={{ __html: html }} />
+  return <code {...rest} dangerouslySetInnerHTML={{ __html: html }} className={className} />
 }
 
 /** A diagram is no preformatted text. */
@@ -232,7 +232,7 @@ function Quote({ node: _, children, ...rest }: Props<'blockquote'>) {
   const { 'data-callout-type': type, 'data-callout-title': title, ...others } = rest as Record<string, unknown>
   if (!isCalloutKind(type)) return <blockquote {...others}>{children}</blockquote>
   return (
-    <aside className="callout" data-callout-type={type}>
+    <aside data-callout-type={type} className="callout">
       <header>{String(title)}</header>
       {children}
     </aside>
