@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { FastifyReply, FastifyRequest } from 'fastify'
 import type { User } from '@/api/records'
+import { codeOf } from '@/lib/errors'
 import { parseServerTimestamp } from '@/lib/serverTime'
 import { createAccessTokens, isAccessToken } from './accessTokens'
 import { serverTimestamp } from './notes/time'
@@ -258,7 +259,7 @@ function unlessFull(write: () => void): void {
   try {
     write()
   } catch (error) {
-    if ((error as { code?: string }).code !== 'SQLITE_FULL') throw error
+    if (codeOf(error) !== 'SQLITE_FULL') throw error
   }
 }
 

@@ -2,6 +2,7 @@ import { closeSync, openSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import SqliteDatabase from 'better-sqlite3'
+import { codeOf } from '@/lib/errors'
 
 /** A server that is just ending, as at a restart by whoever keeps it running, gets time to do so. */
 const patience = 5000
@@ -22,7 +23,7 @@ export async function lockDataFolder(folder: string): Promise<() => void> {
       lock.exec('BEGIN EXCLUSIVE')
       return () => lock.close()
     } catch (error) {
-      const { code } = error as { code?: string }
+      const code = codeOf(error)
       if (code === 'SQLITE_BUSY' && Date.now() < giveUpAt) continue
       lock.close()
       if (code !== 'SQLITE_BUSY') throw error

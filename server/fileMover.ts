@@ -2,6 +2,7 @@ import { createHash, randomUUID } from 'node:crypto'
 import { createReadStream, existsSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import type { AttachmentStorageChange, AttachmentStorageConfig, RemoteStorageCheck } from '@/api/routes/admin'
+import { messageOf } from '@/lib/errors'
 import { type ObjectStorage, openObjectStorage } from './objectStorage'
 import { invalid, Refusal, type Said } from './refusal'
 import type { Services } from './services'
@@ -158,7 +159,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
     try {
       for (const one of list) await move(one)
     } catch (error) {
-      if (db.open) console.error('Files wait for their storage:', (error as Error).message)
+      if (db.open) console.error('Files wait for their storage:', messageOf(error))
     }
   }
 
@@ -185,7 +186,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
       await moveAll(here, (fileId) => moveOut(fileId, target))
       await files.leaveUnused(restAfterUse, (fileId) => findPlace.get(fileId) !== undefined)
     } catch (error) {
-      if (db.open) console.error('Files wait for their storage:', (error as Error).message)
+      if (db.open) console.error('Files wait for their storage:', messageOf(error))
     } finally {
       isMoving = false
     }
@@ -207,7 +208,7 @@ export function createFileMover({ db, secrets, files, settings }: Services) {
       try {
         if ((await (await open(storageId)).sizeOf(path)) === undefined) missing.push({ path })
       } catch (error) {
-        errors.push({ path, error: error instanceof Refusal ? say(error.said) : (error as Error).message })
+        errors.push({ path, error: error instanceof Refusal ? say(error.said) : messageOf(error) })
       }
     }
     const total = db.prepare('SELECT COUNT(*) FROM file_places').pluck().get() as number

@@ -5,6 +5,7 @@ import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { BackupDirCheck, BackupEntry, BackupType } from '@/api/routes/admin'
+import { codeOf } from '@/lib/errors'
 import { forEachFew } from '@/lib/forEachFew'
 import { notFound, Refusal } from '../refusal'
 import type { Services } from '../services'
@@ -240,7 +241,7 @@ export async function moveFile(from: string, to: string): Promise<void> {
   try {
     await rename(from, to)
   } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== 'EXDEV') throw error
+    if (codeOf(error) !== 'EXDEV') throw error
     await copyFile(from, `${to}.part`)
     await rename(`${to}.part`, to)
     await rm(from)

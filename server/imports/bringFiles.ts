@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { Readable } from 'node:stream'
+import { codeOf } from '@/lib/errors'
 import { forEachFew } from '@/lib/forEachFew'
 import { createArrivals } from '../arrivingFiles'
 import type { createAttachments } from '../attachments'
@@ -69,4 +70,4 @@ export async function bringFiles(
 }
 
 /** Of this server's disk or database: such a file isn't missing where it comes from. */
-const isOwnFault = (error: unknown) => /^(?:ENOSPC|EDQUOT|EIO|SQLITE)/.test((error as { code?: string }).code ?? '')
+const isOwnFault = (error: unknown) => /^(?:ENOSPC|EDQUOT|EIO|SQLITE)/.test(codeOf(error) ?? '')

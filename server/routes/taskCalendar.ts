@@ -1,6 +1,7 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto'
 import type { FastifyRequest } from 'fastify'
 import type { CalendarExportTarget, CalendarFeed } from '@/api/routes/habits'
+import { messageOf } from '@/lib/errors'
 import { timeZoneOf } from '../clientTime'
 import { flagOf, type Input, inputOf, numberOf, textOf } from '../input'
 import { type ObjectStorage, openObjectStorage } from '../objectStorage'
@@ -200,7 +201,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
       await (await storageOf(stored)).remove(keyOf(stored))
       return true
     } catch (error) {
-      console.warn('A calendar stays in its object storage:', (error as Error).message)
+      console.warn('A calendar stays in its object storage:', messageOf(error))
       return false
     }
   }
@@ -261,7 +262,7 @@ export const taskCalendarRoutes: RouteFamily = (app, services) => {
   })
 
   function reasonOf(error: unknown, request?: FastifyRequest) {
-    return error instanceof Refusal && request && speaksChinese(request) ? error.said.zh : (error as Error).message
+    return error instanceof Refusal && request && speaksChinese(request) ? error.said.zh : messageOf(error)
   }
 
   app.post<One>('/task-calendar/export-targets/:id/test', async (request) => {

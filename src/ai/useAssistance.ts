@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
+import { codeOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
 import { aiFailureText, nothingSaid, nothingToRead } from './failure'
 import { removeReasoningBlocks } from './text/answers'
@@ -37,7 +38,7 @@ export function useAssistance(writing: Writing) {
         }
         return
       } catch (error) {
-        const isTooLong = (error as { code?: string }).code === 'AI_TEXT_TOO_LONG'
+        const isTooLong = codeOf(error) === 'AI_TEXT_TOO_LONG'
         if (!isTooLong || signal.aborted || size === requestSizes.at(-1)) throw error
       }
     }

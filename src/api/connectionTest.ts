@@ -1,5 +1,5 @@
 import { t } from '@/i18n'
-import { messageOf } from '@/lib/messageOf'
+import { messageOf } from '@/lib/errors'
 import { callServer, isAbort } from './callServer'
 import { normalizeServerUrl } from './serverAddress'
 

@@ -1,4 +1,5 @@
 import { t } from '@/i18n'
+import { codeOf } from '@/lib/errors'
 import { createListeners } from '@/lib/listeners'
 import { getAuthToken } from './session'
 
@@ -53,7 +54,7 @@ function hasStoredSessionToken(): boolean {
 }
 
 function isGuestNameRequiredError(error: unknown): boolean {
-  return (error as { code?: unknown } | null)?.code === GUEST_NAME_REQUIRED
+  return codeOf(error) === GUEST_NAME_REQUIRED
 }
 
 function createCommentCancelledError(): Error {

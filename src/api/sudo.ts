@@ -1,3 +1,4 @@
+import { codeOf } from '@/lib/errors'
 import { api } from './client'
 
 interface SudoResult<T> {
@@ -29,6 +30,6 @@ export async function withSudo<T>(
 }
 
 function wantsFreshToken(error: unknown): boolean {
-  const code = (error as { code?: unknown } | null)?.code
+  const code = codeOf(error)
   return code === 'SUDO_REQUIRED' || code === 'SUDO_INVALID'
 }

@@ -1,3 +1,4 @@
+import { nameOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
 import { requestJson } from './plainRequest'
 import type { SearchHit } from './records'
@@ -38,7 +39,7 @@ export function createSupersedingSearch(plainSearch: (query: string) => Promise<
       const path = withQuery('/search', { q: query, ...workspaceQuery() })
       return await requestJson<SearchHit[]>(path, { signal: controller.signal })
     } catch (error) {
-      if ((error as Error).name === 'AbortError') throw error
+      if (nameOf(error) === 'AbortError') throw error
       const hits = await plainSearch(query)
       if (controller.signal.aborted) throw superseded()
       return hits

@@ -1,4 +1,4 @@
-import { messageOf } from '@/lib/messageOf'
+import { messageOf } from '@/lib/errors'
 import { getDesktopCredentials } from '@/platform/desktopBridge'
 import { hasSecureStorage, openSecureStorage } from '@/platform/secureStorage'
 

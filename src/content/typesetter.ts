@@ -1,4 +1,4 @@
-import { messageOf } from '@/lib/messageOf'
+import { messageOf } from '@/lib/errors'
 
 export interface RenderedLatex {
   /** Empty when there is nothing to show. */

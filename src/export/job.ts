@@ -1,6 +1,7 @@
 import { api } from '@/api'
 import type { MarkdownExportJob } from '@/api/routes/transfer'
 import { type TextIn, t } from '@/i18n'
+import { statusOf } from '@/lib/errors'
 import './texts'
 
 const maxWait = 30 * 60_000
@@ -31,7 +32,7 @@ export async function waitForMarkdownExportJob(
       heard = Date.now()
       onLook?.(seen)
     } catch (error) {
-      const { status } = error as { status?: number }
+      const status = statusOf(error)
       if (status === 404) throw new Error(t('export.jobLost'))
       if ((status && status < 500) || Date.now() - heard > maxSilence) throw error
     }

@@ -3,6 +3,7 @@ import type { Note } from '@/api/records'
 import type { ExportNoteRecord } from '@/api/routes/transfer'
 import { saveBlob } from '@/files/download'
 import { t } from '@/i18n'
+import { statusOf } from '@/lib/errors'
 import type { OnProgress } from '@/lib/transferProgress'
 import { buildFrontMatter, noImagesYet, warningsFile } from './archiveForm'
 import { ArchiveFolder, sanitizeFileName } from './archiveNames'
@@ -76,7 +77,7 @@ async function saveWithFiles(name: string, note: Note, text: Converted, onProgre
     onProgress({ phase: 'error', current: warnings, total: warnings, message: message ?? '' })
     return true
   } catch (error) {
-    const { status = 0 } = error as { status?: number }
+    const status = statusOf(error) ?? 0
     if (status >= 400 && status < 500) throw error
     return packHere(name, note, onProgress)
   }

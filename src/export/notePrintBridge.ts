@@ -1,4 +1,4 @@
-import { messageOf } from '@/lib/messageOf'
+import { messageOf } from '@/lib/errors'
 import { openHiddenFrame, pause, waitForPictures } from './frame'
 
 export interface PrintResult {

@@ -1,7 +1,7 @@
 import { api } from '@/api'
 import { saveBlob } from '@/files/download'
 import { t } from '@/i18n'
-import { messageOf } from '@/lib/messageOf'
+import { messageOf } from '@/lib/errors'
 import { exportDesktopPdf } from '@/platform/desktopBridge'
 import { sanitizeFileName } from './archiveNames'
 import { collectLines, cutPageSlices, type PageSlice } from './cuts'

@@ -1,5 +1,5 @@
 import { t } from '@/i18n'
-import { messageOf } from '@/lib/messageOf'
+import { messageOf } from '@/lib/errors'
 import type { OnProgress } from '@/lib/transferProgress'
 import { type ExportImageStats, nameMissing } from './archiveForm'
 import './texts'

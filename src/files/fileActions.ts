@@ -1,7 +1,7 @@
 import { resolveAttachmentUrl } from '@/api'
 import type { LibraryFile } from '@/api/routes/files'
 import { t } from '@/i18n'
-import { messageOf } from '@/lib/messageOf'
+import { messageOf } from '@/lib/errors'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { toast } from '@/shell/feedback'
 import { downloadAttachment } from './download'

@@ -5,6 +5,7 @@ import { getCurrentWorkspace } from '@/api/session'
 import { UploadRequestError } from '@/api/upload'
 import { t } from '@/i18n'
 import { decodeText } from '@/lib/decodeText'
+import { statusOf } from '@/lib/errors'
 import { formatBytes } from '@/lib/formatBytes'
 import { randomUuid } from '@/lib/randomUuid'
 import './texts'
@@ -188,7 +189,7 @@ export function createNoteSender<T extends PlacedNote>(
 
 /** Of these very notes: a lost line or an ended session would stop any. */
 export function isRefusal(error: unknown): boolean {
-  const { status = 0 } = error as { status?: number }
+  const status = statusOf(error) ?? 0
   return status >= 400 && status < 500 && ![401, 403, 408, 425, 429].includes(status)
 }
 

@@ -1,11 +1,10 @@
 import type { Note } from '@/api/records'
 import { t } from '@/i18n'
-import { messageOf } from '@/lib/messageOf'
+import { codeOf, messageOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
 import type { NoteContext } from './commands'
 import { rowOf, showNewNote } from './commands/createNote'
 import { findPlaceForNew } from './commands/placeForNew'
-import { codeOf } from './commands/writeNotes'
 import { importedKinds } from './importedKinds'
 import './texts'
 

@@ -2,6 +2,7 @@ import { exposeOfflineAttachments } from '@/api/attachmentAccess'
 import type { Note } from '@/api/records'
 import type { LocalNote, OfflineReadHooks } from '@/api/services'
 import { t } from '@/i18n'
+import { statusOf } from '@/lib/errors'
 import { learnServerText } from './ancestry'
 import { asWritten } from './asWritten'
 import { confirmDrafts, withConfirmedText } from './drafts'
@@ -26,7 +27,7 @@ export const isOfflineDataMode = () => showsOfflineData || navigator.onLine === 
 
 /** The server answered, and the answer stands: a deleted or forbidden note is not to be shown from a copy. */
 function isVerdict(error: unknown): boolean {
-  const status = (error as { status?: number } | null)?.status ?? 0
+  const status = statusOf(error) ?? 0
   return status >= 400 && status < 500 && status !== 408 && status !== 429
 }
 

@@ -1,6 +1,7 @@
 import type { Note } from '@/api/records'
 import { apiRequest } from '@/api/request'
 import { route } from '@/api/routeHelpers'
+import { statusOf } from '@/lib/errors'
 import { learnServerText } from './ancestry'
 
 /** The server's own copy, or an error: never a copy from this device. */
@@ -18,6 +19,6 @@ export function isOutOfReach(refusal: unknown): boolean {
 
 /** The server gave no verdict: it is away, busy or broken. */
 export function isServerAway(error: unknown): boolean {
-  const status = (error as { status?: number } | null)?.status
+  const status = statusOf(error)
   return !status || status >= 500 || [401, 408, 425, 429].includes(status)
 }

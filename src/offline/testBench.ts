@@ -1,6 +1,7 @@
 import { vi } from 'vitest'
 import type { RealtimeClient } from '@/api/realtime'
 import type { Note } from '@/api/records'
+import { codeOf } from '@/lib/errors'
 
 /*
  * For tests: a server in memory that keeps the rules of the real one, and pages that share one storage.
@@ -215,7 +216,7 @@ export async function openPage(userId = 'u1') {
       offline.clearDraft(noteId)
       return saved
     } catch (error) {
-      return (error as { code?: string }).code ?? String(error)
+      return codeOf(error) ?? String(error)
     }
   }
   return { ...offline, api, type, pageId, leave, growFromShown }

@@ -1,7 +1,7 @@
 import clsx from 'clsx'
 import { ChevronLeft, CircleAlert, RefreshCw } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
-import { messageOf } from '@/lib/messageOf'
+import { messageOf } from '@/lib/errors'
 import type { NoteLoadingState } from '@/shell/store'
 import { Button } from '@/ui/Button'
 import { EmptyState } from '@/ui/EmptyState'

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useRef } from 'react'
 import { useUserPreferences } from '@/auth/UserPreferencesProvider'
 import { t } from '@/i18n'
-import { messageOf } from '@/lib/messageOf'
+import { messageOf } from '@/lib/errors'
 import { type NoteCommand, useNoteContext } from '@/notes/commands'
 import { changeNotes } from '@/notes/commands/changeNotes'
 import { favorite, lock, pin } from '@/notes/commands/flags'

@@ -3,7 +3,7 @@ import { type ChangeEvent, type ReactNode, useCallback, useEffect, useRef, useSt
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { EditorFont } from '@/api/routes/site'
-import { messageOf } from '@/lib/messageOf'
+import { messageOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
 import { builtInFonts, useSiteConfig } from '@/shell/site'
 import { Button } from '@/ui/Button'

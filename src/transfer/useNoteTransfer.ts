@@ -3,9 +3,9 @@ import { api } from '@/api'
 import type { NoteTransferPreview, NoteTransferRequest, NoteTransferResult } from '@/api/routes/noteTransfers'
 import { getCurrentWorkspace, personalWorkspace } from '@/api/session'
 import { t } from '@/i18n'
+import { codeOf, messageOf } from '@/lib/errors'
 import { announce, on } from '@/lib/events'
 import { latest } from '@/lib/latest'
-import { messageOf } from '@/lib/messageOf'
 import { sendWaitingNotes } from '@/offline'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import { useWorkspaces } from '@/workspace/workspaces'
@@ -161,7 +161,7 @@ export function useNoteTransfer() {
       if (mode === 'move') void loadNotes(source)
     } catch (error) {
       setError(messageOf(error, t('noteTransfer.runFailed')))
-      if ((error as { code?: string }).code === 'SOURCE_VERSION_CONFLICT') setPreview(null)
+      if (codeOf(error) === 'SOURCE_VERSION_CONFLICT') setPreview(null)
     }
     setWork(null)
   }

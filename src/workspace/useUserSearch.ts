@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react'
 import { api } from '@/api'
-import { messageOf } from '@/lib/messageOf'
+import { messageOf } from '@/lib/errors'
 import type { Person } from './userDisplayName'
 
 const typingPause = 250

@@ -1,4 +1,5 @@
 import { parentPort, workerData } from 'node:worker_threads'
+import { messageOf } from '@/lib/errors'
 import { createAccess } from '../../access'
 import { type IndexedText, searchedText } from '../../notes/searchIndex'
 import { Refusal, type Said } from '../../refusal'
@@ -371,7 +372,7 @@ parentPort?.on('message', async ({ id, name, asks }: IndexRequest) => {
   try {
     answer.gives = await (handlers[name] as (asks: unknown) => unknown)(asks)
   } catch (error) {
-    answer.error = String((error as Error).message)
+    answer.error = messageOf(error)
   }
   if (name !== 'close') parentPort?.postMessage(answer)
 })

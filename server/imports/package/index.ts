@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import type { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { PackageImportPreview } from '@/api/routes/packageImports'
+import { messageOf } from '@/lib/errors'
 import type { OnProgress } from '@/lib/transferProgress'
 import { createArrivals } from '../../arrivingFiles'
 import { openWorkFolder } from '../../exports/workFolder'
@@ -104,7 +105,7 @@ export function createPackageImports(services: Services, library: Library) {
       indexLater()
       return { ...answer(opened, order, plan), importBatch: { id: batchId } }
     } catch (error) {
-      const message = error instanceof Refusal ? order.say(error.said) : String((error as Error).message)
+      const message = error instanceof Refusal ? order.say(error.said) : messageOf(error)
       db.prepare("UPDATE import_batches SET status = 'failed', result = ? WHERE id = ?").run(
         JSON.stringify({ errors: [{ message }] }),
         batchId,

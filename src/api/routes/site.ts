@@ -1,5 +1,5 @@
 import { t } from '@/i18n'
-import { messageOf } from '@/lib/messageOf'
+import { messageOf } from '@/lib/errors'
 import type { Done, LatestReleaseInfo, ServerVersionInfo, SiteSettings, User, UserPreferences } from '../records'
 import { always, fetchPublic, getJson, route, sendForm, sendJson, withQuery } from '../routeHelpers'
 import { getBaseUrl } from '../serverAddress'

@@ -1,4 +1,5 @@
 import { t } from '@/i18n'
+import { codeOf } from '@/lib/errors'
 import type { TransferProgress } from '@/lib/transferProgress'
 import { callServer } from '../callServer'
 import { followDownloadLink } from '../downloadLink'
@@ -13,7 +14,6 @@ import {
 } from '../importBatches'
 import { finishLongWork } from '../longWork'
 import type { ContentFormat, Done, LongJob } from '../records'
-import type { ApiError } from '../request'
 import {
   directJson,
   directRequest,
@@ -188,7 +188,7 @@ function fetchPackage(path: string, name?: string): Promise<DownloadedPackage> {
     if (!response.ok) {
       const error = await failedAnswer(response, httpFailure)
       // The tab's unlocks are worth nothing then: people are asked for the folder passwords again.
-      if ((error as ApiError).code === 'FOLDER_UNLOCK_REQUIRED') lockAllFolders()
+      if (codeOf(error) === 'FOLDER_UNLOCK_REQUIRED') lockAllFolders()
       throw error
     }
     const filename = packageFilename(response.headers.get('content-disposition'), name)

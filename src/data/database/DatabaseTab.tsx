@@ -3,8 +3,8 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { AttachmentHealthReport, DataFileInfo } from '@/api/routes/admin'
+import { codeOf, messageOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
-import { messageOf } from '@/lib/messageOf'
 import { showConfirmDialog } from '@/shell/feedback'
 import { Button } from '@/ui/Button'
 import { formatDataSize } from '../formatDataSize'
@@ -172,7 +172,7 @@ export function DatabaseTab() {
         const upload = (force: boolean) =>
           write((token) => api.attachmentsAdmin.uploadMissingReplacement(entry.id, file, token, { force }))
         const done = await upload(false).catch(async (error) => {
-          if ((error as { code?: string }).code !== 'ANOTHER_FILE') throw error
+          if (codeOf(error) !== 'ANOTHER_FILE') throw error
           const isMeant = await showConfirmDialog({
             title: t('dataManager.dataFile.repairAnotherTitle'),
             description: t('dataManager.dataFile.repairAnotherDesc', { file: file.name, filename: entry.filename }),

@@ -3,6 +3,7 @@ import { api } from '@/api'
 import { t } from '@/i18n'
 import { importNotes } from '@/import/importService'
 import { useEndTold, useReloadNotes } from '@/import/parts'
+import { messageOf } from '@/lib/errors'
 import type { TransferProgress } from '@/lib/transferProgress'
 import type { ScopeTarget } from '../dataScope'
 import type { ImportFormat } from './importMethods'
@@ -82,7 +83,7 @@ export function useFileImport({ picked, target, isHere, format, duplicateStrateg
     try {
       count = await (picked.packageFile ? importPackage(picked.packageFile) : importFiles())
     } catch (error) {
-      const message = t('dataManager.importFailed', { error: (error as Error).message })
+      const message = t('dataManager.importFailed', { error: messageOf(error) })
       show({ phase: 'error', current: 0, total: 1, message })
     }
     setImporting(false)

@@ -1,6 +1,7 @@
 import { api } from '@/api'
 import type { DiaryPost } from '@/api/routes/diary'
 import { t } from '@/i18n'
+import { messageOf } from '@/lib/errors'
 import { randomUuid } from '@/lib/randomUuid'
 import { getOfflineScope } from '@/offline'
 import { toast } from '@/shell/feedback'
@@ -56,7 +57,7 @@ class MomentChange extends UnsentMoment {
     } catch (error) {
       console.error('Save diary failed:', error)
       const isAway = isForLater(error)
-      toast.error(isAway ? t('diary.changeWaits') : (error as Error).message || t('diary.saveFailed'))
+      toast.error(isAway ? t('diary.changeWaits') : messageOf(error, t('diary.saveFailed')))
       this.show({ isSending: false })
       return null
     }

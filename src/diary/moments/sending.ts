@@ -2,6 +2,7 @@ import { api } from '@/api'
 import { ApiError } from '@/api/request'
 import type { DiaryPost, DiaryPostBody } from '@/api/routes/diary'
 import { t } from '@/i18n'
+import { messageOf } from '@/lib/errors'
 import { createListeners } from '@/lib/listeners'
 import { inOneWindow, isServerAway, onPageGone, type Shelf } from '@/offline'
 import { toast } from '@/shell/feedback'
@@ -117,7 +118,7 @@ export async function withFilesSent(
       note(localKey, stored)
       media[media.length - 1] = { ...item, ...stored }
     } catch (error) {
-      if (!isForLater(error)) note(localKey, { failure: (error as Error).message || 'upload failed' })
+      if (!isForLater(error)) note(localKey, { failure: messageOf(error, 'upload failed') })
       throw error
     }
   }

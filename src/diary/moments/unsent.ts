@@ -1,7 +1,7 @@
 import { api } from '@/api'
 import { t } from '@/i18n'
+import { messageOf } from '@/lib/errors'
 import { createListeners } from '@/lib/listeners'
-import { messageOf } from '@/lib/messageOf'
 import { randomUuid } from '@/lib/randomUuid'
 import type { Shelf } from '@/offline'
 import { showConfirmDialog, toast } from '@/shell/feedback'

@@ -1,4 +1,4 @@
-import { messageOf } from '@/lib/messageOf'
+import { messageOf } from '@/lib/errors'
 
 export type AnalysisAnswer<T> =
   { requestId: number; result: T; error?: undefined } | { requestId: number; result?: undefined; error: string }

@@ -1,7 +1,7 @@
 import { Fragment, Slice } from '@tiptap/pm/model'
 import { noteLinkHref, noteLinkRel } from '@/content/noteLink'
 import { t } from '@/i18n'
-import { messageOf } from '@/lib/messageOf'
+import { messageOf } from '@/lib/errors'
 import { getOrCreateJournal, journalLinkToastText } from '@/notes/journals/journals'
 import {
   askForJournalDate,

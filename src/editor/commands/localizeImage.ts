@@ -1,6 +1,6 @@
 import { api } from '@/api'
 import { t } from '@/i18n'
-import { messageOf } from '@/lib/messageOf'
+import { messageOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
 import type { EditorSession } from '../editorSession'
 import { selectedImage } from './images'

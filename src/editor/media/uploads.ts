@@ -2,8 +2,8 @@ import { api } from '@/api'
 import { describeUploadError, type UploadErrorCode } from '@/api/upload'
 import { toInlineAttachmentUrl } from '@/content/videoLines'
 import { type TextIn, t } from '@/i18n'
+import { messageOf } from '@/lib/errors'
 import { announce, type SornaEvents } from '@/lib/events'
-import { messageOf } from '@/lib/messageOf'
 import '../texts'
 
 /* Puts files on the server as attachments of a note, and tells the page about pictures and videos on their way. */

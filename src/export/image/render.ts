@@ -1,7 +1,7 @@
 import { zip } from 'fflate'
 import { saveBlob } from '@/files/download'
 import { t } from '@/i18n'
-import { messageOf } from '@/lib/messageOf'
+import { messageOf, nameOf } from '@/lib/errors'
 import type { OnProgress } from '@/lib/transferProgress'
 import {
   type PhoneFile,
@@ -228,7 +228,7 @@ async function shareFiles(files: readonly NoteImageFile[], title: string): Promi
     await navigator.share({ files: shared, title })
     return true
   } catch (error) {
-    if ((error as Error).name === 'NotAllowedError') return false
+    if (nameOf(error) === 'NotAllowedError') return false
     throw error
   }
 }

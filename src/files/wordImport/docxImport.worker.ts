@@ -1,3 +1,4 @@
+import { messageOf } from '@/lib/errors'
 import { ZipError } from '@/lib/unzipWithin'
 import { type BrokenLimit, type DocxArchiveStats, UnsafeDocxError } from '../word/docxArchive'
 import { type ConvertedDocx, convertDocx } from './convertDocx'
@@ -33,6 +34,6 @@ scope.addEventListener('message', async ({ data }: MessageEvent<ArrayBuffer>) =>
   } catch (error) {
     if (error instanceof UnsafeDocxError) {
       tell({ type: 'unsafe', broken: error.broken, archiveStats: error.archiveStats })
-    } else tell({ type: 'failed', message: error instanceof ZipError ? undefined : (error as Error)?.message })
+    } else tell({ type: 'failed', message: error instanceof ZipError ? undefined : messageOf(error) })
   }
 })

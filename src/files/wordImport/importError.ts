@@ -1,5 +1,5 @@
 import { type TextIn, t } from '@/i18n'
-import { messageOf } from '@/lib/messageOf'
+import { messageOf } from '@/lib/errors'
 import './texts'
 
 type WordImportCode =

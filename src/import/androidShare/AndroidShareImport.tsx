@@ -2,9 +2,9 @@ import clsx from 'clsx'
 import { Check, CircleAlert, FileText, Image, Import } from 'lucide-react'
 import { type ReactNode, useEffect, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
+import { messageOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
 import { formatBytes } from '@/lib/formatBytes'
-import { messageOf } from '@/lib/messageOf'
 import {
   cancelShareUpload,
   completeShareItems,

@@ -8,7 +8,7 @@ import {
   type WechatImportItem,
   type WechatImportReport,
 } from '@/api/favoritesImport'
-import { messageOf } from '@/lib/messageOf'
+import { messageOf } from '@/lib/errors'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'
 import { Checkbox } from '@/ui/Checkbox'

@@ -6,7 +6,7 @@ import { findCodeRanges } from '@/content/codeRanges'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { runConversion } from '@/content/runConversion'
 import { t } from '@/i18n'
-import { messageOf } from '@/lib/messageOf'
+import { messageOf } from '@/lib/errors'
 import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
 import {

@@ -17,7 +17,7 @@ import type {
   PackageImportPreview,
   PackageImportStrategy,
 } from '@/api/routes/packageImports'
-import { messageOf } from '@/lib/messageOf'
+import { messageOf } from '@/lib/errors'
 import type { QueuedRequest } from '@/lib/requestQueue'
 import { Badge } from '@/ui/Badge'
 import { Button } from '@/ui/Button'

@@ -6,8 +6,8 @@ import {
   type ImageLocalizationScope,
 } from '@/api/imageLocalization'
 import { t } from '@/i18n'
+import { messageOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
-import { messageOf } from '@/lib/messageOf'
 import { sendWaitingNotes } from '@/offline'
 import { toast } from '@/shell/feedback'
 import { useAppActions } from '@/shell/store'

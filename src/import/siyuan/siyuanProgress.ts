@@ -1,8 +1,8 @@
 import { ApiError } from '@/api/request'
 import { onSiyuanImport, type SiyuanImportStep } from '@/api/siyuanImport'
 import { t } from '@/i18n'
+import { messageOf } from '@/lib/errors'
 import { createListeners } from '@/lib/listeners'
-import { messageOf } from '@/lib/messageOf'
 import { normalizeSiyuanPackageName, scanSiyuanZip } from './siyuanWorkspace'
 import '../texts'
 

@@ -3,7 +3,7 @@ import type { ImportNote } from '@/api/importBatches'
 import { escapeHtmlText } from '@/content/escapeHtml'
 import { t } from '@/i18n'
 import { decodeText } from '@/lib/decodeText'
-import { messageOf } from '@/lib/messageOf'
+import { messageOf } from '@/lib/errors'
 import { createPauses } from '@/lib/pauses'
 import type { OnProgress } from '@/lib/transferProgress'
 import {

@@ -1,7 +1,7 @@
 import type { EditorView } from '@codemirror/view'
 import { CalendarDays, Clock } from 'lucide-react'
 import { t } from '@/i18n'
-import { messageOf } from '@/lib/messageOf'
+import { messageOf } from '@/lib/errors'
 import { getOrCreateJournal, journalLinkToastText } from '@/notes/journals/journals'
 import {
   askForJournalDate,

@@ -1,6 +1,6 @@
 import { saveBlob } from '@/files/download'
 import { t } from '@/i18n'
-import { messageOf } from '@/lib/messageOf'
+import { messageOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
 import type { MindMapDocument } from '../document'
 import { mindMapToMarkdown } from './markdown'

@@ -1,7 +1,7 @@
 import { Lock, LockOpen, type LucideIcon, Pin, PinOff, Star, StarOff } from 'lucide-react'
 import { type Flag, isWritableNote } from '@/api/records'
 import { type TextKey, t } from '@/i18n'
-import { messageOf } from '@/lib/messageOf'
+import { messageOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
 import { changeNotes } from './changeNotes'
 import type { CommandNote, NoteCommand } from './command'

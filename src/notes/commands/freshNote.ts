@@ -1,5 +1,6 @@
 import { api } from '@/api'
 import type { Note } from '@/api/records'
+import { statusOf } from '@/lib/errors'
 import { waitingTextOf } from '@/offline'
 import { openNotes } from '@/shell/openNotes'
 
@@ -14,7 +15,7 @@ export async function freshNote(noteId: string): Promise<Note> {
     const note = await api.getNote(noteId)
     return { ...note, ...waitingTextOf(noteId) }
   } catch (error) {
-    const isRefused = ((error as { status?: number }).status ?? 0) >= 400
+    const isRefused = (statusOf(error) ?? 0) >= 400
     if (!open || isRefused) throw error
     return open.note
   }

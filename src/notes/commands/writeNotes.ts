@@ -1,7 +1,7 @@
 import { api } from '@/api'
 import type { NoteChange } from '@/api/routes/notes'
+import { codeOf, messageOf } from '@/lib/errors'
 import { forEachFew } from '@/lib/forEachFew'
-import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
 
 export interface WriteOutcome {
@@ -28,5 +28,3 @@ export async function writeNotes(noteIds: readonly string[], change: NoteChange)
 
 /** The change is safe on this device and reaches the server later: nothing has failed. */
 export const isQueuedWrite = (error: unknown) => codeOf(error) === 'OFFLINE_WRITE_QUEUED'
-
-export const codeOf = (error: unknown) => (error as { code?: string } | undefined)?.code

@@ -1,4 +1,5 @@
 import type { NoteWriteKind, OfflineWrite } from '@/api/services'
+import { statusOf } from '@/lib/errors'
 import { createListeners } from '@/lib/listeners'
 import { hasContentFields } from '../ancestry'
 import type { Ancestry, NotePayload, TextMark } from '../ancestryRecords'
@@ -230,5 +231,5 @@ function isNetworkLikeError(error: unknown): boolean {
 export function shouldQueueOffline(path: string, method: string, error: unknown): boolean {
   if (!['POST', 'PUT', 'DELETE'].includes(method.toUpperCase())) return false
   if (path !== '/notes' && !isNoteRoute(path)) return false
-  return isNetworkLikeError(error) || ((error as { status?: number } | null)?.status ?? 0) >= 500
+  return isNetworkLikeError(error) || (statusOf(error) ?? 0) >= 500
 }

@@ -1,6 +1,7 @@
 import type { Note } from '@/api/records'
 import { isSessionOver } from '@/api/session'
 import { t } from '@/i18n'
+import { nameOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
 import {
   baseOf,
@@ -197,7 +198,7 @@ class Delivery {
     } catch (error) {
       const message = (error as Error | null)?.message || 'Network error'
       // A request that the server never finishes may well be the item's own fault.
-      const mayBlock = (error as Error | null)?.name === 'AbortError'
+      const mayBlock = nameOf(error) === 'AbortError'
       markAttemptFailed(item, { errorCode: 'NETWORK_ERROR', message, mayBlock }, this.scope)
     }
     return 'failedAndStop' as const

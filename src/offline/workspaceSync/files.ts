@@ -1,6 +1,7 @@
 import { callServer, isAbort } from '@/api/callServer'
 import { getBaseUrl } from '@/api/serverAddress'
 import { t } from '@/i18n'
+import { messageOf, nameOf } from '@/lib/errors'
 import { forEachFew } from '@/lib/forEachFew'
 import { evictOfflineAttachmentsToFit, isSameFile, measureOfflineAttachments } from '../store/attachments'
 import type { LocalDb, OfflineAttachmentJob } from '../store/db'
@@ -46,7 +47,7 @@ async function runFiles(db: LocalDb, signal: AbortSignal): Promise<void> {
   } catch (error) {
     if (signal.aborted) return
     console.error('[offline-sync] files failed', error)
-    setOfflineSyncState({ lastError: (error as Error).message })
+    setOfflineSyncState({ lastError: messageOf(error) })
   }
   if (getOfflineSyncState().state === 'downloading-attachments') setOfflineSyncState({ state: 'ready' })
 }
@@ -105,7 +106,7 @@ async function rememberFailure(db: LocalDb, job: OfflineAttachmentJob, error: un
   // Thousands may find no place, again and again.
   if (error instanceof NoPlaceError && job.lastError === error.message) return
   const { store, done } = db.transaction('offlineAttachmentJobs', 'readwrite')
-  const failure = { retryCount: job.retryCount + 1, lastAttemptAt: Date.now(), lastError: (error as Error).message }
+  const failure = { retryCount: job.retryCount + 1, lastAttemptAt: Date.now(), lastError: messageOf(error) }
   if (await store.get(job.id)) await store.put({ ...job, ...failure })
   await done
 }
@@ -120,7 +121,7 @@ function count(more: Partial<typeof noAttachments>): void {
 export const isLineBroken = (error: unknown) => error instanceof TypeError || isAbort(error)
 
 export function isStorageFull(error: unknown): boolean {
-  return (error as { name?: unknown } | null)?.name === 'QuotaExceededError'
+  return nameOf(error) === 'QuotaExceededError'
 }
 
 // ---- room below the limit ----

@@ -1,5 +1,6 @@
 import { api } from '@/api'
 import { t } from '@/i18n'
+import { messageOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
 import { type LocalDb, requireLocalDb } from '../store/db'
 import { getMeta, readMeta, writeMeta } from '../store/lists'
@@ -97,7 +98,7 @@ async function runOnce(run: Run): Promise<OfflineSyncState> {
     console.error('[offline-sync] sync failed', error)
     // A line that broke is soon there again, and the download goes on where it was.
     if (!isLineBroken(error)) failedAt = Date.now()
-    const lastError = isStorageFull(error) ? t('workspaceSync.noRoomForNotes') : (error as Error).message
+    const lastError = isStorageFull(error) ? t('workspaceSync.noRoomForNotes') : messageOf(error)
     setOfflineSyncState({ state: 'error', lastError })
   }
   void showFigures()

@@ -4,8 +4,8 @@ import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { resolvedLanguage } from '@/i18n'
 import { APP_VERSION } from '@/lib/appVersion'
+import { messageOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
-import { messageOf } from '@/lib/messageOf'
 import {
   canCheckDesktopUpdates,
   checkDesktopUpdates,

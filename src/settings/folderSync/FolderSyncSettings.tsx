@@ -2,9 +2,9 @@ import { FolderPlus, FolderSync, ShieldCheck } from 'lucide-react'
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { TextIn } from '@/i18n'
+import { messageOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
 import { latest } from '@/lib/latest'
-import { messageOf } from '@/lib/messageOf'
 import {
   type DesktopFolderSync,
   type FolderSyncChanges,

@@ -2,7 +2,7 @@ import { api } from '@/api'
 import type { FolderSyncImportResult } from '@/api/routes/transfer'
 import { getTokenUserId } from '@/api/session'
 import { t } from '@/i18n'
-import { messageOf } from '@/lib/messageOf'
+import { codeOf, messageOf } from '@/lib/errors'
 import {
   type DesktopFolderSync,
   type FolderSyncConfig,
@@ -206,8 +206,7 @@ async function applyDeletion(run: Run, item: FolderSyncPendingItem): Promise<App
 }
 
 async function applyFailure(run: Run, item: FolderSyncPendingItem, error: unknown): Promise<Applied> {
-  if ((error as { code?: unknown }).code !== 'SYNC_CONFLICT')
-    return failed(messageOf(error, t('folderSyncRun.syncFailed')))
+  if (codeOf(error) !== 'SYNC_CONFLICT') return failed(messageOf(error, t('folderSyncRun.syncFailed')))
   function conflict(message: string): Applied {
     return {
       outcome: { success: false, error: `SYNC_CONFLICT:${message}` },

@@ -9,8 +9,8 @@ import {
   type SystemUpdateStatus,
   systemUpdate,
 } from '@/api/systemUpdate'
+import { messageOf } from '@/lib/errors'
 import { formatClockSeconds } from '@/lib/formatDate'
-import { messageOf } from '@/lib/messageOf'
 import { useValue } from '@/lib/value'
 import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'

@@ -1,7 +1,7 @@
 import { readChoice, writeChoice } from '@/lib/choices'
+import { messageOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
 import { createListeners } from '@/lib/listeners'
-import { messageOf } from '@/lib/messageOf'
 import {
   checkDesktopUpdates,
   type DesktopUpdateStatus,

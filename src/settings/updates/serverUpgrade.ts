@@ -1,6 +1,6 @@
 import { type SystemUpdateJob, type SystemUpdateStatus, systemUpdate } from '@/api/systemUpdate'
+import { messageOf, statusOf } from '@/lib/errors'
 import { createListeners } from '@/lib/listeners'
-import { messageOf } from '@/lib/messageOf'
 import { saveBeforeLeaving } from '@/shell/saveBeforeLeaving'
 
 /*
@@ -103,6 +103,3 @@ export function createServerUpgrade(reload = () => location.reload()) {
 }
 
 export const serverUpgrade = createServerUpgrade()
-function statusOf(error: unknown): number | undefined {
-  return (error as { status?: number } | null)?.status
-}

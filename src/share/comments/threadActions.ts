@@ -1,6 +1,6 @@
 import type { NoteComment } from '@/api/routes/sharing'
 import { t } from '@/i18n'
-import { messageOf } from '@/lib/messageOf'
+import { messageOf } from '@/lib/errors'
 import { showConfirmDialog, toast } from '@/shell/feedback'
 import type { Conversations } from './conversations'
 import './texts'

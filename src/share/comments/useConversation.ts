@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import { messageOf } from '@/lib/messageOf'
+import { messageOf } from '@/lib/errors'
 import { useValue } from '@/lib/value'
 import { toast } from '@/shell/feedback'
 import { createConversations, emptyConversation } from './conversations'

@@ -1,5 +1,6 @@
 import { ApiError } from '@/api/request'
 import type { SharedNoteSaveResult, SharedNoteUpdate } from '@/api/routes/sharing'
+import { codeOf } from '@/lib/errors'
 import type { GuestDraft } from './guestDrafts'
 
 type GuestText = Pick<SharedNoteUpdate, 'title' | 'content' | 'contentText'>
@@ -102,7 +103,7 @@ export class GuestSaver {
       this.isSending = false
       if (this.isOver) return
       const isAway = isServerAway(error)
-      this.isConflicting = (error as { code?: string }).code === 'VERSION_CONFLICT'
+      this.isConflicting = codeOf(error) === 'VERSION_CONFLICT'
       this.doubtful = isAway ? text : null
       if (isAway) {
         clearTimeout(this.timer)

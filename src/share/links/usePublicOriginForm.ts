@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react'
-import { messageOf } from '@/lib/messageOf'
+import { messageOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
 import { useSiteConfig } from '@/shell/site'
 

@@ -10,8 +10,8 @@ import {
   publicationApi,
 } from '@/api/routes/publication'
 import type { NotebookMember, NotebookShareLink } from '@/api/routes/sharing'
+import { messageOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
-import { messageOf } from '@/lib/messageOf'
 import { copyTextToClipboard } from '@/platform/clipboard'
 import { type DialogOptions, showConfirmDialog, toast } from '@/shell/feedback'
 import { buildPublicLink } from '@/shell/site/publicOrigin'

@@ -9,7 +9,7 @@ import {
   publicationApi,
 } from '@/api/routes/publication'
 import type { NotebookShareLink, NotebookShareLinkChange } from '@/api/routes/sharing'
-import { messageOf } from '@/lib/messageOf'
+import { messageOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
 import { fromShareLinkExpiryInput, toShareLinkExpiryInput } from '../links/records'
 import { isFlagSet } from './records'

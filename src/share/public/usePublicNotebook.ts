@@ -8,8 +8,8 @@ import {
   type PublicNotebookTree,
   publicationApi,
 } from '@/api/routes/publication'
+import { messageOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
-import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
 import { hasStoredToken, navigateToAppPath, publicNotebookAccessKey } from '@/shell/paths'
 import './texts'

@@ -1,5 +1,5 @@
 import { useState } from 'react'
-import { messageOf } from '@/lib/messageOf'
+import { messageOf } from '@/lib/errors'
 
 /** One request of a form at a time. Its failure stands in the form until the next attempt. */
 export function useSending(fallback?: string) {

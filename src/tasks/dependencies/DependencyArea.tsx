@@ -2,6 +2,7 @@ import { Plus, X } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { Task, TaskChange, TaskDependency } from '@/api/routes/tasks'
+import { codeOf } from '@/lib/errors'
 import { useSending } from '@/shell/feedback/useSending'
 import { Button } from '@/ui/Button'
 import { IconButton } from '@/ui/IconButton'
@@ -51,7 +52,7 @@ export function DependencyArea(props: DependencyAreaProps) {
       try {
         await onCreate(chosen, task.id)
       } catch (error) {
-        throw (error as { code?: string }).code === 'DEPENDENCY_CYCLE' ? new Error(cycle) : error
+        throw codeOf(error) === 'DEPENDENCY_CYCLE' ? new Error(cycle) : error
       }
       setChosen('')
     })

@@ -1,7 +1,7 @@
 import { api } from '@/api'
 import type { TaskAttachmentUpload } from '@/api/routes/tasks'
 import { t } from '@/i18n'
-import { messageOf } from '@/lib/messageOf'
+import { messageOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
 import '../texts'
 

@@ -3,7 +3,7 @@ import type { NewCheckin } from '@/api/routes/habits'
 import type { NewTask, TaskChange } from '@/api/routes/tasks'
 import { isSessionOver } from '@/api/session'
 import { t } from '@/i18n'
-import { messageOf } from '@/lib/messageOf'
+import { messageOf, statusOf } from '@/lib/errors'
 import { inOneWindow, isServerAway } from '@/offline'
 import { upsertById, upsertTask } from '../model/lists'
 import { applyLocalCheckin, enqueue, newOp, remap, withWaiting } from './changes'
@@ -102,7 +102,7 @@ async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: (
       }
       if (isServerAway(error)) {
         // Only answers count: a server that is away says nothing about the change.
-        const retryCount = op.retryCount + ((error as Failure)?.status ? 1 : 0)
+        const retryCount = op.retryCount + (statusOf(error) ? 1 : 0)
         mark(op.id, { sending: false, retryCount, lastError: message, blocked: retryCount >= maxAttempts })
         return
       }
@@ -185,5 +185,5 @@ async function send(
 }
 
 export function unlessGone(error: unknown): void {
-  if ((error as Failure)?.status !== 404) throw error
+  if (statusOf(error) !== 404) throw error
 }

@@ -1,6 +1,7 @@
 import { saveBlob } from '@/files/download'
 import { t } from '@/i18n'
 import { decodeText } from '@/lib/decodeText'
+import { nameOf } from '@/lib/errors'
 import { isMobileAgent } from '@/platform/isMobileAgent'
 import type { TaskImportPreview } from './archive'
 import { readTaskCsv } from './csv'
@@ -55,7 +56,7 @@ export async function saveBlobFile(blob: Blob, name: string): Promise<void> {
         return
       }
     } catch (error) {
-      if ((error as Error).name === 'AbortError') return
+      if (nameOf(error) === 'AbortError') return
     }
   }
   await saveBlob(blob, name)

@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useState } from 'react'
 import { api } from '@/api'
 import type { Workspace, WorkspaceFeatures, WorkspaceInvite, WorkspaceMember } from '@/api/routes/accounts'
+import { messageOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
-import { messageOf } from '@/lib/messageOf'
 import { toast } from '@/shell/feedback'
 import { managesWorkspace } from '../roles'
 

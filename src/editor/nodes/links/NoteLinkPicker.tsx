@@ -18,7 +18,7 @@ import { api } from '@/api'
 import type { NoteBlockSummary } from '@/api/routes/blocks'
 import { EMPTY_RICH_TEXT_DOC } from '@/content/formats'
 import { type NoteLinkTitleMode, splitNoteLinkQuery } from '@/content/noteLink'
-import { messageOf } from '@/lib/messageOf'
+import { messageOf, statusOf } from '@/lib/errors'
 import { useLockedNotebookIds } from '@/notes/lockedNotebooks'
 import { getPageHeight, getVisibleHeight } from '@/platform/visibleHeight'
 import { toast } from '@/shell/feedback'
@@ -112,7 +112,7 @@ export function NoteLinkPicker({ position, query, notebookId, onSelect, onClose 
       latestSelect.current(target, block)
       openNotes.takeAddition(marked, askedAt)
     } catch (error) {
-      if ((error as { status?: number }).status === 404) reloadBlocks()
+      if (statusOf(error) === 404) reloadBlocks()
       else toast.error(messageOf(error, t('links.notMarked')))
     }
     setMarking(null)

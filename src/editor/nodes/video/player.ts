@@ -1,4 +1,5 @@
 import { t } from '@/i18n'
+import { nameOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
 import '@/editor/texts'
 
@@ -23,7 +24,7 @@ export async function togglePlaying(player: HTMLVideoElement): Promise<void> {
     await player.play()
   } catch (error) {
     // Another press came before the first frame.
-    if ((error as Error).name !== 'AbortError') toast.error(t('video.notPlayable'))
+    if (nameOf(error) !== 'AbortError') toast.error(t('video.notPlayable'))
   }
 }
 
