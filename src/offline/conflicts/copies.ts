@@ -164,7 +164,9 @@ async function goOn({ id, ...copy }: ConflictCopy, unfit: Unfit): Promise<Kept |
 /** null: the copy takes no more of them. Nobody's change of it is written over. */
 async function bringWords(found: Note, unfit: Unfit, view?: View): Promise<Kept | null> {
   const { item, note, local } = unfit
-  const grownFrom = await recallTexts(item.noteId, item.ancestry ?? { passed: [] })
+  const { base, sent } = await recallTexts(item.noteId, item.ancestry ?? { passed: [] })
+  const inCopy = await recallTexts(found.id, { passed: item.copy?.made ?? [] })
+  const grownFrom = { base, sent: [...sent, ...inCopy.sent] }
   const { countBlocks, withLaterWords } = await import('./laterWords')
   const { noteId, page = '' } = item
   const words = { noteId, page, own: local.content, note: note?.content ?? '', grownFrom }

@@ -56,6 +56,16 @@ it.each<[string, { base?: string; sent?: string[]; note: string; own: string; ad
     },
   ],
   [
+    'nothing that was brought to the copy before, though somebody has written there since',
+    {
+      base: doc(p('a', 'Plan:')),
+      sent: [doc(p('c', 'earlier'))],
+      note: doc(p('a', 'Plan: eggs')),
+      own: doc(p('a', 'Plan: milk'), p('c', 'earlier and later')),
+      added: ['milk', 'and later'],
+    },
+  ],
+  [
     'a word of one’s own whole, and none of half a word that somebody else was writing',
     {
       base: doc(p('a', 'so ha'), p('b', 'it wor')),
@@ -96,11 +106,11 @@ it.each<[string, { base?: string; sent?: string[]; note: string; own: string; ad
     { note: doc(p('a', 'one two')), own: doc(p('a', 'one three'), p('b', 'four')), added: ['three', 'four'] },
   ],
 ])('keeps %s', (_, { base, sent = [], note, own, added }) => {
-  const copy = { id: 'copy', content: doc(p('a', 'earlier')), contentFormat: 'tiptap-json' } as const
+  const copy = { id: 'copy', content: doc(p('c', 'earlier, they say')), contentFormat: 'tiptap-json' } as const
   const unfit = { noteId: 'n1', page: 'page', own, note, grownFrom: { base, sent } }
   const grown = withLaterWords(copy, 1, unfit)
   const { content } = JSON.parse(grown?.content ?? '') as { content: RichTextNode[] }
-  expect(content.map(draw)).toEqual(['earlier', ...added])
+  expect(content.map(draw)).toEqual(['earlier, they say', ...added])
   // Sent again, it is the same text.
   expect(withLaterWords(copy, 1, unfit)).toEqual(grown)
 })

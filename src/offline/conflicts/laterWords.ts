@@ -76,7 +76,7 @@ function growRichText(copy: Pick<Note, 'id' | 'content'>, kept: number, unfit: U
     (text) => readBlocks(text ?? unfit.note, noteId) ?? [],
   )
   const earlier = stored.slice(0, kept)
-  const later = findNew(own, { familiar: [...earlier, ...note, ...base], note, base, sent })
+  const later = findNew(own, { copy: earlier, note, base, sent })
   const content = appendNodes(
     JSON.stringify({ type: 'doc', content: earlier }),
     // Sent again, they have the same ids: an answer may have got lost.
@@ -120,21 +120,20 @@ const parts = new Set(['listItem', 'taskItem', 'tableRow', 'tableCell', 'tableHe
 type Blocks = readonly RichTextNode[]
 
 interface Others {
-  /** Whatever stands there doesn't have to come again. */
-  familiar: Blocks
+  copy: Blocks
   note: Blocks
   /** What the note said when the writer began. */
   base: Blocks
-  /** What they have sent since. Some of it may be in the note. */
+  /** What they have sent since. Some of it may have arrived. */
   sent: readonly Blocks[]
 }
 
-/** Whole blocks, and of lines that stand in the note in other words, what was written in them. */
-function findNew(own: Blocks, { familiar, note, base, sent }: Others): RichTextNode[] {
-  const known = new Set(familiar.flatMap(withInner).map(withoutIds))
-  const [inNote, atFirst, ...later] = [note, base, ...sent].map(
-    (blocks) => new Map(blocks.flatMap(withInner).map((block) => [idOf(block), block])),
-  ) as [Map<unknown, RichTextNode>, Map<unknown, RichTextNode>, ...Map<unknown, RichTextNode>[]]
+/** Whole blocks, and of lines that the note has in other words, what was written in them. */
+function findNew(own: Blocks, { copy, note, base, sent }: Others): RichTextNode[] {
+  const known = new Set([...copy, ...note, ...base].flatMap(withInner).map(withoutIds))
+  const linesOf = (blocks: Blocks) => new Map(blocks.flatMap(withInner).map((block) => [idOf(block), block]))
+  const [inNote, inCopy, atFirst] = [linesOf(note), linesOf(copy), linesOf(base)] as const
+  const later = sent.map(linesOf)
 
   function isNew(block: RichTextNode) {
     return withInner(block).every((each) => !idOf(each) || !(inNote.has(idOf(each)) || atFirst.has(idOf(each))))
@@ -146,14 +145,12 @@ function findNew(own: Blocks, { familiar, note, base, sent }: Others): RichTextN
       return (block.content ?? []).flatMap(restOf)
     return [block]
   }
-  /** Earlier states of a line, all of whose words are in the note, or were there before. */
+  /** Earlier states of a line whose words have all arrived somewhere, or were there before. */
   function twinsOf(line: RichTextNode): RichTextNode[] {
-    const id = idOf(line)
-    const now = inNote.get(id)
-    const arrived = later
-      .map((blocks) => blocks.get(id))
-      .filter((twin) => twin && now && goesOn(wordsOf(twin), wordsOf(now)))
-    return [atFirst.get(id), ...arrived].filter((twin) => twin !== undefined)
+    const [now, kept, before, ...since] = [inNote, inCopy, atFirst, ...later].map((lines) => lines.get(idOf(line)))
+    const hasArrived = (twin: RichTextNode) =>
+      [now, kept].some((other) => other && goesOn(wordsOf(twin), wordsOf(other)))
+    return [...(before ? [before] : []), ...since.filter((twin) => twin !== undefined).filter(hasArrived)]
   }
   return own.flatMap(restOf)
 }
