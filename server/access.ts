@@ -50,20 +50,6 @@ export function holds(held: Right | 'none' | undefined, right: Right): boolean {
   return held !== undefined && held !== 'none' && rights.indexOf(held) >= rights.indexOf(right)
 }
 
-/** All nodes for which one of the `chosen` grants is the nearest. */
-function decidedBy(chosen: string): string {
-  return `
-  WITH RECURSIVE given AS MATERIALIZED (${givenTo}), decided(node, right, mayDownload, mayReshare) AS (
-    SELECT * FROM given WHERE ${chosen}
-    UNION SELECT 'notebook:' || notebooks.id, decided.right, decided.mayDownload, decided.mayReshare
-      FROM decided JOIN notebooks ON notebooks.treeParent = decided.node
-      WHERE 'notebook:' || notebooks.id NOT IN (SELECT node FROM given)
-    UNION SELECT 'note:' || notes.id, decided.right, decided.mayDownload, decided.mayReshare
-      FROM decided JOIN notes ON notes.treeParent = decided.node
-      WHERE 'note:' || notes.id NOT IN (SELECT node FROM given)
-  )`
-}
-
 /** The one place that decides who may do what. Routes ask here; none compares owners, roles or grants itself. */
 export function createAccess(db: Database, secrets: Secrets): Access {
   const findRole = db.prepare('SELECT role FROM workspace_members WHERE workspaceId = ? AND userId = ?').pluck()
@@ -474,6 +460,20 @@ export function createAccess(db: Database, secrets: Secrets): Access {
     heldOnFile,
     mayReadFile,
   }
+}
+
+/** All nodes for which one of the `chosen` grants is the nearest. */
+function decidedBy(chosen: string): string {
+  return `
+  WITH RECURSIVE given AS MATERIALIZED (${givenTo}), decided(node, right, mayDownload, mayReshare) AS (
+    SELECT * FROM given WHERE ${chosen}
+    UNION SELECT 'notebook:' || notebooks.id, decided.right, decided.mayDownload, decided.mayReshare
+      FROM decided JOIN notebooks ON notebooks.treeParent = decided.node
+      WHERE 'notebook:' || notebooks.id NOT IN (SELECT node FROM given)
+    UNION SELECT 'note:' || notes.id, decided.right, decided.mayDownload, decided.mayReshare
+      FROM decided JOIN notes ON notes.treeParent = decided.node
+      WHERE 'note:' || notes.id NOT IN (SELECT node FROM given)
+  )`
 }
 
 function anyOf(conditions: readonly { where: string; values: string[] }[]): { where: string; values: string[] } {

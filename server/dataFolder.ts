@@ -61,8 +61,9 @@ export function findScratchRoom(dataFolder: string): void {
   }
 }
 
-const changeFolder = (dataFolder: string) => join(dataFolder, 'change')
 export const nextDatabase = (dataFolder: string) => join(changeFolder(dataFolder), 'sorna-note.db')
+
+const changeFolder = (dataFolder: string) => join(dataFolder, 'change')
 export const nextKey = (dataFolder: string) => join(changeFolder(dataFolder), 'secret.key')
 
 /** An empty place beside the data, in which the next database is prepared. */

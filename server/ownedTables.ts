@@ -130,19 +130,19 @@ export function deleteWorkspace(db: Database, workspace: string): void {
   db.prepare('DELETE FROM workspaces WHERE id = ?').run(workspace)
 }
 
-/** What somebody wrote in other people's workspaces stays there, and goes to their owners. */
-function leaveToOwners(table: string): string {
-  return `UPDATE ${table} SET userId = (SELECT userId FROM workspace_members
-     WHERE workspace_members.workspaceId = ${table}.workspaceId AND role = 'owner')
-   WHERE userId = @user AND workspaceId IS NOT NULL;`
-}
-
 function content(table: string): Fate {
   return {
     workspaceDeleted: `UPDATE ${table} SET workspaceId = NULL, userId = @owner WHERE workspaceId = @workspace`,
     accountDeleted: `${leaveToOwners(table)} DELETE FROM ${table} WHERE userId = @user`,
     handedOver: `${leaveToOwners(table)} UPDATE ${table} SET userId = @receiver WHERE userId = @user`,
   }
+}
+
+/** What somebody wrote in other people's workspaces stays there, and goes to their owners. */
+function leaveToOwners(table: string): string {
+  return `UPDATE ${table} SET userId = (SELECT userId FROM workspace_members
+     WHERE workspace_members.workspaceId = ${table}.workspaceId AND role = 'owner')
+   WHERE userId = @user AND workspaceId IS NOT NULL;`
 }
 
 /**

@@ -47,13 +47,13 @@ export function isPrivateHost(host: string): boolean {
   return isIP(host.replace(/^\[|\]$/g, '')) !== 0 && isPrivateAddress(host)
 }
 
+/** The same for requests that may reach the private network. */
+export const isClosedHost = (host: string) => isIP(host.replace(/^\[|\]$/g, '')) !== 0 && isClosedAddress(host)
+
 function isClosedAddress(address: string): boolean {
   const bare = address.replace(/^\[|\]$/g, '')
   return isPrivateAddress(bare) && !home.check(bare, isIP(bare) === 6 ? 'ipv6' : 'ipv4')
 }
-
-/** The same for requests that may reach the private network. */
-export const isClosedHost = (host: string) => isIP(host.replace(/^\[|\]$/g, '')) !== 0 && isClosedAddress(host)
 
 const lookupWithout =
   (isClosed: (address: string) => boolean): LookupFunction =>

@@ -120,10 +120,6 @@ function Section({ title, children }: { title: string; children: ReactNode }) {
   )
 }
 
-function Line({ children }: { children: ReactNode }) {
-  return <div className="mb-2.5 flex flex-wrap items-center gap-2">{children}</div>
-}
-
 function Buttons() {
   const [isPressed, setPressed] = useState(true)
   return (
@@ -174,6 +170,10 @@ function Buttons() {
       </Line>
     </Section>
   )
+}
+
+function Line({ children }: { children: ReactNode }) {
+  return <div className="mb-2.5 flex flex-wrap items-center gap-2">{children}</div>
 }
 
 function Fields() {

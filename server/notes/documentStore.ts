@@ -13,10 +13,10 @@ const maxBytes = 4 * 2 ** 20
 /** The name in the document under which the editors find the text. */
 export const textOf = (doc: Y.Doc) => doc.getText('content')
 
+export const isWhole = (doc: Y.Doc) => originOf(doc).length === 1
+
 /** Where a document comes from: one entry, written when it is made. Two of them are two documents in one. */
 const originOf = (doc: Y.Doc) => doc.getArray<number>('origin')
-
-export const isWhole = (doc: Y.Doc) => originOf(doc).length === 1
 export const isIncomplete = ({ store }: Y.Doc) => store.pendingStructs !== null || store.pendingDs !== null
 
 export const withLineFeeds = (text: string) => text.replace(/\r\n?/g, '\n')

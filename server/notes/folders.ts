@@ -96,23 +96,6 @@ export function insertFirstNotebook(db: Database, space: Space, language = 'zh')
   return insertNotebook(db, space, { name: language.startsWith('zh') ? '我的笔记' : 'My notes', icon: '📒' })
 }
 
-/** These nodes go to the recycle bin; the notes among them are told. */
-function trashNodes(db: Database, keys: readonly NodeKey[]): string[] {
-  const now = serverTimestamp()
-  const noteIds: string[] = []
-  for (const key of keys) {
-    const node = splitNodeKey(key)
-    if (node?.table === 'notebooks') db.prepare('UPDATE notebooks SET isDeleted = 1 WHERE id = ?').run(node.id)
-    else if (node) {
-      const { changes } = db
-        .prepare('UPDATE notes SET isTrashed = 1, trashedAt = ? WHERE id = ? AND isTrashed = 0')
-        .run(now, node.id)
-      if (changes > 0) noteIds.push(node.id)
-    }
-  }
-  return noteIds
-}
-
 /** A whole branch goes to the recycle bin, its folders last: a note whose folder is gone could not be seen. */
 export function trashBranch(
   services: Pick<Services, 'db' | 'transaction' | 'settings'>,
@@ -130,6 +113,23 @@ export function trashBranch(
     const going = portion.map(({ key }) => key)
     noteIds.push(...trashNodes(db, isLast ? [...going, ...folders] : going))
   })
+  return noteIds
+}
+
+/** These nodes go to the recycle bin; the notes among them are told. */
+function trashNodes(db: Database, keys: readonly NodeKey[]): string[] {
+  const now = serverTimestamp()
+  const noteIds: string[] = []
+  for (const key of keys) {
+    const node = splitNodeKey(key)
+    if (node?.table === 'notebooks') db.prepare('UPDATE notebooks SET isDeleted = 1 WHERE id = ?').run(node.id)
+    else if (node) {
+      const { changes } = db
+        .prepare('UPDATE notes SET isTrashed = 1, trashedAt = ? WHERE id = ? AND isTrashed = 0')
+        .run(now, node.id)
+      if (changes > 0) noteIds.push(node.id)
+    }
+  }
   return noteIds
 }
 

@@ -29,16 +29,38 @@ export function requireDay(day: unknown): string {
   throw invalid('A day is written as YYYY-MM-DD.', '日期的格式应为 YYYY-MM-DD')
 }
 
-const spaceKey = ({ workspaceId, userId }: Space) => workspaceId ?? userId
-/** A journal belongs to its space; the account counts for personal ones only. */
-const owner = ({ workspaceId, userId }: Space) => ({ userId: workspaceId ? null : userId, workspaceId })
-
 /** In the recycle bin, or in another space, a note is no longer the day's journal. */
 export function findJournal(db: Database, space: Space, day: string): StoredNote | undefined {
   const id = db.prepare('SELECT noteId FROM journals WHERE space = ? AND day = ?').pluck().get(spaceKey(space), day)
   const note = id ? findNote(db, id as string) : undefined
   return note && !note.isTrashed && spaceKey(note) === spaceKey(space) ? note : undefined
 }
+
+const spaceKey = ({ workspaceId, userId }: Space) => workspaceId ?? userId
+
+export function createJournal(
+  library: Library,
+  user: SignedInUser,
+  space: Space,
+  day: string,
+  language: JournalLanguage,
+): StoredNote {
+  const { db } = library
+  const parent = notebookKey(folderFor(db, space, day.slice(0, 7), language))
+  const { userId, workspaceId } = space
+  const note = insertNote(library, user, { title: day, userId, workspaceId, parent })
+  db.prepare('DELETE FROM journals WHERE space = ? AND day = ?').run(spaceKey(space), day)
+  db.prepare('INSERT INTO journals (noteId, userId, workspaceId, day) VALUES (?, ?, ?, ?)').run(
+    note.id,
+    owner(space).userId,
+    workspaceId,
+    day,
+  )
+  return note
+}
+
+/** A journal belongs to its space; the account counts for personal ones only. */
+const owner = ({ workspaceId, userId }: Space) => ({ userId: workspaceId ? null : userId, workspaceId })
 
 /** The folder of a year or a month, or of the whole archive: "", "2026", "2026-12". It is known by its id. */
 function folderFor(db: Database, space: Space, period: string, language: JournalLanguage): string {
@@ -65,27 +87,6 @@ function folderFor(db: Database, space: Space, period: string, language: Journal
     period,
   )
   return id
-}
-
-export function createJournal(
-  library: Library,
-  user: SignedInUser,
-  space: Space,
-  day: string,
-  language: JournalLanguage,
-): StoredNote {
-  const { db } = library
-  const parent = notebookKey(folderFor(db, space, day.slice(0, 7), language))
-  const { userId, workspaceId } = space
-  const note = insertNote(library, user, { title: day, userId, workspaceId, parent })
-  db.prepare('DELETE FROM journals WHERE space = ? AND day = ?').run(spaceKey(space), day)
-  db.prepare('INSERT INTO journals (noteId, userId, workspaceId, day) VALUES (?, ?, ?, ?)').run(
-    note.id,
-    owner(space).userId,
-    workspaceId,
-    day,
-  )
-  return note
 }
 
 interface ListedJournal {

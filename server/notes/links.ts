@@ -78,20 +78,6 @@ interface LinkingNote extends Thing {
   notebookId: string | null
 }
 
-/** The living notes that link to a note or to one of its blocks, the latest first. */
-function linkingNotes(db: Database, access: Access, { user, locked }: Reader, target: LinkTarget): LinkingNote[] {
-  const notes = db
-    .prepare(
-      `SELECT id, title, notebookId, userId, workspaceId, 'note:' || id AS node FROM notes
-       WHERE isTrashed = 0 AND id <> @noteId AND id IN (
-         SELECT sourceNoteId FROM note_links WHERE targetNoteId = @noteId AND (@blockId = '' OR targetBlockId = @blockId))
-       ORDER BY updatedAt DESC, id`,
-    )
-    .all({ blockId: '', ...target }) as LinkingNote[]
-  const { may } = access.of('notes')
-  return notes.filter((note) => !(note.notebookId && locked.has(note.notebookId)) && may(user, 'read', note))
-}
-
 export function listBacklinks(
   db: Database,
   access: Access,
@@ -118,6 +104,20 @@ export function listBacklinks(
     }
   }
   return backlinks
+}
+
+/** The living notes that link to a note or to one of its blocks, the latest first. */
+function linkingNotes(db: Database, access: Access, { user, locked }: Reader, target: LinkTarget): LinkingNote[] {
+  const notes = db
+    .prepare(
+      `SELECT id, title, notebookId, userId, workspaceId, 'note:' || id AS node FROM notes
+       WHERE isTrashed = 0 AND id <> @noteId AND id IN (
+         SELECT sourceNoteId FROM note_links WHERE targetNoteId = @noteId AND (@blockId = '' OR targetBlockId = @blockId))
+       ORDER BY updatedAt DESC, id`,
+    )
+    .all({ blockId: '', ...target }) as LinkingNote[]
+  const { may } = access.of('notes')
+  return notes.filter((note) => !(note.notebookId && locked.has(note.notebookId)) && may(user, 'read', note))
 }
 
 const excerptLength = 200

@@ -266,10 +266,6 @@ function recipientOf(input: Input): string {
   return to
 }
 
-function within(value: number | undefined, least: number, most: number, usual: number): number {
-  return value === undefined ? usual : Math.min(most, Math.max(least, Math.round(value)))
-}
-
 function scheduleOf(input: Input, before: AutoBackupSettings): AutoBackupSettings {
   const dailyAt = textOf(input, 'dailyAt') ?? before.dailyAt
   const emailTo = (textOf(input, 'emailTo') ?? before.emailTo).trim()
@@ -285,6 +281,10 @@ function scheduleOf(input: Input, before: AutoBackupSettings): AutoBackupSetting
     emailOnSuccess,
     emailTo,
   }
+}
+
+function within(value: number | undefined, least: number, most: number, usual: number): number {
+  return value === undefined ? usual : Math.min(most, Math.max(least, Math.round(value)))
 }
 
 function mailServerOf(input: Input): SmtpSettingsChange {

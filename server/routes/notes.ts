@@ -211,30 +211,6 @@ function createNote(library: Library, user: SignedInUser, input: Record<string, 
   return insertNote(library, user, { ...fields, id, origin, ...library.placeFor(user, parent, workspaceId) })
 }
 
-/**
- * Earlier versions listed notes outside all folders with the first one. Whoever still knows them so sends that folder back
- * with a text, and moves nothing by it. `isMoved`: this page knows better.
- */
-function isOldPlace({ db }: Library, note: StoredNote, input: Input): boolean {
-  const isWithText = input.content !== undefined || input.title !== undefined
-  return (
-    note.notebookId === null &&
-    isWithText &&
-    !flagOf(input, 'isMoved') &&
-    input.notebookId === firstOpenFolder(db, note)
-  )
-}
-
-/** `unlessLocked`: the text has waited on a device, perhaps for days, and a lock that came meanwhile holds against it. */
-function refuseIfLocked(note: StoredNote, { unlessLocked, content, isLocked }: Record<string, unknown>): void {
-  const isOpen = !note.isLocked || isLocked === 0 || isLocked === false
-  if (!unlessLocked || isOpen || content === undefined || content === note.content) return
-  throw new Refusal(409, 'NOTE_LOCKED', {
-    en: 'This note has been locked in the meantime.',
-    zh: '笔记已被锁定，无法保存修改',
-  })
-}
-
 /** Everything that one request changes is kept, or nothing of it. */
 function updateNote(library: Library, user: SignedInUser, id: string, body: unknown) {
   const { db, access } = library
@@ -268,4 +244,28 @@ function updateNote(library: Library, user: SignedInUser, id: string, body: unkn
   if (isRestored) restoreNote(db, id)
   const movedFrom = isMoved ? note.treeParent : undefined
   return { note: findNote(db, id) ?? note, saved: save === 'saved', trashed: isTrashed, movedFrom }
+}
+
+/** `unlessLocked`: the text has waited on a device, perhaps for days, and a lock that came meanwhile holds against it. */
+function refuseIfLocked(note: StoredNote, { unlessLocked, content, isLocked }: Record<string, unknown>): void {
+  const isOpen = !note.isLocked || isLocked === 0 || isLocked === false
+  if (!unlessLocked || isOpen || content === undefined || content === note.content) return
+  throw new Refusal(409, 'NOTE_LOCKED', {
+    en: 'This note has been locked in the meantime.',
+    zh: '笔记已被锁定，无法保存修改',
+  })
+}
+
+/**
+ * Earlier versions listed notes outside all folders with the first one. Whoever still knows them so sends that folder back
+ * with a text, and moves nothing by it. `isMoved`: this page knows better.
+ */
+function isOldPlace({ db }: Library, note: StoredNote, input: Input): boolean {
+  const isWithText = input.content !== undefined || input.title !== undefined
+  return (
+    note.notebookId === null &&
+    isWithText &&
+    !flagOf(input, 'isMoved') &&
+    input.notebookId === firstOpenFolder(db, note)
+  )
 }

@@ -45,9 +45,6 @@ export function changingFiles<Args extends unknown[], Answer>(
   }
 }
 
-/** 20 seconds, and a second more for each 32 kB: a phone out in the country sends no more, and its photos arrive too. */
-const uploadTimeout = (file: Blob) => 20_000 + Math.ceil(file.size / 32_000) * 1000
-
 export async function uploadAttachment(noteId: string, file: File): Promise<Attachment> {
   const isLocal = isDesktopLocalServer(getServerUrl(), !!getDesktopBridge()?.isDesktop)
   if (shouldRefuseOfflineUpload(navigator.onLine, isLocal)) {
@@ -70,6 +67,9 @@ export async function uploadAttachment(noteId: string, file: File): Promise<Atta
   registerSignedAttachmentUrls(attachment?.accessUrls, url)
   return attachment
 }
+
+/** 20 seconds, and a second more for each 32 kB: a phone out in the country sends no more, and its photos arrive too. */
+const uploadTimeout = (file: Blob) => 20_000 + Math.ceil(file.size / 32_000) * 1000
 
 /** Note writes whose caller must know that the server holds them. They are never queued. */
 export const confirmedNoteWrites = {

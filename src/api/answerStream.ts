@@ -22,6 +22,52 @@ export function aiChat(
   return streamAnswer('/ai/chat', { action, text, context, customPrompt: customPrompt || undefined }, signal, onChunk)
 }
 
+function streamAnswer(
+  path: string,
+  question: object,
+  signal?: AbortSignal,
+  onChunk?: (chunk: string) => void,
+  onReferences?: OnReferences,
+): Promise<string> {
+  const call = {
+    method: 'POST',
+    // An opened folder may be asked about.
+    headers: { 'Content-Type': 'application/json', ...folderUnlockHeaders() },
+    body: JSON.stringify(question),
+    signal,
+  }
+  return callServer(getBaseUrl() + path, call, async (response) => {
+    if (!response.ok) throw await failedAnswer(response, (status) => t('api.failed.ai', { status }))
+    return readAnswer(response, onChunk, onReferences)
+  })
+}
+
+async function readAnswer(
+  response: Response,
+  onChunk?: (chunk: string) => void,
+  onReferences?: OnReferences,
+): Promise<string> {
+  let answer = ''
+  await readEvents(response, ({ data }) => {
+    if (data.trim() === '[DONE]') return true
+    for (const chunk of readPayload(data, onReferences)) {
+      if (!chunk) continue
+      answer += chunk
+      onChunk?.(chunk)
+    }
+    return false
+  })
+  return answer
+}
+
+/** The pieces of text in one payload. Whatever is not of the protocol is text as it stands. */
+function readPayload(payload: string, onReferences?: OnReferences): string[] {
+  const whole = readValue(payload, onReferences)
+  if (whole) return whole
+  const values = splitJsonValues(payload)
+  return values.length > 1 ? values.flatMap((value) => readValue(value, onReferences) ?? [value]) : [payload]
+}
+
 /** The JSON values that stand one after the other in a payload, or the trimmed payload alone. */
 function splitJsonValues(payload: string): string[] {
   const text = payload.trim()
@@ -63,52 +109,6 @@ function readValue(json: string, onReferences?: OnReferences): string[] | null {
   const { t, mode } = (value ?? {}) as Record<string, unknown>
   if (typeof t === 'string') return [t]
   return typeof mode === 'string' ? [] : null
-}
-
-/** The pieces of text in one payload. Whatever is not of the protocol is text as it stands. */
-function readPayload(payload: string, onReferences?: OnReferences): string[] {
-  const whole = readValue(payload, onReferences)
-  if (whole) return whole
-  const values = splitJsonValues(payload)
-  return values.length > 1 ? values.flatMap((value) => readValue(value, onReferences) ?? [value]) : [payload]
-}
-
-function streamAnswer(
-  path: string,
-  question: object,
-  signal?: AbortSignal,
-  onChunk?: (chunk: string) => void,
-  onReferences?: OnReferences,
-): Promise<string> {
-  const call = {
-    method: 'POST',
-    // An opened folder may be asked about.
-    headers: { 'Content-Type': 'application/json', ...folderUnlockHeaders() },
-    body: JSON.stringify(question),
-    signal,
-  }
-  return callServer(getBaseUrl() + path, call, async (response) => {
-    if (!response.ok) throw await failedAnswer(response, (status) => t('api.failed.ai', { status }))
-    return readAnswer(response, onChunk, onReferences)
-  })
-}
-
-async function readAnswer(
-  response: Response,
-  onChunk?: (chunk: string) => void,
-  onReferences?: OnReferences,
-): Promise<string> {
-  let answer = ''
-  await readEvents(response, ({ data }) => {
-    if (data.trim() === '[DONE]') return true
-    for (const chunk of readPayload(data, onReferences)) {
-      if (!chunk) continue
-      answer += chunk
-      onChunk?.(chunk)
-    }
-    return false
-  })
-  return answer
 }
 
 interface AiAskOptions {

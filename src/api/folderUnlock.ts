@@ -19,16 +19,6 @@ export type FolderLockReason = FoldersLocked['reason']
 
 export const getUnlockedFolderIds = () => new Set(Object.keys(getValidFolderUnlockTokens()))
 
-function readStoredTokens(): FolderUnlockTokenMap {
-  try {
-    const stored: unknown = JSON.parse(sessionStorage.getItem(tokensKey) ?? '{}')
-    if (!stored || typeof stored !== 'object' || Array.isArray(stored)) return {}
-    return Object.fromEntries(Object.entries(stored).filter(([, token]) => typeof token === 'string' && token !== ''))
-  } catch {
-    return {}
-  }
-}
-
 /** Tokens of another user or past their time open nothing. */
 function getValidFolderUnlockTokens(): FolderUnlockTokenMap {
   try {
@@ -40,6 +30,16 @@ function getValidFolderUnlockTokens(): FolderUnlockTokenMap {
       return payload?.userId === userId && (!payload.exp || payload.exp > now)
     }
     return Object.fromEntries(Object.entries(readStoredTokens()).filter(([, token]) => isValid(token)))
+  } catch {
+    return {}
+  }
+}
+
+function readStoredTokens(): FolderUnlockTokenMap {
+  try {
+    const stored: unknown = JSON.parse(sessionStorage.getItem(tokensKey) ?? '{}')
+    if (!stored || typeof stored !== 'object' || Array.isArray(stored)) return {}
+    return Object.fromEntries(Object.entries(stored).filter(([, token]) => typeof token === 'string' && token !== ''))
   } catch {
     return {}
   }

@@ -45,22 +45,6 @@ export function lendGuestNamePrompt(ask: AskForName): () => void {
   }
 }
 
-function hasStoredSessionToken(): boolean {
-  try {
-    return !!getAuthToken()
-  } catch {
-    return false
-  }
-}
-
-function isGuestNameRequiredError(error: unknown): boolean {
-  return codeOf(error) === GUEST_NAME_REQUIRED
-}
-
-function createCommentCancelledError(): Error {
-  return Object.assign(new Error(t('guestName.commentCancelled')), { code: COMMENT_CANCELLED })
-}
-
 /** Sends what a guest says under a name: the given one, the stored one, or the one they are asked for. */
 export async function underGuestName<Said extends { guestName?: string | undefined }, Answer>(
   said: Said,
@@ -78,6 +62,22 @@ export async function underGuestName<Said extends { guestName?: string | undefin
     const name = !guestName && isGuestNameRequiredError(error) && (await askForName?.())
     if (!name) throw error
     return send({ ...rest, guestName: name } as Said)
+  }
+}
+
+function createCommentCancelledError(): Error {
+  return Object.assign(new Error(t('guestName.commentCancelled')), { code: COMMENT_CANCELLED })
+}
+
+function isGuestNameRequiredError(error: unknown): boolean {
+  return codeOf(error) === GUEST_NAME_REQUIRED
+}
+
+function hasStoredSessionToken(): boolean {
+  try {
+    return !!getAuthToken()
+  } catch {
+    return false
   }
 }
 

@@ -65,12 +65,6 @@ function estimateImportNoteSize(note: ImportNote): number {
   return texts.reduce((size, text) => size + (text?.length ?? 0), noteFrame + path)
 }
 
-function saysTooLarge(error: unknown): boolean {
-  const { status, message } = (error ?? {}) as { status?: unknown; message?: unknown }
-  // The first is what building a text beyond the runtime's limit says.
-  return status === 413 || /invalid string length|\b413\b|payload too large|entity too large/i.test(String(message))
-}
-
 /** Sends a batch, or its halves one after the other when it is too large. */
 export async function sendInBatches(
   batch: ImportNote[],
@@ -84,6 +78,12 @@ export async function sendInBatches(
   const half = Math.ceil(batch.length / 2)
   const first = await sendInBatches(batch.slice(0, half), send)
   return [...first, ...(await sendInBatches(batch.slice(half), send))]
+}
+
+function saysTooLarge(error: unknown): boolean {
+  const { status, message } = (error ?? {}) as { status?: unknown; message?: unknown }
+  // The first is what building a text beyond the runtime's limit says.
+  return status === 413 || /invalid string length|\b413\b|payload too large|entity too large/i.test(String(message))
 }
 
 export function mergeImportResults(answers: readonly ImportBatchAnswer[]): ImportBatchResult {

@@ -8,28 +8,6 @@ export function shouldTryNativeHttpFallback(error: unknown, method = 'GET'): boo
   return /failed to fetch|network\s*error|load failed|timeout|cors|aborted/i.test(String(message || error))
 }
 
-function nativeBody(body: unknown): unknown {
-  if (typeof body !== 'string' || body === '') return body ?? undefined
-  try {
-    return JSON.parse(body)
-  } catch {
-    return body
-  }
-}
-
-function bodyText(data: unknown): string {
-  if (data === undefined || data === null) return ''
-  return typeof data === 'string' ? data : JSON.stringify(data)
-}
-
-function plainHeaders(headers: HeadersInit | undefined): Record<string, string> {
-  if (headers instanceof Headers) return Object.fromEntries(headers)
-  const pairs: [string, unknown][] = Array.isArray(headers)
-    ? headers.map(([name, value]) => [name ?? '', value])
-    : Object.entries(headers ?? {})
-  return Object.fromEntries(pairs.filter(([, value]) => value != null).map(([name, value]) => [name, String(value)]))
-}
-
 /** One request through the phone's native layer, answered as `fetch` would. It knows neither time limit nor signal. */
 export async function nativeHttpRequest(
   url: string,
@@ -51,4 +29,26 @@ export async function nativeHttpRequest(
   if (text && !headers.has('content-type')) headers.set('content-type', 'application/json')
   const isBodyless = method === 'HEAD' || status === 204 || status === 205 || status === 304
   return new Response(isBodyless ? null : text, { status, headers, statusText: String(status) })
+}
+
+function plainHeaders(headers: HeadersInit | undefined): Record<string, string> {
+  if (headers instanceof Headers) return Object.fromEntries(headers)
+  const pairs: [string, unknown][] = Array.isArray(headers)
+    ? headers.map(([name, value]) => [name ?? '', value])
+    : Object.entries(headers ?? {})
+  return Object.fromEntries(pairs.filter(([, value]) => value != null).map(([name, value]) => [name, String(value)]))
+}
+
+function bodyText(data: unknown): string {
+  if (data === undefined || data === null) return ''
+  return typeof data === 'string' ? data : JSON.stringify(data)
+}
+
+function nativeBody(body: unknown): unknown {
+  if (typeof body !== 'string' || body === '') return body ?? undefined
+  try {
+    return JSON.parse(body)
+  } catch {
+    return body
+  }
 }

@@ -17,8 +17,6 @@ export function markWaiting<T extends object>(answer: T): T {
   return answer
 }
 
-const lastSegment = (path: string) => decodeURIComponent(path.slice(path.lastIndexOf('/') + 1))
-
 /**
  * Hands a note write to the offline queue and answers as the server would. Gives nothing when the queue could not store
  * the write: then its caller must hear of the failure. `workspaceId`: the space that was open when it was begun.
@@ -48,6 +46,8 @@ export function optimisticOfflineWrite(
   if (type === 'updateNote') return markWaiting({ id: noteId, version: 1, updatedAt: now, title: '', ...body })
   return markWaiting({ id: noteId, ...emptyNote(now), ...body })
 }
+
+const lastSegment = (path: string) => decodeURIComponent(path.slice(path.lastIndexOf('/') + 1))
 
 function emptyNote(now: string) {
   return {

@@ -134,14 +134,6 @@ function timeoutOf(method: string): number {
   return isNativeMobileShell() ? 20_000 : 60_000
 }
 
-function readConnectionId(): string | null {
-  try {
-    return window.__sornaGetConnectionId?.() || null
-  } catch {
-    return null // the request matters more than knowing its echo
-  }
-}
-
 /** The server that has answered under a connection id: it takes the header, and a later failure is the network's. */
 let namedServer: string | null = null
 
@@ -171,6 +163,14 @@ async function sendNamed(url: string, request: ServerRequest): Promise<Response>
   return response
 }
 
+function readConnectionId(): string | null {
+  try {
+    return window.__sornaGetConnectionId?.() || null
+  } catch {
+    return null // the request matters more than knowing its echo
+  }
+}
+
 /** Fails with the cause when there is no other way. */
 async function sendNatively(url: string, path: string, init: ServerRequest, cause: unknown): Promise<Response> {
   const { method } = init
@@ -189,9 +189,6 @@ async function sendNatively(url: string, path: string, init: ServerRequest, caus
   }
 }
 
-/** Share pages are read by guests: a refusal there says nothing about the user's own session. */
-const isSharePage = () => /^\/(notebook-)?share\//.test(location.pathname)
-
 /** Signs out when the server says that the session is over, and fails for every 401. */
 async function endSessionWhenRefused(response: Response, sentToken: string | null): Promise<void> {
   const body = await readJson(response.clone())
@@ -206,6 +203,9 @@ async function endSessionWhenRefused(response: Response, sentToken: string | nul
   }
   if (error.status === 401) throw error
 }
+
+/** Share pages are read by guests: a refusal there says nothing about the user's own session. */
+const isSharePage = () => /^\/(notebook-)?share\//.test(location.pathname)
 
 async function readJson(response: Response): Promise<unknown> {
   try {

@@ -31,9 +31,20 @@ function isIpv6LikeHost(text: string): boolean {
   return host.startsWith('[') ? host.includes(']') : host.split(':').length > 2
 }
 
-function cleanPath(path: string): string {
-  const api = path.search(/\/api(?=\/|$)/)
-  return (api < 0 ? path : path.slice(0, api)).replace(/\/+$/, '')
+/** The one spelling of an address: scheme, host, port and path, without `/api`. The empty text: no valid address. */
+export function normalizeServerUrl(value: string | null | undefined): string {
+  const trimmed = (value ?? '').trim()
+  if (!trimmed || trimmed === 'null' || trimmed === 'undefined' || trimmed.startsWith('file:')) return ''
+  const text = dropIpv6Prefix(trimmed)
+  if (!text) return ''
+  const scheme = /^(https?):\/\//i.exec(text)
+  const [rawAuthority, suffix] = splitAuthority(scheme ? text.slice(scheme[0].length) : text)
+  const authority = rawAuthority.trim()
+  if (!authority) return ''
+  const host = authority.startsWith('[') ? authority : bracketIpv6Host(authority)
+  const url = parseUrl(`${scheme?.[1]?.toLowerCase() ?? 'http'}://${host}${suffix}`)
+  if (!url?.hostname) return ''
+  return `${url.protocol}//${url.host}${cleanPath(url.pathname)}`
 }
 
 function splitAuthority(text: string): [authority: string, suffix: string] {
@@ -51,20 +62,9 @@ function dropIpv6Prefix(text: string): string {
   return Number(ending[1]) <= 128 ? before : ''
 }
 
-/** The one spelling of an address: scheme, host, port and path, without `/api`. The empty text: no valid address. */
-export function normalizeServerUrl(value: string | null | undefined): string {
-  const trimmed = (value ?? '').trim()
-  if (!trimmed || trimmed === 'null' || trimmed === 'undefined' || trimmed.startsWith('file:')) return ''
-  const text = dropIpv6Prefix(trimmed)
-  if (!text) return ''
-  const scheme = /^(https?):\/\//i.exec(text)
-  const [rawAuthority, suffix] = splitAuthority(scheme ? text.slice(scheme[0].length) : text)
-  const authority = rawAuthority.trim()
-  if (!authority) return ''
-  const host = authority.startsWith('[') ? authority : bracketIpv6Host(authority)
-  const url = parseUrl(`${scheme?.[1]?.toLowerCase() ?? 'http'}://${host}${suffix}`)
-  if (!url?.hostname) return ''
-  return `${url.protocol}//${url.host}${cleanPath(url.pathname)}`
+function cleanPath(path: string): string {
+  const api = path.search(/\/api(?=\/|$)/)
+  return (api < 0 ? path : path.slice(0, api)).replace(/\/+$/, '')
 }
 
 export function extractServerHost(value: string): string {
@@ -115,6 +115,15 @@ export function isAndroidInvalidServerUrl(address: string): boolean {
 /** The page runs inside the phone app. */
 export const isNativeMobileShell = () => isNativeApp()
 
+/** Whoever wrote a link to this site chose the server, and nobody has agreed to it yet. */
+export function isServerNamedByLink(address: string): boolean {
+  const stored = normalizeServerUrl(localStorage.getItem(serverUrlKey))
+  const isOwn = parseUrl(address)?.origin === location.origin
+  return !isShellPage() && !isOwn && address !== stored && address === readQueryServerUrl()
+}
+
+const isShellPage = () => isDesktopApp() || isNativeApp() || location.protocol === 'file:'
+
 /**
  * The address a shell gives in the page's own address. On an ordinary web page anybody can write it into a link,
  * so there it never counts while a token is stored: the token would travel to a stranger.
@@ -126,23 +135,14 @@ function readQueryServerUrl(): string {
   return normalizeServerUrl(query.get('serverUrl') || query.get('sorna-server-url'))
 }
 
-const isShellPage = () => isDesktopApp() || isNativeApp() || location.protocol === 'file:'
-
-/** Whoever wrote a link to this site chose the server, and nobody has agreed to it yet. */
-export function isServerNamedByLink(address: string): boolean {
-  const stored = normalizeServerUrl(localStorage.getItem(serverUrlKey))
-  const isOwn = parseUrl(address)?.origin === location.origin
-  return !isShellPage() && !isOwn && address !== stored && address === readQueryServerUrl()
-}
-
-const queryWins = (query: string, stored: string) => query !== '' && (stored === '' || isLoopbackServerUrl(stored))
-
 /** The server's address; the empty text means the page's own origin. */
 export function getServerUrl(): string {
   const query = readQueryServerUrl()
   const stored = localStorage.getItem(serverUrlKey) ?? ''
   return queryWins(query, stored) ? query : normalizeServerUrl(stored)
 }
+
+const queryWins = (query: string, stored: string) => query !== '' && (stored === '' || isLoopbackServerUrl(stored))
 
 export const getBaseUrl = () => `${getServerUrl()}/api`
 

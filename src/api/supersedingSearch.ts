@@ -19,8 +19,6 @@ export function searchDelayFor(query: string): number {
   return isShort && !/[\u3400-\u4dbf\u4e00-\u9fff\uf900-\ufaff]/.test(text) ? shortQueryDelay : 0
 }
 
-const superseded = () => new DOMException('Search superseded', 'AbortError')
-
 /**
  * A search in which every call ends the one before it, also an empty one: the older caller sees an abort error.
  * Any other failure is answered by `plainSearch`, with its time limits.
@@ -79,3 +77,5 @@ export function createSupersedingSearch(plainSearch: (query: string) => Promise<
     return request(query, isLatest, options.signal)
   }
 }
+
+const superseded = () => new DOMException('Search superseded', 'AbortError')

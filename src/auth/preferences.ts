@@ -51,10 +51,6 @@ function isAllowed(key: keyof UserPreferences, value: unknown): boolean {
   return listed ? listed.includes(value) : typeof value === 'boolean'
 }
 
-function recordOf(input: unknown): Record<string, unknown> {
-  return typeof input === 'object' && input !== null && !Array.isArray(input) ? (input as Record<string, unknown>) : {}
-}
-
 /** A complete record: what the input says where that is allowed, the fallback's values elsewhere. */
 export function normalizeUserPreferences(
   input: unknown,
@@ -68,6 +64,10 @@ export function normalizeUserPreferences(
     return [key, fallback[key]]
   })
   return Object.fromEntries(entries) as unknown as UserPreferences
+}
+
+function recordOf(input: unknown): Record<string, unknown> {
+  return typeof input === 'object' && input !== null && !Array.isArray(input) ? (input as Record<string, unknown>) : {}
 }
 
 /** Only the known keys that the input holds; a value that is not allowed becomes the default. */

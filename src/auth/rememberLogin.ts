@@ -38,8 +38,6 @@ export async function loadRememberedCredentials(): Promise<RememberedCredentials
   }
 }
 
-const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
-
 async function load(): Promise<RememberedCredentials | null> {
   const desktop = getDesktopCredentials()
   if (desktop) {
@@ -63,6 +61,8 @@ function readLogin(stored: Partial<Record<keyof RememberedCredentials, unknown>>
     autoLogin: !!stored.autoLogin,
   }
 }
+
+const textOf = (value: unknown) => (typeof value === 'string' ? value : '')
 
 /** One login for each device: it takes the place of the one before. Without `remember`, that one is forgotten. */
 export async function saveRememberedCredentials({ remember, ...input }: SaveInput): Promise<SaveResult> {

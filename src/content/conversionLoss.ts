@@ -67,11 +67,6 @@ function readContents({ content, contentFormat }: StoredContent): Contents {
   return contents
 }
 
-function addLink({ links }: Contents, address: unknown): void {
-  const place = typeof address === 'string' ? address.replace(/^(?:https?:\/\/|mailto:)/i, '') : ''
-  if (place) links.add(place.normalize('NFKC'))
-}
-
 const words = (...values: unknown[]) => ` ${values.filter((value) => typeof value === 'string').join(' ')} `
 
 function readRichText({ type, text, marks, attrs, content }: RichTextNode, contents: Contents): void {
@@ -92,6 +87,11 @@ function readRichText({ type, text, marks, attrs, content }: RichTextNode, conte
   addLink(contents, attrs?.originalUrl)
   for (const node of content ?? []) readRichText(node, contents)
   contents.text += ' '
+}
+
+function addLink({ links }: Contents, address: unknown): void {
+  const place = typeof address === 'string' ? address.replace(/^(?:https?:\/\/|mailto:)/i, '') : ''
+  if (place) links.add(place.normalize('NFKC'))
 }
 
 const inline = /^(?:A|ABBR|B|CODE|DEL|EM|I|INS|KBD|MARK|S|SAMP|SMALL|SPAN|STRONG|SUB|SUP|U|VAR)$/

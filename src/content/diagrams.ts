@@ -17,11 +17,23 @@ let loading: Promise<Renderer> | undefined
 let isInitialised = false
 let rendered = 0
 
-const isDarkMode = () => typeof document !== 'undefined' && document.documentElement.classList.contains('dark')
-
 /** The next diagram is drawn in the page's theme of that moment. */
 export function resetMermaidInit(): void {
   isInitialised = false
+}
+
+/** Without `theme` in that of the page. */
+export async function renderMermaidSvg(source: string, theme?: DiagramTheme): Promise<MermaidRenderResult> {
+  const text = source.trim()
+  if (!text) return { svg: '', error: '' }
+  try {
+    const renderer = await loadMermaid()
+    rendered += 1
+    const { svg } = await renderer.render(`mermaid-svg-${rendered}`, theme ? inTheme(text, theme) : text)
+    return { svg, error: '' }
+  } catch (error) {
+    return { svg: '', error: drawingFault(error) || 'Mermaid' }
+  }
 }
 
 /** Comes with the first diagram. A failed load is tried again by the next one. */
@@ -47,19 +59,7 @@ async function loadMermaid(): Promise<Renderer> {
   return renderer
 }
 
-/** Without `theme` in that of the page. */
-export async function renderMermaidSvg(source: string, theme?: DiagramTheme): Promise<MermaidRenderResult> {
-  const text = source.trim()
-  if (!text) return { svg: '', error: '' }
-  try {
-    const renderer = await loadMermaid()
-    rendered += 1
-    const { svg } = await renderer.render(`mermaid-svg-${rendered}`, theme ? inTheme(text, theme) : text)
-    return { svg, error: '' }
-  } catch (error) {
-    return { svg: '', error: drawingFault(error) || 'Mermaid' }
-  }
-}
+const isDarkMode = () => typeof document !== 'undefined' && document.documentElement.classList.contains('dark')
 
 /** The settings on top of a diagram come first, and the theme that its writer chose stays. */
 function inTheme(source: string, theme: DiagramTheme): string {

@@ -201,12 +201,6 @@ function writeQuote(element: HTMLElement, marker: string): string {
   return joinBlocks(blocks).replace(/^/gm, '> ').replace(/^> $/gm, '>')
 }
 
-/** Two lists in a row would be read as one, so the second has marks of its own. */
-function hasOtherMarks(list: Element): boolean {
-  const previous = list.previousElementSibling
-  return previous?.nodeName === list.nodeName && !hasOtherMarks(previous)
-}
-
 function writeList(list: HTMLElement): string {
   const other = hasOtherMarks(list)
   const start = Number(list.getAttribute('start') ?? 1) || 1
@@ -224,6 +218,12 @@ function writeList(list: HTMLElement): string {
     }
   }
   return items.join('\n')
+}
+
+/** Two lists in a row would be read as one, so the second has marks of its own. */
+function hasOtherMarks(list: Element): boolean {
+  const previous = list.previousElementSibling
+  return previous?.nodeName === list.nodeName && !hasOtherMarks(previous)
 }
 
 /** The marker ends the item's first line; what else the item holds is indented below it. */

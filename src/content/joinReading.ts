@@ -40,12 +40,6 @@ interface Reading {
 
 export const cellName = (table: string, row: string, column: string) => `${table}|${row}|${column}`
 
-function shapeOf(rows: readonly (readonly RichTextNode[])[], width: number): string {
-  const spans = rows.map((row) => row.map(({ attrs }) => `${attrs?.colspan ?? 1}x${attrs?.rowspan ?? 1}`).join())
-  const even = Array(width).fill('1x1').join()
-  return spans.every((row) => row === even) ? evenTable : spans.join(';')
-}
-
 const containers = new Set(['doc', 'listItem', 'taskItem', 'blockquote', 'tableCell', 'tableHeader'])
 
 export const holdsBlocks = (node: RichTextNode) => containers.has(node.type) || isList(node)
@@ -183,6 +177,12 @@ export function readBlocks(document: RichTextDocument, base?: Reading): Reading 
 
   readBlock(root, document, '')
   return { blocks, nameless }
+}
+
+function shapeOf(rows: readonly (readonly RichTextNode[])[], width: number): string {
+  const spans = rows.map((row) => row.map(({ attrs }) => `${attrs?.colspan ?? 1}x${attrs?.rowspan ?? 1}`).join())
+  const even = Array(width).fill('1x1').join()
+  return spans.every((row) => row === even) ? evenTable : spans.join(';')
 }
 
 /** Between two lines that are known, as many unknown ones as there were before are those. */

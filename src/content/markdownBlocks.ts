@@ -110,16 +110,6 @@ function isWholeBlock(content: string): boolean {
   return !fence || (lines.length > 1 && closesFence(lines[lines.length - 1] as string, fence))
 }
 
-function parseSingleMarkdownBlock(content: string, blockId: string): MarkdownBlock | null {
-  const parsed = parseMarkdownBlocks(content)
-  const block = parsed?.blocks[0]
-  return parsed?.blocks.length === 1 && !parsed.trailingNewline && block?.blockId === blockId ? block : null
-}
-
-function joinBlocks(blocks: readonly MarkdownBlock[], trailingNewline: boolean): string {
-  return blocks.map((block) => block.raw).join('\n\n') + (trailingNewline ? '\n' : '')
-}
-
 /** Throws a `MarkdownBlockError` and changes nothing when one operation doesn't fit. */
 export function applyMarkdownBlockPatch(
   text: string,
@@ -156,6 +146,16 @@ export function applyMarkdownBlockPatch(
   }
   if (blocks.length === 0) throw new MarkdownBlockError('UNSAFE_MARKDOWN_BOUNDARY')
   return { content: joinBlocks(blocks, parsed.trailingNewline) }
+}
+
+function joinBlocks(blocks: readonly MarkdownBlock[], trailingNewline: boolean): string {
+  return blocks.map((block) => block.raw).join('\n\n') + (trailingNewline ? '\n' : '')
+}
+
+function parseSingleMarkdownBlock(content: string, blockId: string): MarkdownBlock | null {
+  const parsed = parseMarkdownBlocks(content)
+  const block = parsed?.blocks[0]
+  return parsed?.blocks.length === 1 && !parsed.trailingNewline && block?.blockId === blockId ? block : null
 }
 
 /** The operations that turn one text into the other. None: no safe patch exists, save the whole note. */

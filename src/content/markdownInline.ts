@@ -240,12 +240,6 @@ function textBeside(node: Node, side: 'previousSibling' | 'nextSibling'): string
   return ''
 }
 
-function characterBeside(node: Node, side: 'previousSibling' | 'nextSibling'): string {
-  return textBeside(node, side).at(side === 'nextSibling' ? 0 : -1) ?? ''
-}
-
-const isEdge = (character: string) => character === '' || /\s/.test(character) || punctuation.test(character)
-
 /** Readers take the marks behind a bare address for its end. */
 const endsWithAddress = /(?<!\]\()(?:https?:\/\/|www\.)[^\s<>]*$/i
 
@@ -266,6 +260,12 @@ function delimited(element: HTMLElement, content: string, mark: string, tag: str
   return before + written + after
 }
 
+const isEdge = (character: string) => character === '' || /\s/.test(character) || punctuation.test(character)
+
+function characterBeside(node: Node, side: 'previousSibling' | 'nextSibling'): string {
+  return textBeside(node, side).at(side === 'nextSibling' ? 0 : -1) ?? ''
+}
+
 function followsMark(element: Element): boolean {
   const { previousSibling: previous, parentElement: parent } = element
   if (!previous) return !!parent && isOwnAddress(parent) && followsMark(parent)
@@ -283,13 +283,6 @@ function tagged(tag: string, attributes: string, content: string): string {
   return content && (attributes || tag !== 'span') ? `<${tag}${attributes}>${content}</${tag}>` : content
 }
 
-const quoted = (value: string) => value.replaceAll('"', '&quot;').replace(/\s*\n\s*/g, ' ')
-
-function styleValue(element: HTMLElement, property: string): string {
-  const style = element.getAttribute('style') ?? ''
-  return new RegExp(`(?:^|;)\\s*${property}\\s*:([^;]*)`, 'i').exec(style)?.[1]?.trim() ?? ''
-}
-
 function textStyle(element: HTMLElement): string {
   const styles = ['font-size', 'color'].flatMap((property) => {
     const value = styleValue(element, property)
@@ -297,6 +290,13 @@ function textStyle(element: HTMLElement): string {
   })
   return styles.length > 0 ? ` style="${quoted(styles.join(';'))}"` : ''
 }
+
+function styleValue(element: HTMLElement, property: string): string {
+  const style = element.getAttribute('style') ?? ''
+  return new RegExp(`(?:^|;)\\s*${property}\\s*:([^;]*)`, 'i').exec(style)?.[1]?.trim() ?? ''
+}
+
+const quoted = (value: string) => value.replaceAll('"', '&quot;').replace(/\s*\n\s*/g, ' ')
 
 function highlight(element: HTMLElement, content: string): string {
   const color = quoted(element.getAttribute('data-color') || styleValue(element, 'background-color'))
@@ -319,11 +319,6 @@ function lineBreak(element: HTMLElement, { place }: Surroundings): string {
   return place === 'text' && between ? '  \n' : '<br>'
 }
 
-function destination(address: string): string {
-  const escaped = address.replace(/\\(?=[!-/:-@[-`{-~]|$)/g, '\\\\').replace(/\s*\n\s*/g, '')
-  return /[\s()<>]/.test(escaped) || !escaped ? `<${escaped.replace(/[<>]/g, '\\$&')}>` : escaped
-}
-
 function link(element: HTMLElement, content: string): string {
   const href = element.getAttribute('href') ?? ''
   const [, before, label = '', after] = /^([ \t]*)([\s\S]*?)([ \t]*)$/.exec(content) ?? []
@@ -335,6 +330,11 @@ function link(element: HTMLElement, content: string): string {
   if (!href || !label) return content
   const title = element.getAttribute('title')
   return `${before}[${label}](${destination(href)}${title ? ` "${linkTitle(title)}"` : ''})${after}`
+}
+
+function destination(address: string): string {
+  const escaped = address.replace(/\\(?=[!-/:-@[-`{-~]|$)/g, '\\\\').replace(/\s*\n\s*/g, '')
+  return /[\s()<>]/.test(escaped) || !escaped ? `<${escaped.replace(/[<>]/g, '\\$&')}>` : escaped
 }
 
 const linkTitle = (title: string) => title.replace(/["\\]/g, '\\$&').replace(/\s*\n\s*/g, ' ')

@@ -335,31 +335,6 @@ function referenceLabel(text: string): string {
     .toLowerCase()
 }
 
-/** The library counts an address again for each parenthesis at its end. */
-function endOfSlowAddress(cx: InlineContext, position: number): number | undefined {
-  const many = ')'.repeat(100)
-  if (!comesLater(cx, many, position)) return undefined
-  const address = /^[^\s<]*/.exec(textAt(cx, position))?.[0] ?? ''
-  return address.includes(many) ? position + address.length : undefined
-}
-
-/** Parentheses behind a label, nested no deeper than anybody writes addresses. */
-function hasTarget(text: string): boolean {
-  if (!text.startsWith('(')) return false
-  if (/^\(\s*<(?:\\.|[^<>\\\n])*>/.test(text.slice(0, 5000))) return true
-  let depth = 0
-  for (let at = 1; at < text.length && depth < 32; at += 1) {
-    const character = text[at]
-    if (character === '\\') at += 1
-    else if (character === '(') depth += 1
-    else if (character === ')') depth -= 1
-    if (depth < 0 || /\s/.test(character ?? '')) return true
-  }
-  return false
-}
-
-const partsOf = (cx: InlineContext) => (cx as unknown as { parts: unknown[] }).parts
-
 /** Brackets without an address are text, unless a definition gives them one. So are footnotes that nobody wrote. */
 function parserWith(isDefined: (label: string) => boolean, footnotes: ReadonlySet<string>): MarkdownParser {
   return plainParser.configure({
@@ -404,6 +379,31 @@ function parserWith(isDefined: (label: string) => boolean, footnotes: ReadonlySe
       },
     ],
   })
+}
+
+const partsOf = (cx: InlineContext) => (cx as unknown as { parts: unknown[] }).parts
+
+/** Parentheses behind a label, nested no deeper than anybody writes addresses. */
+function hasTarget(text: string): boolean {
+  if (!text.startsWith('(')) return false
+  if (/^\(\s*<(?:\\.|[^<>\\\n])*>/.test(text.slice(0, 5000))) return true
+  let depth = 0
+  for (let at = 1; at < text.length && depth < 32; at += 1) {
+    const character = text[at]
+    if (character === '\\') at += 1
+    else if (character === '(') depth += 1
+    else if (character === ')') depth -= 1
+    if (depth < 0 || /\s/.test(character ?? '')) return true
+  }
+  return false
+}
+
+/** The library counts an address again for each parenthesis at its end. */
+function endOfSlowAddress(cx: InlineContext, position: number): number | undefined {
+  const many = ')'.repeat(100)
+  if (!comesLater(cx, many, position)) return undefined
+  const address = /^[^\s<]*/.exec(textAt(cx, position))?.[0] ?? ''
+  return address.includes(many) ? position + address.length : undefined
 }
 
 /** The bar of a formula ends no cell of a table. For the parser alone another character stands in its place. */

@@ -96,14 +96,6 @@ function keepLinksOfCode(body: HTMLElement): void {
   }
 }
 
-/** How the blocks of a schema are written, except for paragraphs. */
-function tagsOfBlocks({ nodes }: Schema): string {
-  return Object.values(nodes)
-    .filter(({ name, isBlock }) => isBlock && name !== 'paragraph')
-    .flatMap(({ spec }) => spec.parseDOM?.flatMap(({ tag }) => tag ?? []) ?? [])
-    .join()
-}
-
 /** A list item begins with a paragraph. Without one the parser would put the item's content behind the list. */
 function openListItems(body: HTMLElement, schema: Schema): void {
   const notFirstInItem = tagsOfBlocks(schema)
@@ -114,4 +106,12 @@ function openListItems(body: HTMLElement, schema: Schema): void {
       first.before(body.ownerDocument.createElement('p'))
     }
   }
+}
+
+/** How the blocks of a schema are written, except for paragraphs. */
+function tagsOfBlocks({ nodes }: Schema): string {
+  return Object.values(nodes)
+    .filter(({ name, isBlock }) => isBlock && name !== 'paragraph')
+    .flatMap(({ spec }) => spec.parseDOM?.flatMap(({ tag }) => tag ?? []) ?? [])
+    .join()
 }

@@ -44,15 +44,12 @@ function createPurifier(): typeof DOMPurify {
 const noteClass =
   /^(?:language-\S+|(?:contains-)?task-list(?:-item)?|task-item|highlight-mark|video-embed|callout(?:-title)?)$/
 
-/**
- * The sanitiser lets pictures hold any data. Drawings are pictures like all others: as such they run nothing and load
- * nothing.
- */
-function dropForeignData(element: Element, attribute: UponSanitizeAttributeHookEvent): void {
-  const value = attribute.attrValue.replace(/\s/g, '')
-  const isDrawing =
-    attribute.attrName === 'src' && element.nodeName === 'IMG' && /^data:image\/svg\+xml[;,]/i.test(value)
-  if (!isDrawing && /^data:/i.test(value) && !editorProfile.ALLOWED_URI_REGEXP?.test(value)) attribute.keepAttr = false
+let editorPurifier: typeof DOMPurify | undefined
+
+/** Pasted HTML and Markdown on its way into an editor. */
+export function sanitizeEditorHtml(html: string): string {
+  editorPurifier ??= createNotePurifier()
+  return editorPurifier.sanitize(html, { ...editorProfile, RETURN_DOM: false, RETURN_DOM_FRAGMENT: false })
 }
 
 function createNotePurifier(): typeof DOMPurify {
@@ -68,12 +65,15 @@ function createNotePurifier(): typeof DOMPurify {
   return purifier
 }
 
-let editorPurifier: typeof DOMPurify | undefined
-
-/** Pasted HTML and Markdown on its way into an editor. */
-export function sanitizeEditorHtml(html: string): string {
-  editorPurifier ??= createNotePurifier()
-  return editorPurifier.sanitize(html, { ...editorProfile, RETURN_DOM: false, RETURN_DOM_FRAGMENT: false })
+/**
+ * The sanitiser lets pictures hold any data. Drawings are pictures like all others: as such they run nothing and load
+ * nothing.
+ */
+function dropForeignData(element: Element, attribute: UponSanitizeAttributeHookEvent): void {
+  const value = attribute.attrValue.replace(/\s/g, '')
+  const isDrawing =
+    attribute.attrName === 'src' && element.nodeName === 'IMG' && /^data:image\/svg\+xml[;,]/i.test(value)
+  if (!isDrawing && /^data:/i.test(value) && !editorProfile.ALLOWED_URI_REGEXP?.test(value)) attribute.keepAttr = false
 }
 
 let displayPurifier: typeof DOMPurify | undefined
@@ -97,11 +97,6 @@ export function sanitizeDisplayHtml(html: string): string {
 }
 
 let guestPurifier: typeof DOMPurify | undefined
-
-/** A check box of a task, and the button that copies code. */
-function isOwnControl(element: Element): boolean {
-  return element.matches('input[type="checkbox"][disabled]') || element.matches('button[data-copy-code]')
-}
 
 /**
  * A shared note on the page of its guests, built by ourselves from whatever was stored: with its classes, check boxes
@@ -133,6 +128,11 @@ export function sanitizeSharedHtml(html: string): DocumentFragment {
       /^(?:https?:|\/\/|mailto:|tel:|sms:|note:|blob:|#|\/api\/attachments\/|data:image\/(?:png|jpeg|jpg|gif|webp|bmp|avif)(?:;|$))/i,
     RETURN_DOM_FRAGMENT: true,
   }) as DocumentFragment
+}
+
+/** A check box of a task, and the button that copies code. */
+function isOwnControl(element: Element): boolean {
+  return element.matches('input[type="checkbox"][disabled]') || element.matches('button[data-copy-code]')
 }
 
 /** What the typesetter of formulas writes. Roots and wide accents are drawings. */

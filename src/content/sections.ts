@@ -56,8 +56,6 @@ function readBlocks(content: string): RichTextNode[] | null {
   }
 }
 
-const isSectionContent = (content: string) => readBlocks(content) !== null
-
 const opening = '{"type":"doc","content":['
 const end = ']}'
 
@@ -67,3 +65,5 @@ export function assembleWindowedDocument(contents: readonly string[]): string | 
   const blocks = contents.map((text) => text.slice(opening.length, -end.length)).filter(Boolean)
   return isWhole ? opening + blocks.join() + end : null
 }
+
+const isSectionContent = (content: string) => readBlocks(content) !== null

@@ -172,8 +172,6 @@ export function NoteTagBar({ noteId, noteTags, onTagsChange }: NoteTagBarProps) 
   )
 }
 
-const isNamed = (name: string) => (tag: NoteTag) => tag.name.toLowerCase() === name.toLowerCase()
-
 function useNoteTags(noteId: string, noteTags: readonly NoteTag[], onTagsChange: NoteTagBarProps['onTagsChange']) {
   const { t } = useTranslation()
   const tags = useAppValue((state) => state.tags)
@@ -256,3 +254,5 @@ function useNoteTags(noteId: string, noteTags: readonly NoteTag[], onTagsChange:
   const canCreate = text.trim() !== '' && !allTags.some(isNamed(text.trim()))
   return { text, setText, shown: { allTags, canCreate }, addTag, removeTag, recolorTag }
 }
+
+const isNamed = (name: string) => (tag: NoteTag) => tag.name.toLowerCase() === name.toLowerCase()

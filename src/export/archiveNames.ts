@@ -16,11 +16,6 @@ const maxBytes = 200
 const deviceName = /^(?:con|prn|aux|nul|com\d|lpt\d)(?=\.|$)/i
 const bytesOf = (text: string) => new TextEncoder().encode(text).length
 
-function partName(name: string): [stem: string, ending: string] {
-  const ending = /(?<=.)\.[a-z\d]{1,10}$/i.exec(name)?.[0] ?? ''
-  return [name.slice(0, name.length - ending.length), ending]
-}
-
 /** Never longer than 200 bytes, never a name that means something to the system. */
 function unpackableName(name: string): string {
   if (/^\.+$/.test(name)) return name.replaceAll('.', '_')
@@ -33,6 +28,11 @@ function unpackableName(name: string): string {
     short += character
   }
   return (short + ending).replace(/[. ]+$/, (end) => '_'.repeat(end.length)).replace(deviceName, '_$&')
+}
+
+function partName(name: string): [stem: string, ending: string] {
+  const ending = /(?<=.)\.[a-z\d]{1,10}$/i.exec(name)?.[0] ?? ''
+  return [name.slice(0, name.length - ending.length), ending]
 }
 
 /** The names of one folder. Some systems don't tell capitals apart, nor two ways to write the same letter. */

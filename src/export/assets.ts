@@ -50,6 +50,14 @@ function nameOfData(text: string): string {
 /** Works without https, too, where browsers offer no digest. */
 const sha1Hex = (text: string) => bytesToHex(sha1(utf8ToBytes(text)))
 
+/** For our server to find its files, however often it has moved: other servers' addresses stay whole. */
+export function withBareAddresses(markdown: string): string {
+  return rewriteAttachments(markdown, (mention) => (ownAddress(mention) ? attachmentPath(mention.id) : mention.address))
+}
+
+/** The bare address, which another server can find again after an import. */
+const attachmentPath = (id: string) => `/api/attachments/${id}`
+
 /** Where our own server, or this device, has the file; null for what stands on other servers. */
 function ownAddress({ id, address }: AttachmentMention): string | null {
   const resolved = resolveAttachmentUrl(address)
@@ -59,50 +67,11 @@ function ownAddress({ id, address }: AttachmentMention): string | null {
   return isOwn ? resolveAttachmentUrl(attachmentPath(id)) : null
 }
 
-/** The bare address, which another server can find again after an import. */
-const attachmentPath = (id: string) => `/api/attachments/${id}`
-
-/** For our server to find its files, however often it has moved: other servers' addresses stay whole. */
-export function withBareAddresses(markdown: string): string {
-  return rewriteAttachments(markdown, (mention) => (ownAddress(mention) ? attachmentPath(mention.id) : mention.address))
-}
-
 interface Downloaded {
   bytes: Uint8Array<ArrayBuffer>
   mimeType: string
   /** As the server names it. */
   filename: string | null
-}
-
-/** Only for addresses from `ownAddress`: the request carries the session's token. */
-function download(address: string): Promise<Downloaded> {
-  const call = address.startsWith('blob:') ? { token: null } : { credentials: 'include' as const }
-  return callServer(address, call, async (response) => {
-    if (!response.ok) throw new Error(`HTTP ${response.status}`)
-    const bytes = new Uint8Array(await response.arrayBuffer())
-    if (bytes.length === 0) throw new Error('empty body')
-    const mimeType = response.headers.get('content-type') ?? 'application/octet-stream'
-    return { bytes, mimeType, filename: nameIn(response.headers.get('content-disposition') ?? '') }
-  })
-}
-
-function nameIn(disposition: string): string | null {
-  const extended = /filename\*\s*=\s*[^']*'[^']*'([^;]+)/i.exec(disposition)?.[1]
-  try {
-    if (extended) return decodeURIComponent(extended.trim().replace(/^"|"$/g, ''))
-  } catch {
-    // The plain form follows.
-  }
-  return /filename\s*=\s*"?([^";]+)/i.exec(disposition)?.[1]?.trim() ?? null
-}
-
-function recordFailure(
-  stats: ExportImageStats,
-  failure: Omit<ExportImageStats['failures'][number], 'error'>,
-  error: unknown,
-): void {
-  stats.failed += 1
-  stats.failures.push({ ...failure, error: messageOf(error) })
 }
 
 /**
@@ -138,6 +107,37 @@ export async function collectMarkdownAttachments(
     }
   })
   return rewriteAttachments(markdown, (mention) => (ownAddress(mention) && places.get(mention.id)) || mention.address)
+}
+
+function recordFailure(
+  stats: ExportImageStats,
+  failure: Omit<ExportImageStats['failures'][number], 'error'>,
+  error: unknown,
+): void {
+  stats.failed += 1
+  stats.failures.push({ ...failure, error: messageOf(error) })
+}
+
+/** Only for addresses from `ownAddress`: the request carries the session's token. */
+function download(address: string): Promise<Downloaded> {
+  const call = address.startsWith('blob:') ? { token: null } : { credentials: 'include' as const }
+  return callServer(address, call, async (response) => {
+    if (!response.ok) throw new Error(`HTTP ${response.status}`)
+    const bytes = new Uint8Array(await response.arrayBuffer())
+    if (bytes.length === 0) throw new Error('empty body')
+    const mimeType = response.headers.get('content-type') ?? 'application/octet-stream'
+    return { bytes, mimeType, filename: nameIn(response.headers.get('content-disposition') ?? '') }
+  })
+}
+
+function nameIn(disposition: string): string | null {
+  const extended = /filename\*\s*=\s*[^']*'[^']*'([^;]+)/i.exec(disposition)?.[1]
+  try {
+    if (extended) return decodeURIComponent(extended.trim().replace(/^"|"$/g, ''))
+  } catch {
+    // The plain form follows.
+  }
+  return /filename\s*=\s*"?([^";]+)/i.exec(disposition)?.[1]?.trim() ?? null
 }
 
 const htmlPicture = /(<img\b[^>]*?\bsrc\s*=\s*["'])([^"']*)/gi

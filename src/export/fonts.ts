@@ -10,12 +10,7 @@ export async function formulaStyles(text: HTMLElement): Promise<string> {
   return fonts + rules.map((rule) => rule.cssText).join('\n')
 }
 
-function* everyRule(rules: CSSRuleList): Generator<CSSRule> {
-  for (const rule of rules) {
-    yield rule
-    if (rule instanceof CSSGroupingRule) yield* everyRule(rule.cssRules)
-  }
-}
+const styleRules = () => pageRules().filter((rule) => rule instanceof CSSStyleRule)
 
 function pageRules(): CSSRule[] {
   return [...document.styleSheets].flatMap((sheet) => {
@@ -27,14 +22,18 @@ function pageRules(): CSSRule[] {
   })
 }
 
-const styleRules = () => pageRules().filter((rule) => rule instanceof CSSStyleRule)
+function* everyRule(rules: CSSRuleList): Generator<CSSRule> {
+  for (const rule of rules) {
+    yield rule
+    if (rule instanceof CSSGroupingRule) yield* everyRule(rule.cssRules)
+  }
+}
 
 const isUsedBy =
   (body: HTMLElement) =>
   (rule: CSSStyleRule): boolean =>
     rule.style.fontFamily !== '' && body.querySelector(rule.selectorText) !== null
 
-const withoutQuotes = (family: string) => family.replace(/["']/g, '')
 const inlined = new Map<string, Promise<string>>()
 
 /**
@@ -69,6 +68,8 @@ export async function embedFonts(isChosen: (family: string) => boolean): Promise
   })
   return (await Promise.all(texts)).join('\n')
 }
+
+const withoutQuotes = (family: string) => family.replace(/["']/g, '')
 
 async function fetchFont(address: string): Promise<string> {
   const response = await fetch(address)

@@ -42,40 +42,6 @@ export async function exportSingleNoteAsPDF(noteOrId: ReadingNote | string): Pro
 const scale = { pictures: 2, text: 1.5 }
 const jpegQuality = 0.92
 
-function hasPictures(article: Element, { offset, height }: PageSlice): boolean {
-  const start = article.getBoundingClientRect().top + offset
-  return [...article.querySelectorAll('img')].some((picture) => {
-    const { top, bottom } = picture.getBoundingClientRect()
-    return bottom > start && top < start + height
-  })
-}
-
-/** Only links that lead somewhere from wherever the file is read. A link over two lines has two places. */
-function linksIn(article: Element, { offset, height }: PageSlice, times: number): PdfLink[] {
-  const page = article.getBoundingClientRect()
-  const start = page.top + offset
-  return [...article.querySelectorAll<HTMLAnchorElement>('a[href]')].flatMap((link) => {
-    const isForAll = /^(?:https?|mailto):/i.test(link.getAttribute('href') ?? '') && URL.canParse(link.href)
-    if (!isForAll) return []
-    const boxes = [link, ...link.querySelectorAll('img')].flatMap((part) => [...part.getClientRects()])
-    return boxes
-      .filter(({ top, bottom }) => top >= start - 1 && bottom <= start + height + 1)
-      .map(({ left, top, right, bottom }) => ({
-        address: link.href,
-        left: (left - page.left) * times,
-        top: (top - start) * times,
-        right: (right - page.left) * times,
-        bottom: (bottom - start) * times,
-      }))
-  })
-}
-
-async function encodePage(canvas: HTMLCanvasElement): Promise<PdfPicture['content']> {
-  const pixels = canvas.getContext('2d')?.getImageData(0, 0, canvas.width, canvas.height).data
-  const packed = pixels && (await packFewColors(pixels))
-  return packed || { jpeg: await encodeExportCanvas(canvas, 'image/jpeg', jpegQuality) }
-}
-
 /** Each A4 page is painted by itself: one picture of the whole note would be blank beyond what browsers can hold. */
 async function renderHtmlToPdf(html: string): Promise<Blob> {
   const frame = await openHiddenFrame(html, { width: 820, height: 100 })
@@ -112,4 +78,38 @@ async function renderHtmlToPdf(html: string): Promise<Blob> {
   } finally {
     frame.remove()
   }
+}
+
+async function encodePage(canvas: HTMLCanvasElement): Promise<PdfPicture['content']> {
+  const pixels = canvas.getContext('2d')?.getImageData(0, 0, canvas.width, canvas.height).data
+  const packed = pixels && (await packFewColors(pixels))
+  return packed || { jpeg: await encodeExportCanvas(canvas, 'image/jpeg', jpegQuality) }
+}
+
+/** Only links that lead somewhere from wherever the file is read. A link over two lines has two places. */
+function linksIn(article: Element, { offset, height }: PageSlice, times: number): PdfLink[] {
+  const page = article.getBoundingClientRect()
+  const start = page.top + offset
+  return [...article.querySelectorAll<HTMLAnchorElement>('a[href]')].flatMap((link) => {
+    const isForAll = /^(?:https?|mailto):/i.test(link.getAttribute('href') ?? '') && URL.canParse(link.href)
+    if (!isForAll) return []
+    const boxes = [link, ...link.querySelectorAll('img')].flatMap((part) => [...part.getClientRects()])
+    return boxes
+      .filter(({ top, bottom }) => top >= start - 1 && bottom <= start + height + 1)
+      .map(({ left, top, right, bottom }) => ({
+        address: link.href,
+        left: (left - page.left) * times,
+        top: (top - start) * times,
+        right: (right - page.left) * times,
+        bottom: (bottom - start) * times,
+      }))
+  })
+}
+
+function hasPictures(article: Element, { offset, height }: PageSlice): boolean {
+  const start = article.getBoundingClientRect().top + offset
+  return [...article.querySelectorAll('img')].some((picture) => {
+    const { top, bottom } = picture.getBoundingClientRect()
+    return bottom > start && top < start + height
+  })
 }

@@ -93,8 +93,6 @@ function widthsByText(table: HTMLTableElement, count: number): number[] {
   return least.map((width, at) => width + ((wanted[at] ?? width) - width) * Math.min(1, spare))
 }
 
-const rounded = (value: number) => Math.round(value * 10_000) / 10_000
-
 export function columnPercentages(widths: readonly number[]): number[] {
   const counted = widths.map((width) => (Number.isFinite(width) && width > 0 ? width : 1))
   const total = counted.reduce((sum, width) => sum + width, 0) || counted.length
@@ -103,17 +101,15 @@ export function columnPercentages(widths: readonly number[]): number[] {
   return [...percentages.slice(0, -1), Math.max(0, rounded(100 - others))]
 }
 
-function stripTableWidthAttributes(element: HTMLElement): void {
-  for (const name of widthAttributes) element.removeAttribute(name)
-  for (const name of widthStyles) element.style.removeProperty(name)
-}
-
-/** Wins over the note's own styles. */
-function force(element: HTMLElement, styles: Record<string, string>): void {
-  for (const [name, value] of Object.entries(styles)) element.style.setProperty(name, value, 'important')
-}
+const rounded = (value: number) => Math.round(value * 10_000) / 10_000
 
 const wraps = { 'overflow-wrap': 'anywhere', 'word-break': 'break-word' }
+
+export function normalizeExportTables(body: Element): number {
+  const tables = body.querySelectorAll('table')
+  for (const table of tables) normalizeExportTable(table)
+  return tables.length
+}
 
 function normalizeExportTable(table: HTMLTableElement): number[] {
   const percentages = columnPercentages(estimateColumnWidths(table))
@@ -143,10 +139,14 @@ function normalizeExportTable(table: HTMLTableElement): number[] {
   return percentages
 }
 
-export function normalizeExportTables(body: Element): number {
-  const tables = body.querySelectorAll('table')
-  for (const table of tables) normalizeExportTable(table)
-  return tables.length
+function stripTableWidthAttributes(element: HTMLElement): void {
+  for (const name of widthAttributes) element.removeAttribute(name)
+  for (const name of widthStyles) element.style.removeProperty(name)
+}
+
+/** Wins over the note's own styles. */
+function force(element: HTMLElement, styles: Record<string, string>): void {
+  for (const [name, value] of Object.entries(styles)) element.style.setProperty(name, value, 'important')
 }
 
 /** Tables that would lose columns at the edge of the page. */

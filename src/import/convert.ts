@@ -39,10 +39,6 @@ export function readFrontMatter(text: string): FrontMatter {
   }
 }
 
-const isPage = (source: string) => (SAVED_PAGE_SOURCES as readonly string[]).includes(source)
-
-const isHtml = (source: string) => source === 'pdf' || isPage(source)
-
 function unquoteYamlScalar(text: string): string {
   if (/^'.*'$/s.test(text)) return text.slice(1, -1).replaceAll("''", "'")
   if (!/^".*"$/s.test(text)) return text.trim()
@@ -88,6 +84,10 @@ export function convertRecord(
     return { content: plainDocument(plain), contentText: plain.trim(), contentFormat: 'tiptap-json' }
   }
 }
+
+const isPage = (source: string) => (SAVED_PAGE_SOURCES as readonly string[]).includes(source)
+
+const isHtml = (source: string) => source === 'pdf' || isPage(source)
 
 interface Shown {
   files: VaultEntry[]

@@ -79,8 +79,9 @@ function fieldsOf(node: MindMapNode | undefined): Fields {
   return fields
 }
 
-const isEqual = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b)
 const isSame = (a: Place, b: Place) => a.parent === b.parent && isEqual(fieldsOf(a.node), fieldsOf(b.node))
+
+const isEqual = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b)
 
 /** undefined: changed by both, and not to the same. */
 function pick<T>(old: T | undefined, own: T, other: T): T | undefined {

@@ -39,16 +39,6 @@ async function importText(notebookId: string, file: File): Promise<Note> {
   return (await (await import('@/import/importService')).importMarkdownAsNote({ notebookId, file })).note
 }
 
-function importOf({ name }: File): ((notebookId: string, file: File) => Promise<Note>) | undefined {
-  const kind = importedKinds.find((ending) => name.toLowerCase().endsWith(ending))
-  return kind && imports[kind]
-}
-
-/** What a message speaks of stands below it, one in a line. */
-function withNames(message: string, names: readonly string[]): string {
-  return [message, ...names.slice(0, maxNamed), ...(names.length > maxNamed ? ['…'] : [])].join('\n')
-}
-
 /** One after the other into the open notebook, or the first. A single note opens. */
 export async function importDroppedFiles(context: NoteContext, files: readonly File[]): Promise<void> {
   const { app } = context
@@ -91,4 +81,14 @@ export async function importDroppedFiles(context: NoteContext, files: readonly F
   if (count === 0) toast.error(withNames(t('notes.importFailed'), failures), untilRead)
   else if (failed > 0) toast.warning(withNames(t('notes.drop.partial', { count, failed }), failures), untilRead)
   else toast.success(t('notes.drop.imported', { count }))
+}
+
+/** What a message speaks of stands below it, one in a line. */
+function withNames(message: string, names: readonly string[]): string {
+  return [message, ...names.slice(0, maxNamed), ...(names.length > maxNamed ? ['…'] : [])].join('\n')
+}
+
+function importOf({ name }: File): ((notebookId: string, file: File) => Promise<Note>) | undefined {
+  const kind = importedKinds.find((ending) => name.toLowerCase().endsWith(ending))
+  return kind && imports[kind]
 }

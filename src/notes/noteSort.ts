@@ -35,16 +35,8 @@ export function chooseNoteSort(current: NoteListSort, by: NoteSortField): NoteLi
 
 type Compare = (a: NoteListItem, b: NoteListItem) => number
 
-function sortNotesPinnedFirst(notes: readonly NoteListItem[], compare: Compare = () => 0): NoteListItem[] {
-  const isPinned = (note: NoteListItem) => Number(!!note.isPinned)
-  return [...notes].sort((a, b) => isPinned(b) - isPinned(a) || compare(a, b))
-}
-
 const titles = new Intl.Collator(undefined, { sensitivity: 'base' })
 const ids = new Intl.Collator()
-
-/** The server puts new notes first. Those that it doesn't know yet have no place so far. */
-const placeOf = ({ sortOrder = Number.MIN_SAFE_INTEGER }: NoteListItem) => sortOrder
 
 export function orderNoteListRows(
   notes: readonly NoteListItem[],
@@ -59,6 +51,14 @@ export function orderNoteListRows(
       ? (a, b) => titles.compare(a.title ?? '', b.title ?? '')
       : (a, b) => compareText(a[by] ?? '', b[by] ?? '')
   return sortNotesPinnedFirst(notes, (a, b) => direction * compare(a, b) || ids.compare(a.id, b.id))
+}
+
+/** The server puts new notes first. Those that it doesn't know yet have no place so far. */
+const placeOf = ({ sortOrder = Number.MIN_SAFE_INTEGER }: NoteListItem) => sortOrder
+
+function sortNotesPinnedFirst(notes: readonly NoteListItem[], compare: Compare = () => 0): NoteListItem[] {
+  const isPinned = (note: NoteListItem) => Number(!!note.isPinned)
+  return [...notes].sort((a, b) => isPinned(b) - isPinned(a) || compare(a, b))
 }
 
 const compareText = (a: string, b: string): number => (a < b ? -1 : a > b ? 1 : 0)

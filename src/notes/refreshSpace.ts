@@ -40,11 +40,6 @@ export function useIsRefreshing(): boolean {
 
 const watch = (watcher: () => void): (() => void) => watchers.add(watcher)
 
-function setUnderWay(next: typeof underWay): void {
-  underWay = next
-  watchers.tell()
-}
-
 /** All views of the knowledge tree load again. */
 export function notifyKnowledgeTreeChanged(reason: string): void {
   announce('sorna:knowledge-tree-changed', { reason, at: Date.now() })
@@ -79,6 +74,11 @@ export async function refreshCurrentSpace(
     if (underWay === own) setUnderWay(null)
   }
   return result
+}
+
+function setUnderWay(next: typeof underWay): void {
+  underWay = next
+  watchers.tell()
 }
 
 function announceRefresh(reason: RefreshReason | 'sync-snapshot'): void {

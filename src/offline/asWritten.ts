@@ -56,13 +56,13 @@ export async function asWritten(copy: Note): Promise<Note> {
   return title === copy.title ? copy : { ...copy, title }
 }
 
-const versionOf = ({ body }: OfflineQueueItem) => Number(body?.version ?? 0)
-
 /** The copy has the name that somebody gave the note here, which is still news to the server. */
 function serverTitleOf(copy: Note, waiting: readonly OfflineQueueItem[]): string {
   const named = waiting.find((item) => typeof item.body?.title === 'string' && versionOf(item) >= copy.version)
   return named?.ancestry?.base?.titleText ?? copy.title
 }
+
+const versionOf = ({ body }: OfflineQueueItem) => Number(body?.version ?? 0)
 
 /** With what each of them has made of it, from the oldest on, and what the server had made of it by then. */
 function titleAsWritten(copy: Note, waiting: readonly OfflineQueueItem[]): string {

@@ -11,8 +11,6 @@ export function inOneWindow<T>(name: string, work: () => Promise<T>): Promise<T>
   return locks ? (locks.request(name, work) as Promise<T>) : withLease(`sorna-lock:${name}`, work)
 }
 
-const wait = (milliseconds: number) => new Promise<void>((resolve) => setTimeout(resolve, milliseconds))
-
 /** For pages on plain http, to which browsers lend no locks. */
 async function withLease<T>(key: string, work: () => Promise<T>): Promise<T> {
   const claim = createClientUuid()
@@ -47,3 +45,5 @@ async function withLease<T>(key: string, work: () => Promise<T>): Promise<T> {
     if (holder() === claim) localStorage.removeItem(key)
   }
 }
+
+const wait = (milliseconds: number) => new Promise<void>((resolve) => setTimeout(resolve, milliseconds))

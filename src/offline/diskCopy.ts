@@ -36,20 +36,6 @@ export function copyToDisk(key: string, text: string | null): void {
   if (!isWriting) void writeWaiting()
 }
 
-function openDisk(): Promise<IDBPDatabase<DiskSchema>> {
-  function forget(): void {
-    opening = null
-  }
-  opening ??= openDB<DiskSchema>('sorna-disk-copy', 1, {
-    upgrade(db) {
-      for (const name of stores) db.createObjectStore(name)
-    },
-    terminated: forget,
-  })
-  opening.catch(forget)
-  return opening
-}
-
 const newestTime = () => Number(localStorage.getItem(timeKey)) || 0
 
 async function writeWaiting(): Promise<void> {
@@ -75,6 +61,20 @@ async function writeWaiting(): Promise<void> {
   } finally {
     isWriting = false
   }
+}
+
+function openDisk(): Promise<IDBPDatabase<DiskSchema>> {
+  function forget(): void {
+    opening = null
+  }
+  opening ??= openDB<DiskSchema>('sorna-disk-copy', 1, {
+    upgrade(db) {
+      for (const name of stores) db.createObjectStore(name)
+    },
+    terminated: forget,
+  })
+  opening.catch(forget)
+  return opening
 }
 
 /** What lies on the disk, while local storage is full. Only this page sees it, and the next one after its start. */

@@ -29,18 +29,6 @@ const keptMs = 24 * 60 * 60 * 1000
 
 let opening: Promise<IDBPDatabase<TextsSchema>> | null = null
 
-function openTexts(): Promise<IDBPDatabase<TextsSchema>> {
-  function forget(): void {
-    opening = null
-  }
-  opening ??= openDB<TextsSchema>('sorna-grown-from', 1, {
-    upgrade: (db) => void db.createObjectStore('texts').createIndex('by-note', 'noteId'),
-    terminated: forget,
-  })
-  opening.catch(forget)
-  return opening
-}
-
 /** By note, the last ones used at the end. */
 const held = new Map<string, Map<string, string>>()
 
@@ -131,6 +119,18 @@ function keepText(kind: 'base' | 'sent', noteId: string, content: string): void 
   write()
     // Without it, two changes of this note end as a note and its copy.
     .catch((error) => console.warn('[grownFrom] text not kept:', error))
+}
+
+function openTexts(): Promise<IDBPDatabase<TextsSchema>> {
+  function forget(): void {
+    opening = null
+  }
+  opening ??= openDB<TextsSchema>('sorna-grown-from', 1, {
+    upgrade: (db) => void db.createObjectStore('texts').createIndex('by-note', 'noteId'),
+    terminated: forget,
+  })
+  opening.catch(forget)
+  return opening
 }
 
 export async function prepareJoin(noteId: string, ancestry: Ancestry, isOtherFormat = false): Promise<Join> {

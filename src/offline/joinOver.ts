@@ -82,8 +82,6 @@ function join(
 
 type Lines = ReadonlyMap<string, RichTextNode>
 
-const isLine = ({ content }: RichTextNode) => !!content?.some(({ type }) => type === 'text')
-
 function readLines(document: RichTextDocument): Lines {
   const lines = new Map<string, RichTextNode>()
   function visit(node: RichTextNode): void {
@@ -93,6 +91,8 @@ function readLines(document: RichTextDocument): Lines {
   visit(document)
   return lines
 }
+
+const isLine = ({ content }: RichTextNode) => !!content?.some(({ type }) => type === 'text')
 
 function withLines<T extends RichTextNode>(node: T, lines: Lines): T {
   const line = isLine(node) ? lines.get(String(node.attrs?.blockId)) : undefined

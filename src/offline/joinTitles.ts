@@ -19,13 +19,13 @@ export function goesOn(text: Words, later: Words): boolean {
   })
 }
 
-/** Chinese has no spaces between its words. */
-const wordsOf = (title: string): Words => title.match(/\p{Script=Han}|[^\s\p{Script=Han}]+/gu) ?? []
-
 /** Nothing of the old name is left. */
 export function isNamedAnew(before: string, title: string) {
   return before !== title && !wordsOf(before).some((word) => wordsOf(title).includes(word))
 }
+
+/** Chinese has no spaces between its words. */
+const wordsOf = (title: string): Words => title.match(/\p{Script=Han}|[^\s\p{Script=Han}]+/gu) ?? []
 
 /**
  * Both have given the note another name: each keeps the words that they added, and what one of them took out is gone.

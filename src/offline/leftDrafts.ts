@@ -35,13 +35,14 @@ function listUnqueued(): NoteDraft[] {
   return drafts.filter((draft) => !isQueued(draft))
 }
 
+export const isLeftDraftHeldUp = () => listUnqueued().some(isHeldUp)
+
 /** Older words of that page come first. Those that were refused don't hold up newer ones. */
 function isHeldUp({ noteId, page }: NoteDraft): boolean {
   return loadOfflineQueue().some(
     (item) => item.noteId === noteId && item.page === page && (isVersionConflictItem(item) || !item.blocked),
   )
 }
-export const isLeftDraftHeldUp = () => listUnqueued().some(isHeldUp)
 
 /** Gives whether the queue has got something of them. Rejects when the server is away. */
 export async function queueLeftDrafts(): Promise<boolean> {

@@ -73,8 +73,6 @@ export interface DraftChange {
   contentText: Stretch
 }
 
-const changed = (text: string, [from, to, insert]: Stretch) => text.slice(0, from) + insert + text.slice(to)
-
 /** `change`: as it is stored. One of an earlier draft says nothing about this one, which was written later. */
 export function withDraftChange<T extends LongTexts>(whole: T, change: string | null): T {
   if (!change) return whole
@@ -83,6 +81,8 @@ export function withDraftChange<T extends LongTexts>(whole: T, change: string | 
   const texts = { content: changed(whole.content, content), contentText: changed(whole.contentText, contentText) }
   return { ...about, ...texts, record } as T
 }
+
+const changed = (text: string, [from, to, insert]: Stretch) => text.slice(0, from) + insert + text.slice(to)
 
 export function readStoredDraft<T extends LongTexts>(slot: string): T | null {
   const whole = readJson<T>(draftPrefix + slot)
@@ -110,16 +110,6 @@ export function readConfirmed(slot: string, draft: { title?: string; content?: s
 /** Has the server confirmed the very text of this slot? */
 export function isConfirmedSlot(slot: string, draft: { title?: string; content?: string }): boolean {
   return readConfirmed(slot, draft) !== null
-}
-
-/** Conflicted text is also in the queue, and the server's side on the server. */
-function dropConflictTexts(): void {
-  const records = readJson<Record<string, unknown>[]>(conflictsKey)
-  if (!Array.isArray(records)) return
-  const slim = records.map((record) =>
-    Object.fromEntries(Object.entries(record).filter(([name]) => !/^(local|server)Content/.test(name))),
-  )
-  writeKey(conflictsKey, JSON.stringify(slim))
 }
 
 const lenders = new Set<() => void>()
@@ -183,4 +173,14 @@ export function storeText(
   }
   for (const { slot, raw } of doubled) writeKey(draftPrefix + slot, raw)
   throw refusal
+}
+
+/** Conflicted text is also in the queue, and the server's side on the server. */
+function dropConflictTexts(): void {
+  const records = readJson<Record<string, unknown>[]>(conflictsKey)
+  if (!Array.isArray(records)) return
+  const slim = records.map((record) =>
+    Object.fromEntries(Object.entries(record).filter(([name]) => !/^(local|server)Content/.test(name))),
+  )
+  writeKey(conflictsKey, JSON.stringify(slim))
 }

@@ -10,10 +10,6 @@ import { mergeIncoming } from '@/lib/mergeTexts'
 import type { GrownFrom, JoinedText, NotePayload } from './ancestryRecords'
 import { goesOn } from './joinTitles'
 
-const toMarkdown = (content: string, format: ContentFormat) =>
-  buildConvertedNoteContent(content, '', 'markdown', format).content
-const toRichText = (markdown: string) => buildConvertedNoteContent(markdown, '', 'tiptap-json', 'markdown').content
-
 /**
  * What somebody has typed into a note, put into the text that the note has got in another format since. null: some of it
  * would be missing there, or nobody knows what it was typed on, and it isn't there yet.
@@ -41,6 +37,11 @@ export function joinOtherFormat(mine: NotePayload, server: Note, { base }: Grown
   const content = isMarkdown ? joined : changeRichText(server.content, toRichText(incoming), toRichText(joined))
   return { content, contentText, isDelivered: false }
 }
+
+const toRichText = (markdown: string) => buildConvertedNoteContent(markdown, '', 'tiptap-json', 'markdown').content
+
+const toMarkdown = (content: string, format: ContentFormat) =>
+  buildConvertedNoteContent(content, '', 'markdown', format).content
 
 const wordsOf = (text: string) => text.match(/[\p{L}\p{N}]+/gu) ?? []
 

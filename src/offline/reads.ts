@@ -25,12 +25,6 @@ export function setOfflineDataMode(on: boolean): void {
 /** Does the page show data that came from this device? */
 export const isOfflineDataMode = () => showsOfflineData || navigator.onLine === false
 
-/** The server answered, and the answer stands: a deleted or forbidden note is not to be shown from a copy. */
-function isVerdict(error: unknown): boolean {
-  const status = statusOf(error) ?? 0
-  return status >= 400 && status < 500 && status !== 408 && status !== 429
-}
-
 export async function readWithOfflineFallback<T>(
   network: () => Promise<T>,
   local: () => Promise<T>,
@@ -52,14 +46,10 @@ export async function readWithOfflineFallback<T>(
   return answer
 }
 
-async function readLocalNote(noteId: string): Promise<Note> {
-  const note = await getNote(noteId)
-  if (!note) throw new Error(t('offline.store.noteMissing'))
-  if (isNoteDetailCached(note)) return keepConfirmed(note as Note)
-  // What the device had before somebody else wrote on is better than nothing. It still says which version it is.
-  const { __earlier, ...row } = note
-  if (!__earlier) throw new Error(t('offline.store.noteIncomplete'))
-  return keepConfirmed({ ...row, ...__earlier })
+/** The server answered, and the answer stands: a deleted or forbidden note is not to be shown from a copy. */
+function isVerdict(error: unknown): boolean {
+  const status = statusOf(error) ?? 0
+  return status >= 400 && status < 500 && status !== 408 && status !== 429
 }
 
 /** The newest text of the note that the server is known to have held. */
@@ -87,10 +77,6 @@ export async function getAllNotesAsWritten(): Promise<LocalNote[]> {
   return notes.map((note) => waiting.filter(({ noteId }) => noteId === note.id).reduce(write, note))
 }
 
-function isCreationWaiting(noteId: string): boolean {
-  return loadOfflineQueue().some((item) => item.noteId === noteId && item.type === 'createNote')
-}
-
 export async function getNoteOfflineFirst(noteId: string, network: () => Promise<Note>): Promise<Note> {
   function ask() {
     return network().catch((error: { status?: number }) => {
@@ -114,4 +100,18 @@ export async function getNoteOfflineFirst(noteId: string, network: () => Promise
     console.warn('[offlineRead] hydrate cached attachments failed', error)
   }
   return note
+}
+
+function isCreationWaiting(noteId: string): boolean {
+  return loadOfflineQueue().some((item) => item.noteId === noteId && item.type === 'createNote')
+}
+
+async function readLocalNote(noteId: string): Promise<Note> {
+  const note = await getNote(noteId)
+  if (!note) throw new Error(t('offline.store.noteMissing'))
+  if (isNoteDetailCached(note)) return keepConfirmed(note as Note)
+  // What the device had before somebody else wrote on is better than nothing. It still says which version it is.
+  const { __earlier, ...row } = note
+  if (!__earlier) throw new Error(t('offline.store.noteIncomplete'))
+  return keepConfirmed({ ...row, ...__earlier })
 }

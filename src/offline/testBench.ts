@@ -145,13 +145,6 @@ const channels: BroadcastChannel[] = []
 /** Each page's own. */
 const lines: RealtimeClient[] = []
 
-/** A page that is gone neither speaks nor hears, nor does it say goodbye. */
-function endLine(line: RealtimeClient): void {
-  line.emit = () => {}
-  line.connect = () => {}
-  line.disconnect()
-}
-
 class TestChannel extends BroadcastChannel {
   constructor(name: string) {
     super(name)
@@ -166,6 +159,13 @@ class TestChannel extends BroadcastChannel {
 export function closeAllPages(): void {
   for (const channel of channels.splice(0)) channel.close()
   for (const line of lines.splice(0)) endLine(line)
+}
+
+/** A page that is gone neither speaks nor hears, nor does it say goodbye. */
+function endLine(line: RealtimeClient): void {
+  line.emit = () => {}
+  line.connect = () => {}
+  line.disconnect()
 }
 
 /** Loads the client as a page of its own. Opening another one leaves this one alive. */

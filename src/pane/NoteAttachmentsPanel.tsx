@@ -32,14 +32,6 @@ export function NoteAttachments({ note, controller, onClose }: NotePanelProps) {
   return <NoteAttachmentsPanel noteId={note.id} noteTitle={note.title} isReadOnly={!mayWrite} onClose={onClose} />
 }
 
-function attachmentCategoryOf(mimeType = ''): Exclude<Kind, 'all'> {
-  const type = mimeType.toLowerCase()
-  const [family] = type.split('/')
-  if (family === 'image' || family === 'video' || family === 'audio') return family
-  const isText = family === 'text' || /^application\/(?:pdf|json|xml)$/.test(type)
-  return isText || /word|excel|spreadsheet|powerpoint|presentation/.test(type) ? 'doc' : 'other'
-}
-
 interface NoteAttachmentsPanelProps {
   noteId: string
   noteTitle: string
@@ -169,6 +161,14 @@ export function NoteAttachmentsPanel({ noteId, noteTitle, isReadOnly = false, on
       />
     </Dialog>
   )
+}
+
+function attachmentCategoryOf(mimeType = ''): Exclude<Kind, 'all'> {
+  const type = mimeType.toLowerCase()
+  const [family] = type.split('/')
+  if (family === 'image' || family === 'video' || family === 'audio') return family
+  const isText = family === 'text' || /^application\/(?:pdf|json|xml)$/.test(type)
+  return isText || /word|excel|spreadsheet|powerpoint|presentation/.test(type) ? 'doc' : 'other'
 }
 
 function AttachmentEntry({ file, onOpen }: { file: LibraryFile; onOpen(): void }) {

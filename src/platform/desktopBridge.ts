@@ -362,19 +362,6 @@ export function sendDesktopFormatState(state: Record<string, boolean> | null): v
   getDesktopBridge()?.sendFormatState?.(state)
 }
 
-/** An object of the shell that lacks some of its members is as good as none: what needs it is not offered. */
-function whole<T extends object>(members: T | undefined, ...names: (keyof T)[]): T | null {
-  return members && names.every((name) => typeof members[name] === 'function') ? members : null
-}
-
-async function answered<T extends AccountAnswer>(ask: () => Promise<T>): Promise<T | AccountAnswer> {
-  try {
-    return await ask()
-  } catch {
-    return { ok: false, error: 'STORAGE_ERROR' }
-  }
-}
-
 /** The shell's store of accounts, whose calls answer `ok` false where it fails; null: it has none. */
 export function getDesktopAccountHistory(): DesktopAccountHistory | null {
   const { accountHistory } = getDesktopBridge() ?? {}
@@ -387,6 +374,19 @@ export function getDesktopAccountHistory(): DesktopAccountHistory | null {
     remove: (id) => answered(() => store.remove(id)),
     markRequiresReauth: (id) => answered(() => store.markRequiresReauth(id)),
   }
+}
+
+async function answered<T extends AccountAnswer>(ask: () => Promise<T>): Promise<T | AccountAnswer> {
+  try {
+    return await ask()
+  } catch {
+    return { ok: false, error: 'STORAGE_ERROR' }
+  }
+}
+
+/** An object of the shell that lacks some of its members is as good as none: what needs it is not offered. */
+function whole<T extends object>(members: T | undefined, ...names: (keyof T)[]): T | null {
+  return members && names.every((name) => typeof members[name] === 'function') ? members : null
 }
 
 /** Where the shell keeps the last password; null: an older shell, which keeps none. */

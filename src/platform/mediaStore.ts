@@ -40,19 +40,10 @@ export async function saveImageToAndroidGallery(image: PhoneFile): Promise<Saved
 
 const ask = <T>(question: (plugin: MediaStorePlugin) => Promise<T>) => withPlugin('MediaStoreSave', question)
 
-/** Below the rooms that know the interface's texts: the page's element says which language it speaks. */
-const say = (zh: string, en: string) => (document.documentElement.lang.startsWith('en') ? en : zh)
-
 const failure = (zh: string, en: string) => new Error(say(zh, en))
 
-function blobToBase64(blob: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader()
-    reader.onload = () => resolve(String(reader.result).replace(/^[^,]*,/, ''))
-    reader.onerror = () => reject(reader.error ?? new Error('Failed to read blob as base64'))
-    reader.readAsDataURL(blob)
-  })
-}
+/** Below the rooms that know the interface's texts: the page's element says which language it speaks. */
+const say = (zh: string, en: string) => (document.documentElement.lang.startsWith('en') ? en : zh)
 
 async function encode({ blob, fileName, mimeType }: PhoneFile): Promise<EncodedFile> {
   if (blob.size >= maxPhoneFile) {
@@ -62,6 +53,15 @@ async function encode({ blob, fileName, mimeType }: PhoneFile): Promise<EncodedF
     )
   }
   return { base64Data: await blobToBase64(blob), fileName, mimeType }
+}
+
+function blobToBase64(blob: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(String(reader.result).replace(/^[^,]*,/, ''))
+    reader.onerror = () => reject(reader.error ?? new Error('Failed to read blob as base64'))
+    reader.readAsDataURL(blob)
+  })
 }
 
 /** The phone asks where to; closed without a choice, the answer is `canceled`. */

@@ -51,12 +51,12 @@ interface ShareImportPlugin {
 
 export const isShareImportAvailable = () => isAndroidApp() && hasNativePlugin('ShareImport')
 
-const ask = <T>(question: (plugin: ShareImportPlugin) => Promise<T>) => withPlugin('ShareImport', question)
-
 export async function getPendingShares(): Promise<ShareImportPayload[]> {
   if (!isShareImportAvailable()) return []
   return (await ask((plugin) => plugin.getPending())).payloads ?? []
 }
+
+const ask = <T>(question: (plugin: ShareImportPlugin) => Promise<T>) => withPlugin('ShareImport', question)
 
 /** The phone sends the file to the server by itself, and gives the server's answer. */
 export const uploadShareItem = (upload: ShareUpload) => ask((plugin) => plugin.uploadItem(upload))

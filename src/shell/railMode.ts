@@ -13,12 +13,6 @@ let unstored: RailMode | undefined
 
 export const nextRailMode = (mode: RailMode) => cycle[(cycle.indexOf(mode) + 1) % cycle.length] ?? 'icon'
 
-function readRailMode(): RailMode {
-  if (unstored) return unstored
-  const stored = readChoice(storageKey)
-  return cycle.find((mode) => mode === stored) ?? 'icon'
-}
-
 export function useRailMode(): [mode: RailMode, setMode: (mode: RailMode) => void] {
   const mode = useSyncExternalStore(subscribe, readRailMode)
   const setMode = useCallback((next: RailMode) => {
@@ -26,6 +20,12 @@ export function useRailMode(): [mode: RailMode, setMode: (mode: RailMode) => voi
     announce('sorna:rail-mode-changed')
   }, [])
   return [mode, setMode]
+}
+
+function readRailMode(): RailMode {
+  if (unstored) return unstored
+  const stored = readChoice(storageKey)
+  return cycle.find((mode) => mode === stored) ?? 'icon'
 }
 
 function subscribe(listener: () => void): () => void {

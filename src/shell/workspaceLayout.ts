@@ -20,13 +20,6 @@ export function setWorkspaceLayout(mode: StoredWorkspaceLayout): void {
   announce(workspaceLayoutChangedEvent, mode)
 }
 
-/** What was chosen on this device; before any choice, what the note list shows. */
-function getWorkspaceLayout(noteListCollapsed: boolean): StoredWorkspaceLayout {
-  const stored = readChoice(storageKey)
-  if (stored === 'standard' || stored === 'three-column') return stored
-  return noteListCollapsed ? 'standard' : 'three-column'
-}
-
 /** The phone app has columns of its own, also on a tablet, and nothing there folds them. */
 export const hasWorkspaceLayouts = () => detectPlatformSurface() !== 'native-mobile'
 
@@ -34,6 +27,13 @@ export const hasWorkspaceLayouts = () => detectPlatformSurface() !== 'native-mob
 export function startWorkspaceLayout(): void {
   const isFolded = hasWorkspaceLayouts() && getWorkspaceLayout(true) === 'standard'
   writeChoice(noteListCollapsedKey, isFolded ? '1' : '0')
+}
+
+/** What was chosen on this device; before any choice, what the note list shows. */
+function getWorkspaceLayout(noteListCollapsed: boolean): StoredWorkspaceLayout {
+  const stored = readChoice(storageKey)
+  if (stored === 'standard' || stored === 'three-column') return stored
+  return noteListCollapsed ? 'standard' : 'three-column'
 }
 
 export type LayoutFallbackReason = 'focus' | 'right-split' | 'viewport'

@@ -11,12 +11,6 @@ const wakings = ['focus', 'pageshow', 'visibilitychange'] as const
 /** "2024-05-06T09:30", drawn anew with each minute. */
 export const useNow = () => useSyncExternalStore(subscribe, () => localMoment())
 
-function tick(): void {
-  clearTimeout(timer)
-  timer = setTimeout(tick, 60_000 - (Date.now() % 60_000))
-  listeners.tell()
-}
-
 function subscribe(listener: () => void): () => void {
   const leave = listeners.add(listener)
   if (listeners.size === 1) {
@@ -29,6 +23,12 @@ function subscribe(listener: () => void): () => void {
     for (const waking of wakings) window.removeEventListener(waking, tick, true)
     clearTimeout(timer)
   }
+}
+
+function tick(): void {
+  clearTimeout(timer)
+  timer = setTimeout(tick, 60_000 - (Date.now() % 60_000))
+  listeners.tell()
 }
 
 /** "2024-05-06", drawn anew with each day. */

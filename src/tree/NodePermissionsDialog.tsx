@@ -138,8 +138,6 @@ export function NodePermissionsDialog({ node, onClose, onChanged }: NodePermissi
   )
 }
 
-const roleOptions = () => nodeRoles.map((value) => ({ value, label: t(`nodeMembers.${value}`) }))
-
 interface NewMemberProps {
   unavailable: ReadonlyMap<string, string>
   isBusy: boolean
@@ -195,6 +193,8 @@ function NewMember({ unavailable, isBusy, isSending, onAdd }: NewMemberProps) {
     </div>
   )
 }
+
+const roleOptions = () => nodeRoles.map((value) => ({ value, label: t(`nodeMembers.${value}`) }))
 
 interface MemberRowProps {
   member: NodeMember

@@ -87,23 +87,6 @@ interface SortChoice {
   onSort(mode: TreeSortMode): void
 }
 
-function SortEntries({ sort, onSort, modes = treeSortModes }: SortChoice & { modes?: readonly TreeSortMode[] }) {
-  const { t } = useTranslation()
-  return (
-    <MenuRadioGroup
-      data-knowledge-tree-sort-menu=""
-      value={sort}
-      onValueChange={(mode) => onSort(mode as TreeSortMode)}
-    >
-      {modes.map((mode) => (
-        <MenuRadioItem key={mode} value={mode}>
-          {t(`tree.sort.${mode}`)}
-        </MenuRadioItem>
-      ))}
-    </MenuRadioGroup>
-  )
-}
-
 interface TreeSortMenuProps extends SortChoice {
   label: string
   /** An order that somebody has chosen stands out. */
@@ -128,6 +111,23 @@ export function TreeSortMenu({ label, isMarked, ...choice }: TreeSortMenuProps) 
     <Menu trigger={trigger} align="end">
       <SortEntries {...choice} />
     </Menu>
+  )
+}
+
+function SortEntries({ sort, onSort, modes = treeSortModes }: SortChoice & { modes?: readonly TreeSortMode[] }) {
+  const { t } = useTranslation()
+  return (
+    <MenuRadioGroup
+      data-knowledge-tree-sort-menu=""
+      value={sort}
+      onValueChange={(mode) => onSort(mode as TreeSortMode)}
+    >
+      {modes.map((mode) => (
+        <MenuRadioItem key={mode} value={mode}>
+          {t(`tree.sort.${mode}`)}
+        </MenuRadioItem>
+      ))}
+    </MenuRadioGroup>
   )
 }
 

@@ -22,6 +22,24 @@ class TreeRequestError extends Error {
   }
 }
 
+const node = (id: string, rest = '') => `/nodes/${encodeURIComponent(id)}${rest}`
+const inSpace = (workspaceId = getCurrentWorkspace()) => new URLSearchParams({ workspaceId })
+
+const sorted = (nodes: KnowledgeTreeNode[]) => ({ nodes: applyTreeSortOrder(nodes, getTreeSortMode()) })
+
+function listForWorkspace(workspaceId: string, includeDeleted = false): Promise<{ nodes: KnowledgeTreeNode[] }> {
+  const query = inSpace(workspaceId)
+  if (includeDeleted) query.set('includeDeleted', '1')
+  return listNodes(`/?${query}`)
+}
+
+async function listNodes(path: string): Promise<{ nodes: KnowledgeTreeNode[] }> {
+  const { nodes } = await knowledgeTreeRequest<{ nodes?: KnowledgeTreeNode[] }>(path)
+  // A web page with status 200 must not pass for an empty tree.
+  if (!Array.isArray(nodes)) throw new Error(t('tree.load.failed'))
+  return sorted(nodes)
+}
+
 /** Tree requests are never queued and never repeated: they work now or fail now. */
 function knowledgeTreeRequest<T>(path: string, method = 'GET', body?: object): Promise<T> {
   const call = {
@@ -36,24 +54,6 @@ function knowledgeTreeRequest<T>(path: string, method = 'GET', body?: object): P
     if (!response.ok) throw new TreeRequestError(response.status, (answer ?? {}) as Record<string, unknown>)
     return answer as T
   })
-}
-
-const node = (id: string, rest = '') => `/nodes/${encodeURIComponent(id)}${rest}`
-const inSpace = (workspaceId = getCurrentWorkspace()) => new URLSearchParams({ workspaceId })
-
-const sorted = (nodes: KnowledgeTreeNode[]) => ({ nodes: applyTreeSortOrder(nodes, getTreeSortMode()) })
-
-async function listNodes(path: string): Promise<{ nodes: KnowledgeTreeNode[] }> {
-  const { nodes } = await knowledgeTreeRequest<{ nodes?: KnowledgeTreeNode[] }>(path)
-  // A web page with status 200 must not pass for an empty tree.
-  if (!Array.isArray(nodes)) throw new Error(t('tree.load.failed'))
-  return sorted(nodes)
-}
-
-function listForWorkspace(workspaceId: string, includeDeleted = false): Promise<{ nodes: KnowledgeTreeNode[] }> {
-  const query = inSpace(workspaceId)
-  if (includeDeleted) query.set('includeDeleted', '1')
-  return listNodes(`/?${query}`)
 }
 
 interface NewTreeNode {

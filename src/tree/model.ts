@@ -63,17 +63,6 @@ function kindRank(node: KnowledgeTreeNode): number {
   return node.resourceType === 'note' && node.isPinned ? 1 : 2
 }
 
-/** Sorting asks for the time of a node again and again. */
-function timeOf(text: string): number {
-  let time = times.get(text)
-  if (time === undefined) {
-    if (times.size > 50_000) times.clear()
-    time = Date.parse(text) || 0
-    times.set(text, time)
-  }
-  return time
-}
-
 function compareByMode(a: KnowledgeTreeNode, b: KnowledgeTreeNode, mode: TreeSortMode): number {
   switch (mode) {
     case 'title-asc':
@@ -89,14 +78,15 @@ function compareByMode(a: KnowledgeTreeNode, b: KnowledgeTreeNode, mode: TreeSor
   }
 }
 
-function byParent(nodes: readonly KnowledgeTreeNode[]): Map<string | null, KnowledgeTreeNode[]> {
-  const groups = new Map<string | null, KnowledgeTreeNode[]>()
-  for (const node of nodes) {
-    const siblings = groups.get(node.parentId ?? null)
-    if (siblings) siblings.push(node)
-    else groups.set(node.parentId ?? null, [node])
+/** Sorting asks for the time of a node again and again. */
+function timeOf(text: string): number {
+  let time = times.get(text)
+  if (time === undefined) {
+    if (times.size > 50_000) times.clear()
+    time = Date.parse(text) || 0
+    times.set(text, time)
   }
-  return groups
+  return time
 }
 
 /** Writes the mode's order into `sortOrder`, so that all views show siblings alike. */
@@ -108,6 +98,16 @@ export function applyTreeSortOrder(nodes: KnowledgeTreeNode[], mode: TreeSortMod
     for (const [place, node] of siblings.entries()) places.set(node.id, place)
   }
   return nodes.map((node) => ({ ...node, sortOrder: places.get(node.id) ?? node.sortOrder }))
+}
+
+function byParent(nodes: readonly KnowledgeTreeNode[]): Map<string | null, KnowledgeTreeNode[]> {
+  const groups = new Map<string | null, KnowledgeTreeNode[]>()
+  for (const node of nodes) {
+    const siblings = groups.get(node.parentId ?? null)
+    if (siblings) siblings.push(node)
+    else groups.set(node.parentId ?? null, [node])
+  }
+  return groups
 }
 
 /** Parent id (null for the roots) to its children, in the order of the views. */
@@ -176,11 +176,11 @@ export function filterTreeByTitle(nodes: readonly KnowledgeTreeNode[], query: st
   return nodes.filter((node) => kept.has(node.id))
 }
 
-const isOwn = (node: KnowledgeTreeNode) => !node.sharedRootId && node.isDeleted !== 1
-
 export function countOwnedNotes(nodes: readonly KnowledgeTreeNode[]): number {
   return nodes.filter((node) => isOwn(node) && node.resourceType === 'note').length
 }
+
+const isOwn = (node: KnowledgeTreeNode) => !node.sharedRootId && node.isDeleted !== 1
 
 /** The id of each root folder to the number of documents below it. */
 export function countRootFolderNotes(nodes: readonly KnowledgeTreeNode[]): Map<string, number> {
@@ -196,10 +196,6 @@ export function isSharedRoot(node: KnowledgeTreeNode): boolean {
   return !!node.sharedRootId && node.sharedRootId === node.id
 }
 
-function canMoveWithinSharedRoot(source: KnowledgeTreeNode, target: KnowledgeTreeNode): boolean {
-  return !!source.sharedRootId && !isSharedRoot(source) && source.sharedRootId === target.sharedRootId
-}
-
 type MoveRefusal = 'ownAndShared' | 'sharedRoot' | 'intoItself'
 
 /** Why a node can't go below another one; nothing when it can. */
@@ -212,6 +208,10 @@ export function refuseMove(
   if (source.sharedRootId && !canMoveWithinSharedRoot(source, target)) return 'sharedRoot'
   if (collectDescendantIds(source.id, children).has(target.id)) return 'intoItself'
   return undefined
+}
+
+function canMoveWithinSharedRoot(source: KnowledgeTreeNode, target: KnowledgeTreeNode): boolean {
+  return !!source.sharedRootId && !isSharedRoot(source) && source.sharedRootId === target.sharedRootId
 }
 
 /** One line of the outline: a node, or the field that names a new one. */

@@ -40,8 +40,6 @@ export async function readTreeOfDevice(): Promise<KnowledgeTreeNode[]> {
   return applyTreeSortOrder(counted, getTreeSortMode())
 }
 
-const isoTime = (time: unknown) => parseServerDate(time)?.toISOString() ?? ''
-
 /**
  * What still waits for the server counts as done: a note that was thrown away is gone, a new or moved one is in its folder.
  * Gives the same list when that changes nothing. `listed`: the server's last list, for notes that come back from the trash.
@@ -108,6 +106,8 @@ function folderNode(folder: Notebook, parentId: string | null): KnowledgeTreeNod
     ...times,
   }
 }
+
+const isoTime = (time: unknown) => parseServerDate(time)?.toISOString() ?? ''
 
 export function noteNode(note: LocalNote, parentId: string | null): KnowledgeTreeNode {
   const { id, title, sortOrder = 0, isPinned, isFavorite, contentFormat } = note

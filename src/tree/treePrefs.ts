@@ -25,11 +25,6 @@ export const getTreeSortMode = () => oneOf(treeSortModes, read(keys.sort), 'manu
 
 const read = (key: string) => unstored.get(key) ?? readChoice(key)
 
-function write(key: string, value: string): void {
-  if (writeChoice(key, value)) unstored.delete(key)
-  else unstored.set(key, value)
-}
-
 function oneOf<T extends string>(choices: readonly T[], stored: string | null, fallback: T): T {
   return choices.find((choice) => choice === stored) ?? fallback
 }
@@ -40,26 +35,23 @@ export function setTreeSortMode(mode: TreeSortMode): void {
   notifyKnowledgeTreeChanged('sort-mode-changed')
 }
 
+function write(key: string, value: string): void {
+  if (writeChoice(key, value)) unstored.delete(key)
+  else unstored.set(key, value)
+}
+
 export const getNavigatorSortMode = () => oneOf(treeSortModes, read(keys.navigatorSort), 'updated-desc')
 export const setNavigatorSortMode = (mode: TreeSortMode) => write(keys.navigatorSort, mode)
-
-const getDesktopTreeViewMode = () => oneOf<DesktopTreeViewMode>(['quick', 'tree'], read(keys.desktopViewMode), 'tree')
 
 export function setDesktopTreeViewMode(mode: DesktopTreeViewMode): void {
   write(keys.desktopViewMode, mode)
   announce('sorna:desktop-knowledge-tree-view-mode-changed', { mode })
 }
 
-function getMobileTreeViewMode(): MobileTreeViewMode {
-  return oneOf<MobileTreeViewMode>(['navigator', 'tree'], read(keys.mobileViewMode), 'navigator')
-}
-
 export function setMobileTreeViewMode(mode: MobileTreeViewMode): void {
   write(keys.mobileViewMode, mode)
   announce('sorna:mobile-knowledge-tree-view-mode-changed', { mode })
 }
-
-const isMobileTreeCompact = () => read(keys.mobileCompact) === 'true'
 
 export function setMobileTreeCompact(compact: boolean): void {
   write(keys.mobileCompact, String(compact))
@@ -68,8 +60,16 @@ export function setMobileTreeCompact(compact: boolean): void {
 
 export const useTreeSortMode = () => useSyncExternalStore(followChoices, getTreeSortMode)
 export const useDesktopTreeViewMode = () => useSyncExternalStore(followChoices, getDesktopTreeViewMode)
+
+const getDesktopTreeViewMode = () => oneOf<DesktopTreeViewMode>(['quick', 'tree'], read(keys.desktopViewMode), 'tree')
 export const useMobileTreeViewMode = () => useSyncExternalStore(followChoices, getMobileTreeViewMode)
+
+function getMobileTreeViewMode(): MobileTreeViewMode {
+  return oneOf<MobileTreeViewMode>(['navigator', 'tree'], read(keys.mobileViewMode), 'navigator')
+}
 export const useMobileTreeCompact = () => useSyncExternalStore(followChoices, isMobileTreeCompact)
+
+const isMobileTreeCompact = () => read(keys.mobileCompact) === 'true'
 
 /** Chosen here, or in another window. */
 function followChoices(listener: () => void): () => void {
@@ -94,10 +94,6 @@ export interface RecentNodeEntry {
 
 const recentCap = 100
 
-function newestFirst(entries: RecentNodeEntry[], cap: number): RecentNodeEntry[] {
-  return entries.sort((a, b) => b.openedAt - a.openedAt).slice(0, cap)
-}
-
 export function readRecentNodes(): RecentNodeEntry[] {
   try {
     const stored: unknown = JSON.parse(read(keys.recent) ?? '[]')
@@ -105,6 +101,10 @@ export function readRecentNodes(): RecentNodeEntry[] {
   } catch {
     return [] // unreadable counts as empty
   }
+}
+
+function newestFirst(entries: RecentNodeEntry[], cap: number): RecentNodeEntry[] {
+  return entries.sort((a, b) => b.openedAt - a.openedAt).slice(0, cap)
 }
 
 function isRecentEntry(value: unknown): value is RecentNodeEntry {

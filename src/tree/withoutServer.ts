@@ -15,14 +15,13 @@ type NoteActions = Pick<NoteListActions, 'trash' | 'move'>
 
 export const isUnanswered = (error: unknown) => error instanceof TypeError
 
-const find = (id: string | null) => treeStore.get().nodes.find((node) => node.id === id)
-const isNotebook = (node: KnowledgeTreeNode | undefined) => node?.resourceType === 'notebook'
-
 export async function trashWithoutServer(node: KnowledgeTreeNode, notes: NoteActions): Promise<boolean> {
   if (isNotebook(node) || treeStore.get().nodes.some(({ parentId }) => parentId === node.id)) return false
   await notes.trash([{ id: node.resourceId }])
   return true
 }
+
+const isNotebook = (node: KnowledgeTreeNode | undefined) => node?.resourceType === 'notebook'
 
 export async function moveWithoutServer(
   node: KnowledgeTreeNode,
@@ -34,6 +33,8 @@ export async function moveWithoutServer(
   await notes.move({ noteIds: [node.resourceId] }, parent.resourceId)
   return true
 }
+
+const find = (id: string | null) => treeStore.get().nodes.find((node) => node.id === id)
 
 /** `id`: as the server was given it, which may have made the document although its answer got lost. */
 export async function createWithoutServer(

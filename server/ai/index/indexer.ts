@@ -55,46 +55,10 @@ interface Worked {
 
 const working = new Map<number, Worked>()
 
-function stateOf(modelId: number): Worked {
-  const known = working.get(modelId) ?? {
-    isBusy: false,
-    isBehind: false,
-    processing: 0,
-    failures: 0,
-    waitsUntil: 0,
-    trouble: null,
-  }
-  working.set(modelId, known)
-  return known
-}
-
 const addressOf = (endpoint: Endpoint, model: string) => `${model} ${endpoint.url}`
-
-/** The model that a user's vectors are made with now. While the switch is off there is none. */
-function currentModel(userId: string): { endpoint: Endpoint; name: string; model: Model | undefined } | undefined {
-  const found = configuration.embeddingModel(userId)
-  if (!found) return undefined
-  const { endpoint, model: name } = found
-  return { endpoint, name, model: store.modelAt(addressOf(endpoint, name)) }
-}
 
 interface Follower extends Space {
   modelId: number
-}
-
-function followers(): Follower[] {
-  const rows = db.prepare('SELECT userId, workspaceId, modelId FROM followed').all() as (Follower & {
-    workspaceId: string
-  })[]
-  return rows.map((row) => ({ ...row, workspaceId: row.workspaceId || null }))
-}
-
-/** All that may ever be sent: without the trash, and without what lies behind a password. */
-function notesFor({ userId, workspaceId }: Space): { where: string; values: string[] } {
-  const { where, values } = access.listed({ id: userId }, { userId, workspaceId }, 'read', {
-    locked: access.closedFolders(),
-  })
-  return { where: `${where} AND notes.isTrashed = 0`, values }
 }
 
 /** With its time: after the return of a backup, another text may come to the same number. */
@@ -103,20 +67,18 @@ const version = "notes.version || ' ' || notes.updatedAt"
 const isDue = `known.version IS NOT ${version} AND COALESCE(known.refusals, 0) < ${maxRefusals}
   AND (notes.updatedAt <= @quiet OR notes.updatedAt > @now)`
 
-function times(): { quiet: string; now: string } {
-  const format = (time: number) => new Date(time).toISOString().slice(0, 19).replace('T', ' ')
-  return { quiet: format(Date.now() - quietFor), now: format(Date.now() + 5000) }
-}
+let seenWrites: unknown
+let lookedAt = 0
 
-function dueNotes(follower: Follower, limit: number): DueNote[] {
-  const { where, values } = notesFor(follower)
-  return db
-    .prepare(
-      `SELECT notes.id, notes.title, ${version} AS version, notes.content, notes.contentText, notes.contentFormat
-       FROM notes LEFT JOIN known ON known.modelId = @modelId AND known.noteId = notes.id
-       WHERE ${where} AND ${isDue} ORDER BY notes.updatedAt DESC LIMIT ${limit}`,
-    )
-    .all({ modelId: follower.modelId, ...times() }, ...values) as DueNote[]
+function look(isAsked = false): void {
+  const writes = db.pragma('written.data_version', { simple: true })
+  if (writes !== seenWrites) {
+    seenWrites = writes
+    forgetGone()
+  }
+  if (!isAsked && Date.now() - lookedAt < dueEvery) return
+  lookedAt = Date.now()
+  for (const follower of followers()) void work(follower)
 }
 
 /** Deleted notes leave at once, and so does what moved behind a password. */
@@ -139,18 +101,11 @@ function forgetModels(): void {
   for (const modelId of unused as number[]) store.forgetModel(modelId)
 }
 
-let seenWrites: unknown
-let lookedAt = 0
-
-function look(isAsked = false): void {
-  const writes = db.pragma('written.data_version', { simple: true })
-  if (writes !== seenWrites) {
-    seenWrites = writes
-    forgetGone()
-  }
-  if (!isAsked && Date.now() - lookedAt < dueEvery) return
-  lookedAt = Date.now()
-  for (const follower of followers()) void work(follower)
+function followers(): Follower[] {
+  const rows = db.prepare('SELECT userId, workspaceId, modelId FROM followed').all() as (Follower & {
+    workspaceId: string
+  })[]
+  return rows.map((row) => ({ ...row, workspaceId: row.workspaceId || null }))
 }
 
 /** Goes through what is due, a few texts at a time, as long as the provider plays along. */
@@ -180,6 +135,51 @@ async function work(follower: Follower): Promise<void> {
     state.isBusy = false
     state.processing = 0
   }
+}
+
+function dueNotes(follower: Follower, limit: number): DueNote[] {
+  const { where, values } = notesFor(follower)
+  return db
+    .prepare(
+      `SELECT notes.id, notes.title, ${version} AS version, notes.content, notes.contentText, notes.contentFormat
+       FROM notes LEFT JOIN known ON known.modelId = @modelId AND known.noteId = notes.id
+       WHERE ${where} AND ${isDue} ORDER BY notes.updatedAt DESC LIMIT ${limit}`,
+    )
+    .all({ modelId: follower.modelId, ...times() }, ...values) as DueNote[]
+}
+
+/** All that may ever be sent: without the trash, and without what lies behind a password. */
+function notesFor({ userId, workspaceId }: Space): { where: string; values: string[] } {
+  const { where, values } = access.listed({ id: userId }, { userId, workspaceId }, 'read', {
+    locked: access.closedFolders(),
+  })
+  return { where: `${where} AND notes.isTrashed = 0`, values }
+}
+
+function times(): { quiet: string; now: string } {
+  const format = (time: number) => new Date(time).toISOString().slice(0, 19).replace('T', ' ')
+  return { quiet: format(Date.now() - quietFor), now: format(Date.now() + 5000) }
+}
+
+/** The model that a user's vectors are made with now. While the switch is off there is none. */
+function currentModel(userId: string): { endpoint: Endpoint; name: string; model: Model | undefined } | undefined {
+  const found = configuration.embeddingModel(userId)
+  if (!found) return undefined
+  const { endpoint, model: name } = found
+  return { endpoint, name, model: store.modelAt(addressOf(endpoint, name)) }
+}
+
+function stateOf(modelId: number): Worked {
+  const known = working.get(modelId) ?? {
+    isBusy: false,
+    isBehind: false,
+    processing: 0,
+    failures: 0,
+    waitsUntil: 0,
+    trouble: null,
+  }
+  working.set(modelId, known)
+  return known
 }
 
 interface Current {

@@ -76,23 +76,6 @@ export async function importFavorites(
   }
 }
 
-const stateOfNote = ({ title, contentFormat, content }: StoredNote) => stateOf(title, contentFormat, content)
-
-const sourceOf = ({ account }: Favorite) => `wechat:${account}`
-
-/** The living note of an earlier import into this space. */
-function originFinder(
-  { services: { db } }: Filing,
-  { space }: FavoritesOrder,
-): (favorite: Favorite) => Origin | undefined {
-  const find = db.prepare(
-    `SELECT notes.id AS noteId, sourceState, storedState FROM import_origins JOIN notes ON notes.id = substr(node, 6)
-     WHERE sourceInstanceId = ? AND sourceId = ? AND ${spaceFilter(space, 'notes.')} AND isTrashed = 0
-     ORDER BY importedAt DESC LIMIT 1`,
-  )
-  return (favorite: Favorite) => find.get(sourceOf(favorite), favorite.id, spaceValue(space)) as Origin | undefined
-}
-
 function describe(
   filing: Filing,
   archive: Archive,
@@ -131,6 +114,21 @@ function describe(
     items: [],
   }
 }
+
+/** The living note of an earlier import into this space. */
+function originFinder(
+  { services: { db } }: Filing,
+  { space }: FavoritesOrder,
+): (favorite: Favorite) => Origin | undefined {
+  const find = db.prepare(
+    `SELECT notes.id AS noteId, sourceState, storedState FROM import_origins JOIN notes ON notes.id = substr(node, 6)
+     WHERE sourceInstanceId = ? AND sourceId = ? AND ${spaceFilter(space, 'notes.')} AND isTrashed = 0
+     ORDER BY importedAt DESC LIMIT 1`,
+  )
+  return (favorite: Favorite) => find.get(sourceOf(favorite), favorite.id, spaceValue(space)) as Origin | undefined
+}
+
+const sourceOf = ({ account }: Favorite) => `wechat:${account}`
 
 async function store(
   filing: Filing,
@@ -312,6 +310,8 @@ async function renew(
     return 0
   }
 }
+
+const stateOfNote = ({ title, contentFormat, content }: StoredNote) => stateOf(title, contentFormat, content)
 
 function remember({ services: { db } }: Filing, favorite: Favorite, note: StoredNote): void {
   db.prepare(

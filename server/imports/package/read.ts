@@ -292,12 +292,6 @@ function sizeOf(value: unknown): number {
   return size
 }
 
-const now = () => new Date().toISOString().slice(0, 19).replace('T', ' ')
-function parentOf(input: Input): NodeKey | null {
-  const parent = textOf(input, 'parent')
-  return parent && splitNodeKey(parent) ? (parent.toLowerCase() as NodeKey) : null
-}
-
 function notebookOf(input: Input): PackageNotebook {
   const { createdAt = now(), updatedAt = now(), sortOrder = 0 } = noteFieldsOf(input)
   const [name, icon] = [textOf(input, 'name') || '—', textOf(input, 'icon') ?? '']
@@ -313,6 +307,13 @@ function notebookOf(input: Input): PackageNotebook {
     ...((wasClosed === 'password' || wasClosed === 'members') && { wasClosed }),
   }
 }
+
+function parentOf(input: Input): NodeKey | null {
+  const parent = textOf(input, 'parent')
+  return parent && splitNodeKey(parent) ? (parent.toLowerCase() as NodeKey) : null
+}
+
+const now = () => new Date().toISOString().slice(0, 19).replace('T', ' ')
 
 function tagOf(input: Input): PackageTag {
   const color = textOf(input, 'color') ?? ''

@@ -36,15 +36,6 @@ const Part = memo(function Part({ text, components }: { text: string; components
   )
 })
 
-function AnswerLink({ href, children }: { href: string; children: ReactNode }) {
-  if (!isAllowedLinkHref(href) || /^note:/i.test(href)) return <>{children}</>
-  return (
-    <a href={href} target="_blank" rel="noopener noreferrer nofollow">
-      {children}
-    </a>
-  )
-}
-
 function drawnBy(onOpenNote: AnswerMarkdownProps['onOpenNote']): Components {
   return {
     a: ({ href = '', children }) => {
@@ -61,4 +52,13 @@ function drawnBy(onOpenNote: AnswerMarkdownProps['onOpenNote']): Components {
       return <AnswerLink href={address}>{alt ? `${alt} (${address})` : address}</AnswerLink>
     },
   }
+}
+
+function AnswerLink({ href, children }: { href: string; children: ReactNode }) {
+  if (!isAllowedLinkHref(href) || /^note:/i.test(href)) return <>{children}</>
+  return (
+    <a href={href} target="_blank" rel="noopener noreferrer nofollow">
+      {children}
+    </a>
+  )
 }

@@ -37,14 +37,6 @@ export function KnowledgeToolsSection({ lockedNotebookIds, onImported }: Knowled
   )
 }
 
-const failed = (failure: unknown) => `❌ ${aiFailureText(failure)}`
-
-function outcome(key: 'aiChat.importSuccess' | 'aiChat.formatSuccess', counts: BatchCounts): string {
-  const { success, failed: missed, reason = '' } = counts
-  const told = `${t(key, { success, failed: missed })}\n${reason}`.trim()
-  return success === 0 && missed > 0 ? `❌ ${told}` : told
-}
-
 function DocumentParsing() {
   const { t } = useTranslation()
   const [isBusy, setBusy] = useState(false)
@@ -96,6 +88,8 @@ function DocumentParsing() {
   )
 }
 
+const failed = (failure: unknown) => `❌ ${aiFailureText(failure)}`
+
 function KnowledgeImport({ onImported }: { onImported(): void }) {
   const { t } = useTranslation()
   const [isBusy, setBusy] = useState(false)
@@ -129,6 +123,12 @@ function KnowledgeImport({ onImported }: { onImported(): void }) {
       <ResultLine text={result} />
     </FileCard>
   )
+}
+
+function outcome(key: 'aiChat.importSuccess' | 'aiChat.formatSuccess', counts: BatchCounts): string {
+  const { success, failed: missed, reason = '' } = counts
+  const told = `${t(key, { success, failed: missed })}\n${reason}`.trim()
+  return success === 0 && missed > 0 ? `❌ ${told}` : told
 }
 
 function BatchFormatting({ lockedNotebookIds }: { lockedNotebookIds: ReadonlySet<string> }) {

@@ -28,10 +28,6 @@ export function removeReasoningBlocks(reply: string | null | undefined): string 
 
 const plainLines = (reply: string | null | undefined) => (reply ?? '').replace(/^\ufeff/, '').replace(/\r\n/g, '\n')
 
-function withoutBlocks(reply: string | null | undefined): string {
-  return plainLines(reply).replace(wholeBlock, '').replace(openBlock, '').replace(strayEnd, '').replace(fencedBlock, '')
-}
-
 const reasoningLines = [
   /^(?:思考|推理|分析)过程/,
   /^首先[，,].*(?:用户|我需要|我们需要|要求)/,
@@ -45,12 +41,6 @@ const reasoningLines = [
   /不要加引号或其他标点/,
 ]
 
-/** The model talks about its task instead of doing it. */
-function isReasoningLine(line: string): boolean {
-  const text = line.trim()
-  return reasoningLines.some((rule) => rule.test(text))
-}
-
 /** For short answers such as titles and tags: lines that only talk about the task go, too. */
 export function stripReasoning(reply: string | null | undefined): string {
   return withoutBlocks(reply)
@@ -60,6 +50,16 @@ export function stripReasoning(reply: string | null | undefined): string {
     .join('\n')
     .replace(/\n{3,}/g, '\n\n')
     .trim()
+}
+
+/** The model talks about its task instead of doing it. */
+function isReasoningLine(line: string): boolean {
+  const text = line.trim()
+  return reasoningLines.some((rule) => rule.test(text))
+}
+
+function withoutBlocks(reply: string | null | undefined): string {
+  return plainLines(reply).replace(wholeBlock, '').replace(openBlock, '').replace(strayEnd, '').replace(fencedBlock, '')
 }
 
 const markAtLineStart = new RegExp(`(?:^|\\n)\\s*${answerMark}\\s*`, 'gi')

@@ -129,6 +129,11 @@ interface Sent extends Pick<ServerCall, 'method' | 'token' | 'credentials'> {
   failure(status: number): string
 }
 
+/** The signed-in user asks, and cookies go along. */
+function notebookPermissionRequest<T>(path: string, method = 'GET', body?: object): Promise<T> {
+  return request<T>(path, { method, body, credentials: 'include', failure: (status) => `HTTP ${status}` })
+}
+
 async function request<T>(path: string, { body, failure, ...call }: Sent): Promise<T> {
   const headers = body && { 'Content-Type': 'application/json' }
   const sent: ServerCall = { ...call, cache: 'no-store', headers, body: body && JSON.stringify(body) }
@@ -137,11 +142,6 @@ async function request<T>(path: string, { body, failure, ...call }: Sent): Promi
     if (!response.ok) throw apiErrorFrom(response.status, answer, failure(response.status))
     return answer as T
   })
-}
-
-/** The signed-in user asks, and cookies go along. */
-function notebookPermissionRequest<T>(path: string, method = 'GET', body?: object): Promise<T> {
-  return request<T>(path, { method, body, credentials: 'include', failure: (status) => `HTTP ${status}` })
 }
 
 const failure = (status: number) => t('app.requestFailed', { status })

@@ -18,8 +18,6 @@ export function useSaveBeforeLeaving(): void {
   useEffect(() => on('sorna:before-desktop-update', () => announce('sorna:before-note-switch')), [])
 }
 
-const pause = (duration: number) => new Promise((resolve) => setTimeout(resolve, duration))
-
 /** The open note is saved first. What can't reach the server waits on this device, and the user knows of it. */
 async function saveAll(getState: () => AppState): Promise<boolean> {
   announce('sorna:before-note-switch')
@@ -38,3 +36,5 @@ async function saveAll(getState: () => AppState): Promise<boolean> {
     confirmText: t('app.leaving.leave'),
   })
 }
+
+const pause = (duration: number) => new Promise((resolve) => setTimeout(resolve, duration))

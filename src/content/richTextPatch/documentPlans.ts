@@ -55,14 +55,6 @@ export function patchNodeOf(node: RichTextNode): RichTextNode | null {
   return isBlockId(blockId) ? sanitizePatchNode(inPatchForm(node), blockId) : null
 }
 
-/** The text of a block that holds nothing but plain text. */
-function plainTextOf({ content = [] }: RichTextNode): string | null {
-  const isPlain = content.every(({ type, marks }) => type === 'text' && !marks?.length)
-  return isPlain ? content.map(({ text }) => text).join('') : null
-}
-
-const isDefault = (value: unknown) => [undefined, null, '', 0, false].includes(value as null)
-
 /** No block at all, or one empty paragraph that never got an id. */
 export function isEmptyDocument({ content = [] }: RichTextDocument): boolean {
   const [first, ...more] = content
@@ -70,6 +62,14 @@ export function isEmptyDocument({ content = [] }: RichTextDocument): boolean {
   if (more.length > 0 || first.type !== 'paragraph' || isBlockId(blockIdOf(first))) return false
   const { blockId: _, ...attrs } = first.attrs ?? {}
   return Object.values(attrs).every(isDefault) && plainTextOf(first) === ''
+}
+
+const isDefault = (value: unknown) => [undefined, null, '', 0, false].includes(value as null)
+
+/** The text of a block that holds nothing but plain text. */
+function plainTextOf({ content = [] }: RichTextNode): string | null {
+  const isPlain = content.every(({ type, marks }) => type === 'text' && !marks?.length)
+  return isPlain ? content.map(({ text }) => text).join('') : null
 }
 
 interface Block {
@@ -80,17 +80,6 @@ interface Block {
 }
 
 const topLevelTypes = new Set<string>(namesOfKinds(({ hasId, holds }) => hasId === true && holds !== 'blocks'))
-
-function collectBlocks({ content = [] }: RichTextDocument): Map<string, Block> | null {
-  const blocks = new Map<string, Block>()
-  for (const raw of content) {
-    const node = topLevelTypes.has(raw.type) ? patchNodeOf(raw) : null
-    const id = node && (blockIdOf(node) as string)
-    if (!id || blocks.has(id)) return null
-    blocks.set(id, { id, node, text: isTextBlock(node) ? plainTextOf(node) : null })
-  }
-  return blocks
-}
 
 export function planTopLevelTableReplace({ old, next }: DocumentChange): BlockPatchPlan | null {
   const [before, after] = [old.content?.[0], next.content?.[0]]
@@ -103,6 +92,17 @@ export function planTopLevelTableReplace({ old, next }: DocumentChange): BlockPa
 export function planEmptyDocument({ old, next, before, after }: DocumentChange): BlockPatchPlan | null {
   const blocks = !before && !after && isEmptyDocument(next) ? collectBlocks(old) : null
   return blocks && createPlan('empty-document', [...blocks.keys()].map(deletion))
+}
+
+function collectBlocks({ content = [] }: RichTextDocument): Map<string, Block> | null {
+  const blocks = new Map<string, Block>()
+  for (const raw of content) {
+    const node = topLevelTypes.has(raw.type) ? patchNodeOf(raw) : null
+    const id = node && (blockIdOf(node) as string)
+    if (!id || blocks.has(id)) return null
+    blocks.set(id, { id, node, text: isTextBlock(node) ? plainTextOf(node) : null })
+  }
+  return blocks
 }
 
 const deletion = (blockId: string) => ({ type: 'delete', blockId }) as const
@@ -165,6 +165,18 @@ interface FoundBlock<T> {
   parentType: string
 }
 
+/** Words changed in plain text, wherever it stands. */
+export function planTextOnly({ old, next }: DocumentChange): BlockPatchPlan | null {
+  const read = (block: RichTextNode) => ({ value: plainTextOf(block), rest: { ...block, content: [] } })
+  const before = readTextBlocks(old, read)
+  const after = readTextBlocks(next, read)
+  if (!before || !after || !sameJson(before.skeleton, after.skeleton)) return null
+  const updates = [...after.blocks].flatMap(([blockId, { value: text }]) =>
+    before.blocks.get(blockId)?.value === text ? [] : [{ type: 'update' as const, blockId, text }],
+  )
+  return createPlan('text-only', updates)
+}
+
 /**
  * A document without what its text blocks hold, and beside it what they held, by id. null when a block can't be read, or
  * stands in a table.
@@ -187,18 +199,6 @@ function readTextBlocks<T>(
   }
   const skeleton = walk(document, '')
   return isReadable ? { skeleton, blocks } : null
-}
-
-/** Words changed in plain text, wherever it stands. */
-export function planTextOnly({ old, next }: DocumentChange): BlockPatchPlan | null {
-  const read = (block: RichTextNode) => ({ value: plainTextOf(block), rest: { ...block, content: [] } })
-  const before = readTextBlocks(old, read)
-  const after = readTextBlocks(next, read)
-  if (!before || !after || !sameJson(before.skeleton, after.skeleton)) return null
-  const updates = [...after.blocks].flatMap(([blockId, { value: text }]) =>
-    before.blocks.get(blockId)?.value === text ? [] : [{ type: 'update' as const, blockId, text }],
-  )
-  return createPlan('text-only', updates)
 }
 
 /** Text blocks changed in whatever way, each in its place. */

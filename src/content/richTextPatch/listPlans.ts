@@ -69,6 +69,23 @@ export function planListStructure(old: RichTextDocument, next: RichTextDocument)
   return found ? createPlan('list-structure', [found]) : null
 }
 
+function missingFrom<T>(keys: Iterable<T>, known: { has(key: T): boolean }): T[] {
+  return [...keys].filter((key) => !known.has(key))
+}
+
+/** Whether the ids are those of these simple items and of their paragraphs, and no others. */
+function belongTo(ids: readonly string[], items: readonly (RichTextNode | null)[]): items is RichTextNode[] {
+  const own = new Set(items.flatMap((item) => [item, item?.content?.[0]].map((node) => node && blockIdOf(node))))
+  return items.every((item) => item !== null) && ids.length === own.size && ids.every((id) => own.has(id))
+}
+
+/** A document pair with few enough items to look at each of them. */
+function readBoth(old: RichTextDocument, next: RichTextDocument): [ListModel, ListModel] | null {
+  const before = readLists(old)
+  const after = readLists(next)
+  return before && after && Math.max(before.items.size, after.items.size) <= maxItems ? [before, after] : null
+}
+
 /** null when ids are missing or stand there twice, or a list holds something that is no item of its kind. */
 function readLists(document: RichTextDocument): ListModel | null {
   const model: ListModel = { ids: new Set(), items: new Map(), lists: [] }
@@ -96,36 +113,10 @@ function readLists(document: RichTextDocument): ListModel | null {
   return walk(document, 0, null) ? model : null
 }
 
-function missingFrom<T>(keys: Iterable<T>, known: { has(key: T): boolean }): T[] {
-  return [...keys].filter((key) => !known.has(key))
-}
-
-/** Whether the ids are those of these simple items and of their paragraphs, and no others. */
-function belongTo(ids: readonly string[], items: readonly (RichTextNode | null)[]): items is RichTextNode[] {
-  const own = new Set(items.flatMap((item) => [item, item?.content?.[0]].map((node) => node && blockIdOf(node))))
-  return items.every((item) => item !== null) && ids.length === own.size && ids.every((id) => own.has(id))
-}
-
-/** A document pair with few enough items to look at each of them. */
-function readBoth(old: RichTextDocument, next: RichTextDocument): [ListModel, ListModel] | null {
-  const before = readLists(old)
-  const after = readLists(next)
-  return before && after && Math.max(before.items.size, after.items.size) <= maxItems ? [before, after] : null
-}
-
 function creation(node: RichTextNode, targetBlockId: string, position: 'before' | 'after'): ListItemCreate {
   const blockId = String(blockIdOf(node))
   return { type: 'create', scope: 'listItem', clientId: blockId, blockId, targetBlockId, position, node }
 }
-
-/** The document with every list changed by `change`, or left out where that gives nothing. */
-function mapLists(node: RichTextNode, change: (list: RichTextNode) => RichTextNode[]): RichTextNode {
-  if (!node.content) return node
-  const content = node.content.flatMap((child) => (isList(child) ? change(child) : [mapLists(child, change)]))
-  return { ...node, content }
-}
-
-const withoutLists = (node: RichTextNode) => mapLists(node, () => [])
 
 /** Several items were added, removed or edited at once. */
 export function planListBatch(old: RichTextDocument, next: RichTextDocument): BlockPatchPlan | null {
@@ -147,6 +138,13 @@ export function planListBatch(old: RichTextDocument, next: RichTextDocument): Bl
     addItems(batch, added, newNodes) &&
     after.lists.every((list) => orderItems(batch, list))
   return isDone && batch.operations.length >= 2 ? createPlan('list-batch', batch.operations) : null
+}
+
+/** The document with every list changed by `change`, or left out where that gives nothing. */
+function mapLists(node: RichTextNode, change: (list: RichTextNode) => RichTextNode[]): RichTextNode {
+  if (!node.content) return node
+  const content = node.content.flatMap((child) => (isList(child) ? change(child) : [mapLists(child, change)]))
+  return { ...node, content }
 }
 
 /** Operations that are carried out as they are found. */
@@ -191,6 +189,8 @@ function editItem(batch: Batch, old: Item, next: Item | undefined): boolean {
   if (!before || !node || blockIdOf(before) !== blockIdOf(node)) return false
   return batch.add({ type: 'replace', blockId: String(blockIdOf(node)), node })
 }
+
+const withoutLists = (node: RichTextNode) => mapLists(node, () => [])
 
 function onlyParagraph({ content = [] }: RichTextNode): RichTextNode | null {
   const [paragraph, ...more] = content.filter(({ type }) => type === 'paragraph')

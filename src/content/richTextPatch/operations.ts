@@ -71,49 +71,6 @@ interface Place {
   around: RichTextNode[]
 }
 
-const parentOf = ({ around }: Place) => around.at(-1) as RichTextNode
-const siblingsOf = (place: Place) => parentOf(place).content as RichTextNode[]
-const depthOf = ({ around }: Place) => around.filter(isList).length
-
-/** The first node that `isWanted`, in document order. */
-function find(
-  parent: RichTextNode,
-  isWanted: (node: RichTextNode) => boolean,
-  around: readonly RichTextNode[] = [],
-): Place | null {
-  for (const node of parent.content ?? []) {
-    if (isWanted(node)) return { node, around: [...around, parent] }
-    if (!node.content || isTextBlock(node)) continue
-    const place = find(node, isWanted, [...around, parent])
-    if (place) return place
-  }
-  return null
-}
-
-const findBlock = (document: RichTextDocument, blockId: string) => find(document, (node) => blockIdOf(node) === blockId)
-
-function findItem(document: RichTextDocument, blockId: string): Place | null {
-  const place = findBlock(document, blockId)
-  return place && itemTypeOf(parentOf(place)) === place.node.type ? place : null
-}
-
-function remove(node: RichTextNode, parent: RichTextNode): void {
-  const siblings = parent.content as RichTextNode[]
-  siblings.splice(siblings.indexOf(node), 1)
-}
-
-function insert(node: RichTextNode, position: 'before' | 'after', target: RichTextNode, parent: RichTextNode): void {
-  const siblings = parent.content as RichTextNode[]
-  siblings.splice(siblings.indexOf(target) + (position === 'after' ? 1 : 0), 0, node)
-}
-
-/** An item leaves its list, and takes the list along when it was the only one. */
-function takeOut(place: Place, evenLast = true): void {
-  const list = parentOf(place)
-  remove(place.node, list)
-  if (evenLast && list.content?.length === 0) remove(list, place.around.at(-2) as RichTextNode)
-}
-
 // Each tells whether it could be applied.
 
 export function applyBlockOperation(document: RichTextDocument, operation: BlockPatchOperation): boolean {
@@ -138,6 +95,27 @@ function applyUpdate(document: RichTextDocument, { blockId, text }: OperationOf<
   siblings[siblings.indexOf(place.node)] = inEditorForm({ ...block, ...withText(text) })
   return true
 }
+
+const findBlock = (document: RichTextDocument, blockId: string) => find(document, (node) => blockIdOf(node) === blockId)
+
+/** The first node that `isWanted`, in document order. */
+function find(
+  parent: RichTextNode,
+  isWanted: (node: RichTextNode) => boolean,
+  around: readonly RichTextNode[] = [],
+): Place | null {
+  for (const node of parent.content ?? []) {
+    if (isWanted(node)) return { node, around: [...around, parent] }
+    if (!node.content || isTextBlock(node)) continue
+    const place = find(node, isWanted, [...around, parent])
+    if (place) return place
+  }
+  return null
+}
+
+const siblingsOf = (place: Place) => parentOf(place).content as RichTextNode[]
+
+const parentOf = ({ around }: Place) => around.at(-1) as RichTextNode
 
 const withText = (text: string) => text !== '' && { content: [{ type: 'text', text }] }
 
@@ -165,6 +143,16 @@ function applyTopLevel(document: RichTextDocument, operation: OperationOf<'creat
   return true
 }
 
+function remove(node: RichTextNode, parent: RichTextNode): void {
+  const siblings = parent.content as RichTextNode[]
+  siblings.splice(siblings.indexOf(node), 1)
+}
+
+function insert(node: RichTextNode, position: 'before' | 'after', target: RichTextNode, parent: RichTextNode): void {
+  const siblings = parent.content as RichTextNode[]
+  siblings.splice(siblings.indexOf(target) + (position === 'after' ? 1 : 0), 0, node)
+}
+
 /** Deeper down, only a block of the same kind fits for certain. */
 function applyNestedBlockReplace(document: RichTextDocument, { blockId, node }: BlockReplace): boolean {
   const place = findBlock(document, blockId)
@@ -182,11 +170,23 @@ function applyListItemCreate(document: RichTextDocument, operation: ListItemCrea
   return true
 }
 
+function findItem(document: RichTextDocument, blockId: string): Place | null {
+  const place = findBlock(document, blockId)
+  return place && itemTypeOf(parentOf(place)) === place.node.type ? place : null
+}
+
 function applyListItemDelete(document: RichTextDocument, { blockId }: ListItemDelete): boolean {
   const place = findItem(document, blockId)
   if (!place || !simpleListItem(place.node)) return false
   takeOut(place)
   return document.content?.length !== 0
+}
+
+/** An item leaves its list, and takes the list along when it was the only one. */
+function takeOut(place: Place, evenLast = true): void {
+  const list = parentOf(place)
+  remove(place.node, list)
+  if (evenLast && list.content?.length === 0) remove(list, place.around.at(-2) as RichTextNode)
 }
 
 function applyListItemMove(document: RichTextDocument, operation: ListItemMove): boolean {
@@ -201,6 +201,8 @@ function applyListItemMove(document: RichTextDocument, operation: ListItemMove):
   insert(item.node, position, target.node, parentOf(target))
   return true
 }
+
+const depthOf = ({ around }: Place) => around.filter(isList).length
 
 /** The item becomes the last one below its neighbour. */
 function indent(item: Place, target: Place): boolean {

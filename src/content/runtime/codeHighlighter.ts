@@ -23,7 +23,6 @@ function guessable(highlighter: Pick<CodeHighlighter, 'listLanguages'>): string[
 }
 
 const gated = new WeakSet<object>()
-const nothing = (): HighlightTree => ({ type: 'root', children: [] })
 
 /** Makes a highlighter give nothing while the note's mode does without highlighting. Changes and returns it. */
 export function gateHighlighterByRuntime<
@@ -41,3 +40,5 @@ export function gateHighlighterByRuntime<
   }
   return highlighter
 }
+
+const nothing = (): HighlightTree => ({ type: 'root', children: [] })

@@ -75,19 +75,6 @@ function countBytes(text: string): number {
   return bytes
 }
 
-function emptyCounts(): Counts {
-  return {
-    approximateNodes: 0,
-    topLevelBlocks: 0,
-    imageCount: 0,
-    attachmentCount: 0,
-    embedCount: 0,
-    tableCount: 0,
-    codeBlockCount: 0,
-    countsCapped: false,
-  }
-}
-
 function countTable(entries: readonly [CountName, string][]): Map<string, CountName[]> {
   const table = new Map<string, CountName[]>()
   for (const [count, names] of entries) {
@@ -116,6 +103,8 @@ const htmlCounts = countTable([
   ['codeBlockCount', 'pre code'],
 ])
 
+const countRichText = (text: string) => countByName(text, /"type"\s*:\s*"([^"]+)"/g, richTextCounts)
+
 function countByName(
   text: string,
   pattern: RegExp,
@@ -135,7 +124,18 @@ function countByName(
   return counts
 }
 
-const countRichText = (text: string) => countByName(text, /"type"\s*:\s*"([^"]+)"/g, richTextCounts)
+function emptyCounts(): Counts {
+  return {
+    approximateNodes: 0,
+    topLevelBlocks: 0,
+    imageCount: 0,
+    attachmentCount: 0,
+    embedCount: 0,
+    tableCount: 0,
+    codeBlockCount: 0,
+    countsCapped: false,
+  }
+}
 
 function countHtml(text: string): Counts {
   return countByName(text, /<([a-z][\w-]*)/gi, htmlCounts, (name, at, counts) => {

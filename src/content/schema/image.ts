@@ -20,14 +20,14 @@ export function imageTransformCss(rotation: unknown, flipX: unknown): string {
   return [degrees ? `rotate(${degrees}deg)` : '', parseBooleanAttr(flipX) ? 'scaleX(-1)' : ''].filter(Boolean).join(' ')
 }
 
-function inlineTransform(element: Element): string {
-  return /(?:^|;)\s*transform\s*:([^;]*)/i.exec(element.getAttribute('style') ?? '')?.[1] ?? ''
-}
-
 export function parseImageRotation(element: Element): ImageRotation {
   const stored = element.getAttribute('data-image-rotation')
   if (stored !== null) return normalizeImageRotation(stored)
   return normalizeImageRotation(/rotate\((-?\d+(?:\.\d+)?)deg\)/i.exec(inlineTransform(element))?.[1])
+}
+
+function inlineTransform(element: Element): string {
+  return /(?:^|;)\s*transform\s*:([^;]*)/i.exec(element.getAttribute('style') ?? '')?.[1] ?? ''
 }
 
 export function parseImageFlipX(element: Element): boolean {

@@ -50,6 +50,27 @@ export function videoAttrsFromUpload(upload: VideoUpload): VideoAttributes {
   }
 }
 
+/** A video as it stands in Markdown: its element, then a link line for readers that show no HTML. */
+export function videoToMarkdownHtml(attrs: Partial<VideoAttributes>): string {
+  if (!attrs.src) return ''
+  return `\n\n${videoElementHtml(attrs)}\n\n[${videoLinkLabel}](${attrs.originalUrl || attrs.src})\n\n`
+}
+
+export function videoElementHtml(attrs: Partial<VideoAttributes>): string {
+  const { src = '', platform = 'unknown', kind = 'iframe' } = attrs
+  const wrapper = {
+    'data-video-platform': platform,
+    'data-kind': kind,
+    'data-src': src,
+    'data-original-url': attrs.originalUrl || src,
+    ...fileAttributes(attrs),
+    class: 'video-embed',
+    style: wrapperStyle,
+  }
+  const [tag, playerAttrs, text = ''] = playerElement(attrs)
+  return `${startTag('div', wrapper)}${startTag(tag, playerAttrs)}${escapeHtmlAttribute(text)}</${tag}></div>`
+}
+
 function fileAttributes(attrs: Partial<VideoAttributes>): Record<string, string> {
   return {
     'data-attachment-id': attrs.attachmentId || '',
@@ -83,27 +104,6 @@ function playerElement(attrs: Partial<VideoAttributes>): [tag: string, attrs: Re
   }
   if (!/^https?:\/\//i.test(src.trim())) return ['span', { style: linkStyle }, src]
   return ['a', { href: src, target: '_blank', rel: 'noopener noreferrer nofollow', style: linkStyle }, src]
-}
-
-/** A video as it stands in Markdown: its element, then a link line for readers that show no HTML. */
-export function videoToMarkdownHtml(attrs: Partial<VideoAttributes>): string {
-  if (!attrs.src) return ''
-  return `\n\n${videoElementHtml(attrs)}\n\n[${videoLinkLabel}](${attrs.originalUrl || attrs.src})\n\n`
-}
-
-export function videoElementHtml(attrs: Partial<VideoAttributes>): string {
-  const { src = '', platform = 'unknown', kind = 'iframe' } = attrs
-  const wrapper = {
-    'data-video-platform': platform,
-    'data-kind': kind,
-    'data-src': src,
-    'data-original-url': attrs.originalUrl || src,
-    ...fileAttributes(attrs),
-    class: 'video-embed',
-    style: wrapperStyle,
-  }
-  const [tag, playerAttrs, text = ''] = playerElement(attrs)
-  return `${startTag('div', wrapper)}${startTag(tag, playerAttrs)}${escapeHtmlAttribute(text)}</${tag}></div>`
 }
 
 const bareAttributes = new Set(['controls', 'playsinline', 'allowfullscreen'])

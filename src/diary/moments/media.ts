@@ -17,12 +17,6 @@ export type MediaKind = MomentMedia['type']
 /** Signed, since page elements send no token. */
 export const diaryMediaUrl = (id: string) => resolveAttachmentUrl(`/api/attachments/${id}`)
 
-function diaryMediaKind({ type }: Pick<File, 'type'>): MediaKind | null {
-  const wanted = type.toLowerCase()
-  if (imageTypes.split(',').includes(wanted)) return 'image'
-  return videoTypes.split(',').includes(wanted) ? 'video' : null
-}
-
 /** The same picture, small enough for lists. */
 export const diaryThumbnailUrl = (id: string) => resolveAttachmentUrl(`/api/attachments/${id}?size=480`)
 
@@ -93,4 +87,10 @@ export function sortOutFiles(
     }
   }
   return { accepted, refused }
+}
+
+function diaryMediaKind({ type }: Pick<File, 'type'>): MediaKind | null {
+  const wanted = type.toLowerCase()
+  if (imageTypes.split(',').includes(wanted)) return 'image'
+  return videoTypes.split(',').includes(wanted) ? 'video' : null
 }

@@ -21,19 +21,19 @@ export function selectedImage({ editor }: EditorSession): ImageAttributes | null
   return { ...attrs, src: typeof attrs.src === 'string' ? attrs.src : '' }
 }
 
-/** Shows a picture of the text over the whole window, turned and mirrored as the note has it. */
-function showPicture({ shownPicture }: EditorSession, picture: HTMLImageElement): void {
-  const { imageRotation, imageFlipX } = picture.closest<HTMLElement>('.resizable-image-wrapper')?.dataset ?? {}
-  const src = picture.currentSrc || picture.src
-  if (src) shownPicture.set({ src, rotation: Number(imageRotation) || 0, flipX: imageFlipX === 'true' })
-}
-
 export function openImageViewer(session: EditorSession): void {
   const { editor } = session
   if (!editor || !selectedImage(session)) return
   const drawn = editor.view.nodeDOM(editor.state.selection.from)
   const picture = drawn instanceof HTMLElement && drawn.querySelector('img')
   if (picture) showPicture(session, picture)
+}
+
+/** Shows a picture of the text over the whole window, turned and mirrored as the note has it. */
+function showPicture({ shownPicture }: EditorSession, picture: HTMLImageElement): void {
+  const { imageRotation, imageFlipX } = picture.closest<HTMLElement>('.resizable-image-wrapper')?.dataset ?? {}
+  const src = picture.currentSrc || picture.src
+  if (src) shownPicture.set({ src, rotation: Number(imageRotation) || 0, flipX: imageFlipX === 'true' })
 }
 
 /** A click opens a picture in a note that can't be edited, a double click in one that can. */

@@ -30,6 +30,10 @@ export function insertTableOfSize({ editor }: EditorSession, rows: number, cols:
   if (editor) chainBehind(editor).insertTable({ rows, cols, withHeaderRow: true }).run()
 }
 
+export function insertMermaidFlowchart(session: EditorSession): void {
+  insertDiagram(session, ['graph TD', `  A[${t('editor.sample.start')}] --> B[${t('editor.sample.end')}]`])
+}
+
 function insertDiagram({ editor }: EditorSession, lines: readonly string[]): void {
   const content = [{ type: 'text', text: lines.join('\n') }]
   if (editor) {
@@ -37,10 +41,6 @@ function insertDiagram({ editor }: EditorSession, lines: readonly string[]): voi
       .insertContent({ type: 'codeBlock', attrs: { language: 'mermaid' }, content })
       .run()
   }
-}
-
-export function insertMermaidFlowchart(session: EditorSession): void {
-  insertDiagram(session, ['graph TD', `  A[${t('editor.sample.start')}] --> B[${t('editor.sample.end')}]`])
 }
 
 /** A flowchart that shows a little more, for the command menu. */

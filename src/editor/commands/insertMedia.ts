@@ -33,15 +33,6 @@ export function insertAt(
   return false
 }
 
-function insertNode(
-  session: EditorSession,
-  anchor: InsertAnchor,
-  type: string,
-  attrs: Record<string, unknown>,
-): boolean {
-  return insertAt(session, anchor, session.editor?.schema.nodes[type]?.create(attrs))
-}
-
 export function insertImageFromFile(session: EditorSession): Promise<void> {
   return atThisPlace(session, async (anchor) => {
     const file = await pickFile('image/*')
@@ -57,6 +48,15 @@ export function insertImageFromFile(session: EditorSession): Promise<void> {
       if (src && src.length < charactersLeft(session)) insertNode(session, anchor, 'image', { src })
     }
   })
+}
+
+function insertNode(
+  session: EditorSession,
+  anchor: InsertAnchor,
+  type: string,
+  attrs: Record<string, unknown>,
+): boolean {
+  return insertAt(session, anchor, session.editor?.schema.nodes[type]?.create(attrs))
 }
 
 /** A picture inside the text counts as text, and from a certain length on the note would open read-only. */
@@ -76,6 +76,15 @@ export function readAsDataUrl(file: File): Promise<string | null> {
   })
 }
 
+export function insertImageFromUrl(session: EditorSession): Promise<void> {
+  return atThisPlace(session, async (anchor) => {
+    const address = await askForAddress(t('tiptap.insertImageUrl'), t('tiptap.imageUrlPlaceholder'))
+    if (address === null) return
+    if (isHttpUrl(address)) insertNode(session, anchor, 'image', { src: address.trim() })
+    else toast.error(t('tiptap.invalidImageUrl'))
+  })
+}
+
 function askForAddress(title: string, placeholder: string): Promise<string | null> {
   return showPromptDialog({
     title,
@@ -83,15 +92,6 @@ function askForAddress(title: string, placeholder: string): Promise<string | nul
     confirmText: t('common.confirm'),
     cancelText: t('common.cancel'),
     allowEmpty: false,
-  })
-}
-
-export function insertImageFromUrl(session: EditorSession): Promise<void> {
-  return atThisPlace(session, async (anchor) => {
-    const address = await askForAddress(t('tiptap.insertImageUrl'), t('tiptap.imageUrlPlaceholder'))
-    if (address === null) return
-    if (isHttpUrl(address)) insertNode(session, anchor, 'image', { src: address.trim() })
-    else toast.error(t('tiptap.invalidImageUrl'))
   })
 }
 

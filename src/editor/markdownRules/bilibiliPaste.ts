@@ -12,14 +12,6 @@ interface BilibiliVideo {
   originalUrl: string
 }
 
-function resolveBilibiliPaste(text: string | null | undefined): BilibiliVideo | null {
-  const originalUrl = (text ?? '').trim()
-  if (!originalUrl || /\s/.test(originalUrl)) return null
-  const embed = resolveVideoEmbed(originalUrl)
-  if (embed?.platform !== 'bilibili' || embed.kind !== 'iframe') return null
-  return { src: embed.embedUrl, platform: 'bilibili', kind: 'iframe', originalUrl }
-}
-
 /** An address of that platform, pasted alone, becomes its player. It sees the paste before everybody else. */
 export const bilibiliVideoPaste = Extension.create({
   name: 'bilibiliVideoPaste',
@@ -50,4 +42,12 @@ function pasteVideo(view: EditorView, event: ClipboardEvent): boolean {
     console.warn('[bilibili-video-paste] insert failed', error)
     return false
   }
+}
+
+function resolveBilibiliPaste(text: string | null | undefined): BilibiliVideo | null {
+  const originalUrl = (text ?? '').trim()
+  if (!originalUrl || /\s/.test(originalUrl)) return null
+  const embed = resolveVideoEmbed(originalUrl)
+  if (embed?.platform !== 'bilibili' || embed.kind !== 'iframe') return null
+  return { src: embed.embedUrl, platform: 'bilibili', kind: 'iframe', originalUrl }
 }

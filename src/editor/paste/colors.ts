@@ -51,8 +51,6 @@ export function parseCssColor(value: unknown): CssColor | null {
   return call && !text.includes('var(') ? parseColorCall(call[1] === 'hsl', call[2] ?? '') : null
 }
 
-const clamp = (value: number, most: number) => Math.min(most, Math.max(0, value))
-
 function parseHexColor(digits: string): CssColor | null {
   const long = digits.length < 5 ? digits.replace(/./g, '$&$&') : digits
   if (long.length !== 6 && long.length !== 8) return null
@@ -80,6 +78,8 @@ function parseColorCall(isHsl: boolean, content: string): CssColor | null {
   const [red, green, blue] = isHsl ? hslToRgb(first, second, third) : ([channel(0), channel(1), channel(2)] as const)
   return { red, green, blue, alpha: clamp(alpha, 1) }
 }
+
+const clamp = (value: number, most: number) => Math.min(most, Math.max(0, value))
 
 function hslToRgb(hue: number, saturationShare: number, lightnessShare: number): [number, number, number] {
   const saturation = clamp(saturationShare / 100, 1)

@@ -10,19 +10,6 @@ export function releaseCanvas(canvas: HTMLCanvasElement | null | undefined): voi
   if (canvas) Object.assign(canvas, { width: 0, height: 0 })
 }
 
-function createSizedCanvas(width: number, height: number): HTMLCanvasElement {
-  const canvas = document.createElement('canvas')
-  canvas.width = Math.max(1, Math.round(width))
-  canvas.height = Math.max(1, Math.round(height))
-  return canvas
-}
-
-function getCanvasContext2d(canvas: HTMLCanvasElement): CanvasRenderingContext2D {
-  const context = canvas.getContext('2d')
-  if (!context) throw new Error('CANVAS_CONTEXT_UNAVAILABLE')
-  return context
-}
-
 const jpegQuality = 0.92
 
 export function canvasToBlob(canvas: HTMLCanvasElement, type = 'image/png'): Promise<Blob> {
@@ -32,19 +19,6 @@ export function canvasToBlob(canvas: HTMLCanvasElement, type = 'image/png'): Pro
 }
 
 type EditablePicture = HTMLImageElement | HTMLCanvasElement
-
-function getImageNaturalSize(picture: EditablePicture): { width: number; height: number } {
-  const width = (picture instanceof HTMLImageElement && picture.naturalWidth) || picture.width
-  const height = (picture instanceof HTMLImageElement && picture.naturalHeight) || picture.height
-  if (!width || !height) throw new Error('INVALID_IMAGE_SIZE')
-  return { width, height }
-}
-
-function fitWithinMaxEdge(width: number, height: number, maxEdge: number): { width: number; height: number } {
-  const scale = maxEdge / Math.max(width, height)
-  if (scale >= 1) return { width, height }
-  return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) }
-}
 
 export interface Transform {
   rotate?: 0 | 90 | 180 | 270
@@ -72,35 +46,51 @@ export function renderTransformedImage(input: {
   return canvas
 }
 
-/** Plays all operations back, from the picture itself. */
-function composeEditedImage(input: {
-  image: EditablePicture
-  operations: readonly EditOperation[]
-  maxEdge?: number
-}): HTMLCanvasElement {
-  const { image, operations, maxEdge = maxCanvasEdge } = input
-  return operations.reduce(applyEditOperation, renderTransformedImage({ image, maxEdge }))
+function fitWithinMaxEdge(width: number, height: number, maxEdge: number): { width: number; height: number } {
+  const scale = maxEdge / Math.max(width, height)
+  if (scale >= 1) return { width, height }
+  return { width: Math.max(1, Math.round(width * scale)), height: Math.max(1, Math.round(height * scale)) }
 }
 
-/** Draws onto the canvas, or gives one of another shape in its place. */
-function applyEditOperation(canvas: HTMLCanvasElement, operation: EditOperation): HTMLCanvasElement {
-  let next: HTMLCanvasElement
-  if (operation.kind === 'rotate' || operation.kind === 'flip') {
-    const transform: Transform =
-      operation.kind === 'rotate'
-        ? { rotate: operation.degrees === 90 ? 90 : 270 }
-        : { flipX: operation.axis === 'horizontal', flipY: operation.axis === 'vertical' }
-    next = renderTransformedImage({ image: canvas, transform, maxEdge: Number.MAX_SAFE_INTEGER })
-  } else if (operation.kind === 'crop') {
-    const { x, y, width, height } = cropWithin(operation.rect, canvas)
-    next = createSizedCanvas(width, height)
-    getCanvasContext2d(next).drawImage(canvas, x, y, width, height, 0, 0, next.width, next.height)
-  } else {
-    drawEditOperation(getCanvasContext2d(canvas), operation, canvas)
-    return canvas
-  }
-  releaseCanvas(canvas)
-  return next
+function getImageNaturalSize(picture: EditablePicture): { width: number; height: number } {
+  const width = (picture instanceof HTMLImageElement && picture.naturalWidth) || picture.width
+  const height = (picture instanceof HTMLImageElement && picture.naturalHeight) || picture.height
+  if (!width || !height) throw new Error('INVALID_IMAGE_SIZE')
+  return { width, height }
+}
+
+function getCanvasContext2d(canvas: HTMLCanvasElement): CanvasRenderingContext2D {
+  const context = canvas.getContext('2d')
+  if (!context) throw new Error('CANVAS_CONTEXT_UNAVAILABLE')
+  return context
+}
+
+function createSizedCanvas(width: number, height: number): HTMLCanvasElement {
+  const canvas = document.createElement('canvas')
+  canvas.width = Math.max(1, Math.round(width))
+  canvas.height = Math.max(1, Math.round(height))
+  return canvas
+}
+
+/** What an operation covers with is the same at every drawing: the picture before it never changes. */
+const mosaics = new WeakMap<MosaicOperation, HTMLCanvasElement>()
+
+/** Shows what is being drawn, in the screen's own resolution, without touching the picture. */
+export function redrawOverlayCanvas(
+  picture: HTMLCanvasElement,
+  overlay: HTMLCanvasElement,
+  draft: EditOperation | null,
+): void {
+  const ratio = Math.min(2, window.devicePixelRatio || 1)
+  const width = Math.max(1, Math.round(overlay.clientWidth * ratio))
+  const height = Math.max(1, Math.round(overlay.clientHeight * ratio))
+  if (overlay.width !== width || overlay.height !== height) Object.assign(overlay, { width, height })
+  const context = getCanvasContext2d(overlay)
+  context.setTransform(1, 0, 0, 1, 0, 0)
+  context.clearRect(0, 0, width, height)
+  if (!draft) return
+  context.setTransform(width / picture.width, 0, 0, height / picture.height, 0, 0)
+  drawEditOperation(context, draft, picture)
 }
 
 /** `source` is the picture so far, which a mosaic is made of. */
@@ -135,55 +125,6 @@ function drawEditOperation(
   context.restore()
 }
 
-function drawPenStroke(context: CanvasRenderingContext2D, points: readonly Point[]): void {
-  const [first] = points
-  if (!first) return
-  context.beginPath()
-  context.moveTo(first.x, first.y)
-  for (const { x, y } of points.slice(1)) context.lineTo(x, y)
-  // A line without length draws nothing, a tap should leave a dot.
-  if (points.length === 1) context.lineTo(first.x + 0.01, first.y + 0.01)
-  context.stroke()
-}
-
-function drawArrow(context: CanvasRenderingContext2D, start: Point, end: Point, lineWidth: number): void {
-  const angle = Math.atan2(end.y - start.y, end.x - start.x)
-  const head = Math.max(12, 4 * lineWidth)
-  context.beginPath()
-  context.moveTo(start.x, start.y)
-  context.lineTo(end.x, end.y)
-  for (const side of [-Math.PI / 6, Math.PI / 6]) {
-    context.moveTo(end.x, end.y)
-    context.lineTo(end.x - head * Math.cos(angle + side), end.y - head * Math.sin(angle + side))
-  }
-  context.stroke()
-}
-
-function drawBox(context: CanvasRenderingContext2D, kind: 'rectangle' | 'ellipse', a: Point, b: Point): void {
-  const [width, height] = [Math.abs(b.x - a.x), Math.abs(b.y - a.y)]
-  const [left, top] = [Math.min(a.x, b.x), Math.min(a.y, b.y)]
-  context.beginPath()
-  if (kind === 'rectangle') context.rect(left, top, width, height)
-  else context.ellipse(left + width / 2, top + height / 2, width / 2, height / 2, 0, 0, Math.PI * 2)
-  context.stroke()
-}
-
-/** What an operation covers with is the same at every drawing: the picture before it never changes. */
-const mosaics = new WeakMap<MosaicOperation, HTMLCanvasElement>()
-
-function pixelate(source: HTMLCanvasElement, operation: MosaicOperation): HTMLCanvasElement {
-  let small = mosaics.get(operation)
-  if (!small) {
-    const size = Math.max(4, operation.blockSize)
-    small = createSizedCanvas(Math.ceil(source.width / size), Math.ceil(source.height / size))
-    const context = getCanvasContext2d(small)
-    context.imageSmoothingQuality = 'high'
-    context.drawImage(source, 0, 0, small.width, small.height)
-    mosaics.set(operation, small)
-  }
-  return small
-}
-
 function drawMosaic(source: HTMLCanvasElement, context: CanvasRenderingContext2D, operation: MosaicOperation): void {
   if (!operation.points.length) return
   clipToStrokePath(context, operation.points, operation.lineWidth)
@@ -211,22 +152,50 @@ function clipToStrokePath(context: CanvasRenderingContext2D, points: readonly Po
   context.clip(path)
 }
 
-/** Shows what is being drawn, in the screen's own resolution, without touching the picture. */
-export function redrawOverlayCanvas(
-  picture: HTMLCanvasElement,
-  overlay: HTMLCanvasElement,
-  draft: EditOperation | null,
-): void {
-  const ratio = Math.min(2, window.devicePixelRatio || 1)
-  const width = Math.max(1, Math.round(overlay.clientWidth * ratio))
-  const height = Math.max(1, Math.round(overlay.clientHeight * ratio))
-  if (overlay.width !== width || overlay.height !== height) Object.assign(overlay, { width, height })
-  const context = getCanvasContext2d(overlay)
-  context.setTransform(1, 0, 0, 1, 0, 0)
-  context.clearRect(0, 0, width, height)
-  if (!draft) return
-  context.setTransform(width / picture.width, 0, 0, height / picture.height, 0, 0)
-  drawEditOperation(context, draft, picture)
+function pixelate(source: HTMLCanvasElement, operation: MosaicOperation): HTMLCanvasElement {
+  let small = mosaics.get(operation)
+  if (!small) {
+    const size = Math.max(4, operation.blockSize)
+    small = createSizedCanvas(Math.ceil(source.width / size), Math.ceil(source.height / size))
+    const context = getCanvasContext2d(small)
+    context.imageSmoothingQuality = 'high'
+    context.drawImage(source, 0, 0, small.width, small.height)
+    mosaics.set(operation, small)
+  }
+  return small
+}
+
+function drawBox(context: CanvasRenderingContext2D, kind: 'rectangle' | 'ellipse', a: Point, b: Point): void {
+  const [width, height] = [Math.abs(b.x - a.x), Math.abs(b.y - a.y)]
+  const [left, top] = [Math.min(a.x, b.x), Math.min(a.y, b.y)]
+  context.beginPath()
+  if (kind === 'rectangle') context.rect(left, top, width, height)
+  else context.ellipse(left + width / 2, top + height / 2, width / 2, height / 2, 0, 0, Math.PI * 2)
+  context.stroke()
+}
+
+function drawArrow(context: CanvasRenderingContext2D, start: Point, end: Point, lineWidth: number): void {
+  const angle = Math.atan2(end.y - start.y, end.x - start.x)
+  const head = Math.max(12, 4 * lineWidth)
+  context.beginPath()
+  context.moveTo(start.x, start.y)
+  context.lineTo(end.x, end.y)
+  for (const side of [-Math.PI / 6, Math.PI / 6]) {
+    context.moveTo(end.x, end.y)
+    context.lineTo(end.x - head * Math.cos(angle + side), end.y - head * Math.sin(angle + side))
+  }
+  context.stroke()
+}
+
+function drawPenStroke(context: CanvasRenderingContext2D, points: readonly Point[]): void {
+  const [first] = points
+  if (!first) return
+  context.beginPath()
+  context.moveTo(first.x, first.y)
+  for (const { x, y } of points.slice(1)) context.lineTo(x, y)
+  // A line without length draws nothing, a tap should leave a dot.
+  if (points.length === 1) context.lineTo(first.x + 0.01, first.y + 0.01)
+  context.stroke()
 }
 
 export interface Composition {
@@ -256,4 +225,35 @@ export function createComposition(image: HTMLCanvasElement): Composition {
       return canvas
     },
   }
+}
+
+/** Draws onto the canvas, or gives one of another shape in its place. */
+function applyEditOperation(canvas: HTMLCanvasElement, operation: EditOperation): HTMLCanvasElement {
+  let next: HTMLCanvasElement
+  if (operation.kind === 'rotate' || operation.kind === 'flip') {
+    const transform: Transform =
+      operation.kind === 'rotate'
+        ? { rotate: operation.degrees === 90 ? 90 : 270 }
+        : { flipX: operation.axis === 'horizontal', flipY: operation.axis === 'vertical' }
+    next = renderTransformedImage({ image: canvas, transform, maxEdge: Number.MAX_SAFE_INTEGER })
+  } else if (operation.kind === 'crop') {
+    const { x, y, width, height } = cropWithin(operation.rect, canvas)
+    next = createSizedCanvas(width, height)
+    getCanvasContext2d(next).drawImage(canvas, x, y, width, height, 0, 0, next.width, next.height)
+  } else {
+    drawEditOperation(getCanvasContext2d(canvas), operation, canvas)
+    return canvas
+  }
+  releaseCanvas(canvas)
+  return next
+}
+
+/** Plays all operations back, from the picture itself. */
+function composeEditedImage(input: {
+  image: EditablePicture
+  operations: readonly EditOperation[]
+  maxEdge?: number
+}): HTMLCanvasElement {
+  const { image, operations, maxEdge = maxCanvasEdge } = input
+  return operations.reduce(applyEditOperation, renderTransformedImage({ image, maxEdge }))
 }

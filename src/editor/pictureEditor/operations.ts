@@ -87,8 +87,6 @@ interface Size {
   height: number
 }
 
-const clampNumber = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
-
 /** null: too small to mean a part of the picture. */
 export function normalizeCropRect(a: Point, b: Point, { width, height }: Size, minimum = 2): Rect | null {
   const x = clampNumber(Math.min(a.x, b.x), 0, width)
@@ -97,6 +95,8 @@ export function normalizeCropRect(a: Point, b: Point, { width, height }: Size, m
   const bottom = clampNumber(Math.max(a.y, b.y), 0, height)
   return right - x < minimum || bottom - y < minimum ? null : { x, y, width: right - x, height: bottom - y }
 }
+
+const clampNumber = (value: number, min: number, max: number) => Math.min(max, Math.max(min, value))
 
 /** The part of the rectangle that the picture has. */
 export function cropWithin({ x, y, width, height }: Rect, picture: Size): Rect {

@@ -53,28 +53,6 @@ const menuWidth = 280
 const menuHeight = 320
 const margin = 8
 
-/** Below the caret's line and inside the window; above the line when there is too little room below. */
-function computeSlashMenuPosition(view: EditorView): SlashMenuPosition {
-  const height = getVisibleHeight()
-  const line = caretLine(view)
-  const top = Math.max(margin, Math.min(line.bottom + 4, height - menuHeight - 20))
-  const left = Math.max(margin, Math.min(line.left, window.innerWidth - menuWidth - 20))
-  if (top >= line.bottom) return { top, left }
-  // Above a phone's keyboard there is room for a part of it on either side: the menu scrolls, and the line stays in sight.
-  if (line.top < height - line.bottom) return { top: line.bottom + 4, left }
-  return { top, left, bottom: getPageHeight() - line.top + 4 }
-}
-
-function caretLine(view: EditorView): { top: number; bottom: number; left: number } {
-  try {
-    return view.coordsAtPos(view.state.selection.from)
-  } catch {
-    // Not drawn yet: the text's own corner will do.
-    const { top, left } = view.dom.getBoundingClientRect()
-    return { top, bottom: top + 20, left: left + 12 }
-  }
-}
-
 export function closeSlashMenu(editor: Editor | null): void {
   if (!editor || editor.isDestroyed || !slashKey.getState(editor.state)?.active) return
   editor.view.dispatch(editor.state.tr.setMeta(slashKey, createInactiveSlashState()))
@@ -120,4 +98,26 @@ export function createSlashCommandsExtension({ onActivate, onDeactivate, onQuery
       ]
     },
   })
+}
+
+/** Below the caret's line and inside the window; above the line when there is too little room below. */
+function computeSlashMenuPosition(view: EditorView): SlashMenuPosition {
+  const height = getVisibleHeight()
+  const line = caretLine(view)
+  const top = Math.max(margin, Math.min(line.bottom + 4, height - menuHeight - 20))
+  const left = Math.max(margin, Math.min(line.left, window.innerWidth - menuWidth - 20))
+  if (top >= line.bottom) return { top, left }
+  // Above a phone's keyboard there is room for a part of it on either side: the menu scrolls, and the line stays in sight.
+  if (line.top < height - line.bottom) return { top: line.bottom + 4, left }
+  return { top, left, bottom: getPageHeight() - line.top + 4 }
+}
+
+function caretLine(view: EditorView): { top: number; bottom: number; left: number } {
+  try {
+    return view.coordsAtPos(view.state.selection.from)
+  } catch {
+    // Not drawn yet: the text's own corner will do.
+    const { top, left } = view.dom.getBoundingClientRect()
+    return { top, bottom: top + 20, left: left + 12 }
+  }
 }

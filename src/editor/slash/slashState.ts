@@ -17,15 +17,6 @@ const leaf = '\ufffc'
 
 export const createInactiveSlashState = (): SlashState => ({ active: false, from: 0, query: '' })
 
-function normalizeSlashMeta(meta: unknown): SlashState | null {
-  if (typeof meta !== 'object' || meta === null) return null
-  const { active, from, query } = meta as Record<string, unknown>
-  if (typeof active !== 'boolean') return null
-  if (!active) return createInactiveSlashState()
-  const isPosition = typeof from === 'number' && Number.isFinite(from)
-  return { active, from: isPosition ? from : 0, query: typeof query === 'string' ? query : '' }
-}
-
 /** At the start of a block or after a blank, but never in code. */
 export function canTriggerSlashAt(state: EditorState, position: number): boolean {
   if (position < 0 || position > state.doc.content.size) return false
@@ -36,26 +27,6 @@ export function canTriggerSlashAt(state: EditorState, position: number): boolean
   if (marks.some(({ type }) => type.spec.code)) return false
   const before = parent.textBetween(0, parentOffset, undefined, leaf)
   return before.trim() === '' || /\s$/.test(before)
-}
-
-function charAtPosition({ doc }: EditorState, position: number): string {
-  if (position < 0 || position >= doc.content.size) return ''
-  return doc.textBetween(position, position + 1, undefined, leaf)
-}
-
-function isNewSlashCharacter(transaction: Transaction, before: EditorState, position: number): boolean {
-  return charAtPosition(before, transaction.mapping.invert().map(position, -1)) !== '/'
-}
-
-/** null: the menu has nothing to go by any more. */
-function readSlashQuery(state: EditorState, from: number, composing = false): string | null {
-  const { selection, doc } = state
-  if (!selection.empty && !composing) return null
-  const end = composing ? selection.to : selection.from
-  if (from < 0 || end < from + 1 || end > doc.content.size) return null
-  if (!doc.resolve(from).sameParent(doc.resolve(end)) || charAtPosition(state, from) !== '/') return null
-  const query = doc.textBetween(from + 1, end, undefined, leaf)
-  return /[\s/]/.test(query) ? null : query
 }
 
 export function applySlashState(
@@ -80,4 +51,33 @@ export function applySlashState(
     return { active: true, from, query: '' }
   }
   return previous
+}
+
+function charAtPosition({ doc }: EditorState, position: number): string {
+  if (position < 0 || position >= doc.content.size) return ''
+  return doc.textBetween(position, position + 1, undefined, leaf)
+}
+
+/** null: the menu has nothing to go by any more. */
+function readSlashQuery(state: EditorState, from: number, composing = false): string | null {
+  const { selection, doc } = state
+  if (!selection.empty && !composing) return null
+  const end = composing ? selection.to : selection.from
+  if (from < 0 || end < from + 1 || end > doc.content.size) return null
+  if (!doc.resolve(from).sameParent(doc.resolve(end)) || charAtPosition(state, from) !== '/') return null
+  const query = doc.textBetween(from + 1, end, undefined, leaf)
+  return /[\s/]/.test(query) ? null : query
+}
+
+function isNewSlashCharacter(transaction: Transaction, before: EditorState, position: number): boolean {
+  return charAtPosition(before, transaction.mapping.invert().map(position, -1)) !== '/'
+}
+
+function normalizeSlashMeta(meta: unknown): SlashState | null {
+  if (typeof meta !== 'object' || meta === null) return null
+  const { active, from, query } = meta as Record<string, unknown>
+  if (typeof active !== 'boolean') return null
+  if (!active) return createInactiveSlashState()
+  const isPosition = typeof from === 'number' && Number.isFinite(from)
+  return { active, from: isPosition ? from : 0, query: typeof query === 'string' ? query : '' }
 }

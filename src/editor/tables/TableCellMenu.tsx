@@ -140,31 +140,6 @@ interface CellTextAction {
   run(): void
 }
 
-/** What can be done with the cell's text: with its phone number, if it holds one. */
-function useCellText(text: string): { phone: string | null; actions: CellTextAction[] } {
-  const { t } = useTranslation()
-  const phone = findPhoneInCell(text)
-  const copy = async (value: string) => {
-    if (await copyTextToClipboard(value)) toast.success(t('tiptap.cellCopied'))
-    else toast.error(t('common.copyFailed'))
-  }
-
-  const open = (address: string) => () => {
-    location.href = address
-  }
-  if (!phone) return { phone, actions: [{ name: 'cellCopyText', icon: Copy, run: () => void copy(text) }] }
-  return {
-    phone,
-    actions: [
-      { name: 'cellCopyPhone', icon: Copy, run: () => void copy(phone) },
-      { name: 'cellCallPhone', icon: Phone, run: open(`tel:${phone}`) },
-      { name: 'cellSmsPhone', icon: MessageSquare, run: open(`sms:${phone}`) },
-    ],
-  }
-}
-
-const useIsEnabled = ({ isEnabled }: CellAction) => useCaret(isEnabled) ?? true
-
 function CellStrip({ menu, onRun }: CellToolsProps) {
   const { t } = useTranslation()
   const { phone, actions } = useCellText(menu.cellText)
@@ -195,6 +170,29 @@ function CellStrip({ menu, onRun }: CellToolsProps) {
   )
 }
 
+/** What can be done with the cell's text: with its phone number, if it holds one. */
+function useCellText(text: string): { phone: string | null; actions: CellTextAction[] } {
+  const { t } = useTranslation()
+  const phone = findPhoneInCell(text)
+  const copy = async (value: string) => {
+    if (await copyTextToClipboard(value)) toast.success(t('tiptap.cellCopied'))
+    else toast.error(t('common.copyFailed'))
+  }
+
+  const open = (address: string) => () => {
+    location.href = address
+  }
+  if (!phone) return { phone, actions: [{ name: 'cellCopyText', icon: Copy, run: () => void copy(text) }] }
+  return {
+    phone,
+    actions: [
+      { name: 'cellCopyPhone', icon: Copy, run: () => void copy(phone) },
+      { name: 'cellCallPhone', icon: Phone, run: open(`tel:${phone}`) },
+      { name: 'cellSmsPhone', icon: MessageSquare, run: open(`sms:${phone}`) },
+    ],
+  }
+}
+
 function StripButton({ action, onRun }: { action: CellAction; onRun(action: CellAction): void }) {
   const { t } = useTranslation()
   const { name, icon: Icon, danger } = action
@@ -209,6 +207,8 @@ function StripButton({ action, onRun }: { action: CellAction; onRun(action: Cell
     </ToolbarButton>
   )
 }
+
+const useIsEnabled = ({ isEnabled }: CellAction) => useCaret(isEnabled) ?? true
 
 const panels = { row: 'sheetRow', col: 'sheetCol', more: 'sheetMore' } as const
 

@@ -60,24 +60,6 @@ export function PhoneToolbar() {
   )
 }
 
-function useFoldedTools(row: Element | null): [isFolded: boolean, fold: (isFolded: boolean) => void] {
-  const [isNarrow, setNarrow] = useState(false)
-  useLayoutEffect(() => {
-    if (!row || typeof ResizeObserver === 'undefined') return
-    const measure = () => setNarrow(row.clientWidth > 0 && row.clientWidth < roomForAll)
-    measure()
-    const observer = new ResizeObserver(measure)
-    observer.observe(row)
-    return () => observer.disconnect()
-  }, [row])
-  const fold = (isFolded: boolean) => {
-    writeChoice(foldedKey, isFolded ? '1' : '0')
-    foldedNow.set(isFolded)
-  }
-  const chosen = useValue(foldedNow) ?? readChoice(foldedKey)
-  return [chosen === null ? isNarrow : chosen === true || chosen === '1', fold]
-}
-
 /** All tools; folded, one calm row with what writers need all the time. */
 export function FullToolbar() {
   const { t } = useTranslation()
@@ -146,4 +128,22 @@ export function FullToolbar() {
       </div>
     </ToolbarRow>
   )
+}
+
+function useFoldedTools(row: Element | null): [isFolded: boolean, fold: (isFolded: boolean) => void] {
+  const [isNarrow, setNarrow] = useState(false)
+  useLayoutEffect(() => {
+    if (!row || typeof ResizeObserver === 'undefined') return
+    const measure = () => setNarrow(row.clientWidth > 0 && row.clientWidth < roomForAll)
+    measure()
+    const observer = new ResizeObserver(measure)
+    observer.observe(row)
+    return () => observer.disconnect()
+  }, [row])
+  const fold = (isFolded: boolean) => {
+    writeChoice(foldedKey, isFolded ? '1' : '0')
+    foldedNow.set(isFolded)
+  }
+  const chosen = useValue(foldedNow) ?? readChoice(foldedKey)
+  return [chosen === null ? isNarrow : chosen === true || chosen === '1', fold]
 }

@@ -4,8 +4,6 @@ import type { Selection } from '@tiptap/pm/state'
 import { useCallback, useSyncExternalStore } from 'react'
 import { useRichTextEditor } from '../editorContext'
 
-const nothing = () => {}
-
 /**
  * What something on screen needs to know about the caret: one plain value, asked for after every change. The component
  * is drawn again only when it differs; without a question it doesn't listen at all.
@@ -25,6 +23,8 @@ export function useCaret<T>(ask: ((editor: Editor) => T) | undefined): T | undef
   )
   return useSyncExternalStore(subscribe, () => ask?.(editor))
 }
+
+const nothing = () => {}
 
 /**
  * The innermost block of a type around the whole selection. The framework's own search walks the document up to the

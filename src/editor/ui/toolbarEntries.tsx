@@ -87,10 +87,6 @@ const hasMark = (mark: string) => (editor: Editor) => editor.isActive(mark)
 const isIn = (isWanted: (block: Node) => boolean) => (editor: Editor) => isBlockActive(editor.state.selection, isWanted)
 const isInList = (kind: ListKind) => (editor: Editor) => getActiveListKind(editor.state) === kind
 
-function Letters({ children }: { children: string }) {
-  return <span className="font-semibold text-sm in-data-[size=lg]:text-md">{children}</span>
-}
-
 function TableLetters({ name }: { name: TextIn<'editor'> }) {
   const { t } = useTranslation()
   return <span className="whitespace-nowrap font-bold text-2xs">{t(`editor.${name}`)}</span>
@@ -104,6 +100,10 @@ function heading(level: 1 | 2 | 3 | 4 | 5 | 6): ToolbarButtonEntry {
     isActive: isIn(({ type, attrs }) => type.name === 'heading' && attrs.level === level),
     isEssential: level <= 3,
   }
+}
+
+function Letters({ children }: { children: string }) {
+  return <span className="font-semibold text-sm in-data-[size=lg]:text-md">{children}</span>
 }
 
 function align(name: TextIn<'tiptap'>, icon: ComponentType, side: string): ToolbarButtonEntry {

@@ -51,31 +51,6 @@ export function createBubbleMenus(): BubbleMenus {
   }
 }
 
-function bubbleMenuKind(input: {
-  selectionKind: SelectionKind
-  tableActive: boolean
-  linkActive: boolean
-  hasVisibleText: boolean
-}): 'table' | 'image' | 'text' | 'link' | 'none' {
-  const { selectionKind, tableActive, linkActive, hasVisibleText } = input
-  if (selectionKind === 'cell') return 'table'
-  if (selectionKind === 'image') return 'image'
-  if (selectionKind === 'text') return hasVisibleText ? 'text' : 'none'
-  if (selectionKind !== 'empty') return 'none'
-  if (tableActive) return 'table'
-  return linkActive ? 'link' : 'none'
-}
-
-function selectionKindOf(selection: Selection): SelectionKind {
-  if (selection instanceof CellSelection) return 'cell'
-  if (selection instanceof NodeSelection) return selection.node.type.name === 'image' ? 'image' : 'other'
-  if (selection.empty) return 'empty'
-  return selection instanceof TextSelection ? 'text' : 'other'
-}
-
-/** A panel or a bar of ours has the focus: whoever uses it still means the selection. */
-const isFocusInPanel = () => !!document.activeElement?.closest(panels)
-
 /** Keeps the menus in step with the editor until the function returned is called. */
 export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void {
   const surface = editor.view.dom
@@ -186,22 +161,14 @@ export function trackBubbleMenus(editor: Editor, menus: BubbleMenus): () => void
   }
 }
 
-const sheetOf = (editor: Editor) => editor.view.dom.closest('.note-sheet')?.getBoundingClientRect()
+/** A panel or a bar of ours has the focus: whoever uses it still means the selection. */
+const isFocusInPanel = () => !!document.activeElement?.closest(panels)
 
-/** Over its own note rather than over what stands beside it, where the note is wide enough. */
-function keepOverSheet(editor: Editor, place: Place, width: number): Place {
-  const sheet = sheetOf(editor)
-  if (!sheet || sheet.width < width + 16) return place
-  return { top: place.top, left: Math.max(sheet.left + 8, Math.min(place.left, sheet.right - width - 8)) }
-}
-
-/** What can be seen of the selection: its menu stays with that, and goes when nothing is left. */
-function visiblePart(editor: Editor, rect: DOMRect): DOMRect | null {
-  const sheet = sheetOf(editor)
-  if (!sheet?.height) return rect
-  const top = Math.max(rect.top, sheet.top)
-  const bottom = Math.min(rect.bottom, sheet.bottom)
-  return bottom < top ? null : new DOMRect(rect.left, top, rect.width, bottom - top)
+function selectionKindOf(selection: Selection): SelectionKind {
+  if (selection instanceof CellSelection) return 'cell'
+  if (selection instanceof NodeSelection) return selection.node.type.name === 'image' ? 'image' : 'other'
+  if (selection.empty) return 'empty'
+  return selection instanceof TextSelection ? 'text' : 'other'
 }
 
 function readMenus(editor: Editor): { menu: SelectionMenu | null; link: LinkMenu | null } {
@@ -245,6 +212,39 @@ function readMenus(editor: Editor): { menu: SelectionMenu | null; link: LinkMenu
     // A position that isn't drawn any more: the next change of the selection finds the right one.
   }
   return { menu: null, link: null }
+}
+
+/** What can be seen of the selection: its menu stays with that, and goes when nothing is left. */
+function visiblePart(editor: Editor, rect: DOMRect): DOMRect | null {
+  const sheet = sheetOf(editor)
+  if (!sheet?.height) return rect
+  const top = Math.max(rect.top, sheet.top)
+  const bottom = Math.min(rect.bottom, sheet.bottom)
+  return bottom < top ? null : new DOMRect(rect.left, top, rect.width, bottom - top)
+}
+
+const sheetOf = (editor: Editor) => editor.view.dom.closest('.note-sheet')?.getBoundingClientRect()
+
+/** Over its own note rather than over what stands beside it, where the note is wide enough. */
+function keepOverSheet(editor: Editor, place: Place, width: number): Place {
+  const sheet = sheetOf(editor)
+  if (!sheet || sheet.width < width + 16) return place
+  return { top: place.top, left: Math.max(sheet.left + 8, Math.min(place.left, sheet.right - width - 8)) }
+}
+
+function bubbleMenuKind(input: {
+  selectionKind: SelectionKind
+  tableActive: boolean
+  linkActive: boolean
+  hasVisibleText: boolean
+}): 'table' | 'image' | 'text' | 'link' | 'none' {
+  const { selectionKind, tableActive, linkActive, hasVisibleText } = input
+  if (selectionKind === 'cell') return 'table'
+  if (selectionKind === 'image') return 'image'
+  if (selectionKind === 'text') return hasVisibleText ? 'text' : 'none'
+  if (selectionKind !== 'empty') return 'none'
+  if (tableActive) return 'table'
+  return linkActive ? 'link' : 'none'
 }
 
 function elementAt(editor: Editor, position: number): Element | null {

@@ -5,10 +5,6 @@ let last = Number.NEGATIVE_INFINITY
 /** When a finger last touched the window. Menus keep out of its way. */
 export const getLastTouchTime = () => last
 
-function remember(event: PointerEvent): void {
-  if (event.pointerType === 'touch') last = Date.now()
-}
-
 export function useTouchTracking(): void {
   useEffect(() => {
     window.addEventListener('pointerdown', remember, true)
@@ -18,4 +14,8 @@ export function useTouchTracking(): void {
       window.removeEventListener('pointerup', remember, true)
     }
   }, [])
+}
+
+function remember(event: PointerEvent): void {
+  if (event.pointerType === 'touch') last = Date.now()
 }

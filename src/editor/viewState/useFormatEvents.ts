@@ -52,14 +52,6 @@ function applyFormat(editor: Editor, { mark, node, level }: FormatAction): void 
   }
 }
 
-function activeFormats(editor: Editor): Record<string, boolean> {
-  const marks = ['bold', 'italic', 'underline', 'strike', 'code'].map((mark) => [mark, editor.isActive(mark)] as const)
-  const headings = [1, 2, 3, 4, 5, 6].map(
-    (level) => [`heading${level}`, editor.isActive('heading', { level })] as const,
-  )
-  return Object.fromEntries([...marks, ...headings, ['paragraph', editor.isActive('paragraph')]])
-}
-
 function reportFormats(editor: Editor): () => void {
   if (!isDesktopApp()) return () => {}
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -96,4 +88,12 @@ function reportFormats(editor: Editor): () => void {
     editor.off('blur', forget)
     forget()
   }
+}
+
+function activeFormats(editor: Editor): Record<string, boolean> {
+  const marks = ['bold', 'italic', 'underline', 'strike', 'code'].map((mark) => [mark, editor.isActive(mark)] as const)
+  const headings = [1, 2, 3, 4, 5, 6].map(
+    (level) => [`heading${level}`, editor.isActive('heading', { level })] as const,
+  )
+  return Object.fromEntries([...marks, ...headings, ['paragraph', editor.isActive('paragraph')]])
 }

@@ -108,10 +108,6 @@ function mount(article: HTMLElement, styleText: string, background: string): { h
   return { host, remove: () => place.remove() }
 }
 
-function within<T>(work: Promise<T>, otherwise: T): Promise<T> {
-  return Promise.race([work, new Promise<T>((resolve) => setTimeout(() => resolve(otherwise), maxWait))])
-}
-
 async function waitForPreviewReady(host: HTMLElement, failures: FailedResource[]): Promise<void> {
   await within<unknown>(document.fonts.ready, null)
   await Promise.all(
@@ -132,4 +128,8 @@ async function waitForPreviewReady(host: HTMLElement, failures: FailedResource[]
   // Two frames: one for the layout, one for what follows from it. Hidden pages have none.
   const frame = () => new Promise<unknown>((resolve) => requestAnimationFrame(resolve))
   if (document.visibilityState === 'visible') await within<unknown>(frame().then(frame), null)
+}
+
+function within<T>(work: Promise<T>, otherwise: T): Promise<T> {
+  return Promise.race([work, new Promise<T>((resolve) => setTimeout(() => resolve(otherwise), maxWait))])
 }

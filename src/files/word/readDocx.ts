@@ -140,20 +140,6 @@ const alignments: Record<string, WordAlignment> = {
   distribute: 'justify',
 }
 
-/** The first of these attributes that is a number. */
-function lengthOf(element: Element | undefined, ...names: string[]): number | undefined {
-  for (const name of names) {
-    const twips = numberFrom(attributeOf(element, name))
-    if (twips !== undefined) return twips / twipsPerPoint
-  }
-  return undefined
-}
-
-function fillOf(element: Element | undefined): string | undefined {
-  const fill = attributeOf(childOf(element, 'shd'), 'fill')?.toLowerCase()
-  return fill && fill !== 'auto' && fill !== 'ffffff' ? fill : undefined
-}
-
 function readParagraph(context: DocxReadContext, element: Element): WordParagraph {
   const settings = childOf(element, 'pPr')
   const styleId = valOf(settings, 'pStyle')
@@ -183,6 +169,20 @@ function readParagraph(context: DocxReadContext, element: Element): WordParagrap
       defaultRun: readRunProps(childOf(settings, 'rPr')),
     }),
   }
+}
+
+function fillOf(element: Element | undefined): string | undefined {
+  const fill = attributeOf(childOf(element, 'shd'), 'fill')?.toLowerCase()
+  return fill && fill !== 'auto' && fill !== 'ffffff' ? fill : undefined
+}
+
+/** The first of these attributes that is a number. */
+function lengthOf(element: Element | undefined, ...names: string[]): number | undefined {
+  for (const name of names) {
+    const twips = numberFrom(attributeOf(element, name))
+    if (twips !== undefined) return twips / twipsPerPoint
+  }
+  return undefined
 }
 
 function readListItem({ countItem }: DocxReadContext, numPr: Element): WordListInfo | undefined {
@@ -276,11 +276,6 @@ function readRunProps(element: Element | undefined): WordRunProps | undefined {
   })
 }
 
-/** `r:id`, `r:embed` */
-function relationOf(element: Element, name: string): string | null {
-  return element.getAttribute(`r:${name}`) ?? element.getAttribute(name) ?? element.getAttributeNS(relationships, name)
-}
-
 function readHyperlink(context: DocxReadContext, element: Element): WordHyperlink[] {
   const runs = childrenOf(element, 'r').flatMap((run) => readRun(context, run))
   if (runs.length === 0) return []
@@ -289,6 +284,11 @@ function readHyperlink(context: DocxReadContext, element: Element): WordHyperlin
   const target = id ? context.rels.get(id)?.target : ''
   const href = target === undefined ? '' : target + (anchor ? `#${anchor}` : '')
   return [{ type: 'hyperlink', href, runs }]
+}
+
+/** `r:id`, `r:embed` */
+function relationOf(element: Element, name: string): string | null {
+  return element.getAttribute(`r:${name}`) ?? element.getAttribute(name) ?? element.getAttributeNS(relationships, name)
 }
 
 const pictureTypes: Record<string, string> = {

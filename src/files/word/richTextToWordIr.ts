@@ -110,16 +110,6 @@ function paragraph(runs: WordInline[], more: Partial<WordParagraph> = {}): WordP
   }
 }
 
-/** One after the other, so that pictures are fetched in the order of the text. */
-async function mapInOrder<T>(
-  nodes: readonly RichTextNode[] = [],
-  convert: (node: RichTextNode) => Promise<T[]>,
-): Promise<T[]> {
-  const results: T[] = []
-  for (const node of nodes) results.push(...(await convert(node)))
-  return results
-}
-
 function convertBlocks(context: Context, nodes: readonly RichTextNode[] | undefined): Promise<WordBlock[]> {
   let above: WordBlock | undefined
   return mapInOrder(nodes, async (node) => {
@@ -128,6 +118,16 @@ function convertBlocks(context: Context, nodes: readonly RichTextNode[] | undefi
     above = converted.at(-1) ?? above
     return needsGap ? [paragraph([], { styleId: gapStyle }), ...converted] : converted
   })
+}
+
+/** One after the other, so that pictures are fetched in the order of the text. */
+async function mapInOrder<T>(
+  nodes: readonly RichTextNode[] = [],
+  convert: (node: RichTextNode) => Promise<T[]>,
+): Promise<T[]> {
+  const results: T[] = []
+  for (const node of nodes) results.push(...(await convert(node)))
+  return results
 }
 
 const isShaded = (block: WordBlock | undefined) => block?.type === 'paragraph' && block.shading !== undefined
@@ -337,15 +337,15 @@ function textOf(node: RichTextNode): string {
   return (node.text ?? '') + (node.content ?? []).map(textOf).join('')
 }
 
-function addressOf(marks: readonly RichTextMark[] = []): string {
-  return String(marks.findLast(({ type, attrs }) => type === 'link' && attrs?.href)?.attrs?.href ?? '')
-}
-
 async function convertText(context: Context, { text = '', marks = [] }: RichTextNode): Promise<WordInline> {
   const props = Object.assign({}, ...marks.map(propsOf)) as WordRunProps
   const href = addressOf(marks)
   if (href) return linkTo(context, href, text, props)
   return { type: 'run', text, ...(whatIsSet(props) && { props }) }
+}
+
+function addressOf(marks: readonly RichTextMark[] = []): string {
+  return String(marks.findLast(({ type, attrs }) => type === 'link' && attrs?.href)?.attrs?.href ?? '')
 }
 
 /**
@@ -441,11 +441,6 @@ function toPoints(pixels: number): number {
   return Math.round((pixels * 72) / 96)
 }
 
-function pixelsOf(value: unknown): number {
-  const [, digits] = /^\s*(\d+(?:\.\d+)?)\s*(?:px)?\s*$/i.exec(String(value ?? '')) ?? []
-  return Number(digits) || 0
-}
-
 async function convertDiagram(context: Context, source: string): Promise<WordInline | null> {
   const drawn = await drawDiagram(source)
   if (!drawn) return null
@@ -479,6 +474,11 @@ async function convertPicture(context: Context, { attrs = {} }: RichTextNode): P
     ...fitPage(width, height, image),
     ...(attrs.alt ? { alt: String(attrs.alt) } : {}),
   }
+}
+
+function pixelsOf(value: unknown): number {
+  const [, digits] = /^\s*(\d+(?:\.\d+)?)\s*(?:px)?\s*$/i.exec(String(value ?? '')) ?? []
+  return Number(digits) || 0
 }
 
 async function loadImage({ loadPicture }: Context, src: string, turns: PictureTurns): Promise<WordImage | null> {

@@ -157,19 +157,6 @@ function pictureFormat(bytes: Uint8Array): { extension: string; contentType: str
   return { extension: 'png', contentType: 'image/png' }
 }
 
-/** The content of a data address; null for any other. */
-function resolveImageBytes(src: string): Uint8Array | null {
-  const [head = '', isBase64] = /^data:[^,]*?(;base64)?,/i.exec(src) ?? []
-  if (!head) return null
-  const data = src.slice(head.length)
-  try {
-    if (!isBase64) return new TextEncoder().encode(decodeURIComponent(data))
-    return Uint8Array.from(atob(data), (character) => character.charCodeAt(0))
-  } catch {
-    return null // not what it says it is
-  }
-}
-
 const emptyParagraph = '<w:p/>'
 
 function writeBlocks(state: DocxPackageWriterState, blocks: readonly WordBlock[]): string {
@@ -181,27 +168,6 @@ function writeBlocks(state: DocxPackageWriterState, blocks: readonly WordBlock[]
       return (isTable(blocks[at - 1]) ? emptyParagraph : '') + writeTable(state, block)
     })
     .join('')
-}
-
-/** An element without content, and without attributes that have no value. Empty when no attribute has one. */
-function element(name: string, attributes: Record<string, string | number | undefined>): string {
-  const written = Object.entries(attributes).flatMap(([attribute, value]) =>
-    value === undefined ? [] : ` w:${attribute}="${typeof value === 'number' ? value : escapeAttribute(value)}"`,
-  )
-  return written.length > 0 ? `<w:${name}${written.join('')}/>` : ''
-}
-
-const wrap = (name: string, content: string) => (content ? `<w:${name}>${content}</w:${name}>` : '')
-const inTwips = (points: number | undefined) => (points === undefined ? undefined : twips(points))
-
-/** Six digits in capitals; nothing for what Word has no colour for. */
-function colorOf(color: string | undefined): string | undefined {
-  return /^#?([0-9a-f]{6})$/i.exec(color?.trim() ?? '')?.[1]?.toUpperCase()
-}
-
-function shade(color: string | undefined): string {
-  const fill = colorOf(color)
-  return fill ? element('shd', { val: 'clear', color: 'auto', fill }) : ''
 }
 
 function writeParagraph(state: DocxPackageWriterState, paragraph: WordParagraph): string {
@@ -230,6 +196,28 @@ function writeParagraph(state: DocxPackageWriterState, paragraph: WordParagraph)
   const content = wrap('pPr', settings.filter(Boolean).join('')) + writeInlines(state, paragraph.runs)
   return wrap('p', content) || emptyParagraph
 }
+
+/** An element without content, and without attributes that have no value. Empty when no attribute has one. */
+function element(name: string, attributes: Record<string, string | number | undefined>): string {
+  const written = Object.entries(attributes).flatMap(([attribute, value]) =>
+    value === undefined ? [] : ` w:${attribute}="${typeof value === 'number' ? value : escapeAttribute(value)}"`,
+  )
+  return written.length > 0 ? `<w:${name}${written.join('')}/>` : ''
+}
+
+function shade(color: string | undefined): string {
+  const fill = colorOf(color)
+  return fill ? element('shd', { val: 'clear', color: 'auto', fill }) : ''
+}
+
+/** Six digits in capitals; nothing for what Word has no colour for. */
+function colorOf(color: string | undefined): string | undefined {
+  return /^#?([0-9a-f]{6})$/i.exec(color?.trim() ?? '')?.[1]?.toUpperCase()
+}
+
+const inTwips = (points: number | undefined) => (points === undefined ? undefined : twips(points))
+
+const wrap = (name: string, content: string) => (content ? `<w:${name}>${content}</w:${name}>` : '')
 
 const clampLevel = (level: number) => Math.min(Math.max(Math.trunc(level) || 0, 0), maxLevel)
 
@@ -281,8 +269,6 @@ function writeHyperlink(state: DocxPackageWriterState, { href, runs }: WordHyper
   return `<w:hyperlink r:id="${state.allocHyperlinkRid(address)}" w:history="1">${text}</w:hyperlink>`
 }
 
-const emu = (points: number) => Math.round(points * 12_700)
-
 function writePicture(state: DocxPackageWriterState, image: WordImage): string {
   const { src, alt = '', widthPt = 200, heightPt = 150, depthPt = 0 } = image
   const bytes = resolveImageBytes(src)
@@ -305,6 +291,21 @@ function writePicture(state: DocxPackageWriterState, image: WordImage): string {
     '<a:prstGeom prst="rect"><a:avLst/></a:prstGeom></pic:spPr>',
     '</pic:pic></a:graphicData></a:graphic></wp:inline></w:drawing></w:r>',
   ].join('')
+}
+
+const emu = (points: number) => Math.round(points * 12_700)
+
+/** The content of a data address; null for any other. */
+function resolveImageBytes(src: string): Uint8Array | null {
+  const [head = '', isBase64] = /^data:[^,]*?(;base64)?,/i.exec(src) ?? []
+  if (!head) return null
+  const data = src.slice(head.length)
+  try {
+    if (!isBase64) return new TextEncoder().encode(decodeURIComponent(data))
+    return Uint8Array.from(atob(data), (character) => character.charCodeAt(0))
+  } catch {
+    return null // not what it says it is
+  }
 }
 
 const line = (name: string, color: string) => element(name, { val: 'single', sz: 4, space: 0, color })

@@ -16,7 +16,6 @@ export function checkWordImportFile(file: Pick<File, 'name' | 'size'>): DocxImpo
   })
 }
 
-const withoutBlanks = (text: string | undefined) => (text ?? '').replace(/\s+/g, '')
 const shortestContent = 10
 
 type Saved = Pick<Note, 'id' | 'content' | 'contentText' | 'contentFormat' | 'version'>
@@ -37,6 +36,8 @@ export function verifySavedWordImport(
   const missing = urls.find((url) => !named.has(url) && !saved.content.includes(url))
   return missing === undefined ? null : t('wordImport.checks.picture', { url: missing })
 }
+
+const withoutBlanks = (text: string | undefined) => (text ?? '').replace(/\s+/g, '')
 
 /** Whether the note, read again, is what was saved. */
 export function verifyReloadedWordImport(saved: Saved, reloaded: Saved): string | null {

@@ -24,16 +24,6 @@ const gap = '\uE0C1'
 export const codeStyles = [`p[style-name='${block}'] => pre:separator('\\n')`, `r[style-name='${inline}'] => code`]
 export const withBlankLines = (html: string) => html.replaceAll(`<p>${gap}</p>`, '').replaceAll(blankLine, '')
 
-function textOf(part: Part): string {
-  return part.type === 'tab' ? '\t' : (part.value ?? '') + (part.children ?? []).map(textOf).join('')
-}
-
-const runsOf = (part: Part): Part[] => (part.type === 'run' ? [part] : (part.children ?? []).flatMap(runsOf))
-
-const lineOf = (value: string): Part[] => [{ type: 'run', highlight: null, children: [{ type: 'text', value }] }]
-
-const isTyped = (run: Part) => typewriters.test(run.font ?? '')
-
 /** Changes the document before it is converted. */
 export function findCode<T>(document: T): T {
   const paragraphs = paragraphsOf(document as Part)
@@ -49,16 +39,18 @@ export function findCode<T>(document: T): T {
   return document
 }
 
-function paragraphsOf(part: Part): Part[] {
-  return part.type === 'paragraph' ? [part] : (part.children ?? []).flatMap(paragraphsOf)
+const isTyped = (run: Part) => typewriters.test(run.font ?? '')
+
+const lineOf = (value: string): Part[] => [{ type: 'run', highlight: null, children: [{ type: 'text', value }] }]
+
+const runsOf = (part: Part): Part[] => (part.type === 'run' ? [part] : (part.children ?? []).flatMap(runsOf))
+
+function textOf(part: Part): string {
+  return part.type === 'tab' ? '\t' : (part.value ?? '') + (part.children ?? []).map(textOf).join('')
 }
 
-function isCode(paragraph: Part | undefined): boolean {
-  if (paragraph?.type !== 'paragraph' || paragraph.numbering || /heading|标题/i.test(paragraph.styleName ?? '')) {
-    return false
-  }
-  const runs = runsOf(paragraph).filter((run) => textOf(run).trim())
-  return runs.length > 0 && (codeNames.test(paragraph.styleName ?? '') || runs.every(isTyped))
+function paragraphsOf(part: Part): Part[] {
+  return part.type === 'paragraph' ? [part] : (part.children ?? []).flatMap(paragraphsOf)
 }
 
 function markCode(part: Part): void {
@@ -80,4 +72,12 @@ function markCode(part: Part): void {
       Object.assign(child, { highlight: null, styleId: null, styleName: inline })
     } else markCode(child)
   }
+}
+
+function isCode(paragraph: Part | undefined): boolean {
+  if (paragraph?.type !== 'paragraph' || paragraph.numbering || /heading|标题/i.test(paragraph.styleName ?? '')) {
+    return false
+  }
+  const runs = runsOf(paragraph).filter((run) => textOf(run).trim())
+  return runs.length > 0 && (codeNames.test(paragraph.styleName ?? '') || runs.every(isTyped))
 }

@@ -44,23 +44,6 @@ interface ShareOutcome {
 
 export const readyItems = ({ items = [] }: ShareImportPayload) => items.filter(({ status }) => status === 'ready')
 
-/** Another account has none of what this one has sent. */
-const keyOf = (payloadId: string) => `${getOfflineScope()}:${payloadId}`
-
-/** Of each share, also while it is put off. Phones end apps that work out of sight, so it outlives the page. */
-function progressOf(payloadId: string): ShareProgress {
-  reached ??= JSON.parse(readChoice(progressKey) ?? '{}') as Record<string, ShareProgress>
-  reached[keyOf(payloadId)] ??= { files: {}, inLibrary: [] }
-  return reached[keyOf(payloadId)] as ShareProgress
-}
-
-const keepProgress = () => writeChoice(progressKey, JSON.stringify(reached))
-
-function endProgress(payloadId: string): void {
-  delete reached?.[keyOf(payloadId)]
-  keepProgress()
-}
-
 export async function saveSharedFiles(
   payload: ShareImportPayload,
   { workspaceId, folderId }: { workspaceId: string; folderId: string },
@@ -79,6 +62,18 @@ export async function saveSharedFiles(
   if (saved.length === items.length && !hasShareText(payload)) await forgetShare(payload.id)
   return { saved: saved.length, failed: items.length - saved.length }
 }
+
+const keepProgress = () => writeChoice(progressKey, JSON.stringify(reached))
+
+/** Of each share, also while it is put off. Phones end apps that work out of sight, so it outlives the page. */
+function progressOf(payloadId: string): ShareProgress {
+  reached ??= JSON.parse(readChoice(progressKey) ?? '{}') as Record<string, ShareProgress>
+  reached[keyOf(payloadId)] ??= { files: {}, inLibrary: [] }
+  return reached[keyOf(payloadId)] as ShareProgress
+}
+
+/** Another account has none of what this one has sent. */
+const keyOf = (payloadId: string) => `${getOfflineScope()}:${payloadId}`
 
 /** Nothing was added: neither words nor a file. */
 export class NothingImportedError extends Error {}
@@ -121,6 +116,11 @@ export async function importShareIntoNote(
     keepProgress()
   }
   return { noteId, saved: done.length, failed: items.length - done.length }
+}
+
+function endProgress(payloadId: string): void {
+  delete reached?.[keyOf(payloadId)]
+  keepProgress()
 }
 
 const titleOf = (payload: ShareImportPayload, title: string) => title.trim().slice(0, 255) || defaultShareTitle(payload)

@@ -273,10 +273,6 @@ function Options({ found: { counts, stats, warnings }, config, onChange, isDisab
   )
 }
 
-function linesOf({ title, error, warnings = [] }: WechatImportItem): string[] {
-  return error || warnings.length > 0 ? [[title, error, ...warnings].filter(Boolean).join(' · ')] : []
-}
-
 function Result({ report: { counts, warnings, items } }: { report: WechatImportReport }) {
   const { t } = useTranslation()
   return (
@@ -295,4 +291,8 @@ function Result({ report: { counts, warnings, items } }: { report: WechatImportR
       <ImportReport lines={[...warnings, ...items.flatMap(linesOf)]} />
     </section>
   )
+}
+
+function linesOf({ title, error, warnings = [] }: WechatImportItem): string[] {
+  return error || warnings.length > 0 ? [[title, error, ...warnings].filter(Boolean).join(' · ')] : []
 }

@@ -240,13 +240,6 @@ async function run(
 
 const noteName = ({ fileName }: VaultEntry) => fileName.replace(/\.(?:md|markdown)$/i, '')
 
-/** The block of settings at the very top. A note may also begin with a rule. */
-function frontMatterOf(text: string): { settings: string; body: string } {
-  const [block = '', settings = ''] = /^---[ \t]*\r?\n(?:([\s\S]*?)\r?\n)?---[ \t]*(?:\r?\n|$)/.exec(text) ?? []
-  const isSettings = /^\s*(?:$|[{#]|[^\s:][^:\n]*:(?:\s|$))/.test(settings)
-  return isSettings ? { settings, body: text.slice(block.length) } : { settings: '', body: text }
-}
-
 /** The title that the note gives itself, else that of its file. */
 export function vaultNoteTitle(text: string, fallback: string): string {
   const stated = /^title:[ \t]*(.*)$/im.exec(frontMatterOf(text).settings)?.[1]?.trim()
@@ -255,6 +248,13 @@ export function vaultNoteTitle(text: string, fallback: string): string {
     .replace(/^["']|["']$/g, '')
     .slice(0, maxTitle)
   return title || t('vaultImport.untitledNote')
+}
+
+/** The block of settings at the very top. A note may also begin with a rule. */
+function frontMatterOf(text: string): { settings: string; body: string } {
+  const [block = '', settings = ''] = /^---[ \t]*\r?\n(?:([\s\S]*?)\r?\n)?---[ \t]*(?:\r?\n|$)/.exec(text) ?? []
+  const isSettings = /^\s*(?:$|[{#]|[^\s:][^:\n]*:(?:\s|$))/.test(settings)
+  return isSettings ? { settings, body: text.slice(block.length) } : { settings: '', body: text }
 }
 
 /** Code has lines that begin so, too. */

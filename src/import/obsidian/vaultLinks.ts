@@ -86,24 +86,6 @@ export function resolveVaultLink(target: string, notePath: string, index: VaultA
   return { status: 'ambiguous', candidates: namesakes.map(({ namesake }) => namesake.vaultPath) }
 }
 
-/** What a reference means: a link may also lead to a note that arrives with this one. */
-function resolveReference(
-  syntax: VaultReference['syntax'],
-  target: string,
-  notePath: string,
-  index: VaultAttachmentIndex,
-): VaultLinkResolution {
-  const resolution = resolveVaultLink(target, notePath, index)
-  const { entry, status } = resolution
-  const mayLead = syntax === 'markdown-link' || syntax === 'html-asset'
-  if (entry || status === 'external' || !index.notes || !mayLead) return resolution
-  // The ending may be left out.
-  const note = [target, `${stripLinkSuffix(target.trim())}.md`]
-    .map((written) => resolveVaultLink(written, notePath, index.notes as VaultAttachmentIndex).entry)
-    .find(Boolean)
-  return note ? { status: 'note', note } : resolution
-}
-
 /** Links of other programs, and notes shown in notes, lead where no import can look. */
 export function leadsNowhere({ rawTarget, syntax, resolution: { status } }: VaultReference): boolean {
   if (/^[a-z][a-z\d+.-]+:\S/i.test(rawTarget)) return false
@@ -132,6 +114,24 @@ export function collectVaultReferences(text: string, notePath: string, index: Va
     if (!references.has(key)) references.set(key, { rawTarget: target, syntax, resolution })
   }
   return [...references.values()]
+}
+
+/** What a reference means: a link may also lead to a note that arrives with this one. */
+function resolveReference(
+  syntax: VaultReference['syntax'],
+  target: string,
+  notePath: string,
+  index: VaultAttachmentIndex,
+): VaultLinkResolution {
+  const resolution = resolveVaultLink(target, notePath, index)
+  const { entry, status } = resolution
+  const mayLead = syntax === 'markdown-link' || syntax === 'html-asset'
+  if (entry || status === 'external' || !index.notes || !mayLead) return resolution
+  // The ending may be left out.
+  const note = [target, `${stripLinkSuffix(target.trim())}.md`]
+    .map((written) => resolveVaultLink(written, notePath, index.notes as VaultAttachmentIndex).entry)
+    .find(Boolean)
+  return note ? { status: 'note', note } : resolution
 }
 
 /**

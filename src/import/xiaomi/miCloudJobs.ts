@@ -17,14 +17,8 @@ export function isMiCloudJobFinished({ status }: MiCloudImportJob): boolean {
   return !['queued', 'running', 'cancelling'].includes(status)
 }
 
-async function ask(path: string, failure: TextIn<'miCloudJobs'>, body?: object): Promise<MiCloudImportJob | null> {
-  const call = body && { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) }
-  return callServer(getBaseUrl() + path, { ...call }, async (response) => {
-    const answer = (await response.json().catch(() => ({}))) as { job?: MiCloudImportJob | null }
-    // 409: another one is running already, and counts instead.
-    if (response.ok || (response.status === 409 && answer.job)) return answer.job ?? null
-    throw apiErrorFrom(response.status, answer, t(`miCloudJobs.${failure}`) + response.status)
-  })
+export function createMiCloudImportJob(cookie: string, noteIds: readonly string[], notebookId?: string) {
+  return askForJob(withQuery(base, workspaceQuery()), 'create', { cookie, noteIds, notebookId })
 }
 
 async function askForJob(path: string, failure: TextIn<'miCloudJobs'>, body?: object): Promise<MiCloudImportJob> {
@@ -33,8 +27,14 @@ async function askForJob(path: string, failure: TextIn<'miCloudJobs'>, body?: ob
   return job
 }
 
-export function createMiCloudImportJob(cookie: string, noteIds: readonly string[], notebookId?: string) {
-  return askForJob(withQuery(base, workspaceQuery()), 'create', { cookie, noteIds, notebookId })
+async function ask(path: string, failure: TextIn<'miCloudJobs'>, body?: object): Promise<MiCloudImportJob | null> {
+  const call = body && { method: 'POST', headers: { 'Content-Type': 'application/json' }, body: JSON.stringify(body) }
+  return callServer(getBaseUrl() + path, { ...call }, async (response) => {
+    const answer = (await response.json().catch(() => ({}))) as { job?: MiCloudImportJob | null }
+    // 409: another one is running already, and counts instead.
+    if (response.ok || (response.status === 409 && answer.job)) return answer.job ?? null
+    throw apiErrorFrom(response.status, answer, t(`miCloudJobs.${failure}`) + response.status)
+  })
 }
 
 export const getActiveMiCloudImportJob = () => ask(`${base}/active`, 'read')

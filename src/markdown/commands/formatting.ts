@@ -79,6 +79,12 @@ const bullet = /^[-*+]\s+/
 const number = /^\d+\.\s+/
 const quote = '> '
 
+/** Levels run from 1 to 6; whatever a caller sends is brought into them. */
+export function setHeadingPrefix(level: number): MarkdownCommand {
+  const depth = Number.isFinite(level) ? Math.min(6, Math.max(1, Math.trunc(level))) : 1
+  return toggleLinePrefix(`${'#'.repeat(depth)} `, [/^#{1,6}\s+/])
+}
+
 /**
  * On every selected line, the first pattern that matches decides: the very prefix goes, another one is replaced. An item
  * of a deeper list stays as deep.
@@ -91,12 +97,6 @@ function toggleLinePrefix(prefix: string, patterns: readonly RegExp[]): Markdown
     const found = patterns.map((pattern) => pattern.exec(text.slice(depth))?.[0]).find((match) => match !== undefined)
     return { at: found ? depth : 0, length: found?.length ?? 0, insert: found === prefix ? '' : prefix }
   })
-}
-
-/** Levels run from 1 to 6; whatever a caller sends is brought into them. */
-export function setHeadingPrefix(level: number): MarkdownCommand {
-  const depth = Number.isFinite(level) ? Math.min(6, Math.max(1, Math.trunc(level))) : 1
-  return toggleLinePrefix(`${'#'.repeat(depth)} `, [/^#{1,6}\s+/])
 }
 
 export const removeHeadingPrefix = changeLines((text) => ({

@@ -18,8 +18,6 @@ export function MarkdownEditorOfSize(inputs: SourceEditorInputs) {
   return <LargeMarkdownSafeEditor key={mode} {...inputs} mode={mode} handover={handover} />
 }
 
-const modeOf = (note: Note) => getCachedRuntimeDecision(note, 'markdown').mode
-
 /** A note that outgrows its editor gets the other one in a pause, once it holds every word: nobody loses the line. */
 function useSettledMode(note: Note, handover: Handover): EditorRuntimeMode {
   const [mode, setMode] = useState(() => modeOf(note))
@@ -33,3 +31,5 @@ function useSettledMode(note: Note, handover: Handover): EditorRuntimeMode {
   }, [note, mode, handover])
   return mode
 }
+
+const modeOf = (note: Note) => getCachedRuntimeDecision(note, 'markdown').mode

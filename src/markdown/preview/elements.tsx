@@ -23,17 +23,17 @@ type Props<T extends keyof React.JSX.IntrinsicElements> = Omit<ComponentProps<T>
   node?: Element | undefined
 }
 
+function anchored(Tag: 'p' | 'ul' | 'ol' | 'hr' | 'details') {
+  return function AnchoredElement({ node, ...rest }: Pick<Props<'div'>, 'node' | 'children' | 'className'>) {
+    return <Tag {...rest} data-md-pos={usePosition(node)} />
+  }
+}
+
 /** The element's place in the source. */
 function usePosition(node: Element | undefined): number | undefined {
   const start = use(SegmentStart)
   const offset = node?.position?.start.offset
   return offset === undefined ? undefined : start + offset
-}
-
-function anchored(Tag: 'p' | 'ul' | 'ol' | 'hr' | 'details') {
-  return function AnchoredElement({ node, ...rest }: Pick<Props<'div'>, 'node' | 'children' | 'className'>) {
-    return <Tag {...rest} data-md-pos={usePosition(node)} />
-  }
 }
 
 function heading(Tag: 'h1' | 'h2' | 'h3' | 'h4' | 'h5' | 'h6') {
@@ -118,14 +118,6 @@ function Div({ node, ...rest }: Props<'div'>) {
   return latex === null ? <div {...rest} /> : <MathView source={latex} display />
 }
 
-function textOf(node: ReactNode): string {
-  return Array.isArray(node)
-    ? node.map(textOf).join('')
-    : typeof node === 'string' || typeof node === 'number'
-      ? `${node}`
-      : ''
-}
-
 function Code({ node, className = '', children, ...rest }: Props<'code'>) {
   const text = textOf(children)
   const language = /language-([^\s]+)/.exec(className)?.[1]?.toLowerCase()
@@ -136,6 +128,14 @@ function Code({ node, className = '', children, ...rest }: Props<'code'>) {
   ) : (
     <CodeView code={code} language={language ?? 'text'} />
   )
+}
+
+function textOf(node: ReactNode): string {
+  return Array.isArray(node)
+    ? node.map(textOf).join('')
+    : typeof node === 'string' || typeof node === 'number'
+      ? `${node}`
+      : ''
 }
 
 function Preformatted({ node, children }: Props<'pre'>) {

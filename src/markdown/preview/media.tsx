@@ -12,8 +12,6 @@ import '@/editor/texts'
 
 export const resolveMedia = (src: string) => (src.startsWith('//') ? src : resolveAttachmentUrl(src))
 
-const open = (url: string) => window.open(url, '_blank', 'noopener,noreferrer')
-
 interface PreviewImageProps {
   src: string
   alt: string
@@ -102,3 +100,5 @@ export function VideoFigure({ src, name }: { src: string; name: string }) {
     </figure>
   )
 }
+
+const open = (url: string) => window.open(url, '_blank', 'noopener,noreferrer')

@@ -50,15 +50,6 @@ export function rehypeRestoreMarkup(prepared: PreparedMarkdown): (tree: Root) =>
   return (tree: Root) => restore(tree, false, false)
 }
 
-function element(tagName: string, properties: Element['properties'], children: ElementContent[] = []): Element {
-  return {
-    type: 'element',
-    tagName,
-    properties,
-    children,
-  }
-}
-
 /** Cells write their bars with a backslash, in formulas too. */
 function withoutEscapedBars(markup: Markup): Markup {
   return markup.type === 'math' ? { ...markup, latex: markup.latex.replaceAll('\\|', '|') } : markup
@@ -85,11 +76,13 @@ function elementFor(markup: Markup): Element {
   }
 }
 
-function isBlock(node: ElementContent): boolean {
-  return (
-    node.type === 'element' &&
-    (node.tagName === 'div' || (node.tagName === 'img' && String(node.properties.alt).startsWith(videoAlt)))
-  )
+function element(tagName: string, properties: Element['properties'], children: ElementContent[] = []): Element {
+  return {
+    type: 'element',
+    tagName,
+    properties,
+    children,
+  }
 }
 
 /** A block can't stand in a paragraph: the text before and after it gets paragraphs of its own. */
@@ -110,4 +103,11 @@ function splitAtBlocks(paragraph: Element): ElementContent[] {
   }
   close()
   return parts
+}
+
+function isBlock(node: ElementContent): boolean {
+  return (
+    node.type === 'element' &&
+    (node.tagName === 'div' || (node.tagName === 'img' && String(node.properties.alt).startsWith(videoAlt)))
+  )
 }

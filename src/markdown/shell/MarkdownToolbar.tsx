@@ -68,9 +68,6 @@ export function CompactToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarPr
 /** A click on a button leaves the caret where it is, and a phone's keyboard open. */
 const keepFocus = (event: MouseEvent) => event.preventDefault()
 
-/** In the preview nobody sees the caret: no command may write there. */
-const groupsFor = (mode: MarkdownViewMode) => (mode === 'preview' ? [] : toolbarGroups)
-
 /** On a phone it shows what the first row lacks. */
 export function ExpandedToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarProps) {
   const { t } = useTranslation()
@@ -141,6 +138,9 @@ export function ExpandedToolbar({ isMoreOpen, onMoreChange, ...props }: ToolbarP
     </div>
   )
 }
+
+/** In the preview nobody sees the caret: no command may write there. */
+const groupsFor = (mode: MarkdownViewMode) => (mode === 'preview' ? [] : toolbarGroups)
 
 function HistoryButtons({ getView, source, size }: Pick<ToolbarProps, 'getView' | 'source'> & { size?: 'lg' }) {
   const { t } = useTranslation()

@@ -6,8 +6,6 @@ import type { InsertPlace } from './insertPlaces'
 
 export const nameWithoutExtension = (name: string) => name.replace(/(?<=.)\.[^.]*$/, '')
 
-const encodeAddress = (url: string) => url.replace(/\s/g, '%20').replaceAll(')', '%29')
-
 /** On a line of its own. */
 export function imageLine(
   { state }: Pick<EditorView, 'state'>,
@@ -20,6 +18,8 @@ export function imageLine(
   const text = alt.replace(/[\\[\]]/g, '\\$&')
   return `${isLineStart ? '' : '\n'}![${text}](${encodeAddress(url)})${isApart ? '' : '\n'}`
 }
+
+const encodeAddress = (url: string) => url.replace(/\s/g, '%20').replaceAll(')', '%29')
 
 /** The preview reads this line as a player. */
 export function videoBlock(url: string, name: string): string {

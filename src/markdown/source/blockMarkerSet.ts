@@ -77,12 +77,6 @@ export function isShown(state: EditorState, from: number, to: number): boolean {
   return !isHidden
 }
 
-/** Line by line: most notes have none, and putting a long text together takes longer than looking. */
-function hasMarkers(doc: Text): boolean {
-  for (const line of doc.iter()) if (line.includes('^blk_')) return true
-  return false
-}
-
 function readMarkers(doc: Text): Markers {
   const found = hasMarkers(doc) ? findBlockMarkers(doc.toString()) : []
   if (found.length === 0) return none
@@ -98,15 +92,13 @@ function readMarkers(doc: Text): Markers {
   }
 }
 
-const countMarkers = (text: string) => text.split('^blk_').length - 1
-
-function tailAt(state: EditorState, position: number): Tail | null {
-  let found: Tail | null = null
-  state.field(markersField).tails.between(position, position, (from, to) => {
-    if (from <= position && position <= to) found = { from, to }
-  })
-  return found
+/** Line by line: most notes have none, and putting a long text together takes longer than looking. */
+function hasMarkers(doc: Text): boolean {
+  for (const line of doc.iter()) if (line.includes('^blk_')) return true
+  return false
 }
+
+const countMarkers = (text: string) => text.split('^blk_').length - 1
 
 /** Keeps the caret out of hidden text: it rests at the visible end of the line. */
 function keepSelectionVisible(transaction: Transaction): TransactionSpec | null {
@@ -124,6 +116,14 @@ function keepSelectionVisible(transaction: Transaction): TransactionSpec | null 
   const ranges = newSelection.ranges.map(({ anchor, head }) => EditorSelection.range(clip(anchor), clip(head)))
   const isSame = ranges.every((range, index) => newSelection.ranges[index]?.eq(range))
   return isSame ? null : { selection: EditorSelection.create(ranges, newSelection.mainIndex) }
+}
+
+function tailAt(state: EditorState, position: number): Tail | null {
+  let found: Tail | null = null
+  state.field(markersField).tails.between(position, position, (from, to) => {
+    if (from <= position && position <= to) found = { from, to }
+  })
+  return found
 }
 
 /** Puts back in place what an edit did to the markers near it. */

@@ -61,15 +61,6 @@ const themeSlot = new Compartment()
 const editableSlot = new Compartment()
 const liveSlot = new Compartment()
 
-function editability(editable: boolean): Extension {
-  return [
-    EditorView.editable.of(editable),
-    EditorState.readOnly.of(!editable),
-    // A locked text still takes the focus: it can be searched and copied by its own keys.
-    editable ? [] : EditorView.contentAttributes.of({ tabindex: '0' }),
-  ]
-}
-
 // Comments are for programs: here they hide what was written, by a key that opens the help where "/" needs Shift.
 const proseKeymap = defaultKeymap.filter(({ run }) => run !== toggleComment && run !== toggleBlockComment)
 
@@ -103,6 +94,15 @@ export function createMarkdownView(options: MarkdownViewOptions): EditorView {
   })
   view.setTabFocusMode(true)
   return view
+}
+
+function editability(editable: boolean): Extension {
+  return [
+    EditorView.editable.of(editable),
+    EditorState.readOnly.of(!editable),
+    // A locked text still takes the focus: it can be searched and copied by its own keys.
+    editable ? [] : EditorView.contentAttributes.of({ tabindex: '0' }),
+  ]
 }
 
 /** Caret, scroll place and view mode stay. The text on screen has to be the source's own by now. */

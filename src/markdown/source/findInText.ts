@@ -155,19 +155,19 @@ function row(...parts: HTMLElement[]): HTMLElement {
   return element
 }
 
+function textButton(text: string, run: () => void): HTMLElement {
+  const element = button('ui-button', text, run)
+  element.dataset.variant = 'outline'
+  element.dataset.size = 'sm'
+  return element
+}
+
 function button(className: string, text: string, run: () => void): HTMLElement {
   const element = document.createElement('button')
   element.type = 'button'
   element.className = className
   element.textContent = text
   element.addEventListener('click', run)
-  return element
-}
-
-function textButton(text: string, run: () => void): HTMLElement {
-  const element = button('ui-button', text, run)
-  element.dataset.variant = 'outline'
-  element.dataset.size = 'sm'
   return element
 }
 

@@ -36,81 +36,6 @@ const toolbarRoom = 36
 
 export const clampMindMapNodeWidth = (width: number) => Math.min(widest, Math.max(narrowest, Math.round(width)))
 
-function mindMapNodeSize({ text, width }: Pick<MindMapNode, 'text' | 'width'>): Size {
-  if (typeof width === 'number' && Number.isFinite(width)) {
-    return { width: clampMindMapNodeWidth(width), height: nodeHeight }
-  }
-  const byText = text.length * perCharacter + aroundText
-  return { width: Math.max(narrowest, Math.min(byText, widestByText)), height: nodeHeight }
-}
-
-function buildMindMapLayoutNode(
-  data: MindMapNode,
-  depth = 0,
-  parent: MindMapLayoutNode | null = null,
-): MindMapLayoutNode {
-  const { id, text } = data
-  const isCollapsed = !!data.collapsed
-  const node: MindMapLayoutNode = {
-    id,
-    text,
-    x: 0,
-    y: 0,
-    ...mindMapNodeSize(data),
-    depth,
-    collapsed: isCollapsed,
-    children: [],
-    parent,
-    data,
-    subtreeHeight: 0,
-  }
-  if (!isCollapsed) node.children = data.children.map((child) => buildMindMapLayoutNode(child, depth + 1, node))
-  node.subtreeHeight = Math.max(node.height, stackHeight(node.children))
-  return node
-}
-
-const measureSubtreeHeight = (node: MindMapLayoutNode) => node.subtreeHeight
-
-function stackHeight(nodes: readonly MindMapLayoutNode[]): number {
-  return nodes.reduce((sum, node) => sum + measureSubtreeHeight(node) + siblingGap, -siblingGap)
-}
-
-/** `x` is the node's left edge; its children stand to the right, centred on it. */
-function layoutRightBranch(node: MindMapLayoutNode, x: number, centreY: number): void {
-  node.x = x
-  node.y = centreY - node.height / 2
-  stack(node.children, centreY, (child, y) => layoutRightBranch(child, x + node.width + levelGap, y))
-}
-
-/** The mirror: `rightX` is the node's right edge. */
-function layoutLeftBranch(node: MindMapLayoutNode, rightX: number, centreY: number): void {
-  node.x = rightX - node.width
-  node.y = centreY - node.height / 2
-  stack(node.children, centreY, (child, y) => layoutLeftBranch(child, rightX - node.width - levelGap, y))
-}
-
-function stack(
-  nodes: readonly MindMapLayoutNode[],
-  centreY: number,
-  place: (node: MindMapLayoutNode, centreY: number) => void,
-): void {
-  let top = centreY - stackHeight(nodes) / 2
-  for (const node of nodes) {
-    place(node, top + node.subtreeHeight / 2)
-    top += node.subtreeHeight + siblingGap
-  }
-}
-
-function flattenLayoutTree(node: MindMapLayoutNode): MindMapLayoutNode[] {
-  const nodes: MindMapLayoutNode[] = []
-  function add(one: MindMapLayoutNode): void {
-    nodes.push(one)
-    one.children.forEach(add)
-  }
-  add(node)
-  return nodes
-}
-
 export function mindMapEdgeGeometry(
   from: MindMapLayoutNode,
   to: MindMapLayoutNode,
@@ -148,6 +73,55 @@ export function computeMindMapLayout(
   }
 }
 
+function flattenLayoutTree(node: MindMapLayoutNode): MindMapLayoutNode[] {
+  const nodes: MindMapLayoutNode[] = []
+  function add(one: MindMapLayoutNode): void {
+    nodes.push(one)
+    one.children.forEach(add)
+  }
+  add(node)
+  return nodes
+}
+
+function buildMindMapLayoutNode(
+  data: MindMapNode,
+  depth = 0,
+  parent: MindMapLayoutNode | null = null,
+): MindMapLayoutNode {
+  const { id, text } = data
+  const isCollapsed = !!data.collapsed
+  const node: MindMapLayoutNode = {
+    id,
+    text,
+    x: 0,
+    y: 0,
+    ...mindMapNodeSize(data),
+    depth,
+    collapsed: isCollapsed,
+    children: [],
+    parent,
+    data,
+    subtreeHeight: 0,
+  }
+  if (!isCollapsed) node.children = data.children.map((child) => buildMindMapLayoutNode(child, depth + 1, node))
+  node.subtreeHeight = Math.max(node.height, stackHeight(node.children))
+  return node
+}
+
+function stackHeight(nodes: readonly MindMapLayoutNode[]): number {
+  return nodes.reduce((sum, node) => sum + measureSubtreeHeight(node) + siblingGap, -siblingGap)
+}
+
+const measureSubtreeHeight = (node: MindMapLayoutNode) => node.subtreeHeight
+
+function mindMapNodeSize({ text, width }: Pick<MindMapNode, 'text' | 'width'>): Size {
+  if (typeof width === 'number' && Number.isFinite(width)) {
+    return { width: clampMindMapNodeWidth(width), height: nodeHeight }
+  }
+  const byText = text.length * perCharacter + aroundText
+  return { width: Math.max(narrowest, Math.min(byText, widestByText)), height: nodeHeight }
+}
+
 /** On two sides, the odd children stand to the right and the even ones to the left. */
 function placeTree(start: MindMapLayoutNode, mode: MindMapLayout): void {
   const { children } = start
@@ -162,6 +136,32 @@ function placeTree(start: MindMapLayoutNode, mode: MindMapLayout): void {
   layoutRightBranch(start, 0, centreY)
   stack(left, centreY, (child, y) => layoutLeftBranch(child, -levelGap, y))
   start.children = [...right, ...left]
+}
+
+function stack(
+  nodes: readonly MindMapLayoutNode[],
+  centreY: number,
+  place: (node: MindMapLayoutNode, centreY: number) => void,
+): void {
+  let top = centreY - stackHeight(nodes) / 2
+  for (const node of nodes) {
+    place(node, top + node.subtreeHeight / 2)
+    top += node.subtreeHeight + siblingGap
+  }
+}
+
+/** The mirror: `rightX` is the node's right edge. */
+function layoutLeftBranch(node: MindMapLayoutNode, rightX: number, centreY: number): void {
+  node.x = rightX - node.width
+  node.y = centreY - node.height / 2
+  stack(node.children, centreY, (child, y) => layoutLeftBranch(child, rightX - node.width - levelGap, y))
+}
+
+/** `x` is the node's left edge; its children stand to the right, centred on it. */
+function layoutRightBranch(node: MindMapLayoutNode, x: number, centreY: number): void {
+  node.x = x
+  node.y = centreY - node.height / 2
+  stack(node.children, centreY, (child, y) => layoutRightBranch(child, x + node.width + levelGap, y))
 }
 
 export function isValidViewport(value: unknown): value is MindMapViewport {

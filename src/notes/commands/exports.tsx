@@ -29,6 +29,20 @@ function mayExport([note]: readonly CommandNote[]): boolean {
   return note !== undefined && note.mayDownload !== false && note.isTrashed !== 1
 }
 
+/** For the menus of the open note. */
+export const printNote: NoteCommand = {
+  id: 'print_note',
+  label: () => t('note.print'),
+  icon: () => <Printer />,
+  // A phone app's web view has no print dialog, and says nothing of it.
+  isOffered: (notes) => !isNativeApp() && mayExport(notes),
+  async run(_, [note]) {
+    if (note) await (await loadExports())?.printNote(note)
+  },
+}
+
+const inList = (entry: (typeof formats)[number]) => exportCommand(`export_${entry.format}`, entry, false)
+
 function exportCommand(
   id: string,
   { format, name, icon: Icon }: (typeof formats)[number],
@@ -44,20 +58,6 @@ function exportCommand(
     },
   }
 }
-
-/** For the menus of the open note. */
-export const printNote: NoteCommand = {
-  id: 'print_note',
-  label: () => t('note.print'),
-  icon: () => <Printer />,
-  // A phone app's web view has no print dialog, and says nothing of it.
-  isOffered: (notes) => !isNativeApp() && mayExport(notes),
-  async run(_, [note]) {
-    if (note) await (await loadExports())?.printNote(note)
-  },
-}
-
-const inList = (entry: (typeof formats)[number]) => exportCommand(`export_${entry.format}`, entry, false)
 const ofList = formats.map(inList)
 const ofTree = formats.map((entry) => exportCommand(`export_note_${entry.format}`, entry, true))
 

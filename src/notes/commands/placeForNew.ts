@@ -50,12 +50,12 @@ export async function findPlaceForNew(context: Pick<NoteContext, 'app' | 'getSta
 /** Two presses are no reason for two folders. */
 let making: { workspace: string; made: Promise<Notebook> } | null = null
 
-const lastUsedKey = () => `sorna-last-notebook:${getCurrentWorkspace()}`
-
 /** The next note is likely to go there, too. */
 export function rememberNotebook(notebookId: string): void {
   if (notebookId !== idOfSpace()) writeChoice(lastUsedKey(), notebookId)
 }
+
+const lastUsedKey = () => `sorna-last-notebook:${getCurrentWorkspace()}`
 
 /** The folder of the last new note on this device, else of the note that changed last. */
 export function findLastUsedNotebook({ notes }: Pick<AppState, 'notes'>): string | undefined {

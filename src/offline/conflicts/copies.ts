@@ -55,11 +55,6 @@ export async function keepInCopy(unfit: Unfit): Promise<Kept> {
   return keepAt({ notebookId: '' }, `${item.noteId} ${getOfflineScope()}`, unfit)
 }
 
-function listSharedIds(key: string): string[] {
-  const day = new Date().toISOString().slice(0, 10)
-  return Array.from({ length: maxSharedCopies }, (_, count) => deriveConflictCopyId(`${key} ${day} ${count}`))
-}
-
 type Place = Pick<Note, 'notebookId'> & Partial<Pick<Note, 'workspaceId'>>
 
 async function keepAt(place: Place, key: string, unfit: Unfit): Promise<Kept> {
@@ -80,6 +75,11 @@ async function keepAt(place: Place, key: string, unfit: Unfit): Promise<Kept> {
   // From an attempt that broke off afterwards.
   const conflictCopy = await readNoteFromServer(id)
   return { conflictCopy, copy: { id, made: [markOf(conflictCopy)], kept: 0 } }
+}
+
+function listSharedIds(key: string): string[] {
+  const day = new Date().toISOString().slice(0, 10)
+  return Array.from({ length: maxSharedCopies }, (_, count) => deriveConflictCopyId(`${key} ${day} ${count}`))
 }
 
 /** Did the writer go on from this text, in the same conflict? */
@@ -113,13 +113,6 @@ function isShared({ notebookId, workspaceId, updatedAt }: Note, place: Place): b
   const isInPlace = !place.notebookId || notebookId === place.notebookId
   const isInSpace = (workspaceId ?? null) === (place.workspaceId ?? null)
   return isInPlace && isInSpace && Date.now() - parseServerTimestamp(updatedAt) <= maxPause
-}
-
-const formatOf = ({ contentFormat }: Partial<Note>) => contentFormat ?? 'tiptap-json'
-
-function isOpen(copy: Note, { note, local }: Unfit): boolean {
-  const isWritten = !copy.isTrashed && !copy.isLocked && isWritableNote(copy)
-  return isWritten && formatOf(copy) === (local.contentFormat ?? formatOf(note ?? {}))
 }
 
 /** null: there is a note with this id. */
@@ -197,6 +190,13 @@ async function bringWords(found: Note, unfit: Unfit, view?: View): Promise<Kept 
   }
   return null
 }
+
+function isOpen(copy: Note, { note, local }: Unfit): boolean {
+  const isWritten = !copy.isTrashed && !copy.isLocked && isWritableNote(copy)
+  return isWritten && formatOf(copy) === (local.contentFormat ?? formatOf(note ?? {}))
+}
+
+const formatOf = ({ contentFormat }: Partial<Note>) => contentFormat ?? 'tiptap-json'
 
 /** What its writer has named the note since belongs to their text. null: the copy has another writer's name, or a new one. */
 function titleFor({ title }: Note, { note, local }: Unfit, { kept, made }: View): string | null {

@@ -45,42 +45,32 @@ interface ConflictResolutionResult {
   failures: { noteId: string; message: string }[]
 }
 
-/** The item's text; its page's draft only if that holds the same edit, stored a moment later. */
-function resolveLocalConflictContent(item: OfflineQueueItem, server: Note | null): LocalSide {
-  const queued = queuedPayloadOf(item)
-  const draft = readDraft(item.noteId, item.page)
-  const isSameEdit =
-    !!draft?.conflicted &&
-    draft.baseVersion === item.body?.version &&
-    draft.savedAt > (item.writtenAt ?? item.enqueuedAt)
-  const local = isSameEdit ? draft : queued
-  return {
-    title: local.title ?? server?.title ?? '',
-    content: local.content ?? server?.content ?? '',
-    contentText: local.contentText ?? server?.contentText ?? '',
-    contentFormat: queued.contentFormat ?? server?.contentFormat,
-  }
-}
+const longEnoughToChoose = 20_000
 
-/** Has the writer gone on from this text, in a conflict of its own? Then that one's copy holds it. */
-function isOutdated(item: OfflineQueueItem): boolean {
-  return loadOfflineQueue().some(
-    (other) =>
-      other.id !== item.id &&
-      other.page === item.page &&
-      other.writtenAt >= item.writtenAt &&
-      other.body?.content !== item.body?.content &&
-      hasGrownFrom(other, item),
-  )
-}
-
-function isSameNote(local: LocalSide, server: Note): boolean {
-  return (
-    local.title === server.title &&
-    local.content === server.content &&
-    local.contentText === server.contentText &&
-    (local.contentFormat ?? server.contentFormat ?? 'tiptap-json') === (server.contentFormat ?? 'tiptap-json')
-  )
+/** Resolves every conflicted text, oldest first, with one copy for each page that has written in a note. */
+export function autoResolveVersionConflicts(): Promise<ConflictResolutionResult> {
+  return withQueueLock(async () => {
+    const items = loadOfflineQueue().filter((item) => item.type === 'updateNote' && isVersionConflictItem(item))
+    const result: ConflictResolutionResult = { attempted: items.length, resolved: 0, failed: 0, failures: [] }
+    for (const item of items.sort((a, b) => a.enqueuedAt - b.enqueuedAt)) {
+      if (isOutdated(item)) {
+        removeQueueItem(item.id)
+        result.resolved += 1
+        continue
+      }
+      try {
+        const { conflictCopy: _, ...detail } = await resolveConflictItem(item)
+        result.resolved += 1
+        // Only the page that wrote the text may still show it.
+        if (item.page !== disowned) dispatchToPage(item.page, conflictAutoResolvedEvent, detail)
+      } catch (error) {
+        const message = (error as Error | null)?.message || String(error ?? '') || t('offline.conflict.failed')
+        result.failed += 1
+        result.failures.push({ noteId: item.noteId, message })
+      }
+    }
+    return result
+  })
 }
 
 async function resolveConflictItem(item: OfflineQueueItem): Promise<ConflictResolvedDetail & { conflictCopy?: Note }> {
@@ -110,8 +100,6 @@ async function resolveConflictItem(item: OfflineQueueItem): Promise<ConflictReso
   return { noteId: item.noteId, note, conflictCopy, resolvedLocal, copy, isElsewhere }
 }
 
-const longEnoughToChoose = 20_000
-
 /** Nobody looks for it there; and where the note can be written in, its owner should see the words. */
 function tellOfPlace(noteId: string, note: Note | null, local: LocalSide): void {
   const title = local.title || t('offline.conflict.untitled')
@@ -125,30 +113,42 @@ function tellOfPlace(noteId: string, note: Note | null, local: LocalSide): void 
   })
 }
 
-/** Resolves every conflicted text, oldest first, with one copy for each page that has written in a note. */
-export function autoResolveVersionConflicts(): Promise<ConflictResolutionResult> {
-  return withQueueLock(async () => {
-    const items = loadOfflineQueue().filter((item) => item.type === 'updateNote' && isVersionConflictItem(item))
-    const result: ConflictResolutionResult = { attempted: items.length, resolved: 0, failed: 0, failures: [] }
-    for (const item of items.sort((a, b) => a.enqueuedAt - b.enqueuedAt)) {
-      if (isOutdated(item)) {
-        removeQueueItem(item.id)
-        result.resolved += 1
-        continue
-      }
-      try {
-        const { conflictCopy: _, ...detail } = await resolveConflictItem(item)
-        result.resolved += 1
-        // Only the page that wrote the text may still show it.
-        if (item.page !== disowned) dispatchToPage(item.page, conflictAutoResolvedEvent, detail)
-      } catch (error) {
-        const message = (error as Error | null)?.message || String(error ?? '') || t('offline.conflict.failed')
-        result.failed += 1
-        result.failures.push({ noteId: item.noteId, message })
-      }
-    }
-    return result
-  })
+/** The item's text; its page's draft only if that holds the same edit, stored a moment later. */
+function resolveLocalConflictContent(item: OfflineQueueItem, server: Note | null): LocalSide {
+  const queued = queuedPayloadOf(item)
+  const draft = readDraft(item.noteId, item.page)
+  const isSameEdit =
+    !!draft?.conflicted &&
+    draft.baseVersion === item.body?.version &&
+    draft.savedAt > (item.writtenAt ?? item.enqueuedAt)
+  const local = isSameEdit ? draft : queued
+  return {
+    title: local.title ?? server?.title ?? '',
+    content: local.content ?? server?.content ?? '',
+    contentText: local.contentText ?? server?.contentText ?? '',
+    contentFormat: queued.contentFormat ?? server?.contentFormat,
+  }
+}
+
+function isSameNote(local: LocalSide, server: Note): boolean {
+  return (
+    local.title === server.title &&
+    local.content === server.content &&
+    local.contentText === server.contentText &&
+    (local.contentFormat ?? server.contentFormat ?? 'tiptap-json') === (server.contentFormat ?? 'tiptap-json')
+  )
+}
+
+/** Has the writer gone on from this text, in a conflict of its own? Then that one's copy holds it. */
+function isOutdated(item: OfflineQueueItem): boolean {
+  return loadOfflineQueue().some(
+    (other) =>
+      other.id !== item.id &&
+      other.page === item.page &&
+      other.writtenAt >= item.writtenAt &&
+      other.body?.content !== item.body?.content &&
+      hasGrownFrom(other, item),
+  )
 }
 
 /** Does the editor hold text that is neither the resolved local side nor the server's note? Titles find their own way. */

@@ -8,13 +8,6 @@ import { changeQueue } from './items'
 
 export const isLocalNoteId = (noteId: string) => noteId.startsWith('local-')
 
-const idMapKey = (scope = getOfflineScope()) => `sorna-offline-id-map:v2:${scope}`
-
-function loadOfflineIdMap(scope?: string): Record<string, string> {
-  const map = readJson<unknown>(idMapKey(scope))
-  return map && typeof map === 'object' && !Array.isArray(map) ? (map as Record<string, string>) : {}
-}
-
 export function recordOfflineIdMapping(local: string, server: string, scope?: string): void {
   try {
     writeKey(idMapKey(scope), JSON.stringify({ ...loadOfflineIdMap(scope), [local]: server }))
@@ -27,6 +20,13 @@ export function recordOfflineIdMapping(local: string, server: string, scope?: st
       item.noteId === local ? { ...item, noteId: server, url: item.url.replace(local, server) } : item,
     )
   }, scope)
+}
+
+const idMapKey = (scope = getOfflineScope()) => `sorna-offline-id-map:v2:${scope}`
+
+function loadOfflineIdMap(scope?: string): Record<string, string> {
+  const map = readJson<unknown>(idMapKey(scope))
+  return map && typeof map === 'object' && !Array.isArray(map) ? (map as Record<string, string>) : {}
 }
 
 export function clearOfflineIdMap(): void {

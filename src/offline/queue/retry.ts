@@ -67,17 +67,17 @@ export function markAttemptFailed(
   )
 }
 
-function reset(item: OfflineQueueItem): OfflineQueueItem {
-  const now = Date.now()
-  return { ...stripQueueFailureFields(item), retryCount: 0, enqueuedAt: now }
-}
-
 export function retryQueueItem(id: string): boolean {
   return changeQueue((items) => {
     const found = items.find((item) => item.id === id)
     if (!found || isVersionConflictItem(found)) return null
     return items.map((item) => (item === found ? reset(item) : item))
   })
+}
+
+function reset(item: OfflineQueueItem): OfflineQueueItem {
+  const now = Date.now()
+  return { ...stripQueueFailureFields(item), retryCount: 0, enqueuedAt: now }
 }
 
 export function retryAllQueueItems(): number {

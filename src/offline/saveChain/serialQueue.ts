@@ -118,11 +118,6 @@ function isVersionAdvanced(base: number, version: unknown): boolean {
   return typeof version === 'number' && Number.isFinite(version) && version > base
 }
 
-function mergeSerialPayload(older: NoteChange, newer: NoteChange): NoteChange {
-  const given = Object.entries(newer).filter(([name, value]) => name !== 'version' && value !== undefined)
-  return { ...older, ...Object.fromEntries(given) }
-}
-
 /** A save that changes nothing may leave the version as it is. */
 export function isConfirmedSave(note: Note, payload: NoteChange, version: number): boolean {
   if (isVersionAdvanced(version, note.version)) return true
@@ -145,4 +140,9 @@ export function serialQueue(next: UpdateNote): UpdateNote {
     if (navigator.onLine !== false) learnOwnText(noteId, version!, payload)
     return (await queue.enqueue({ key: noteId, baseVersion: version!, payload: changes })).result
   }
+}
+
+function mergeSerialPayload(older: NoteChange, newer: NoteChange): NoteChange {
+  const given = Object.entries(newer).filter(([name, value]) => name !== 'version' && value !== undefined)
+  return { ...older, ...Object.fromEntries(given) }
 }

@@ -13,12 +13,6 @@ export function watchTitles(api: Api): void {
   wrapApiMember(api, 'createNote', remembering)
 }
 
-function rememberTitles(answer: unknown): void {
-  if (Array.isArray(answer)) for (const note of answer) rememberTitles(note)
-  const { id, title } = (answer ?? {}) as { id?: unknown; title?: unknown }
-  if (typeof id === 'string' && typeof title === 'string') titles.set(id, title)
-}
-
 const remembering =
   <Args extends unknown[], Answer>(next: (...args: Args) => Promise<Answer>) =>
   async (...args: Args): Promise<Answer> => {
@@ -26,6 +20,12 @@ const remembering =
     rememberTitles(answer)
     return answer
   }
+
+function rememberTitles(answer: unknown): void {
+  if (Array.isArray(answer)) for (const note of answer) rememberTitles(note)
+  const { id, title } = (answer ?? {}) as { id?: unknown; title?: unknown }
+  if (typeof id === 'string' && typeof title === 'string') titles.set(id, title)
+}
 
 /** Tells the knowledge tree when a save gave a note another title. */
 export const titleSync =

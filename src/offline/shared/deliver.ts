@@ -32,21 +32,6 @@ export function deliverSharedNotes(): Promise<void> {
   return running
 }
 
-/** Some networks let everything through but this line. */
-function waitForLine(): Promise<boolean> {
-  if (realtimeClient.isOpen()) return Promise.resolve(true)
-  return new Promise((resolve) => {
-    function end(isOpen: boolean): void {
-      clearTimeout(timer)
-      stop()
-      resolve(isOpen)
-    }
-    const timer = setTimeout(() => end(false), lineTimeout)
-    const stop = realtimeClient.on('open', () => end(true))
-    realtimeClient.connect()
-  })
-}
-
 async function deliverUntilQuiet(): Promise<void> {
   do {
     isAskedAgain = false
@@ -74,6 +59,21 @@ async function deliverLeftNotes(): Promise<void> {
       await closeSharedNote(provider)
     }
   }
+}
+
+/** Some networks let everything through but this line. */
+function waitForLine(): Promise<boolean> {
+  if (realtimeClient.isOpen()) return Promise.resolve(true)
+  return new Promise((resolve) => {
+    function end(isOpen: boolean): void {
+      clearTimeout(timer)
+      stop()
+      resolve(isOpen)
+    }
+    const timer = setTimeout(() => end(false), lineTimeout)
+    const stop = realtimeClient.on('open', () => end(true))
+    realtimeClient.connect()
+  })
 }
 
 /**

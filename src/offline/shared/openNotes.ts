@@ -45,20 +45,6 @@ export function openSharedNote(noteId: string): YjsNoteProvider | null {
   return provider
 }
 
-/** Words that found no room on this device are nowhere else: their document stays until the server or the device has them. */
-async function holdUntilSafe(note: OpenNote): Promise<void> {
-  const { provider } = note
-  const isAlone = () => note.users === 0 && !provider.isKept && !provider.getRefusal()
-  if (!isAlone()) return
-  provider.showPresence(false)
-  setUnkept(provider.noteId, true)
-  while (isAlone()) {
-    await provider.whenStored(lookAgainPause)
-    if (!provider.isKept) await provider.copy.tryAgain()
-  }
-  setUnkept(provider.noteId, false)
-}
-
 export async function closeSharedNote(provider: YjsNoteProvider): Promise<void> {
   const note = open.get(provider.noteId)
   if (note?.provider === provider) {
@@ -76,4 +62,18 @@ export async function closeSharedNote(provider: YjsNoteProvider): Promise<void> 
   }
   provider.destroy()
   provider.doc.destroy()
+}
+
+/** Words that found no room on this device are nowhere else: their document stays until the server or the device has them. */
+async function holdUntilSafe(note: OpenNote): Promise<void> {
+  const { provider } = note
+  const isAlone = () => note.users === 0 && !provider.isKept && !provider.getRefusal()
+  if (!isAlone()) return
+  provider.showPresence(false)
+  setUnkept(provider.noteId, true)
+  while (isAlone()) {
+    await provider.whenStored(lookAgainPause)
+    if (!provider.isKept) await provider.copy.tryAgain()
+  }
+  setUnkept(provider.noteId, false)
 }

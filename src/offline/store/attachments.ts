@@ -9,17 +9,6 @@ import { forEachRecord, type LocalDb, type OfflineAttachment, softly } from './d
 const listsPrefix = 'offlineWorkspaceSync:files:'
 export const isListOfFiles = (metaKey: string) => metaKey.startsWith(listsPrefix)
 
-const listKey = (noteId: string) => listsPrefix + noteId
-const allLists = () => IDBKeyRange.bound(listsPrefix, `${listsPrefix}\uffff`)
-
-/** Pages showing a removed file must let go of its address. */
-function notifyOfflineAttachmentsRemoved(ids: string[]): void {
-  if (ids.length === 0) return
-  announce('sorna:offline-attachments-removed', { ids })
-}
-
-const attachmentSize = (file: OfflineAttachment) => file.size || file.blob?.size || 0
-
 export async function measureOfflineAttachments(
   db: LocalDb,
 ): Promise<{ attachmentCount: number; attachmentBytes: number }> {
@@ -30,6 +19,8 @@ export async function measureOfflineAttachments(
   })
   return measured
 }
+
+const attachmentSize = (file: OfflineAttachment) => file.size || file.blob?.size || 0
 
 export function getOfflineAttachment(id: string): Promise<OfflineAttachment | undefined> {
   return softly<OfflineAttachment | undefined>('getOfflineAttachment', undefined, (db) =>
@@ -44,6 +35,8 @@ export function getOfflineAttachmentsByNote(noteId: string): Promise<OfflineAtta
     return files.filter((file) => file !== undefined)
   })
 }
+
+const listKey = (noteId: string) => listsPrefix + noteId
 
 /** To the day is exact enough: the browser writes the whole file again for each new time. */
 const day = 86_400_000
@@ -113,6 +106,14 @@ export async function dropUnneededFiles(db: LocalDb): Promise<void> {
   ])
   notifyOfflineAttachmentsRemoved(gone)
 }
+
+/** Pages showing a removed file must let go of its address. */
+function notifyOfflineAttachmentsRemoved(ids: string[]): void {
+  if (ids.length === 0) return
+  announce('sorna:offline-attachments-removed', { ids })
+}
+
+const allLists = () => IDBKeyRange.bound(listsPrefix, `${listsPrefix}\uffff`)
 
 /**
  * Frees room with the files that were shown longest ago, as long as that was before `usedBefore`. They wait again, in case

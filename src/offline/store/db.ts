@@ -123,15 +123,6 @@ export function openLocalDb(name: string): Promise<LocalDb> {
   return opened
 }
 
-async function tryLocalStoreOp<T>(operation: () => Promise<T>, fallback: T, name: string): Promise<T> {
-  try {
-    return await operation()
-  } catch (error) {
-    console.error(`[localStore] ${name} failed:`, error)
-    return fallback
-  }
-}
-
 /** Runs an operation on the selected database. Without one, or when it fails, the fallback answers. */
 export function softly<T>(name: string, fallback: T, operation: (db: LocalDb) => Promise<T>): Promise<T> {
   return tryLocalStoreOp(
@@ -142,6 +133,15 @@ export function softly<T>(name: string, fallback: T, operation: (db: LocalDb) =>
     fallback,
     name,
   )
+}
+
+async function tryLocalStoreOp<T>(operation: () => Promise<T>, fallback: T, name: string): Promise<T> {
+  try {
+    return await operation()
+  } catch (error) {
+    console.error(`[localStore] ${name} failed:`, error)
+    return fallback
+  }
 }
 
 export async function requireLocalDb(): Promise<LocalDb> {

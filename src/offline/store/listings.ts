@@ -37,13 +37,11 @@ export async function readListing(db: LocalDb, workspaceId: string): Promise<Spa
 
 const headKey = (workspaceId: string) => `${prefix}${workspaceId}`
 
-const bundlesKey = (workspaceId: string) => `${prefix}${workspaceId}:`
-
 function allBundles(workspaceId: string): IDBKeyRange {
   return IDBKeyRange.bound(bundlesKey(workspaceId), `${bundlesKey(workspaceId)}\uffff`)
 }
 
-const bundleOf = (part: number, noteId: string) => `${part}:${noteId.slice(0, 2)}`
+const bundlesKey = (workspaceId: string) => `${prefix}${workspaceId}:`
 
 const byId = <T extends { id: string }>(things: readonly T[]) => new Map(things.map((thing) => [thing.id, thing]))
 
@@ -83,6 +81,8 @@ export async function writeListing(
   await Promise.all(writes)
   return { since }
 }
+
+const bundleOf = (part: number, noteId: string) => `${part}:${noteId.slice(0, 2)}`
 
 function changedBundles(index: number, before: ListedPart | undefined, now: ListedPart): Set<string> {
   const names = new Set<string>()

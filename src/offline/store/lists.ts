@@ -10,6 +10,9 @@ export function deleteAllOf(storeName: ListStore, ids: readonly string[]): Promi
   })
 }
 
+export const getAllNotebooks = () => softly<Notebook[]>('getAllNotebooks', [], (db) => db.getAll('notebooks'))
+export const putNotebooks = (notebooks: readonly Notebook[]) => putAll('notebooks', notebooks, 'putNotebooks')
+
 function putAll<T extends ListStore>(
   storeName: T,
   records: readonly (T extends 'notebooks' ? Notebook : Tag)[],
@@ -20,9 +23,6 @@ function putAll<T extends ListStore>(
     await Promise.all([...records.map((record) => store.put(record as Notebook & Tag)), done])
   })
 }
-
-export const getAllNotebooks = () => softly<Notebook[]>('getAllNotebooks', [], (db) => db.getAll('notebooks'))
-export const putNotebooks = (notebooks: readonly Notebook[]) => putAll('notebooks', notebooks, 'putNotebooks')
 
 export const getAllTags = () => softly<Tag[]>('getAllTags', [], (db) => db.getAll('tags'))
 export const putTags = (tags: readonly Tag[]) => putAll('tags', tags, 'putTags')

@@ -59,17 +59,6 @@ export async function deleteNotes(noteIds: readonly string[]): Promise<void> {
   })
 }
 
-function textOf({ version, title, content, contentText, contentFormat, updatedAt }: Note) {
-  return {
-    version,
-    title,
-    content,
-    contentText,
-    contentFormat,
-    updatedAt,
-  }
-}
-
 /** Stores a text that the server held, also where only the list's entry of a newer one is here. */
 export function putTextUnlessOlder(note: Note): Promise<void> {
   return softly('putTextUnlessOlder', undefined, async (db) => {
@@ -82,6 +71,17 @@ export function putTextUnlessOlder(note: Note): Promise<void> {
     }
     await done
   })
+}
+
+function textOf({ version, title, content, contentText, contentFormat, updatedAt }: Note) {
+  return {
+    version,
+    title,
+    content,
+    contentText,
+    contentFormat,
+    updatedAt,
+  }
 }
 
 /** Merges a server list into the notes: stored texts survive while their version is still the listed one. */

@@ -50,11 +50,6 @@ export async function putDownloadedNotes(
   }
 }
 
-/** What others have shared also lies in no workspace, but not in one's own space. */
-function liesIn({ userId, workspaceId = null }: Placed, space: WorkspaceId): boolean {
-  return workspaceId === space && (space !== null || !userId || userId === getCurrentUserId())
-}
-
 /** The lists of a space take the place of what this device had. */
 export async function putListsOfSpace(
   db: LocalDb,
@@ -73,6 +68,11 @@ export async function putListsOfSpace(
     ])
   }
   await Promise.all([replace('notebooks', notebooks), replace('tags', tags), stores.done])
+}
+
+/** What others have shared also lies in no workspace, but not in one's own space. */
+function liesIn({ userId, workspaceId = null }: Placed, space: WorkspaceId): boolean {
+  return workspaceId === space && (space !== null || !userId || userId === getCurrentUserId())
 }
 
 /** A note that has gone to another space stays: it was brought here from there. */

@@ -27,25 +27,13 @@ const clientKey = 'sorna-offline-workspace-client:v1'
 /** Of the storage that all windows share. */
 export const isSettingsKey = (key: string | null) => key === scoped(settingsKey)
 
-const tidy = (address: string) => address.replace(/\/+$/, '').toLowerCase()
-
 function scoped(key: string): string {
   const { origin } = location
   const server = tidy(getServerUrl()) || (origin.startsWith('http') ? tidy(origin) : '') || 'same-origin'
   return `${key}:${encodeURIComponent(`${server}|${offlineSyncUser() ?? 'anonymous'}`)}`
 }
 
-/** An application of its own that talks to a server elsewhere is expected to work without it. */
-function isOnByDefault(): boolean {
-  const platform = getNativePlatform()
-  const isApp = !!getDesktopBridge()?.isDesktop || isNativeApp() || (platform !== undefined && platform !== 'web')
-  try {
-    const { hostname } = new URL(getServerUrl())
-    return isApp && !['localhost', '::1', '[::1]'].includes(hostname) && !hostname.startsWith('127.')
-  } catch {
-    return false // no server was chosen
-  }
-}
+const tidy = (address: string) => address.replace(/\/+$/, '').toLowerCase()
 
 /** Takes anything that was stored or changed, and replaces what makes no sense by the default. */
 export function normalizeOfflineWorkspaceSettings(given?: object | null): OfflineWorkspaceSettings {
@@ -67,6 +55,18 @@ export function normalizeOfflineWorkspaceSettings(given?: object | null): Offlin
     maxAttachmentBytes: Number.isFinite(bytes) && bytes >= 0 ? Math.floor(bytes) : 5 * 2 ** 30,
     intervalMinutes: Number.isFinite(minutes) ? Math.min(Math.max(Math.floor(minutes), 1), 1440) : 5,
     paused: flag('paused', false),
+  }
+}
+
+/** An application of its own that talks to a server elsewhere is expected to work without it. */
+function isOnByDefault(): boolean {
+  const platform = getNativePlatform()
+  const isApp = !!getDesktopBridge()?.isDesktop || isNativeApp() || (platform !== undefined && platform !== 'web')
+  try {
+    const { hostname } = new URL(getServerUrl())
+    return isApp && !['localhost', '::1', '[::1]'].includes(hostname) && !hostname.startsWith('127.')
+  } catch {
+    return false // no server was chosen
   }
 }
 

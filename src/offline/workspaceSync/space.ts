@@ -51,6 +51,14 @@ export function policyOf(settings: OfflineWorkspaceSettings): string {
   return [attachmentMode, workspaceMode, [...workspaceIds].sort().join()].join(':')
 }
 
+const nothingKept = { snapshotComplete: false, sequence: 0, fingerprint: '', unfinished: null }
+
+/** The space isn't kept here any more. */
+export async function forgetSpace(scopeKey: string, { db, keeps }: RunContext): Promise<void> {
+  await markersOf(db, scopeKey).write(nothingKept)
+  await clearSpace(db, scopeKey.replace(/^workspace:/, ''), keeps)
+}
+
 /** What is known of the copy of one space. */
 function markersOf(db: LocalDb, scopeKey: string) {
   const keyOf = (marker: string) => `offlineWorkspaceSync:${marker}:${scopeKey}`
@@ -59,14 +67,6 @@ function markersOf(db: LocalDb, scopeKey: string) {
     write: (markers: Partial<Record<Marker, unknown>>) =>
       writeMeta(db, Object.fromEntries(Object.entries(markers).map(([marker, value]) => [keyOf(marker), value]))),
   }
-}
-
-const nothingKept = { snapshotComplete: false, sequence: 0, fingerprint: '', unfinished: null }
-
-/** The space isn't kept here any more. */
-export async function forgetSpace(scopeKey: string, { db, keeps }: RunContext): Promise<void> {
-  await markersOf(db, scopeKey).write(nothingKept)
-  await clearSpace(db, scopeKey.replace(/^workspace:/, ''), keeps)
 }
 
 /** Brings one space up to date: by its changes where that is enough, else whole. */

@@ -25,11 +25,6 @@ export function promptFor(
   return plan
 }
 
-/** The note with all that was typed by now, whether or not it is still on screen. */
-async function readNote(noteId: string): Promise<Known> {
-  return (await openNotes.settle(noteId))?.note ?? (await api.getNoteSlim(noteId))
-}
-
 export async function applyAiTitle(context: NoteContext, noteId: string): Promise<void> {
   try {
     const before = await readNote(noteId)
@@ -48,6 +43,11 @@ export async function applyAiTitle(context: NoteContext, noteId: string): Promis
     console.error('AI title error:', error)
     toast.error(aiFailureText(error, t('editor.aiTitleFailed')))
   }
+}
+
+/** The note with all that was typed by now, whether or not it is still on screen. */
+async function readNote(noteId: string): Promise<Known> {
+  return (await openNotes.settle(noteId))?.note ?? (await api.getNoteSlim(noteId))
 }
 
 export async function applyAiTags(context: NoteContext, noteId: string): Promise<void> {

@@ -50,6 +50,20 @@ export function carryCaret(noteId: string): void {
   }
 }
 
+function readCaret(editor: MountedEditor): Caret {
+  const { letters, places } = read(editor)
+  const { state } = editor.view
+  const head = 'main' in state.selection ? state.selection.main.head : state.selection.head
+  const after = places.findIndex((place) => place > head)
+  const count = after < 0 ? places.length : after
+  const last = places[count - 1] ?? head
+  const isMarkdown = editor.kind === 'markdown'
+  const gap = isMarkdown ? editor.view.state.sliceDoc(last, head) : textBetween(editor.view, last, head)
+  const next = isMarkdown ? editor.view.state.sliceDoc(head, head + 1) : textInLine(editor.view, head, 1)
+  const isBeforeSpace = next === ' '
+  return { letters: letters.slice(Math.max(0, count - lettersCompared), count), count, gap, isBeforeSpace }
+}
+
 function read(editor: MountedEditor): Reading {
   const places: number[] = []
   let letters = ''
@@ -66,33 +80,6 @@ function read(editor: MountedEditor): Reading {
     })
   }
   return { letters, places }
-}
-
-function readCaret(editor: MountedEditor): Caret {
-  const { letters, places } = read(editor)
-  const { state } = editor.view
-  const head = 'main' in state.selection ? state.selection.main.head : state.selection.head
-  const after = places.findIndex((place) => place > head)
-  const count = after < 0 ? places.length : after
-  const last = places[count - 1] ?? head
-  const isMarkdown = editor.kind === 'markdown'
-  const gap = isMarkdown ? editor.view.state.sliceDoc(last, head) : textBetween(editor.view, last, head)
-  const next = isMarkdown ? editor.view.state.sliceDoc(head, head + 1) : textInLine(editor.view, head, 1)
-  const isBeforeSpace = next === ' '
-  return { letters: letters.slice(Math.max(0, count - lettersCompared), count), count, gap, isBeforeSpace }
-}
-
-/** The nearest place behind the same letters, or behind as many of them as are there. */
-function findPlace({ letters, places }: Reading, caret: Caret): number | null {
-  for (let sought = caret.letters; sought; sought = sought.slice(sought.length > 8 ? sought.length >> 1 : 1)) {
-    let found = -1
-    for (let at = letters.indexOf(sought); at >= 0; at = letters.indexOf(sought, at + 1)) {
-      const distance = (end: number) => Math.abs(end - caret.count)
-      if (found < 0 || distance(at + sought.length) < distance(found)) found = at + sought.length
-    }
-    if (found > 0) return places[found - 1] ?? null
-  }
-  return null
 }
 
 async function writeOn(editor: MountedEditor, caret: Caret): Promise<void> {
@@ -121,6 +108,19 @@ async function writeOn(editor: MountedEditor, caret: Caret): Promise<void> {
     }
     if (line) view.dispatch(view.state.tr.insertText(line))
   })
+}
+
+/** The nearest place behind the same letters, or behind as many of them as are there. */
+function findPlace({ letters, places }: Reading, caret: Caret): number | null {
+  for (let sought = caret.letters; sought; sought = sought.slice(sought.length > 8 ? sought.length >> 1 : 1)) {
+    let found = -1
+    for (let at = letters.indexOf(sought); at >= 0; at = letters.indexOf(sought, at + 1)) {
+      const distance = (end: number) => Math.abs(end - caret.count)
+      if (found < 0 || distance(at + sought.length) < distance(found)) found = at + sought.length
+    }
+    if (found > 0) return places[found - 1] ?? null
+  }
+  return null
 }
 
 function textBetween({ state }: RichTextView, from: number, to: number): string {

@@ -24,6 +24,63 @@ export function keepTypedTitle(session: NoteSession): void {
   saveTypedTitle(draftOf(note, { title, content, contentText }), title !== note.title)
 }
 
+const settleTimeout = 8000
+
+/** Hands over what the editor holds, and waits a few seconds at most until the saves under way have ended. */
+export async function settle(session: NoteSession): Promise<void> {
+  handOver(session)
+  const deadline = Date.now() + settleTimeout
+  // Markdown saved by blocks shows only in the status.
+  function isBusy() {
+    return session.isSaving || session.shared?.isOnItsWay || session.store.getState().syncStatus === 'saving'
+  }
+  while (isBusy() && Date.now() < deadline) await new Promise((resolve) => setTimeout(resolve, 25))
+}
+
+/** The same for every note on screen, before they change places. */
+export async function settleAll(): Promise<void> {
+  await Promise.all(
+    allSessions()
+      .filter((session) => session.isAttached)
+      .map(settle),
+  )
+}
+
+let isWatching = false
+
+/** From the first opened note on, also while no pane is on screen. */
+export function watchPageLeave(): void {
+  if (isWatching) return
+  isWatching = true
+  provideOpenNotes({ settle: settleOpenNote, settleAll, takeAddition })
+  window.addEventListener('pagehide', () => keepEverything({ isLeaving: true }))
+  window.addEventListener('beforeunload', (event) => {
+    if (!keepEverything({ isLeaving: true })) event.preventDefault()
+  })
+  document.addEventListener('visibilitychange', () => {
+    if (document.visibilityState === 'hidden') keepEverything({ isLeaving: false })
+  })
+}
+
+/**
+ * What was typed since then is merged in by the editor, and saved by it. Words that it has handed over already are no more
+ * than the note's text to it, and would go: their own save finds the newer version.
+ */
+function takeAddition(note: Note, askedAt: number): void {
+  const session = allSessions().find((other) => other.noteId === note.id)
+  if (!session || session.unsaved || !isNewerNoteVersion(session.note, note)) return
+  confirmNoteSave(note, askedAt)
+  showServerNote(session, note)
+}
+
+async function settleOpenNote(noteId: string): Promise<SettledNote | null> {
+  const session = allSessions().find((other) => other.noteId === noteId)
+  if (!session) return null
+  await settle(session)
+  const rest = typedBeyondNote(session)
+  return { note: { ...session.note, ...rest }, isSaved: !session.unsaved && !rest && !session.shared?.isDirty }
+}
+
 /**
  * The page may never run again, and requests under way may not arrive. What the server has not confirmed goes into the
  * queue, which is sent with the next start even if nobody opens the note. Nothing is awaited here.
@@ -43,61 +100,4 @@ function keepEverything({ isLeaving }: { isLeaving: boolean }): boolean {
     isKept &&= isQueued || !isUnkept(note.id, text)
   }
   return isKept
-}
-
-const settleTimeout = 8000
-
-/** Hands over what the editor holds, and waits a few seconds at most until the saves under way have ended. */
-export async function settle(session: NoteSession): Promise<void> {
-  handOver(session)
-  const deadline = Date.now() + settleTimeout
-  // Markdown saved by blocks shows only in the status.
-  function isBusy() {
-    return session.isSaving || session.shared?.isOnItsWay || session.store.getState().syncStatus === 'saving'
-  }
-  while (isBusy() && Date.now() < deadline) await new Promise((resolve) => setTimeout(resolve, 25))
-}
-
-async function settleOpenNote(noteId: string): Promise<SettledNote | null> {
-  const session = allSessions().find((other) => other.noteId === noteId)
-  if (!session) return null
-  await settle(session)
-  const rest = typedBeyondNote(session)
-  return { note: { ...session.note, ...rest }, isSaved: !session.unsaved && !rest && !session.shared?.isDirty }
-}
-
-/** The same for every note on screen, before they change places. */
-export async function settleAll(): Promise<void> {
-  await Promise.all(
-    allSessions()
-      .filter((session) => session.isAttached)
-      .map(settle),
-  )
-}
-
-/**
- * What was typed since then is merged in by the editor, and saved by it. Words that it has handed over already are no more
- * than the note's text to it, and would go: their own save finds the newer version.
- */
-function takeAddition(note: Note, askedAt: number): void {
-  const session = allSessions().find((other) => other.noteId === note.id)
-  if (!session || session.unsaved || !isNewerNoteVersion(session.note, note)) return
-  confirmNoteSave(note, askedAt)
-  showServerNote(session, note)
-}
-
-let isWatching = false
-
-/** From the first opened note on, also while no pane is on screen. */
-export function watchPageLeave(): void {
-  if (isWatching) return
-  isWatching = true
-  provideOpenNotes({ settle: settleOpenNote, settleAll, takeAddition })
-  window.addEventListener('pagehide', () => keepEverything({ isLeaving: true }))
-  window.addEventListener('beforeunload', (event) => {
-    if (!keepEverything({ isLeaving: true })) event.preventDefault()
-  })
-  document.addEventListener('visibilitychange', () => {
-    if (document.visibilityState === 'hidden') keepEverything({ isLeaving: false })
-  })
 }

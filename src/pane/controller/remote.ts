@@ -53,16 +53,16 @@ const rowFields = [
 const tabFields = ['title', 'updatedAt', 'contentFormat', 'isLocked', 'isTrashed', 'notebookId'] as const
 const placeAndFlags = ['isPinned', 'isFavorite', 'isLocked', 'isTrashed', 'notebookId', 'workspaceId'] as const
 
-function pickGiven<T extends object>(record: object, names: readonly string[]): T {
-  return Object.fromEntries(
-    Object.entries(record).filter(([name, value]) => names.includes(name) && value !== undefined),
-  ) as T
-}
-
 /** A row of any note has changed on the server. */
 export function showListedNote({ actions }: StoreAccess, note: ListedNote): void {
   actions.updateNoteInList({ id: note.id, ...pickGiven<Partial<NoteListItem>>(note, rowFields) })
   actions.updateNoteTab({ id: note.id, ...pickGiven<Partial<NoteTab>>(note, tabFields) })
+}
+
+function pickGiven<T extends object>(record: object, names: readonly string[]): T {
+  return Object.fromEntries(
+    Object.entries(record).filter(([name, value]) => names.includes(name) && value !== undefined),
+  ) as T
 }
 
 /** The same for the note on screen: place and flags come straight from the row, text only if nobody is writing. */
@@ -239,14 +239,6 @@ export function takeResolvedConflict(session: NoteSession, detail: ConflictResol
   endStatus(session, 'saved')
 }
 
-/** The failure may have been that of a note that was left since, and whose words have arrived by another way. */
-function forgetFailure(session: NoteSession): void {
-  const isFailed = ['error', 'queued'].includes(session.store.getState().syncStatus)
-  if (!isFailed || countQueuedWrites() > 0) return
-  const isBusy = ({ unsaved, isSaving, shared }: NoteSession) => unsaved !== null || isSaving || shared?.isDirty
-  if (!allSessions().some(isBusy)) endStatus(session, 'saved')
-}
-
 const deliveryTimeout = 2000
 
 /**
@@ -272,4 +264,12 @@ export function followQueue(session: NoteSession): () => void {
     clearTimeout(timer)
     stop()
   }
+}
+
+/** The failure may have been that of a note that was left since, and whose words have arrived by another way. */
+function forgetFailure(session: NoteSession): void {
+  const isFailed = ['error', 'queued'].includes(session.store.getState().syncStatus)
+  if (!isFailed || countQueuedWrites() > 0) return
+  const isBusy = ({ unsaved, isSaving, shared }: NoteSession) => unsaved !== null || isSaving || shared?.isDirty
+  if (!allSessions().some(isBusy)) endStatus(session, 'saved')
 }

@@ -138,27 +138,6 @@ export async function openPane(first: Note): Promise<TestPane> {
   return pane
 }
 
-function Editor({ pane, controller }: { pane: Shown; controller: NoteController }) {
-  const { note, handleUpdate, editorRef } = controller as NoteController & { note: Note }
-  // biome-ignore lint/correctness/useExhaustiveDependencies: one editor for the pane's whole life
-  useLayoutEffect(() => {
-    const editor = new TestEditor(note, handleUpdate)
-    pane.editor = editor
-    return () => editor.flushSave()
-  }, [])
-  useLayoutEffect(() => pane.editor.noteChanged(note), [pane, note])
-  useImperativeHandle(editorRef, () => pane.editor, [pane])
-  return null
-}
-
-function Pane({ pane, place }: { pane: Shown; place: NotePlace }) {
-  const controller = useNoteController(place)
-  useLayoutEffect(() => {
-    pane.controller = controller
-  })
-  return controller.note && <Editor pane={pane} controller={controller} />
-}
-
 function Host({ pane }: { pane: TestPane }) {
   const actions = useAppActions()
   const getState = useAppSnapshot()
@@ -180,4 +159,25 @@ function Host({ pane }: { pane: TestPane }) {
       {besideId && besideId !== id && <Pane key={`beside ${besideId}`} pane={pane.beside} place={sidePlace} />}
     </>
   )
+}
+
+function Pane({ pane, place }: { pane: Shown; place: NotePlace }) {
+  const controller = useNoteController(place)
+  useLayoutEffect(() => {
+    pane.controller = controller
+  })
+  return controller.note && <Editor pane={pane} controller={controller} />
+}
+
+function Editor({ pane, controller }: { pane: Shown; controller: NoteController }) {
+  const { note, handleUpdate, editorRef } = controller as NoteController & { note: Note }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: one editor for the pane's whole life
+  useLayoutEffect(() => {
+    const editor = new TestEditor(note, handleUpdate)
+    pane.editor = editor
+    return () => editor.flushSave()
+  }, [])
+  useLayoutEffect(() => pane.editor.noteChanged(note), [pane, note])
+  useImperativeHandle(editorRef, () => pane.editor, [pane])
+  return null
 }

@@ -14,12 +14,6 @@ export function isFullHtmlDocument(content: string): boolean {
   return head.startsWith('<!doctype') || head.startsWith('<html')
 }
 
-const parse = (html: string) => new DOMParser().parseFromString(html, 'text/html')
-
-function serialize({ doctype, documentElement }: Document): string {
-  return (doctype ? `<!DOCTYPE ${doctype.name}>` : '') + documentElement.outerHTML
-}
-
 export function rewriteHtmlImageSources(html: string, address: (source: string) => string, isFull: boolean): string {
   if (!html) return ''
   // Styles at the start of a clip would go to the head, and get lost.
@@ -30,6 +24,12 @@ export function rewriteHtmlImageSources(html: string, address: (source: string) 
   }
   return isFull ? serialize(page) : page.body.innerHTML
 }
+
+function serialize({ doctype, documentElement }: Document): string {
+  return (doctype ? `<!DOCTYPE ${doctype.name}>` : '') + documentElement.outerHTML
+}
+
+const parse = (html: string) => new DOMParser().parseFromString(html, 'text/html')
 
 const words = (text: string) => text.trim().split(/\s+/)
 

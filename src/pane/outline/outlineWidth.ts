@@ -12,10 +12,10 @@ export function readOutlineWidth(): number {
   return width >= minWidth && width <= maxWidth ? width : defaultOutlineWidth
 }
 
-const clampOutlineWidth = (width: number) => Math.min(Math.max(width, minWidth), maxWidth)
-
 export function writeOutlineWidth(asked: number): number {
   const width = clampOutlineWidth(asked)
   writeChoice(storageKey, String(width))
   return width
 }
+
+const clampOutlineWidth = (width: number) => Math.min(Math.max(width, minWidth), maxWidth)

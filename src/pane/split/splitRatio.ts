@@ -12,12 +12,12 @@ export function clampSplitRatio(ratio: number): number {
   return Number.isFinite(ratio) ? Math.min(maxRatio, Math.max(smallestRatio, ratio)) : 0.5
 }
 
-const keyOf = (direction: Direction) => `sorna.editorSplit.ratio.${direction}`
-
 export function readSplitRatio(direction: Direction): number {
   const stored = readChoice(keyOf(direction))?.trim()
   return clampSplitRatio(stored ? Number(stored) : Number.NaN)
 }
+
+const keyOf = (direction: Direction) => `sorna.editorSplit.ratio.${direction}`
 
 /** Gives the ratio as stored. */
 export function writeSplitRatio(direction: Direction, ratio: number): number {

@@ -30,13 +30,6 @@ export function moveTab(tabs: readonly NoteTab[], id: string, mark: DropMark): N
   return [...rest.slice(0, index), moved, ...rest.slice(index)]
 }
 
-/** Text that reads the same inside the brackets of a Markdown link. */
-const escapeMarkdownLinkText = (text: string) => text.replace(/\r\n|\n/g, ' ').replaceAll(']', '\\]')
-
-function buildNoteWikiLink(note: { id: string; title: string }, untitled: string): string {
-  return `[[note:${note.id}|${escapeMarkdownLinkText(note.title || untitled).replaceAll('|', '｜')}]]`
-}
-
 export type TabText = 'copyWikiLink' | 'copyMarkdownLink' | 'copyTitle' | 'copyNoteId' | 'copyReadablePath'
 
 export function textOfTab(kind: TabText, tab: NoteTab, untitled: string, notebooks: readonly Notebook[]): string {
@@ -53,4 +46,11 @@ export function textOfTab(kind: TabText, tab: NoteTab, untitled: string, noteboo
     case 'copyReadablePath':
       return [...getNotebookPathNames(notebooks, tab.notebookId), title].join(' / ')
   }
+}
+
+/** Text that reads the same inside the brackets of a Markdown link. */
+const escapeMarkdownLinkText = (text: string) => text.replace(/\r\n|\n/g, ' ').replaceAll(']', '\\]')
+
+function buildNoteWikiLink(note: { id: string; title: string }, untitled: string): string {
+  return `[[note:${note.id}|${escapeMarkdownLinkText(note.title || untitled).replaceAll('|', '｜')}]]`
 }

@@ -56,12 +56,12 @@ export const DOWNLOAD_MIRRORS: readonly DownloadMirror[] = []
 /** Starts a server in a container; empty until there is an image. */
 export const DOCKER_RUN_COMMAND: string = ''
 
-const isMirroredAsset = (name: string) => /\.(?:exe|apk|zip|deb)$/i.test(name)
-
 /** The mirror that has the file, of the one that was chosen. */
 export function mirrorFor(name: string, chosen: DownloadMirror | undefined): DownloadMirror | undefined {
   return chosen?.kind === 'repository' && !isMirroredAsset(name) ? undefined : chosen
 }
+
+const isMirroredAsset = (name: string) => /\.(?:exe|apk|zip|deb)$/i.test(name)
 
 export function buildMirrorDownloadUrl(address: string, name: string, tag: string, mirror?: DownloadMirror): string {
   if (!mirror) return address

@@ -33,19 +33,6 @@ export function expandExcludePatternsForShell(patterns: readonly string[]): stri
   })
 }
 
-/** Whole paths, in whatever case. A pattern that ends with "/" means all that lies below. */
-function globToRegExp(glob: string): RegExp {
-  const pattern = glob.replaceAll('\\', '/').replace(/^\.\//, '')
-  const source = pattern.replace(/\*\*|[\s\S]/g, (part) => {
-    if (part === '**') return '[\\s\\S]*'
-    if (part === '*') return '[^/]*'
-    return part === '?' ? '[^/]' : part.replace(/[\\^$.*+?()[\]{}|]/, '\\$&')
-  })
-  return new RegExp(`^${source}${pattern.endsWith('/') ? '[\\s\\S]*' : ''}$`, 'i')
-}
-
-const plainPath = (text: string) => text.replaceAll('\\', '/').replace(/^\/+/, '')
-
 export function matchesExcludePattern(relativePath: string, pattern: string): boolean {
   const path = plainPath(relativePath)
   const whole = plainPath(pattern)
@@ -56,6 +43,19 @@ export function matchesExcludePattern(relativePath: string, pattern: string): bo
     const matcher = globToRegExp(candidate)
     return matcher.test(path) || (!candidate.includes('/') && path.split('/').some((part) => matcher.test(part)))
   })
+}
+
+const plainPath = (text: string) => text.replaceAll('\\', '/').replace(/^\/+/, '')
+
+/** Whole paths, in whatever case. A pattern that ends with "/" means all that lies below. */
+function globToRegExp(glob: string): RegExp {
+  const pattern = glob.replaceAll('\\', '/').replace(/^\.\//, '')
+  const source = pattern.replace(/\*\*|[\s\S]/g, (part) => {
+    if (part === '**') return '[\\s\\S]*'
+    if (part === '*') return '[^/]*'
+    return part === '?' ? '[^/]' : part.replace(/[\\^$.*+?()[\]{}|]/, '\\$&')
+  })
+  return new RegExp(`^${source}${pattern.endsWith('/') ? '[\\s\\S]*' : ''}$`, 'i')
 }
 
 export function matchesAnyExcludePattern(relativePath: string, patterns: readonly string[]): boolean {

@@ -27,10 +27,6 @@ export function normalizeFolderSyncPrefs(value: unknown): FolderSyncPrefs {
   }
 }
 
-const prefsKey = (folderId: string) => `sorna-folder-sync-prefs:${folderId}`
-
-const accountKey = (folderId: string) => `sorna-folder-sync-account:${folderId}`
-
 export function loadFolderSyncPrefs(folderId: string, base?: object): FolderSyncPrefs {
   const otherwise = normalizeFolderSyncPrefs(base)
   try {
@@ -40,6 +36,8 @@ export function loadFolderSyncPrefs(folderId: string, base?: object): FolderSync
     return otherwise // unreadable, or no storage at all
   }
 }
+
+const prefsKey = (folderId: string) => `sorna-folder-sync-prefs:${folderId}`
 
 /** Fails when the shell doesn't take them. */
 export async function saveFolderSyncPrefs(
@@ -71,6 +69,8 @@ export function folderSyncAccount(folderId: string): 'own' | 'other' | 'unknown'
     return 'unknown'
   }
 }
+
+const accountKey = (folderId: string) => `sorna-folder-sync-account:${folderId}`
 
 export function claimFolderSync(folderId: string): void {
   const userId = getTokenUserId()

@@ -65,14 +65,6 @@ export function runFolderSync(
   return run
 }
 
-function failedFolderSyncResult(
-  folderId: string,
-  error: string,
-  scanResult: FolderSyncScanResult | null = null,
-): FolderSyncRunResult {
-  return { ok: false, folderId, scanResult, ...noCounts, failed: 1, error }
-}
-
 async function syncFolder(folderId: string, reason: Reason): Promise<FolderSyncRunResult> {
   const folderSync = getDesktopFolderSync()
   if (!folderSync) return failedFolderSyncResult(folderId, t('folderSyncRun.desktopOnly'))
@@ -125,6 +117,14 @@ async function syncFolder(folderId: string, reason: Reason): Promise<FolderSyncR
     `Sync completed: +${imported} ~${updated} -${deleted} detach${detached} skip${skipped} conflict${conflicts} fail${failed}`,
   )
   return { ok: true, folderId, scanResult, ...counts }
+}
+
+function failedFolderSyncResult(
+  folderId: string,
+  error: string,
+  scanResult: FolderSyncScanResult | null = null,
+): FolderSyncRunResult {
+  return { ok: false, folderId, scanResult, ...noCounts, failed: 1, error }
 }
 
 interface Run {

@@ -15,8 +15,6 @@ export function isOfflineSyncBusy({ state }: OfflineSyncState): boolean {
   return ['planning', 'downloading-notes', 'downloading-attachments', 'applying-changes'].includes(state)
 }
 
-const formatSize = (bytes: number) => formatBytes(bytes, { wholeFrom: 10 })
-
 interface SyncStatusProps {
   progress: OfflineSyncState
   settings: OfflineWorkspaceSettings
@@ -75,6 +73,8 @@ export function SyncStatus({ progress, settings: { enabled, paused }, onSettings
     </section>
   )
 }
+
+const formatSize = (bytes: number) => formatBytes(bytes, { wholeFrom: 10 })
 
 function StatusIcon({ state, isBusy }: { state: OfflineSyncState['state']; isBusy: boolean }) {
   if (isBusy) return <Spinner className="size-5 text-accent" />

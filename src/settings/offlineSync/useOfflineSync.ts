@@ -18,12 +18,6 @@ export function useOfflineSyncProgress(): OfflineSyncState {
   return useSyncExternalStore(subscribeOfflineSyncState, getOfflineSyncState)
 }
 
-/** Whoever tries out several choices starts one download, not several; whoever closes the settings at once gets it, too. */
-function startSoon(): void {
-  clearTimeout(timer)
-  timer = setTimeout(() => void startOfflineWorkspaceSync({ force: true }), startDelay)
-}
-
 /** The settings as they are stored, and the ways to change them. What is to be kept comes a moment after each choice. */
 export function useOfflineSyncSettings() {
   const [settings, setSettings] = useState(loadOfflineSyncSettings)
@@ -36,4 +30,10 @@ export function useOfflineSyncSettings() {
       startSoon()
     },
   }
+}
+
+/** Whoever tries out several choices starts one download, not several; whoever closes the settings at once gets it, too. */
+function startSoon(): void {
+  clearTimeout(timer)
+  timer = setTimeout(() => void startOfflineWorkspaceSync({ force: true }), startDelay)
 }

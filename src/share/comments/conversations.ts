@@ -134,8 +134,6 @@ function draftSince(draft: CommentDraft): CommentDraft {
 }
 
 const shelf = openShelf<CommentDraft>('comments')
-/** Earlier versions kept the drafts of all windows in one place. */
-const formerKey = () => `sorna-comment-drafts:${getTokenUserId()}`
 
 function keepDraft(noteId: string, draft: CommentDraft): void {
   if (draft.text.trim()) shelf.keep(noteId, draft)
@@ -162,3 +160,6 @@ function takeOverFormer(): void {
     // Written by something else.
   }
 }
+
+/** Earlier versions kept the drafts of all windows in one place. */
+const formerKey = () => `sorna-comment-drafts:${getTokenUserId()}`

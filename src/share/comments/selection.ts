@@ -23,11 +23,6 @@ export function anchorOfSelection(editor: MountedEditor): CommentAnchor | null {
   })
 }
 
-/** An editor that can be written in has a bar over its selection, and the button stands there. */
-function hasBar(editor: MountedEditor): boolean {
-  return editor.kind === 'markdown' ? !editor.view.state.readOnly : editor.view.editable
-}
-
 /** What is selected in the window, where that lies in an editor without a bar and its reader may comment. */
 export function captureSelectionAnchor(findNote: (id: string) => Note | null): PendingSelectionComment | null {
   const selection = getSelection()
@@ -40,6 +35,11 @@ export function captureSelectionAnchor(findNote: (id: string) => Note | null): P
   const { width, height, right, top } = range.getBoundingClientRect()
   if (!anchor || (!width && !height)) return null
   return { note, anchor, ...placeAddButton(right, top) }
+}
+
+/** An editor that can be written in has a bar over its selection, and the button stands there. */
+function hasBar(editor: MountedEditor): boolean {
+  return editor.kind === 'markdown' ? !editor.view.state.readOnly : editor.view.editable
 }
 
 const size = 48

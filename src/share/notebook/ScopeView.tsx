@@ -72,18 +72,6 @@ function Section({ kind, icon: Icon, current, children }: SectionProps) {
 
 const columns = 'grid gap-3 sm:grid-cols-2'
 
-function Link({ label, address, onCopy }: { label: string; address: string; onCopy(): void }) {
-  const { t } = useTranslation()
-  return (
-    <div className="mt-3 flex gap-2">
-      <Input readOnly aria-label={label} value={address} onFocus={(event) => event.target.select()} />
-      <Button size="lg" variant="outline" icon={<Copy />} onClick={onCopy}>
-        {t('common.copy')}
-      </Button>
-    </div>
-  )
-}
-
 function Invitation({ sharing, scope }: ScopeProps) {
   const { t } = useTranslation()
   const { invitation, inviteUrl, copy } = sharing
@@ -145,6 +133,18 @@ function Invitation({ sharing, scope }: ScopeProps) {
         {t(invitation ? 'sharingScope.saveInvite' : 'sharingScope.openInvite')}
       </Button>
     </form>
+  )
+}
+
+function Link({ label, address, onCopy }: { label: string; address: string; onCopy(): void }) {
+  const { t } = useTranslation()
+  return (
+    <div className="mt-3 flex gap-2">
+      <Input readOnly aria-label={label} value={address} onFocus={(event) => event.target.select()} />
+      <Button size="lg" variant="outline" icon={<Copy />} onClick={onCopy}>
+        {t('common.copy')}
+      </Button>
+    </div>
   )
 }
 

@@ -34,6 +34,21 @@ export function getDefaultShortcutBindings(
   return command ? defaults(command, platform, surface) : []
 }
 
+/** What to show beside a label: the command's first chord, or empty text. */
+export function getShortcutLabel(
+  id: string,
+  platform: ShortcutPlatform = detectShortcutPlatform(),
+  surface?: ShortcutSurface,
+): string {
+  const [first] = getShortcutBindings(id, platform, surface)
+  return first ? formatKeyCombo(first, platform) : ''
+}
+
+function getShortcutBindings(id: string, platform?: ShortcutPlatform, surface?: ShortcutSurface): readonly Chord[] {
+  const command = getShortcutDefinition(id)
+  return command ? resolveShortcutBindings(command, platform, surface) : []
+}
+
 /** The keys of a command now: the user's own, or the defaults. */
 function resolveShortcutBindings(
   command: ShortcutCommand,
@@ -43,21 +58,6 @@ function resolveShortcutBindings(
   if (!command.availableIn.includes(surface)) return []
   const own = command.customizable ? getShortcutOverride(command.id, platform) : undefined
   return own ?? defaults(command, platform, surface)
-}
-
-function getShortcutBindings(id: string, platform?: ShortcutPlatform, surface?: ShortcutSurface): readonly Chord[] {
-  const command = getShortcutDefinition(id)
-  return command ? resolveShortcutBindings(command, platform, surface) : []
-}
-
-/** What to show beside a label: the command's first chord, or empty text. */
-export function getShortcutLabel(
-  id: string,
-  platform: ShortcutPlatform = detectShortcutPlatform(),
-  surface?: ShortcutSurface,
-): string {
-  const [first] = getShortcutBindings(id, platform, surface)
-  return first ? formatKeyCombo(first, platform) : ''
 }
 
 export function matchesShortcut(
@@ -83,10 +83,6 @@ export function isShortcutAllowedHere(id: string, target: EventTarget | null): b
   return !isEditable && !element?.matches('input, textarea')
 }
 
-function shortcutScopesOverlap(one: ShortcutScope, other: ShortcutScope): boolean {
-  return one === other || [one, other].some((scope) => scope === 'input-safe' || scope === 'global')
-}
-
 /** The commands that a new chord would take its keys from. */
 export function findShortcutConflicts(id: string, chord: Chord, platform: ShortcutPlatform): ShortcutConflict[] {
   const command = getShortcutDefinition(id)
@@ -102,6 +98,10 @@ export function findShortcutConflicts(id: string, chord: Chord, platform: Shortc
         )
         .map((other) => ({ surface, commandId: other.id, customizable: !!other.customizable })),
     )
+}
+
+function shortcutScopesOverlap(one: ShortcutScope, other: ShortcutScope): boolean {
+  return one === other || [one, other].some((scope) => scope === 'input-safe' || scope === 'global')
 }
 
 /** Chords that several commands share in the same place. With the defaults there are none. */

@@ -24,8 +24,6 @@ export function getShortcutOverride(id: string, platform: ShortcutPlatform): rea
   return commands && Object.hasOwn(commands, id) ? commands[id] : undefined
 }
 
-const emptyShortcutOverrides = (): ShortcutOverrides => ({ version: 1, platforms: {} })
-
 /** Read afresh at every look-up, so that a change works at the next key press, in every window. */
 function loadShortcutOverrides(): ShortcutOverrides {
   try {
@@ -36,10 +34,7 @@ function loadShortcutOverrides(): ShortcutOverrides {
   }
 }
 
-function saveShortcutOverrides(overrides: ShortcutOverrides): void {
-  localStorage.setItem(storageKey, JSON.stringify(overrides))
-  announce(shortcutOverridesChangedEvent)
-}
+const emptyShortcutOverrides = (): ShortcutOverrides => ({ version: 1, platforms: {} })
 
 function normalizeShortcutOverrides(value: unknown): ShortcutOverrides {
   const result = emptyShortcutOverrides()
@@ -71,6 +66,11 @@ export function setShortcutOverrides(platform: ShortcutPlatform, chords: Record<
   const overrides = loadShortcutOverrides()
   overrides.platforms[platform] = { ...overrides.platforms[platform], ...chords }
   saveShortcutOverrides(overrides)
+}
+
+function saveShortcutOverrides(overrides: ShortcutOverrides): void {
+  localStorage.setItem(storageKey, JSON.stringify(overrides))
+  announce(shortcutOverridesChangedEvent)
 }
 
 export function removeShortcutOverride(id: string, platform: ShortcutPlatform): void {

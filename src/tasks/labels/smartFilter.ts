@@ -40,14 +40,6 @@ export function countActiveFilterGroups(filter: TaskSmartFilter): number {
 
 export const isSmartFilterActive = (filter: TaskSmartFilter) => countActiveFilterGroups(filter) > 0
 
-const effectiveTaskStatus = (task: Task) => (isDone(task) ? 'done' : task.status || 'todo')
-
-function matchesDueRange(task: Task, range: DueRange, now: string): boolean {
-  if (range === 'all') return true
-  if (range === 'completed' || range === 'pending') return isDone(task) === (range === 'completed')
-  return matchesTaskFilter(task, range, now)
-}
-
 export function filterTasksBySmartFilter(
   tasks: readonly Task[],
   filter: TaskSmartFilter,
@@ -69,6 +61,14 @@ export function filterTasksBySmartFilter(
     )
   })
 }
+
+function matchesDueRange(task: Task, range: DueRange, now: string): boolean {
+  if (range === 'all') return true
+  if (range === 'completed' || range === 'pending') return isDone(task) === (range === 'completed')
+  return matchesTaskFilter(task, range, now)
+}
+
+const effectiveTaskStatus = (task: Task) => (isDone(task) ? 'done' : task.status || 'todo')
 
 export function sortSmartViewTasks(tasks: readonly Task[]): Task[] {
   const due = (task: Task) => task.dueAt || task.dueDate || '9999-12-31'

@@ -16,7 +16,7 @@ export function taskTimePart(value: DateText): string {
   return ((value ?? '').replace(' ', 'T').split('T')[1] ?? '').slice(0, 5)
 }
 
-const hasTimeOfDay = (value: DateText) => /[T ]\d{2}:\d{2}/.test(value ?? '')
+export const isAllDayTask = (task: TaskDates) => taskScheduleKind(task) === 'all-day'
 
 function taskScheduleKind({ startDate, dueDate, dueAt }: TaskDates): 'unscheduled' | 'timed' | 'all-day' {
   const dates = [startDate, dueDate, dueAt]
@@ -24,7 +24,7 @@ function taskScheduleKind({ startDate, dueDate, dueAt }: TaskDates): 'unschedule
   return dates.some(hasTimeOfDay) ? 'timed' : 'all-day'
 }
 
-export const isAllDayTask = (task: TaskDates) => taskScheduleKind(task) === 'all-day'
+const hasTimeOfDay = (value: DateText) => /[T ]\d{2}:\d{2}/.test(value ?? '')
 
 export function composeStartDate(date: string, time: string): string | null {
   if (!date) return null

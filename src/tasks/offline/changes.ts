@@ -29,40 +29,6 @@ export function newOp(kind: TaskOfflineOp['kind'], entityId: string, more: Parti
   return { id, kind, entityId, queuedAt: Date.now(), retryCount: 0, ...more }
 }
 
-function buildLocalTask(id: string, data: Data, workspace: string, time: string): OfflineTask {
-  const isCompleted = data.isCompleted || data.status === 'done' ? 1 : 0
-  const task = {
-    userId: getTaskOfflineUserId(),
-    workspaceId: workspace === 'personal' ? null : workspace,
-    ...newTask,
-    completedAt: isCompleted ? time : null,
-    status: isCompleted ? 'done' : 'todo',
-    createdAt: time,
-    ...data,
-    id,
-    isCompleted,
-    updatedAt: time,
-  }
-  return task as unknown as OfflineTask
-}
-
-function buildLocalHabit(id: string, data: Data, workspace: string, time: string): OfflineHabit {
-  return {
-    id,
-    userId: getTaskOfflineUserId(),
-    workspaceId: workspace === 'personal' ? null : workspace,
-    title: String(data.title ?? ''),
-    icon: String(data.icon || '🎯'),
-    color: String(data.color || '#6366f1'),
-    sortOrder: Number(data.sortOrder) || 0,
-    archivedAt: null,
-    createdAt: time,
-    updatedAt: time,
-  }
-}
-
-const timeOf = (op: TaskOfflineOp) => new Date(op.queuedAt).toISOString()
-
 /** The tasks after this change. `known`: where a task is looked for that the list lacks. */
 export function tasksAfter(
   tasks: readonly OfflineTask[],
@@ -87,6 +53,25 @@ export function tasksAfter(
     default:
       return [...tasks]
   }
+}
+
+const timeOf = (op: TaskOfflineOp) => new Date(op.queuedAt).toISOString()
+
+function buildLocalTask(id: string, data: Data, workspace: string, time: string): OfflineTask {
+  const isCompleted = data.isCompleted || data.status === 'done' ? 1 : 0
+  const task = {
+    userId: getTaskOfflineUserId(),
+    workspaceId: workspace === 'personal' ? null : workspace,
+    ...newTask,
+    completedAt: isCompleted ? time : null,
+    status: isCompleted ? 'done' : 'todo',
+    createdAt: time,
+    ...data,
+    id,
+    isCompleted,
+    updatedAt: time,
+  }
+  return task as unknown as OfflineTask
 }
 
 export function habitsAfter(
@@ -114,6 +99,21 @@ export function habitsAfter(
     }
     default:
       return [...habits]
+  }
+}
+
+function buildLocalHabit(id: string, data: Data, workspace: string, time: string): OfflineHabit {
+  return {
+    id,
+    userId: getTaskOfflineUserId(),
+    workspaceId: workspace === 'personal' ? null : workspace,
+    title: String(data.title ?? ''),
+    icon: String(data.icon || '🎯'),
+    color: String(data.color || '#6366f1'),
+    sortOrder: Number(data.sortOrder) || 0,
+    archivedAt: null,
+    createdAt: time,
+    updatedAt: time,
   }
 }
 
@@ -166,16 +166,6 @@ export function withWaiting(state: TaskOfflineState, workspace: string, queue = 
   }
 }
 
-/** A description that has changed twice was made of what the first change was made of, and a new task's of nothing. */
-function joinedData({ kind, data = {} }: TaskOfflineOp, later: Data = {}): Data {
-  const { descriptionBase, descriptionWriter } = data
-  const isFirst = kind === 'task.update' && !('description' in data)
-  const origin = descriptionBase === undefined ? {} : { descriptionBase, descriptionWriter }
-  return isFirst ? { ...data, ...later } : { ...data, ...withoutOrigin(later), ...origin }
-}
-
-const isTick = (data: Data = {}) => 'isCompleted' in data || 'status' in data
-
 /**
  * Puts a change into the queue, joined with an earlier one that still waits. A tick stays by itself: a repeating task
  * that is created as done would never open its next one. So does a new parent that this device has made: it has to be
@@ -202,6 +192,16 @@ export function enqueue(queue: readonly TaskOfflineOp[], op: TaskOfflineOp): Tas
     )
   }
   return [...queue.filter((one) => !replaces(one)), op]
+}
+
+const isTick = (data: Data = {}) => 'isCompleted' in data || 'status' in data
+
+/** A description that has changed twice was made of what the first change was made of, and a new task's of nothing. */
+function joinedData({ kind, data = {} }: TaskOfflineOp, later: Data = {}): Data {
+  const { descriptionBase, descriptionWriter } = data
+  const isFirst = kind === 'task.update' && !('description' in data)
+  const origin = descriptionBase === undefined ? {} : { descriptionBase, descriptionWriter }
+  return isFirst ? { ...data, ...later } : { ...data, ...withoutOrigin(later), ...origin }
 }
 
 /** Something is deleted: what waits for it or for what hangs below it goes too, unless it is on its way already. */

@@ -23,19 +23,8 @@ export function dropPlanCopies(): void {
   for (const key of Object.keys(localStorage)) if (key.startsWith(copyPrefix)) localStorage.removeItem(key)
 }
 
-const shelf = () => openShelf<WaitingPlan>('task-plans')
-
 /** Days and weeks that nobody looks at any more. */
 const maxCopies = 20
-
-/** Answers of one space, by their questions, the newest last. */
-function readCopies(key: string): [path: string, answer: unknown][] {
-  try {
-    return JSON.parse(localStorage.getItem(key) ?? '[]')
-  } catch {
-    return []
-  }
-}
 
 /** The server's answer, or the last one to the same question. */
 export async function readPlanning<T>(path: string, nothingYet: T): Promise<T> {
@@ -53,6 +42,15 @@ export async function readPlanning<T>(path: string, nothingYet: T): Promise<T> {
     if (!isServerAway(error)) throw error
     const copy = readCopies(key).find(([known]) => known === path)
     return copy ? (copy[1] as T) : nothingYet
+  }
+}
+
+/** Answers of one space, by their questions, the newest last. */
+function readCopies(key: string): [path: string, answer: unknown][] {
+  try {
+    return JSON.parse(localStorage.getItem(key) ?? '[]')
+  } catch {
+    return []
   }
 }
 
@@ -77,6 +75,8 @@ export async function sendPlanning<T>(id: string, change: WaitingPlan, meanwhile
   }
   return meanwhile
 }
+
+const shelf = () => openShelf<WaitingPlan>('task-plans')
 
 const holdsLocalIds = (change: WaitingPlan) => /local-task:/.test(decodeURIComponent(JSON.stringify(change)))
 

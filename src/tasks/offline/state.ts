@@ -78,19 +78,11 @@ export function getTaskOfflineUserId(): string {
   }
 }
 
-const part = (value: string) => encodeURIComponent((value || 'default').replace(/\/+$/, '').toLowerCase())
-
 export function scopeKey({ server, user, workspace }: TaskScope): string {
   return [server || 'same-origin', user, workspace || 'personal'].map(part).join(':')
 }
 
-const shelfOf = ({ owner }: TaskScope) => openShelf<WindowRecord>('tasks', () => owner)
-
-function recordsOf(scope: TaskScope): WindowRecord[] {
-  return shelfOf(scope)
-    .list(scope.workspace)
-    .map(({ words }) => words)
-}
+const part = (value: string) => encodeURIComponent((value || 'default').replace(/\/+$/, '').toLowerCase())
 
 /** What no open window holds any more is this one's to send. To be called by one window at a time. */
 export function takeOverLeftChanges(scope: TaskScope): void {
@@ -104,6 +96,8 @@ export function takeOverLeftChanges(scope: TaskScope): void {
     if (!isNeeded || shelf.keep(left.id, joined)) shelf.drop(left.id, left)
   }
 }
+
+const shelfOf = ({ owner }: TaskScope) => openShelf<WindowRecord>('tasks', () => owner)
 
 /** All spaces of this user in which something waits. */
 export function waitingScopes(scope: TaskScope): TaskScope[] {
@@ -154,6 +148,12 @@ export function loadTaskOfflineState(scope: TaskScope): TaskOfflineState {
   } catch {
     return { ...emptyState }
   }
+}
+
+function recordsOf(scope: TaskScope): WindowRecord[] {
+  return shelfOf(scope)
+    .list(scope.workspace)
+    .map(({ words }) => words)
 }
 
 /**
@@ -216,9 +216,6 @@ export function saveTaskOfflineState(scope: TaskScope, changed: TaskOfflineState
 type Copy = Omit<TaskOfflineState, 'queue' | 'idMap'>
 const copyMembers = ['tasks', 'taskStats', 'habits', 'habitStats', 'checkins'] as const
 
-/** The time is the last member. */
-const withoutTime = (text: string) => text.slice(0, text.lastIndexOf('"updatedAt":'))
-
 const withoutDone = <T extends Copy>(copy: T): T => ({ ...copy, tasks: copy.tasks.filter((task) => !isDone(task)) })
 /** Ever less of what is done, until there is room. */
 const sizes: readonly ((copy: Copy) => Copy)[] = [
@@ -252,6 +249,9 @@ function storeCopy(key: string, copy: Copy): void {
     localStorage.setItem(prefix + key, JSON.stringify({ ...withoutDone(copy), checkins: [] }))
   }
 }
+
+/** The time is the last member. */
+const withoutTime = (text: string) => text.slice(0, text.lastIndexOf('"updatedAt":'))
 
 export function resolveMappedId(idMap: Record<string, string>, id: string): string {
   const seen = new Set<string>()

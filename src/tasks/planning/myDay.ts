@@ -23,8 +23,6 @@ export function emptyDayPlan(date: string): DayPlan {
 
 export const isDueOn = (task: Task, day: string) => !isDone(task) && taskDueDay(task) === day
 
-const startsOn = (task: Task, day: string) => !isDone(task) && taskDatePart(task.startDate) === day
-
 /** Focus tasks are planned ones. `knownIds`: tasks that are still there; all count without it. */
 export function normalizeDayPlanIds(
   taskIds: readonly string[],
@@ -59,6 +57,8 @@ export function suggestMyDayTasks(tasks: readonly Task[], now: string, plannedId
         (dueOf(a) < dueOf(b) ? -1 : Number(dueOf(a) > dueOf(b))),
     )
 }
+
+const startsOn = (task: Task, day: string) => !isDone(task) && taskDatePart(task.startDate) === day
 
 /** Focus tasks first, completed ones last, otherwise as planned. */
 export function orderDayPlanTasks(tasks: readonly Task[], plan: Pick<DayPlan, 'taskIds' | 'focusTaskIds'>): Task[] {

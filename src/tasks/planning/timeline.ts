@@ -28,15 +28,15 @@ export const getGanttEndDay = (task: Dates) => taskDueDay(task) || taskDatePart(
 
 export const hasGanttDates = (task: Dates) => getGanttStartDay(task) !== null
 
-function withOriginalTime(day: string, earlier: string | null): string {
-  const time = taskTimePart(earlier)
-  return time ? `${day}T${time}` : day
-}
-
 /** From one day to another; the hours stay. */
 export function movedDates(task: Dates, from: string, to: string): MovedDates {
   const dueAt = composeDueAt(to, taskTimePart(task.dueAt))
   return { startDate: withOriginalTime(from, task.startDate), dueDate: to, ...(dueAt && { dueAt }) }
+}
+
+function withOriginalTime(day: string, earlier: string | null): string {
+  const time = taskTimePart(earlier)
+  return time ? `${day}T${time}` : day
 }
 
 /** null: the task would end before it starts. */

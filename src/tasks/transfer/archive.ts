@@ -62,10 +62,6 @@ export function fileNameWithTime(start: string, extension: string, now = new Dat
   return `${start}${day}-${two(now.getHours())}${two(now.getMinutes())}.${extension}`
 }
 
-function tooManyBytes(): Error {
-  return new Error(t('taskTransferFiles.picturesTooLarge', { most: formatBytes(TASK_ARCHIVE_MAX_IMAGE_TOTAL) }))
-}
-
 /** Tasks and their pictures in one file. Each picture goes in as it arrives. */
 export async function buildTaskArchive(onProgress?: OnProgress) {
   const backup = await collectTaskBackupV2(onProgress)
@@ -111,6 +107,10 @@ export async function buildTaskArchive(onProgress?: OnProgress) {
   onProgress?.({ phase: 'done', current: 1, total: 1, message })
   const filename = fileNameWithTime('sorna-tasks-full-', 'zip')
   return { blob, filename, attachmentCount: attachments.length, attachmentBytes }
+}
+
+function tooManyBytes(): Error {
+  return new Error(t('taskTransferFiles.picturesTooLarge', { most: formatBytes(TASK_ARCHIVE_MAX_IMAGE_TOTAL) }))
 }
 
 function createZipWriter() {
@@ -236,26 +236,6 @@ function checkTaskArchiveImage(value: unknown, index: number): TaskArchiveImage 
   return image
 }
 
-/** By what the pictures show: their names and addresses say nothing. */
-function comparePictures({
-  entries,
-  manifest,
-}: OpenedTaskArchive): (source: TaskBackupTask, existing: Task) => Promise<boolean> {
-  const markOf = (bytes: Uint8Array) => `${bytes.length} ${crc32(bytes)}`
-  return async (source: TaskBackupTask, existing: Task): Promise<boolean> => {
-    const inFile = manifest.attachments.filter(({ taskSourceId }) => taskSourceId === source.sourceId)
-    const there = findTaskImages([{ ...source, title: existing.title, description: existing.description }])
-    if (inFile.length !== there.length) return false
-    const marks = await Promise.all(
-      there.map(async (picture) => markOf(new Uint8Array(await (await fetchTaskImage(picture)).arrayBuffer()))),
-    )
-    return inFile.every(({ path }, at) => {
-      const entry = entries.get(path)
-      return entry !== undefined && markOf(entry.read()) === marks[at]
-    })
-  }
-}
-
 /** The pictures of each task that was made go up again, and its texts lead to them. */
 export async function importTaskArchive(
   preview: TaskImportPreview,
@@ -333,5 +313,25 @@ export async function importTaskArchive(
     }
     const content = entry.read() as Uint8Array<ArrayBuffer>
     return api.taskAttachments.upload(new File([content], image.filename, { type: image.mimeType }), taskId)
+  }
+}
+
+/** By what the pictures show: their names and addresses say nothing. */
+function comparePictures({
+  entries,
+  manifest,
+}: OpenedTaskArchive): (source: TaskBackupTask, existing: Task) => Promise<boolean> {
+  const markOf = (bytes: Uint8Array) => `${bytes.length} ${crc32(bytes)}`
+  return async (source: TaskBackupTask, existing: Task): Promise<boolean> => {
+    const inFile = manifest.attachments.filter(({ taskSourceId }) => taskSourceId === source.sourceId)
+    const there = findTaskImages([{ ...source, title: existing.title, description: existing.description }])
+    if (inFile.length !== there.length) return false
+    const marks = await Promise.all(
+      there.map(async (picture) => markOf(new Uint8Array(await (await fetchTaskImage(picture)).arrayBuffer()))),
+    )
+    return inFile.every(({ path }, at) => {
+      const entry = entries.get(path)
+      return entry !== undefined && markOf(entry.read()) === marks[at]
+    })
   }
 }

@@ -89,11 +89,6 @@ export function tokenizeCsv(text: string): string[][] {
   return records
 }
 
-function canonicalCsvHeader(cell: string): string {
-  const head = cell.replace(/[\s_-]+/g, '').toLocaleLowerCase()
-  return aliases[head] ?? TASK_CSV_COLUMNS.find((name) => name.toLowerCase() === head) ?? cell.trim()
-}
-
 /** Reads a table written here, or by hand with English or Chinese names of columns. */
 export function readTaskCsv(text: string): { backup: TaskBackup; warnings: string[] } {
   const [header, ...records] = tokenizeCsv(text)
@@ -172,4 +167,9 @@ export function readTaskCsv(text: string): { backup: TaskBackup; warnings: strin
     if (!projects.has(sourceId)) projects.set(sourceId, project)
     return sourceId
   }
+}
+
+function canonicalCsvHeader(cell: string): string {
+  const head = cell.replace(/[\s_-]+/g, '').toLocaleLowerCase()
+  return aliases[head] ?? TASK_CSV_COLUMNS.find((name) => name.toLowerCase() === head) ?? cell.trim()
 }

@@ -96,10 +96,6 @@ export function cleanText(value: unknown, longest: number): string {
   return String(value).replaceAll('\u0000', '').slice(0, longest)
 }
 
-const asFields = (value: unknown) => (value && typeof value === 'object' ? (value as Fields) : {})
-
-const isObject = (value: unknown) => value !== null && typeof value === 'object' && !Array.isArray(value)
-
 export const cleanOptionalText = (value: unknown, longest = 128) => cleanText(value, longest).trim() || null
 
 export const normalizeMatchKey = (text: string) => text.trim().replace(/\s+/g, ' ').toLocaleLowerCase()
@@ -122,13 +118,13 @@ const priorities: Record<string, TaskPriority> = { 3: 3, high: 3, 高: 3, 1: 1, 
 const repeatKinds: readonly string[] = ['daily', 'weekly', 'monthly', 'yearly', 'custom']
 const yes = ['1', 'true', 'yes', 'y', 'done', 'completed', '是', '已完成']
 
+export const normalizeTaskStatus = (value: unknown) => statuses[wordOf(value)] ?? 'todo'
+
 function wordOf(value: unknown, otherwise = ''): string {
   return String(value ?? otherwise)
     .trim()
     .toLowerCase()
 }
-
-export const normalizeTaskStatus = (value: unknown) => statuses[wordOf(value)] ?? 'todo'
 export const normalizeTaskPriority = (value: unknown) => priorities[wordOf(value)] ?? 2
 export const parseYesFlag = (value: unknown) => (yes.includes(wordOf(value)) ? 1 : 0)
 export function normalizeRepeatKind(value: unknown): TaskRepeatKind {
@@ -139,14 +135,6 @@ export function normalizeRepeatKind(value: unknown): TaskRepeatKind {
 export function clampInteger(value: unknown, otherwise: number, least: number, most: number): number {
   const number = value === undefined ? Number.NaN : Number(value)
   return Number.isFinite(number) ? Math.min(most, Math.max(least, Math.round(number))) : otherwise
-}
-
-function normalizeCompletedAt(value: unknown, isCompleted: boolean): string | null {
-  if (!isCompleted || typeof value !== 'string' || !value.trim()) return null
-  // The server writes its times in UTC, without naming a zone.
-  const isServers = /^\d{4}-\d{2}-\d{2} \d{2}:\d{2}:\d{2}$/.test(value.trim())
-  const time = new Date(isServers ? `${value.trim().replace(' ', 'T')}Z` : value)
-  return Number.isNaN(time.getTime()) ? null : time.toISOString()
 }
 
 /**
@@ -202,6 +190,10 @@ export function validateTaskBackupV2(value: unknown): TaskBackup {
   }
 }
 
+const isObject = (value: unknown) => value !== null && typeof value === 'object' && !Array.isArray(value)
+
+const asFields = (value: unknown) => (value && typeof value === 'object' ? (value as Fields) : {})
+
 function checkLimits({ projects, tasks, dependencies, reminders }: Record<keyof TaskBackup['data'], Fields[]>): void {
   if (projects.length > TASK_BACKUP_MAX_PROJECTS) {
     throw new Error(t('taskTransferFiles.moreThanProjects', { most: TASK_BACKUP_MAX_PROJECTS }))
@@ -214,18 +206,6 @@ function checkLimits({ projects, tasks, dependencies, reminders }: Record<keyof 
   }
 }
 
-function idOf(fields: Fields, longName: string, shortName: string): string | null {
-  return cleanOptionalText(fields[longName] ?? fields[shortName], 200)
-}
-
-function times(fields: Fields): { updatedAt?: string | undefined; createdAt?: string | undefined } {
-  const createdAt = cleanOptionalText(fields.createdAt, 64)
-  const updatedAt = cleanOptionalText(fields.updatedAt, 64)
-  return { ...(createdAt && { createdAt }), ...(updatedAt && { updatedAt }) }
-}
-
-const orderOf = (fields: Fields, index: number) => clampInteger(fields.sortOrder, index, -1_000_000, 1_000_000)
-
 function readProject(fields: Fields, index: number): TaskBackupProject {
   const name = cleanText(fields.name, 200).trim()
   if (!name) throw new Error(t('taskTransferFiles.projectHasNoName', { value: index + 1 }))
@@ -237,6 +217,18 @@ function readProject(fields: Fields, index: number): TaskBackupProject {
     sortOrder: orderOf(fields, index),
     ...times(fields),
   }
+}
+
+const orderOf = (fields: Fields, index: number) => clampInteger(fields.sortOrder, index, -1_000_000, 1_000_000)
+
+function times(fields: Fields): { updatedAt?: string | undefined; createdAt?: string | undefined } {
+  const createdAt = cleanOptionalText(fields.createdAt, 64)
+  const updatedAt = cleanOptionalText(fields.updatedAt, 64)
+  return { ...(createdAt && { createdAt }), ...(updatedAt && { updatedAt }) }
+}
+
+function idOf(fields: Fields, longName: string, shortName: string): string | null {
+  return cleanOptionalText(fields[longName] ?? fields[shortName], 200)
 }
 
 function readTask(fields: Fields, index: number): TaskBackupTask {
@@ -274,6 +266,14 @@ function readTask(fields: Fields, index: number): TaskBackupTask {
     completedAt: normalizeCompletedAt(fields.completedAt, !!isCompleted),
     ...readPlainFields(fields),
   }
+}
+
+function normalizeCompletedAt(value: unknown, isCompleted: boolean): string | null {
+  if (!isCompleted || typeof value !== 'string' || !value.trim()) return null
+  // The server writes its times in UTC, without naming a zone.
+  const isServers = /^\d{4}-\d{2}-\d{2} \d{2}:\d{2}:\d{2}$/.test(value.trim())
+  const time = new Date(isServers ? `${value.trim().replace(' ', 'T')}Z` : value)
+  return Number.isNaN(time.getTime()) ? null : time.toISOString()
 }
 
 function readDependency(fields: Fields, index: number): TaskBackupDependency {

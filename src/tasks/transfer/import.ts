@@ -61,33 +61,6 @@ const maxReordered = 200
 
 export const distinctWarnings = (warnings: readonly string[]) => [...new Set(warnings)].slice(0, maxWarnings)
 
-/** A picture's address is another one on each server, and after each import. */
-function withoutPictures(text: string): string {
-  return text.replace(/(!\[[^\]]*\]\()[^)\s]*\/api\/task-attachments\/[^)\s]+\)/g, '$1)')
-}
-
-/** Equal keys: the same task, if its parent and its pictures are the same as well. */
-function taskDuplicateKey(
-  task: Pick<TaskBackupTask, 'title' | 'description' | 'startDate' | 'dueDate' | 'dueAt'> & {
-    status: unknown
-    priority: unknown
-  },
-  project: string | undefined,
-  parentPath: string,
-): string {
-  return [
-    normalizeMatchKey(withoutPictures(task.title)),
-    withoutPictures(task.description ?? '').trim(),
-    normalizeTaskStatus(task.status),
-    normalizeTaskPriority(task.priority),
-    task.startDate ?? '',
-    task.dueDate ?? '',
-    task.dueAt ?? '',
-    normalizeMatchKey(project ?? ''),
-    normalizeMatchKey(withoutPictures(parentPath)),
-  ].join('\u001f')
-}
-
 /** The titles of all above a task, from the top down. */
 export function parentPaths<T extends { title: string }>(
   tasks: readonly T[],
@@ -419,4 +392,31 @@ async function write(server: TaskServer, { data }: TaskBackup, options: TaskImpo
       restored()
     }
   }
+}
+
+/** Equal keys: the same task, if its parent and its pictures are the same as well. */
+function taskDuplicateKey(
+  task: Pick<TaskBackupTask, 'title' | 'description' | 'startDate' | 'dueDate' | 'dueAt'> & {
+    status: unknown
+    priority: unknown
+  },
+  project: string | undefined,
+  parentPath: string,
+): string {
+  return [
+    normalizeMatchKey(withoutPictures(task.title)),
+    withoutPictures(task.description ?? '').trim(),
+    normalizeTaskStatus(task.status),
+    normalizeTaskPriority(task.priority),
+    task.startDate ?? '',
+    task.dueDate ?? '',
+    task.dueAt ?? '',
+    normalizeMatchKey(project ?? ''),
+    normalizeMatchKey(withoutPictures(parentPath)),
+  ].join('\u001f')
+}
+
+/** A picture's address is another one on each server, and after each import. */
+function withoutPictures(text: string): string {
+  return text.replace(/(!\[[^\]]*\]\()[^)\s]*\/api\/task-attachments\/[^)\s]+\)/g, '$1)')
 }

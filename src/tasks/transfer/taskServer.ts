@@ -22,10 +22,6 @@ export type TaskServer = Awaited<ReturnType<typeof openTaskServer>>
 /** Without an answer nobody knows whether it was done; a refusal says so. */
 export const wasRefused = (error: unknown): error is ApiError => error instanceof ApiError
 
-function send<T>(method: string, path: string, body?: object): Promise<T> {
-  return requestJson<T>(path, { method, ...(body && { body: JSON.stringify(body) }) })
-}
-
 /**
  * Tasks of one space at the server itself: not the copy of this device, and the same space to the end, even when another
  * window leaves it. What still waits here goes first.
@@ -57,4 +53,8 @@ export async function openTaskServer() {
     updateReminder: (id: string, changes: ReminderChange) => send('PUT', route`/task-reminders/${id}`, changes),
     deleteReminder: (id: string) => send('DELETE', route`/task-reminders/${id}`),
   }
+}
+
+function send<T>(method: string, path: string, body?: object): Promise<T> {
+  return requestJson<T>(path, { method, ...(body && { body: JSON.stringify(body) }) })
 }

@@ -40,8 +40,6 @@ export async function importMarkdownFilesIntoKnowledgeTree(context: TreeImportCo
 
 const isMarkdownName = (name: string) => /\.(?:md|markdown)$/i.test(name.trim())
 
-const wordService = () => import('@/files/wordNoteService')
-
 export async function importDocxIntoKnowledgeTree(context: TreeImportContext): Promise<string | null> {
   const file = await pickDocxFile()
   return file ? importFiles(context, [file], 0) : null
@@ -181,6 +179,8 @@ async function importMarkdown(notebookId: string, file: File): Promise<string> {
 async function importDocx(notebookId: string, file: File): Promise<string> {
   return (await (await wordService()).importDocxAsNote({ notebookId, file })).note.id
 }
+
+const wordService = () => import('@/files/wordNoteService')
 
 async function place(noteId: string, notebookId: string, parent: KnowledgeTreeNode | null): Promise<void> {
   const target = parent?.id ?? null

@@ -13,9 +13,11 @@ import { NetworkTracker } from './networkStatus'
  * `openPage`, so that it belongs to that page.
  */
 
-function Pane() {
-  const { note, editorRef, isEditable, handleUpdate } = useNoteController()
-  return note && <RichTextNoteEditor ref={editorRef} note={note} editable={isEditable} onUpdate={handleUpdate} />
+/** The function beside the editor ends what the window does by itself. */
+export async function openWindow(note: Note): Promise<{ editor: Editor; stop(): void }> {
+  const { container } = render(<Window first={note} />, { wrapper: AppProvider })
+  const { editor } = await vi.waitUntil(() => container.querySelector<HTMLElement & { editor: Editor }>('.ProseMirror'))
+  return { editor, stop: new NetworkTracker(() => {}).start() }
 }
 
 function Window({ first }: { first: Note }) {
@@ -24,9 +26,7 @@ function Window({ first }: { first: Note }) {
   return <Pane key={useAppValue((state) => state.activeNote?.id)} />
 }
 
-/** The function beside the editor ends what the window does by itself. */
-export async function openWindow(note: Note): Promise<{ editor: Editor; stop(): void }> {
-  const { container } = render(<Window first={note} />, { wrapper: AppProvider })
-  const { editor } = await vi.waitUntil(() => container.querySelector<HTMLElement & { editor: Editor }>('.ProseMirror'))
-  return { editor, stop: new NetworkTracker(() => {}).start() }
+function Pane() {
+  const { note, editorRef, isEditable, handleUpdate } = useNoteController()
+  return note && <RichTextNoteEditor ref={editorRef} note={note} editable={isEditable} onUpdate={handleUpdate} />
 }

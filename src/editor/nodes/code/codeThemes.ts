@@ -25,13 +25,13 @@ export function setCodeBlockTheme(id: CodeBlockTheme): void {
   announce('sorna:codeblock-theme-change', id)
 }
 
-const subscribe = (listener: () => void) => on('sorna:codeblock-theme-change', listener)
+export function useCodeBlockTheme(): CodeBlockTheme {
+  return useSyncExternalStore(subscribe, getStoredCodeBlockTheme)
+}
 
 function getStoredCodeBlockTheme(): CodeBlockTheme {
   const stored = readChoice(storageKey)
   return CODE_BLOCK_THEMES.find(({ id }) => id === stored)?.id ?? 'github-dark'
 }
 
-export function useCodeBlockTheme(): CodeBlockTheme {
-  return useSyncExternalStore(subscribe, getStoredCodeBlockTheme)
-}
+const subscribe = (listener: () => void) => on('sorna:codeblock-theme-change', listener)

@@ -119,12 +119,6 @@ function allowAddress(url: string, key: string): string | undefined {
 
 type Props<T extends keyof React.JSX.IntrinsicElements> = ComponentProps<T> & { node?: unknown }
 
-function Link({ node: _, href, ...rest }: Props<'a'>) {
-  const address = typeof href === 'string' ? href : ''
-  const beside = isExternalHttpLink(address) && { target: '_blank', rel: 'noopener noreferrer' }
-  return <a {...rest} {...beside} href={address || undefined} />
-}
-
 function Code({ node: _, className, children, ...rest }: Props<'code'>) {
   const language = /(?:^|\s)language-([\w-]+)/.exec(className ?? '')?.[1]
   if (language && isMermaidLanguage(language)) return <MermaidView source={String(children).replace(/\n$/, '')} />
@@ -165,6 +159,17 @@ function Preformatted({ node, ...rest }: Props<'pre'>) {
   return language && isMermaidLanguage(language) ? <div>{rest.children}</div> : <pre {...rest} />
 }
 
+function Picture(props: Props<'img'>) {
+  const { src, alt = '' } = props
+  if (!alt.startsWith(videoAlt)) return <SharedMarkdownImage {...props} />
+  return (
+    <figure className="shared-video">
+      <Video src={typeof src === 'string' ? src : ''} />
+      <figcaption>{alt.slice(videoAlt.length)}</figcaption>
+    </figure>
+  )
+}
+
 function SharedMarkdownImage({ node: _, src, alt, width, ...rest }: Props<'img'>) {
   const known = pixels(width ?? (rest as Record<string, unknown>)['data-width'])
   return (
@@ -185,17 +190,6 @@ function SharedMarkdownImage({ node: _, src, alt, width, ...rest }: Props<'img'>
         margin: 4,
       }}
     />
-  )
-}
-
-function Picture(props: Props<'img'>) {
-  const { src, alt = '' } = props
-  if (!alt.startsWith(videoAlt)) return <SharedMarkdownImage {...props} />
-  return (
-    <figure className="shared-video">
-      <Video src={typeof src === 'string' ? src : ''} />
-      <figcaption>{alt.slice(videoAlt.length)}</figcaption>
-    </figure>
   )
 }
 
@@ -226,6 +220,12 @@ function Player({ src = '', title }: Props<'iframe'>) {
       />
     </div>
   )
+}
+
+function Link({ node: _, href, ...rest }: Props<'a'>) {
+  const address = typeof href === 'string' ? href : ''
+  const beside = isExternalHttpLink(address) && { target: '_blank', rel: 'noopener noreferrer' }
+  return <a {...rest} {...beside} href={address || undefined} />
 }
 
 function Quote({ node: _, children, ...rest }: Props<'blockquote'>) {

@@ -110,14 +110,6 @@ const nearby = 12
 const before = ({ text }: Context, { start }: TextRange) => text.slice(Math.max(0, start - nearby), start)
 const behind = ({ text }: Context, { end }: TextRange) => text.slice(end, end + nearby)
 
-/** Of a holiday or a choice, a task can hold one day at most: the line stays as it is. */
-function isRange(context: Context, range: TextRange): boolean {
-  return (
-    /^\s*(?:[-–—~～到至或]|(?:to|until|through|or)\b)\s*\S/i.test(behind(context, range)) ||
-    /(?:[-–—~～到至或]|\b(?:to|until|through|or))\s*$/i.test(before(context, range))
-  )
-}
-
 const chineseDays = ['今', '明', '后', '大后']
 /** "Report by Friday" is due on Friday. */
 const by = '(?:\\b(?:on|by|due)\\s+)?'
@@ -131,6 +123,14 @@ function ending(day: string, read: (match: RegExpExecArray, context: Context) =>
     { pattern: new RegExp(`${day}${until}`, 'g'), read: unlessRange },
     { pattern: new RegExp(day, 'g'), after: boundaryOrTime, read: unlessRange },
   ]
+}
+
+/** Of a holiday or a choice, a task can hold one day at most: the line stays as it is. */
+function isRange(context: Context, range: TextRange): boolean {
+  return (
+    /^\s*(?:[-–—~～到至或]|(?:to|until|through|or)\b)\s*\S/i.test(behind(context, range)) ||
+    /(?:[-–—~～到至或]|\b(?:to|until|through|or))\s*$/i.test(before(context, range))
+  )
 }
 
 export const dates: readonly Matcher<Day>[] = [

@@ -22,8 +22,11 @@ interface Repeat {
 type RepeatMatcher = Parameters<typeof collect<Repeat>>[0][number]
 type FixedRule = 'daily' | 'weekly' | 'monthly' | 'yearly'
 
-function every(repeatRule: FixedRule, repeatInterval: number, anchor: Date | undefined): Repeat | undefined {
-  return anchor && { patch: { repeatRule, repeatInterval, repeatRuleJson: null }, anchor }
+function onWeekdays(weekdays: readonly number[], context: Context): Repeat {
+  const today = startOfDay(context.now)
+  const fortnight = Array.from({ length: 14 }, (_, days) => addDays(today, days))
+  const first = fortnight.find((day) => weekdays.includes(day.getDay()) && isAhead(day, context)) ?? today
+  return custom({ frequency: 'week', interval: 1, weekdays }, first)
 }
 
 function custom(rule: object, anchor: Date): Repeat {
@@ -33,18 +36,6 @@ function custom(rule: object, anchor: Date): Repeat {
   }
 }
 
-function onWeekdays(weekdays: readonly number[], context: Context): Repeat {
-  const today = startOfDay(context.now)
-  const fortnight = Array.from({ length: 14 }, (_, days) => addDays(today, days))
-  const first = fortnight.find((day) => weekdays.includes(day.getDay()) && isAhead(day, context)) ?? today
-  return custom({ frequency: 'week', interval: 1, weekdays }, first)
-}
-
-/** Two years, month by month. */
-function months(now: Date): Date[] {
-  return Array.from({ length: 24 }, (_, index) => new Date(now.getFullYear(), now.getMonth() + index, 1))
-}
-
 /** Today counts whatever the time. */
 function onMonthDay(day: number, { now }: Context): Date | undefined {
   if (day < 1 || day > 31) return undefined
@@ -52,6 +43,11 @@ function onMonthDay(day: number, { now }: Context): Date | undefined {
     .filter((month) => day <= lengthOfMonth(month))
     .map((month) => new Date(month.getFullYear(), month.getMonth(), day))
     .find((date) => date >= startOfDay(now))
+}
+
+/** Two years, month by month. */
+function months(now: Date): Date[] {
+  return Array.from({ length: 24 }, (_, index) => new Date(now.getFullYear(), now.getMonth() + index, 1))
 }
 
 function onMonthEnd(context: Context): Repeat {
@@ -67,6 +63,10 @@ function everyN(rule: FixedRule, count: string | undefined, context: Context): R
   if (isAhead(today, context)) return every(rule, interval, today)
   if (rule === 'monthly') return every(rule, interval, addMonths(today, interval))
   return every(rule, interval, addDays(today, interval * (rule === 'weekly' ? 7 : 1)))
+}
+
+function every(repeatRule: FixedRule, repeatInterval: number, anchor: Date | undefined): Repeat | undefined {
+  return anchor && { patch: { repeatRule, repeatInterval, repeatRuleJson: null }, anchor }
 }
 
 /** A day of the month or year that repeats can be nothing else, unless it goes on: "每月1号和15号". */
