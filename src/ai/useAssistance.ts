@@ -1,5 +1,4 @@
 import { useEffect, useRef, useState } from 'react'
-import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { codeOf } from '@/lib/errors'
 import { toast } from '@/shell/feedback'
@@ -8,10 +7,10 @@ import { removeReasoningBlocks } from './text/answers'
 import { type Material, materialFor, requestSizes, type Writing } from './text/material'
 import { type AssistAction, wholeTextActions } from './text/prompts'
 import './texts'
+import { t } from '@/i18n'
 
 /** One request at a time; closing ends it. */
 export function useAssistance(writing: Writing) {
-  const { t } = useTranslation()
   const [result, setResult] = useState('')
   const [error, setError] = useState('')
   const [isLoading, setLoading] = useState(false)

@@ -1,5 +1,4 @@
 import { useCallback, useEffect, useState } from 'react'
-import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { User } from '@/api/records'
 import { messageOf } from '@/lib/errors'
@@ -8,6 +7,7 @@ import { showConfirmDialog, toast } from '@/shell/feedback'
 import { knowledgeTreeApi, type NodeMember, type NodeRole } from './knowledgeTreeApi'
 import { memberName } from './nodeRoles'
 import './texts'
+import { t } from '@/i18n'
 
 export type PermissionChange =
   'permission-updated' | 'permission-role-updated' | 'permission-inheritance-restored' | 'permission-member-removed'
@@ -21,14 +21,12 @@ interface Loaded {
 
 /** Who holds a role directly on a node, and what can be done about it. One change at a time. */
 export function useNodeMembers(nodeId: string, onChanged: (reason: PermissionChange) => void) {
-  const { t } = useTranslation()
   const [{ members, inherits, me }, setLoaded] = useState<Loaded>({ members: [], inherits: false, me: null })
   const [isLoading, setLoading] = useState(true)
   /** "add", or the user id of the member who is being changed. */
   const [busy, setBusy] = useState<string | null>(null)
   const [ask] = useState(latest)
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another language is no reason to load again
   const load = useCallback(async () => {
     const isLatest = ask()
     setLoading(true)

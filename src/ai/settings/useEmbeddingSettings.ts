@@ -1,9 +1,8 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { aiProfilesApi, discoverEmbeddingModels, rebuildEmbeddingIndex, testEmbeddingModel } from '@/api/aiProviders'
 import type { AiModel, AiProfile, EmbeddingTest } from '@/api/records'
-import type { TextIn } from '@/i18n'
+import { type TextIn, t } from '@/i18n'
 import { announce, on } from '@/lib/events'
 import { showConfirmDialog } from '@/shell/feedback'
 import { aiFailureText } from '../failure'
@@ -23,7 +22,6 @@ type Work = 'saving' | 'rebuilding' | 'discovering' | 'testing' | 'refreshing'
 type FailureKey = 'loadFailed' | 'saveFailed' | 'rebuildFailed' | 'discoverFailed' | 'testFailed'
 
 export function useEmbeddingSettings() {
-  const { t } = useTranslation()
   const { status } = useAiStatus()
   const [form, setForm] = useState(EMBEDDING_FORM_DEFAULTS)
   const [profiles, setProfiles] = useState<readonly AiProfile[]>([])
@@ -39,7 +37,7 @@ export function useEmbeddingSettings() {
   const fail = useCallback(
     (failure: unknown, key: FailureKey) =>
       setMessage({ type: 'error', text: aiFailureText(failure, t(`aiEmbedding.${key}`)) }),
-    [t],
+    [],
   )
 
   const load = useCallback(async () => {
@@ -60,7 +58,7 @@ export function useEmbeddingSettings() {
       fail(error, 'loadFailed')
     }
     setLoading(false)
-  }, [t, fail])
+  }, [fail])
   useEffect(() => {
     void load()
     return on('sorna:ai-profiles-changed', load)

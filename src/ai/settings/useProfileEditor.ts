@@ -1,5 +1,4 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { aiProfilesApi } from '@/api/aiProviders'
 import type { AiModel, AiProfile, AiProfileForm } from '@/api/records'
@@ -10,12 +9,12 @@ import type { Message } from './Parts'
 import { notifyAiProfilesChanged } from './profileEvents'
 import { DEFAULT_AI_PROFILE, findPreset, hasSameOrigin } from './providerPresets'
 import '../texts'
+import { t } from '@/i18n'
 
 const discoveryDelay = 700
 
 /** The saved providers, and the form of the chosen one. */
 export function useProfileEditor() {
-  const { t } = useTranslation()
   const [profiles, setProfiles] = useState<readonly AiProfile[]>([])
   const [activeProfileId, setActiveProfileId] = useState('')
   /** null: a new one is being entered. */
@@ -31,7 +30,7 @@ export function useProfileEditor() {
 
   const fail = useCallback(
     (failure: unknown) => setMessage({ type: 'error', text: aiFailureText(failure, t('aiProfile.loadFailed')) }),
-    [t],
+    [],
   )
   const load = useCallback(async (preferredId?: string) => {
     const answer = await aiProfilesApi.list()
@@ -167,7 +166,6 @@ function useDiscovery(
   keepsKey: boolean,
   setForm: (change: (current: AiProfileForm) => AiProfileForm) => void,
 ) {
-  const { t } = useTranslation()
   const [models, setModels] = useState<readonly AiModel[]>([])
   const [hint, setHint] = useState('')
   const [isFetching, setFetching] = useState(false)

@@ -1,5 +1,4 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { User } from '@/api/records'
 import type { ManagedUser } from '@/api/routes/accounts'
@@ -7,6 +6,7 @@ import { messageOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
 import './texts'
+import { t } from '@/i18n'
 
 export interface UserFilters {
   q: string
@@ -18,7 +18,6 @@ const typingPause = 200
 
 /** The accounts that pass the filters, undefined until the server has told any. A failure leaves the last ones. */
 export function useUsers({ q, role, status }: UserFilters) {
-  const { t } = useTranslation()
   const [users, setUsers] = useState<ManagedUser[]>()
   const [isLoading, setLoading] = useState(true)
   const [ask] = useState(latest)
@@ -37,7 +36,7 @@ export function useUsers({ q, role, status }: UserFilters) {
       if (isLatest()) toast.error(messageOf(error, t('userManagement.loadFailed')))
     }
     if (isLatest()) setLoading(false)
-  }, [ask, q, role, status, t])
+  }, [ask, q, role, status])
 
   useEffect(() => {
     const timer = setTimeout(load, typingPause)

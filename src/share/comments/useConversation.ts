@@ -1,10 +1,10 @@
 import { useEffect, useEffectEvent, useState } from 'react'
-import { useTranslation } from 'react-i18next'
 import { messageOf } from '@/lib/errors'
 import { useValue } from '@/lib/value'
 import { toast } from '@/shell/feedback'
 import { createConversations, emptyConversation } from './conversations'
 import './texts'
+import { t } from '@/i18n'
 
 const pollInterval = 10_000
 /** Nobody waits for highlights, and whoever looks through notes passes many. */
@@ -12,7 +12,6 @@ const quietDelay = 400
 
 /** What is said beside the note, asked for again and again while its panel is open. */
 export function useConversation(noteId: string | undefined, isOpen: boolean) {
-  const { t } = useTranslation()
   const [conversations] = useState(createConversations)
   const conversation = useValue(conversations.all).get(noteId ?? '') ?? emptyConversation
 

@@ -1,5 +1,4 @@
 import { type RefObject, useEffect, useEffectEvent, useRef, useState, useSyncExternalStore } from 'react'
-import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import { followGuestName, GUEST_NAME_REQUIRED, getStoredGuestName } from '@/api/guestName'
 import type { Note } from '@/api/records'
@@ -13,6 +12,7 @@ import { GuestSaver } from './guestSaver'
 import type { SharedNote } from './useSharedNote'
 import { askForViewer, goToSignIn, type Viewer } from './useViewer'
 import './texts'
+import { t } from '@/i18n'
 
 /** What the editor was given. Its own saves don't change it; another text makes another editor. */
 interface Sheet {
@@ -34,7 +34,6 @@ export function canGuestEdit(copy: SharedNoteContent): boolean {
 
 /** Somebody without an account writes in the note. No word of theirs is dropped before the server has it. */
 export function useGuestEditing(shareToken: string, shared: SharedNote, viewer: Viewer | null, askName: AskForName) {
-  const { t } = useTranslation()
   const { copy, setCopy, accessToken, version, setNewVersion, refreshSharedContent } = shared
   const [sheet, setSheet] = useState<Sheet | null>(null)
   const [saveState, setSaveState] = useState<GuestSaveState>('idle')

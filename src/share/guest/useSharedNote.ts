@@ -1,17 +1,16 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { NoteComment, SharedNoteContent, SharedNoteInfo } from '@/api/routes/sharing'
 import { messageOf } from '@/lib/errors'
 import { latest } from '@/lib/latest'
 import { isServerAway } from './guestSaver'
 import './texts'
+import { t } from '@/i18n'
 
 const SHARED_POLL_INTERVAL_MS = 5000
 
 /** The way to a shared note: what the link tells, its password, its text and comments, and news of changes. */
 export function useSharedNote(shareToken: string) {
-  const { t } = useTranslation()
   const [info, setInfo] = useState<SharedNoteInfo | null>(null)
   const [copy, setCopy] = useState<SharedNoteContent | null>(null)
   const [comments, setComments] = useState<readonly NoteComment[]>([])
@@ -30,7 +29,6 @@ export function useSharedNote(shareToken: string) {
     setNewVersion(false)
   }, [])
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another language is no reason to load again
   const open = useCallback(async () => {
     const isLatest = ask()
     setLoading(true)

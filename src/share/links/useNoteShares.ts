@@ -1,5 +1,4 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { NoteShare, SharePermission } from '@/api/routes/sharing'
 import { messageOf } from '@/lib/errors'
@@ -11,6 +10,7 @@ import { changeLink, type ShareAction } from './changeLink'
 import { fromShareLinkExpiryInput, toShareLinkExpiryInput } from './records'
 import { usePublicOrigin } from './usePublicOrigin'
 import './texts'
+import { t } from '@/i18n'
 
 interface ShareForm {
   /** null: a new link. */
@@ -27,8 +27,6 @@ const copiedFor = 1600
 
 /** The links of one note, the form that makes and changes them, and what one does with each. */
 export function useNoteShares(noteId: string, initialShareId: string | undefined) {
-  const { t } = useTranslation()
-
   const { publicOrigin, linkOf } = usePublicOrigin()
   const [links, setLinks] = useState<readonly NoteShare[]>([])
   const [isLoading, setLoading] = useState(true)
@@ -44,7 +42,6 @@ export function useNoteShares(noteId: string, initialShareId: string | undefined
     setForm({ editingId, permission, password: '', expiry: toShareLinkExpiryInput(expiresAt), cap })
   }, [])
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another language is no reason to load again
   const load = useCallback(async () => {
     const isLatest = ask()
     setLoading(true)

@@ -1,5 +1,4 @@
 import { useCallback, useEffect, useRef, useState } from 'react'
-import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { ManagedNoteShare, ShareManagementQuery, SharePermission, ShareStatus } from '@/api/routes/sharing'
 import { workspaceChangedEvent } from '@/api/session'
@@ -10,6 +9,7 @@ import { showConfirmDialog, toast } from '@/shell/feedback'
 import { changeLink, type ShareAction } from './changeLink'
 import { normalizeShareManagementList, SHARE_MANAGEMENT_PAGE_SIZE, type ShareManagementList } from './records'
 import './texts'
+import { t } from '@/i18n'
 
 interface ShareFilters {
   /** As it was typed, once typing has paused. */
@@ -36,8 +36,6 @@ const typingPause = 250
 
 /** All links that the account can manage, a page at a time. The server searches, filters and sorts. */
 export function useShareManagement() {
-  const { t } = useTranslation()
-
   const [filters, setFilters] = useState(allShares)
   const [search, setSearch] = useState('')
   const [list, setList] = useState<ShareManagementList | null>(null)
@@ -46,7 +44,6 @@ export function useShareManagement() {
   const [ask] = useState(latest)
   const pages = Math.max(1, Math.ceil((list?.total ?? 0) / SHARE_MANAGEMENT_PAGE_SIZE))
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another language is no reason to load again
   const load = useCallback(
     async (kind: 'loading' | 'refreshing') => {
       const isLatest = ask()

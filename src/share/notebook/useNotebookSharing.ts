@@ -1,5 +1,4 @@
 import { useCallback, useEffect, useState } from 'react'
-import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { User } from '@/api/records'
 import {
@@ -17,6 +16,7 @@ import { type DialogOptions, showConfirmDialog, toast } from '@/shell/feedback'
 import { buildPublicLink } from '@/shell/site/publicOrigin'
 import { isFlagSet, memberDisplayName, type SharedFolder, scopeOf } from './records'
 import './texts'
+import { t } from '@/i18n'
 
 interface Loaded {
   me: User | null
@@ -49,8 +49,6 @@ export type NotebookSharing = ReturnType<typeof useNotebookSharing>
 
 /** Who may open a notebook, and all that its managers can do about it. */
 export function useNotebookSharing(notebook: SharedFolder) {
-  const { t } = useTranslation()
-
   const [loaded, setLoaded] = useState(nothing)
   const [isLoading, setLoading] = useState(true)
   const [isBusy, setBusy] = useState(false)
@@ -73,7 +71,6 @@ export function useNotebookSharing(notebook: SharedFolder) {
     setSelected(new Set())
   }, [ask, id])
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another language is no reason to load again
   useEffect(() => {
     let isCurrent = true
     setLoading(true)

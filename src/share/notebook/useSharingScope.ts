@@ -1,5 +1,4 @@
 import { useEffect, useState } from 'react'
-import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import {
   type ManagedPublicationComment,
@@ -15,6 +14,7 @@ import { fromShareLinkExpiryInput, toShareLinkExpiryInput } from '../links/recor
 import { isFlagSet } from './records'
 import type { NotebookRole, NotebookSharing } from './useNotebookSharing'
 import './texts'
+import { t } from '@/i18n'
 
 interface InviteForm {
   role: NotebookRole
@@ -53,7 +53,6 @@ export type SharingScope = ReturnType<typeof useSharingScope>
 
 /** How far a notebook is open: the invitation, the publication, and what guests said. Lives as long as the dialog. */
 export function useSharingScope(notebookId: string, sharing: NotebookSharing) {
-  const { t } = useTranslation()
   const { invitation, publication, isBusy, setBusy, agreeTo, load, setInvitation, setPublication } = sharing
   const [invite, setInvite] = useState(firstInvite)
   const [open, setOpen] = useState(firstPublic)

@@ -1,5 +1,4 @@
 import { useCallback, useEffect, useState } from 'react'
-import { useTranslation } from 'react-i18next'
 import { ApiError } from '@/api/request'
 import {
   type PublicationComment,
@@ -13,6 +12,7 @@ import { latest } from '@/lib/latest'
 import { toast } from '@/shell/feedback'
 import { hasStoredToken, navigateToAppPath, publicNotebookAccessKey } from '@/shell/paths'
 import './texts'
+import { t } from '@/i18n'
 
 const emptyTree: PublicNotebookTree = { notebooks: [], notes: [] }
 
@@ -20,7 +20,6 @@ export type PublicNotebook = ReturnType<typeof usePublicNotebook>
 
 /** One published notebook: its door, its tree, the note that is open and what guests said about it. */
 export function usePublicNotebook(token: string) {
-  const { t } = useTranslation()
   const [accessToken, setAccessToken] = useState(() => readAccessToken(token))
   const [info, setInfo] = useState<PublicNotebookInfo | null>(null)
   const [tree, setTree] = useState(emptyTree)
@@ -33,7 +32,6 @@ export function usePublicNotebook(token: string) {
   const [ask] = useState(latest)
   const [askNote] = useState(latest)
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another language is no reason to load again
   const load = useCallback(async () => {
     const isLatest = ask()
     setState('loading')
@@ -62,7 +60,6 @@ export function usePublicNotebook(token: string) {
   }, [load, ask])
 
   const isReading = state === 'reading'
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another language is no reason to load again
   useEffect(() => {
     if (!isReading || !selectedId) {
       setNote(null)

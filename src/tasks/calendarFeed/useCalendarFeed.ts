@@ -1,8 +1,7 @@
 import { useCallback, useEffect, useState } from 'react'
-import { useTranslation } from 'react-i18next'
 import { api } from '@/api'
 import type { CalendarFeed } from '@/api/routes/habits'
-import type { TextKey } from '@/i18n'
+import { type TextKey, t } from '@/i18n'
 import { toast } from '@/shell/feedback'
 import { useFreshLoad } from '../panels/useFreshLoad'
 import '../texts'
@@ -11,7 +10,6 @@ type FeedAction = 'create' | 'update' | 'disable' | 'enable' | 'rotate'
 
 /** The user's one calendar link: null while there is none. */
 export function useCalendarFeed() {
-  const { t } = useTranslation()
   const [feed, setFeed] = useState<CalendarFeed | null>(null)
   const [state, setState] = useState<'loading' | 'failed' | 'ready'>('loading')
   const [action, setAction] = useState<FeedAction | null>(null)

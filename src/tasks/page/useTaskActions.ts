@@ -1,16 +1,15 @@
-import { useTranslation } from 'react-i18next'
 import type { Task, TaskStatus } from '@/api/routes/tasks'
 import { taskDueDay, taskTimePart } from '../model/fields'
 import type { ShownTasks } from './useShownTasks'
 import type { TaskList } from './useTaskList'
 import type { TaskView } from './useTaskView'
 import '../texts'
+import { t } from '@/i18n'
 
 export type TaskActions = ReturnType<typeof useTaskActions>
 
 /** What people do with the tasks that they see. */
 export function useTaskActions(list: TaskList, view: TaskView, { listed }: ShownTasks) {
-  const { t } = useTranslation()
   const { chosenIds, setChosenIds, setOpenId, touch } = view
 
   return {
