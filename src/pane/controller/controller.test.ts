@@ -420,6 +420,15 @@ describe('converting', () => {
     expect(pane.state.activeNote?.contentFormat).toBe('markdown')
   })
 
+  it('leaves a note alone that has the format already', async () => {
+    const { pane } = await openNote('n1', inBlocks('a:one b:two'))
+    server.change('n1', { content: '# Theirs', contentFormat: 'markdown' })
+    await pane.controller.convertFormat('markdown')
+    await pane.settled()
+    expect(server.notes.get('n1')?.version).toBe(2)
+    expect(pane.state.activeNote).toMatchObject({ content: '# Theirs', contentFormat: 'markdown' })
+  })
+
   it.each(['typed on', 'reloaded', 'never opened again'])(
     'on another device takes along what waits here: %s',
     async (way) => {

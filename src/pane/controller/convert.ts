@@ -30,6 +30,11 @@ export async function convertNote(session: NoteSession, target: TargetFormat, is
     await bringToServer(session)
     for (let attempt = 1; ; attempt += 1) {
       const server = await readNoteFromServer(session.noteId)
+      if ((server.contentFormat ?? 'tiptap-json') === target) {
+        // Somebody else was first. Converted once more, it would lose what Markdown can't hold.
+        finish(session, server, target)
+        return
+      }
       const converted = await convertNoteText(server, target)
       if (!converted || !session.isShown) return
       actions.setSyncStatus('saving')
