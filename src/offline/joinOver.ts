@@ -29,7 +29,7 @@ export function joinOver(mine: NotePayload, server: Note, { base, sent }: GrownF
   const [old, own, stored] = [base, mine.content ?? '', server.content].map(documentOf)
   if (!old || !own || !stored) return null
   const earlier = sent.flatMap((text) => documentOf(text) ?? [])
-  const other = withKnownIds(stored, [old, own, ...earlier])
+  const other = withKnownLines(stored, [old, own, ...earlier])
   const doc = join(old, own, other, earlierLines(own, earlier))
   if (!doc) return null
   const isDelivered = sameJson(doc, inEditorForm(other))
@@ -112,30 +112,33 @@ function read(noteId: string, text: string): RichTextDocument | null {
 
 /**
  * A note that was Markdown for a while has got other ids for its blocks, and so has a paragraph that was cut and put elsewhere:
- * lines that still say what they did in one of the known texts are known by their words.
+ * lines that still say what they did in one of the known texts are known by their words. Spaces may have gone on the way.
  */
-function withKnownIds(document: RichTextDocument, known: readonly RichTextDocument[]): RichTextDocument {
+function withKnownLines(document: RichTextDocument, known: readonly RichTextDocument[]): RichTextDocument {
   const present = readLines(document)
-  const missing = new Map<string, string[]>()
+  const missing = new Map<string, [id: string, line: RichTextNode][]>()
   const all = new Set<string>()
-  function textOf(node: RichTextNode) {
-    return JSON.stringify(inEditorForm(node), (name, value) => (name === 'blockId' ? undefined : value))
+  function textOf(node: RichTextNode): string {
+    return JSON.stringify(inEditorForm(node), (name, value) => {
+      if (name === 'blockId') return undefined
+      return name === 'text' ? String(value).replace(/\s+/g, ' ').trim() : value
+    })
   }
   for (const [id, line] of known.flatMap((text) => [...readLines(text)])) {
     all.add(id)
     if (present.has(id)) continue
     const text = textOf(line)
-    missing.set(text, [...(missing.get(text) ?? []), id])
+    missing.set(text, [...(missing.get(text) ?? []), [id, line]])
   }
   if (missing.size === 0) return document
   const given = new Set<string>()
-  function give<T extends RichTextNode>(node: T): T {
+  function give(node: RichTextNode): RichTextNode {
     if (!isLine(node)) return node.content ? { ...node, content: node.content.map(give) } : node
     if (all.has(String(node.attrs?.blockId))) return node
-    const blockId = missing.get(textOf(node))?.find((id) => !given.has(id))
-    if (blockId === undefined) return node
-    given.add(blockId)
-    return { ...node, attrs: { ...node.attrs, blockId } }
+    const [id, line] = missing.get(textOf(node))?.find(([id]) => !given.has(id)) ?? []
+    if (id === undefined || !line) return node
+    given.add(id)
+    return line
   }
-  return give(document)
+  return { ...document, content: document.content?.map(give) }
 }

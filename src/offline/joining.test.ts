@@ -146,6 +146,14 @@ it.each([
   expect(joinMarkdown(base, other, own, [])).toBe(joined)
 })
 
+it('paragraphs that have other ids since the note was Markdown are known by their words', async () => {
+  const { joinOver } = await import('./joinOver')
+  const stored = { ...server.add({ id: 'n2', content: rich('x:one y:two! z:three'), contentFormat: 'tiptap-json' }) }
+  const mine = { content: rich('a:one,more b:two c:three'), contentFormat: 'tiptap-json' } as const
+  const joined = joinOver(mine, stored, { base: rich('a:one b:two c:three'), sent: [] })
+  expect(plain(joined?.content ?? '{}')).toBe('a:one,more y:two! c:three')
+})
+
 it('words that both texts have stay in Markdown, also where one of them has a space more', async () => {
   const { joinMarkdown } = await import('./joinMarkdown')
   const [own, other] = ['mid\n\nend one two ', 'mid more\n\nend one two']
