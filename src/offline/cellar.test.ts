@@ -51,8 +51,9 @@ it('words of a page that was left in the middle of a write outlive the browser a
   const [key = ''] = Object.keys(localStorage).filter((one) => one.startsWith('sorna-kept:v1:'))
   localStorage.setItem(key, localStorage.getItem(key)!.replace('first', 'last'))
   localStorage.setItem('sorna-disk-copy-at', String(Date.now() + 1000))
-  await openPage()
-  await vi.waitFor(async () => expect(await readDisk()).toContain('last'))
+  // What the next page writes at once must not pass for the newest of all.
+  shelfOf(await openPage()).keep('b', { text: 'next' })
+  await vi.waitFor(async () => expect(await readDisk()).toMatch(/last.*next|next.*last/s))
 })
 
 async function readDisk(): Promise<string> {

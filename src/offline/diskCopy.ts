@@ -119,9 +119,9 @@ export async function recoverFromDisk(): Promise<void> {
       resolve()
     }, startTimeout)
   })
-  const recovery = readNewer().then((newer) => {
+  const recovery = readNewer().then(async ({ newer, isBehind }) => {
     if (!isLate) takeOver(newer)
-    catchUp().catch((error) => console.error('[diskCopy] not caught up:', error))
+    if (isBehind) await catchUp().catch((error) => console.error('[diskCopy] not caught up:', error))
   })
   try {
     await Promise.race([Promise.all([recovery, joinOtherPages()]), patience])
@@ -138,8 +138,6 @@ const keptKeys =
 /** A page that is left in the middle of a write takes that write along: local storage has the words, and nothing else. */
 async function catchUp(): Promise<void> {
   const db = await openDisk()
-  const times = await db.getAll('times')
-  if (times.reduce((a, b) => Math.max(a, b), 0) >= newestTime()) return
   const [keys, texts] = await Promise.all([db.getAllKeys('texts'), db.getAll('texts')])
   const copied = new Map(keys.map((key, at) => [key, texts[at]]))
   const held = Object.keys(localStorage).filter((key) => keptKeys.test(key))
@@ -151,7 +149,13 @@ async function catchUp(): Promise<void> {
 
 type Copy = [key: string, text: string | undefined, time: number]
 
-async function readNewer(): Promise<Copy[]> {
+interface Recovery {
+  newer: Copy[]
+  /** Asked before this page writes anything: its own writes would hide that an earlier one is missing. */
+  isBehind: boolean
+}
+
+async function readNewer(): Promise<Recovery> {
   const db = await openDisk()
   const transaction = db.transaction(stores, 'readwrite')
   const [texts, times] = [transaction.objectStore('texts'), transaction.objectStore('times')]
@@ -166,7 +170,7 @@ async function readNewer(): Promise<Copy[]> {
   const newer = copies.filter(([, time]) => time > known)
   const read = await Promise.all(newer.map(async ([key, time]): Promise<Copy> => [key, await texts.get(key), time]))
   await transaction.done
-  return read
+  return { newer: read, isBehind: copies.reduce((latest, [, time]) => Math.max(latest, time), 0) < known }
 }
 
 function takeOver(newer: Copy[]): void {
