@@ -80,6 +80,8 @@ it('brings a version back where the network lets everything through but the live
   hasLine = false
   for (const line of lines) await line.close()
   await page.getByTitle('Live collaboration').waitFor({ state: 'detached' })
+  // The server hears of it before it takes the older text.
+  await page.keyboard.insertText(', but for this')
 
   const dialog = await openHistory(page)
   await dialog.getByRole('button', { name: /v\d/ }).nth(1).waitFor()

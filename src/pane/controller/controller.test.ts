@@ -154,7 +154,7 @@ describe('writing', () => {
     const { pane, page } = await openNote()
     const { allSessions } = await import('./state')
     const state = { isDirty: true, isOnItsWay: false, isKept: true, isInStep: false }
-    allSessions()[0]!.shared = { ...state, takeText() {}, takeVersion() {}, makeWay() {} }
+    allSessions()[0]!.shared = { ...state, takeText() {}, takeVersion() {}, makeWay() {}, async bringWords() {} }
     page.setSharedHere('n1', true)
     server.change('n1', { content: 'theirs' })
     pane.editor.typeTitle('Renamed')

@@ -13,6 +13,7 @@ import { endStatus, type NoteSession, typedBeyondNote } from './state'
 /** Everything typed is on the server when this resolves. When it rejects, the note must stay as it is. */
 export async function bringToServer(session: NoteSession): Promise<void> {
   await settle(session)
+  if (session.shared?.isDirty) await session.shared.bringWords()
   const isSaved = await saveAgain(session, { evenQueued: true })
   if (!isSaved || typedBeyondNote(session) || session.shared?.isDirty) {
     throw new Error('The text has not reached the server')

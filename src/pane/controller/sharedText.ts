@@ -230,7 +230,18 @@ class Participation implements SharedNote {
   }
 
   makeWay(): void {
-    if (!realtimeClient.isOpen()) void this.leave('replaced')
+    if (realtimeClient.isOpen()) return
+    // At once, whatever is still to be read: the text that comes now must not meet the document's.
+    if (this.isJoined && !this.isDirty) {
+      this.session.editor?.leaveText?.()
+      this.part()
+    }
+    void this.leave('replaced')
+  }
+
+  async bringWords(): Promise<void> {
+    clearTimeout(this.lineTimer)
+    await this.lookForAnotherWay()
   }
 
   /** The server has this text, or is about to: should a whole save come later, it goes on from there. */

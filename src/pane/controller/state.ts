@@ -48,6 +48,8 @@ export interface SharedNote {
   takeVersion(listed: Partial<Note>): void
   /** The note takes over a text from the server. Without a line the document would never hear of it, and write over it. */
   makeWay(): void
+  /** Without the live line, the words go by a request, and now. */
+  bringWords(): Promise<void>
 }
 
 interface PaneFlags {
