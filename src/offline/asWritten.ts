@@ -1,10 +1,11 @@
 import type { Note } from '@/api/records'
 import { adoptAncestry, ancestryOf, baseOf, hasContentFields, joinAncestry, learnServerText } from './ancestry'
 import type { Ancestry } from './ancestryRecords'
-import { holdText, keepSent, prepareJoin, recallBase } from './grownFrom'
+import { holdText, keepSent, prepareJoin, recallBase, recallSharedBase } from './grownFrom'
 import { joinTitles } from './joinTitles'
 import { isOtherPageOpen, pageId } from './page'
 import { isVersionConflictItem, loadOfflineQueue, type OfflineQueueItem, queuedPayloadOf } from './queue/items'
+import { hasWaitingWords } from './shared/sharedNotes'
 
 /*
  * A note as it will stand once the server has all that this device's windows have written in it. Each window brings its
@@ -51,9 +52,15 @@ export async function asWritten(copy: Note): Promise<Note> {
       Number(body.version ?? copy.version) >= copy.version
     )
   }
-  if (!waiting.some(isOwn)) learnServerText({ ...copy, title: serverTitleOf(copy, waiting) })
+  const content = waiting.some(isOwn) ? undefined : await serverContentOf(copy)
+  if (content !== undefined) learnServerText({ ...copy, content, title: serverTitleOf(copy, waiting) })
   const title = titleAsWritten(copy, waiting)
   return title === copy.title ? copy : { ...copy, title }
+}
+
+/** Words that wait in a shared document stand in the copy, too. undefined: nobody knows what the server had under them. */
+async function serverContentOf({ id, content }: Note): Promise<string | undefined> {
+  return hasWaitingWords(id) ? recallSharedBase(id) : content
 }
 
 /** The copy has the name that somebody gave the note here, which is still news to the server. */

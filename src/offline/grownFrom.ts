@@ -121,6 +121,35 @@ function keepText(kind: 'base' | 'sent', noteId: string, content: string): void 
     .catch((error) => console.warn('[grownFrom] text not kept:', error))
 }
 
+const sharedKey = (noteId: string) => `${noteId}:shared`
+
+/**
+ * The server's text of a note that is written together, under words that wait in its document. Should the note get another
+ * format before they arrive, this tells them from the rest, also after the page has gone.
+ */
+export async function keepSharedBase(noteId: string, content: string): Promise<void> {
+  holdText(noteId, content)
+  try {
+    const text: Kept = { noteId, fingerprint: contentFingerprint(content) ?? '', content, keptAt: Date.now() }
+    await (await openTexts()).put('texts', text, sharedKey(noteId))
+  } catch (error) {
+    console.warn('[grownFrom] text not kept:', error)
+  }
+}
+
+export async function recallSharedBase(noteId: string): Promise<string | undefined> {
+  try {
+    return (await (await openTexts()).get('texts', sharedKey(noteId)))?.content
+  } catch {
+    return undefined
+  }
+}
+
+export async function dropSharedBase(noteId: string): Promise<void> {
+  // What stays is forgotten after a day.
+  await (await openTexts()).delete('texts', sharedKey(noteId)).catch(() => {})
+}
+
 function openTexts(): Promise<IDBPDatabase<TextsSchema>> {
   function forget(): void {
     opening = null

@@ -156,7 +156,10 @@ function holdInConflict(conflicted: OfflineQueueItem, payload: Body): OfflineQue
  * false: the device refused to store the write, and its caller must hear of it. Text of an earlier visit has nothing to do
  * with what this page has written since: neither may take the other's place.
  */
-export function enqueueOfflineWrite(write: OfflineWrite, { isOfEarlierVisit = false } = {}): boolean {
+export function enqueueOfflineWrite(
+  write: OfflineWrite,
+  { isOfEarlierVisit = false, ancestry }: { isOfEarlierVisit?: boolean; ancestry?: Ancestry | undefined } = {},
+): boolean {
   const now = Date.now()
   const body = (write.body as Body | undefined) ?? null
   const version = write.type === 'createNote' ? 1 : versionOf(body)
@@ -172,8 +175,9 @@ export function enqueueOfflineWrite(write: OfflineWrite, { isOfEarlierVisit = fa
     retryCount: 0,
     page: isOfEarlierVisit ? createClientUuid() : pageId,
     ...(write.type === 'updateNote' &&
-      hasContentFields(body) &&
-      !isOfEarlierVisit && { ancestry: originOf(write.noteId, version, body ?? {}) }),
+      hasContentFields(body) && {
+        ancestry: ancestry ?? (isOfEarlierVisit ? undefined : originOf(write.noteId, version, body ?? {})),
+      }),
   }
   keepBase(write.noteId, item.ancestry)
   const isStored = changeQueue((queue) => addWrite(queue, item), getWriterScope(write.noteId))

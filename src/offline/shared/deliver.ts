@@ -1,6 +1,10 @@
 import { realtimeClient } from '@/api/realtime'
+import type { Note } from '@/api/records'
 import { markdownToPlainText } from '@/content/markdownToPlainText'
 import { t } from '@/i18n'
+import { baseOf } from '../ancestry'
+import type { Ancestry } from '../ancestryRecords'
+import { holdText, recallSharedBase } from '../grownFrom'
 import { pageId } from '../page'
 import { enqueueOfflineWrite } from '../queue/coalesce'
 import { isOutOfReach, isServerAway, readNoteFromServer } from '../serverNote'
@@ -101,8 +105,17 @@ export async function leaveAsWhole(
     const contentText = markdownToPlainText(content, t('links.defaultLabel'))
     const body = { title, content, contentText, contentFormat: 'markdown', version: copy.version }
     const write = { type: 'updateNote', noteId, url: `/notes/${noteId}`, method: 'PUT', body } as const
-    if (!enqueueOfflineWrite(write, { isOfEarlierVisit })) return false
+    const ancestry = server && server.contentFormat !== 'markdown' ? await ancestryOfWaiting(server) : undefined
+    if (!enqueueOfflineWrite(write, { isOfEarlierVisit, ancestry })) return false
   }
   await provider.discard()
   return true
+}
+
+/** What is new in the words must be known where the note has got another format. undefined: they become a copy. */
+async function ancestryOfWaiting({ id, title }: Note): Promise<Ancestry | undefined> {
+  const content = await recallSharedBase(id)
+  if (content === undefined) return undefined
+  holdText(id, content)
+  return { base: baseOf({ title, content }), passed: [] }
 }

@@ -15,6 +15,7 @@ import {
   setSharedHere,
 } from '@/offline'
 import { adoptAncestry, ancestryOf } from '@/offline/ancestry'
+import { dropSharedBase, keepSharedBase } from '@/offline/grownFrom'
 import { leaveAsWhole } from '@/offline/shared/deliver'
 import type { DurabilitySnapshot } from '@/offline/shared/durability'
 import { closeSharedNote, openSharedNote } from '@/offline/shared/openNotes'
@@ -43,6 +44,7 @@ const lineTimeout = 20_000
 /** Nor do those of an earlier visit. They are to be there before the pane lets anybody write without them. */
 const unseenTimeout = 3000
 const unkeptAfter = 2000
+const keepBaseAfter = 1000
 /** What the server has sent on by then belongs to the text. */
 const relayPause = 500
 
@@ -84,6 +86,8 @@ class Participation implements SharedNote {
   private statusTimer: ReturnType<typeof setTimeout> | undefined
   private lineTimer: ReturnType<typeof setTimeout> | undefined
   private keptTimer: ReturnType<typeof setTimeout> | undefined
+  private baseTimer: ReturnType<typeof setTimeout> | undefined
+  private hasKeptBase: boolean
   private retryPause = retryMs
   /** The copy holds words of an earlier visit, which the provider counts only once it has met the server. */
   private hasWaitingWords: boolean
@@ -96,12 +100,16 @@ class Participation implements SharedNote {
   ) {
     const { doc } = provider
     this.hasWaitingWords = provider.getStatus() !== 'synced' && hasWaitingWords(session.noteId)
+    this.hasKeptBase = this.hasWaitingWords
     doc.on('update', this.textChanged)
     this.stops = [
       () => doc.off('update', this.textChanged),
       provider.on('status', (status) => {
         if (status === 'synced') this.hasWaitingWords = false
-        if (status === 'disconnected') this.learnText()
+        if (status === 'disconnected') {
+          this.learnText()
+          if (this.isDirty) this.keepBase()
+        }
         // By now the document holds what the note said when it was read.
         if (status === 'synced') void provider.copy.describe(session.note.version, session.note.title)
         if (status === 'synced' && this.isJoined) void checkVersion(session, 'shared')
@@ -276,6 +284,12 @@ class Participation implements SharedNote {
     if (!dirty) {
       if (!this.hasWaitingWords) clearTimeout(this.lineTimer)
       clearTimeout(this.keptTimer)
+      clearTimeout(this.baseTimer)
+      this.baseTimer = undefined
+      if (this.hasKeptBase && !this.hasWaitingWords) {
+        this.hasKeptBase = false
+        void dropSharedBase(session.noteId)
+      }
       if (!this.hasWaitingWords) this.lineTimer = undefined
       this.keptTimer = undefined
       session.setFlags({ isTextUnkept: false })
@@ -294,7 +308,16 @@ class Participation implements SharedNote {
       this.keptTimer = undefined
       session.setFlags({ isTextUnkept: !this.isKept })
     }, unkeptAfter)
+    this.baseTimer ??= setTimeout(() => this.keepBase(), keepBaseAfter)
     this.lineTimer ??= setTimeout(() => void this.lookForAnotherWay(), lineTimeout)
+  }
+
+  /** Most words are with the server before it would matter. */
+  private keepBase(): void {
+    const content = this.provider.readStoredText()
+    if (this.isOver || !this.isJoined || content === null) return
+    this.hasKeptBase = true
+    void keepSharedBase(this.session.noteId, content)
   }
 
   /** Some networks let everything through but the line that the document needs. */
@@ -408,7 +431,14 @@ class Participation implements SharedNote {
     if (this.isOver) return
     this.takeText()
     this.isOver = true
-    for (const timer of [this.joinTimer, this.textTimer, this.statusTimer, this.lineTimer, this.keptTimer]) {
+    for (const timer of [
+      this.joinTimer,
+      this.textTimer,
+      this.statusTimer,
+      this.lineTimer,
+      this.keptTimer,
+      this.baseTimer,
+    ]) {
       clearTimeout(timer)
     }
     for (const stop of this.stops) stop()
