@@ -31,18 +31,23 @@ async function openNote(id = 'n1', content = 'old') {
   return { page, pane, tell }
 }
 
+function makeGate() {
+  let open = () => {}
+  const opened = new Promise<undefined>((resolve) => {
+    open = () => resolve(undefined)
+  })
+  return { open, opened }
+}
+
 /** Holds the next write until it is let go. */
 function holdNextWrite(): () => void {
-  let letGo = () => {}
-  const held = new Promise<undefined>((resolve) => {
-    letGo = () => resolve(undefined)
-  })
+  const { open, opened } = makeGate()
   server.before = async ({ method }) => {
     if (method === 'GET') return undefined
     server.before = () => undefined
-    return held
+    return opened
   }
-  return letGo
+  return open
 }
 
 describe('writing', () => {
@@ -449,6 +454,34 @@ describe('converting', () => {
       expect([server.notes.size, next.page.countQueuedWrites()]).toEqual([1, 0])
     },
   )
+
+  it('on another device brings no word back that was mended while the line was slow', async () => {
+    const { pane, page } = await openNote('n1', inBlocks('a:one b:two'))
+    server.isDown = true
+    await pane.type(inBlocks('a:one,m b:two'))
+    server.change('n1', { content: 'one\n\ntwo', contentFormat: 'markdown' })
+    const [editor, answer] = [makeGate(), makeGate()]
+    vi.doMock('@/offline/otherFormat', async (load) => {
+      await editor.opened
+      return load()
+    })
+    server.isDown = false
+    void page.syncNow()
+    await pane.settled()
+    server.before = () => answer.opened
+    pane.editor.type(inBlocks('a:one,mien b:two'))
+    void pane.editor.pause()
+    await pane.settled()
+    pane.editor.type(inBlocks('a:one,mine b:two'))
+    editor.open()
+    await vi.waitFor(() => expect(pane.state.activeNote?.contentFormat).toBe('markdown'))
+    answer.open()
+    await vi.waitFor(() => expect(server.notes.get('n1')?.version).toBeGreaterThan(2))
+    await pane.settled()
+    await page.syncNow()
+    vi.doUnmock('@/offline/otherFormat')
+    expect([server.texts(), page.countQueuedWrites()]).toEqual([['one,mine\n\ntwo'], 0])
+  })
 
   it('leaves the note as it is while its text cannot reach the server', async () => {
     const { pane } = await openNote()

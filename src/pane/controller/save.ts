@@ -271,9 +271,10 @@ export function takeAlong(session: NoteSession, server: Note): boolean {
 /** What was typed last moves into the new text. Where that can't be, it becomes a copy like everything in conflict. */
 async function followConversion(session: NoteSession, server: Note): Promise<void> {
   const { noteId } = session
-  const ancestry = ancestryOf(noteId, session.unsaved?.baseVersion) ?? { passed: [] }
-  const join = await prepareJoin(noteId, ancestry, true)
-  // From here on nothing is awaited: somebody types.
+  const originOfUnsaved = () => ancestryOf(noteId, session.unsaved?.baseVersion) ?? { passed: [] }
+  const join = await prepareJoin(noteId, originOfUnsaved(), true)
+  // From here on nothing is awaited: somebody types. What has been sent or queued until now is taken along, too.
+  const ancestry = originOfUnsaved()
   const { unsaved } = session
   // A save that was refused a moment earlier may have taken everything along.
   if (!unsaved || !isOtherFormat(unsaved, server)) return
