@@ -30,6 +30,41 @@ it.each([
 })
 
 it.each([
+  ['at the start of a line', 'mid end', 'v1 v2 v1mid end', 'v1 v2 v18 v19 mid end'],
+  ['before a space', 'mid end', 'mid v1 v end', 'mid v1 v2 v3 end'],
+  ['at the end', 'mid', 'mid v1 v', 'mid v1 v2 v3'],
+  ['before a word that begins the same', 'mid', 'mmid', 'more mid'],
+  ['as more letters of a word', 'mid', 'midd', 'middle'],
+  ['in Chinese', '世界', '你世界', '你好世界'],
+  ['in a new paragraph', 'mid\n\nend', 'mid\n\nnew wo\n\nend', 'mid\n\nnew words\n\nlast\n\nend'],
+])('what was typed %s stands there once, whether its older or its newer state comes first', (_, base, older, newer) => {
+  const write = (text: string) => rich('one', ...text.split('\n\n'))
+  for (const [typed, stored] of [
+    [older, newer],
+    [newer, older],
+  ] as const) {
+    const server = { title: 'T', content: `one by others\n\n${stored}`, contentFormat: 'markdown' } as Note
+    const own = { content: write(typed), contentFormat: 'tiptap-json' } as const
+    const joined = joinOtherFormat(own, server, { base: write(base), sent: [] })
+    expect(joined?.content).toBe(`one by others\n\n${newer}`)
+    expect(joined?.isDelivered).toBe(stored === newer)
+  }
+})
+
+it('what was only taken out stays out, and other words at the same place stay', () => {
+  const join = (base: string, typed: string, content: string) =>
+    joinOtherFormat(
+      { content: rich(typed), contentFormat: 'tiptap-json' },
+      { title: 'T', content, contentFormat: 'markdown' } as Note,
+      { base: rich(base), sent: [] },
+    )?.content
+  expect(join('one two three', 'one three', 'one two three four')).toBe('one three four')
+  expect(join('mid', 'mid v1?', 'mid v1')).toBe('mid v1?')
+  expect(join('mid', 'at mid', 'attic mid')?.match(/\w+/g)?.sort()).toEqual(['at', 'attic', 'mid'])
+  expect(join('mid', 'at mid', 'a bat mid')?.match(/\w+/g)?.sort()).toEqual(['a', 'at', 'bat', 'mid'])
+})
+
+it.each([
   ['one two', true],
   ['one three', false],
 ])('a text of which nobody knows what it grew from is there when its words are: "%s"', (content, isDelivered) => {

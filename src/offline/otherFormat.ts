@@ -1,4 +1,4 @@
-import { Text } from '@codemirror/state'
+import { ChangeSet, Text } from '@codemirror/state'
 import { diffArrays } from 'diff'
 import type { ContentFormat, Note } from '@/api/records'
 import type { RichTextDocument, RichTextNode } from '@/content/formats'
@@ -7,6 +7,7 @@ import { buildConvertedNoteContent } from '@/content/noteConversion'
 import { sameJson } from '@/content/richTextPatch/sameJson'
 import { t } from '@/i18n'
 import { mergeIncoming } from '@/lib/mergeTexts'
+import { type TextChange, wordChanges } from '@/lib/textChanges'
 import type { GrownFrom, JoinedText, NotePayload } from './ancestryRecords'
 import { goesOn } from './joinTitles'
 
@@ -26,12 +27,18 @@ export function joinOtherFormat(mine: NotePayload, server: Note, { base }: Grown
   const typed = convert(own)
   const delivered = { content: server.content, contentText: server.contentText, isDelivered: true }
   if (base === undefined) return goesOn(wordsOf(typed), wordsOf(incoming)) ? delivered : null
-  const joined = mergeIncoming(convert(base), typed, incoming)
-    .apply(Text.of(typed.split('\n')))
+  const before = convert(base)
+  // Pane and queue both bring what was typed, each as it was at some moment, and either may come first.
+  const left = withoutOlder(before, typed, incoming)
+  const others = withoutOlder(before, incoming, left)
+  const joined = mergeIncoming(before, left, others)
+    .apply(Text.of(left.split('\n')))
     .toString()
   // What this format can't hold was let go by whoever converted the note, but none of what has been typed since.
   const added = missingWords(toMarkdown(base, format), toMarkdown(own, format))
-  if (missingWords(joined, added.join(' ')).length > 0) return null
+  // Words that were just begun stand there in full.
+  const begun = left === typed ? [] : missingWords(incoming, missingWords(left, typed).join(' '))
+  if (missingWords([joined, ...begun].join(' '), added.join(' ')).length > 0) return null
   if (joined === incoming) return delivered
   const contentText = markdownToPlainText(joined, t('links.defaultLabel'))
   const content = isMarkdown ? joined : changeRichText(server.content, toRichText(incoming), toRichText(joined))
@@ -44,6 +51,61 @@ const toMarkdown = (content: string, format: ContentFormat) =>
   buildConvertedNoteContent(content, '', 'markdown', format).content
 
 const wordsOf = (text: string) => text.match(/[\p{L}\p{N}]+/gu) ?? []
+
+/** The text without those of its changes that the other one has gone on from, be it in the middle of a word. */
+function withoutOlder(base: string, text: string, later: string): string {
+  const others = ChangeSet.of(stretchesOf(base, later), base.length)
+  function isOlder({ from, to, insert }: TextChange): boolean {
+    // A space beside it may count as part of either change.
+    const [start, end] = [base[from - 1] === ' ' ? from - 1 : from, base[to] === ' ' ? to + 1 : to]
+    const now = later.slice(others.mapPos(start, -1), others.mapPos(end, 1))
+    const [typed, grown, before] = [insert, now, base.slice(from, to)].map(wordsBetweenSpaces) as [Words, Words, Words]
+    if (typed.length === 0 || isPartOf(typed, before)) return false
+    if (typed.join(' ') === grown.join(' ')) return insert.length + from - start + end - to <= now.length
+    // Behind a space of its own comes another word: the one before it is whole.
+    const isWhole = /\s$/.test(insert) && insert.at(-1) !== base[from - 1]
+    return isPartOf(isWhole ? [...typed, ''] : typed, grown)
+  }
+  const changes = stretchesOf(base, text).filter((change) => !isOlder(change))
+  return ChangeSet.of(changes, base.length)
+    .apply(Text.of(base.split('\n')))
+    .toString()
+}
+
+type Words = readonly string[]
+
+const wordsBetweenSpaces = (text: string): Words => text.match(/\S+/g) ?? []
+
+/** One after the other, the last of them perhaps only begun. One or two words elsewhere may be anybody's. */
+function isPartOf(words: Words, others: Words): boolean {
+  const last = words.length - 1
+  return others.some((_, at) => {
+    if (at > 0 && words.length < 3) return false
+    return words.every((word, index) => {
+      const other = others[at + index]
+      return other === word || (index === last && other?.startsWith(word))
+    })
+  })
+}
+
+/** What was typed at each place, without the word that it sticks to. That a space between two changes has stayed says nothing. */
+function stretchesOf(base: string, text: string): TextChange[] {
+  const joined: TextChange[] = []
+  for (const { from, to, insert } of wordChanges(base, text)) {
+    const last = joined.at(-1)
+    const between = base.slice(last?.to, from)
+    if (!last || /[^ ]/.test(between)) joined.push({ from, to, insert })
+    else joined.splice(-1, 1, { from: last.from, to, insert: last.insert + between + insert })
+  }
+  return joined.map(({ from, to, insert }) => {
+    const before = base.slice(from, to)
+    if (insert.startsWith(before) && !insert.endsWith(before))
+      return { from: to, to, insert: insert.slice(before.length) }
+    let kept = 0
+    while (kept < Math.min(before.length, insert.length) && before.at(-1 - kept) === insert.at(-1 - kept)) kept += 1
+    return { from, to: to - kept, insert: insert.slice(0, insert.length - kept) }
+  })
+}
 
 function missingWords(text: string, words: string): string[] {
   const count = new Map<string, number>()
