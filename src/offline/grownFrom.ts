@@ -25,7 +25,8 @@ const textsHeld = 12
 const notesHeld = 10
 /** Of one note by one page, of each kind. */
 const textsKept = 4
-const keptMs = 24 * 60 * 60 * 1000
+/** Somebody else who signs in here may have words that wait, too. */
+const keptTime = 7 * 24 * 60 * 60 * 1000
 
 let opening: Promise<IDBPDatabase<TextsSchema>> | null = null
 
@@ -146,8 +147,11 @@ export async function recallSharedBase(noteId: string): Promise<string | undefin
 }
 
 export async function dropSharedBase(noteId: string): Promise<void> {
-  // What stays is forgotten after a day.
-  await (await openTexts()).delete('texts', sharedKey(noteId)).catch(() => {})
+  try {
+    await (await openTexts()).delete('texts', sharedKey(noteId))
+  } catch {
+    // It is forgotten after a week.
+  }
 }
 
 function openTexts(): Promise<IDBPDatabase<TextsSchema>> {
@@ -199,8 +203,8 @@ async function readKept(noteId: string): Promise<Kept[]> {
   }
 }
 
-/** `isUnsent`: something of the note still waits on this device. What was kept of others goes after a day, if not at once. */
-export async function dropGrownFrom(isUnsent: (noteId: string) => boolean, keptFor = keptMs): Promise<void> {
+/** `isUnsent`: something of the note still waits on this device. What was kept of others goes after a week, if not at once. */
+export async function dropGrownFrom(isUnsent: (noteId: string) => boolean, keptFor = keptTime): Promise<void> {
   try {
     const { store, done } = (await openTexts()).transaction('texts', 'readwrite')
     for (let cursor = await store.openCursor(); cursor; cursor = await cursor.continue()) {

@@ -19,7 +19,7 @@ export { getOfflineScope }
 import { getOfflineAttachment, getOfflineAttachmentsByNote, markOfflineAttachmentsAccessed } from './store/attachments'
 import { getAllNotebooks, getAllTags } from './store/lists'
 import { deleteNote, getNote } from './store/notes'
-import { cacheNoteContent, forgetLeft, sendLeftWords, sendWaitingNotes } from './syncEngine'
+import { cacheNoteContent, forgetLeft, planToForgetOldTexts, sendLeftWords, sendWaitingNotes } from './syncEngine'
 
 /*
  * The door of this room.
@@ -78,6 +78,7 @@ export function startOffline(): void {
   })
   whenWordsMayLeave(() => void sendLeftWords())
   void forgetLeft()
+  planToForgetOldTexts()
   void joinOtherPages()
 }
 

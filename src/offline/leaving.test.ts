@@ -73,3 +73,16 @@ it('after somebody was removed from a workspace, neither its notes nor its tasks
   // Its own end, too.
   await page.syncNow({ isWished: true })
 })
+
+it('texts that words grew from go once these have long been on the server', async () => {
+  const { page, written } = await openNotes()
+  server.isDown = true
+  await page.type(written, 'Minutes, and more')
+  const db = await openDB('sorna-grown-from')
+  const texts = { fingerprint: '1', content: 'old', keptAt: Date.now() - 8 * 24 * 60 * 60 * 1000 }
+  for (const noteId of ['read', 'written']) await db.put('texts', { ...texts, noteId }, `${noteId}:old`)
+  await (await import('./leaving')).forgetOldTexts()
+  expect(await db.getAllKeys('texts')).toContain('written:old')
+  expect(await db.getAllKeys('texts')).not.toContain('read:old')
+  db.close()
+})

@@ -1,5 +1,6 @@
 import { deleteDB } from 'idb'
 import { getAuthToken } from '@/api/session'
+import { listLeftDrafts } from './drafts'
 import { dropGrownFrom } from './grownFrom'
 import { isConfirmedSlot, type LongTexts, readDraftIndex, readStoredDraft, removeStoredDraft } from './localSpace'
 import {
@@ -15,6 +16,7 @@ import {
 import { dropUnneededFiles } from './store/attachments'
 import { documentDbPrefix, localDbName, openLocalDb, softly } from './store/db'
 import { clearAll } from './store/spaces'
+import { notesWithUnsentChanges } from './unsent'
 
 /*
  * What this device keeps of notes goes with the right to read them. Only words that the server hasn't got stay, with the
@@ -28,6 +30,12 @@ export async function forgetNotes(userId: string, noteIds: readonly string[]): P
   await softly('dropUnneededFiles', undefined, dropUnneededFiles)
   await dropDocuments({ server: getServerScope(), userId }, (noteId) => gone.has(noteId))
   await dropGrownFrom((noteId) => !gone.has(noteId), 0)
+}
+
+/** What words grew from that have reached the server by now. */
+export async function forgetOldTexts(): Promise<void> {
+  const unsent = new Set([...notesWithUnsentChanges(), ...listLeftDrafts().map(({ noteId }) => noteId)])
+  await dropGrownFrom((noteId) => unsent.has(noteId))
 }
 
 /** The small databases of notes that are written together. `isGone` is asked by the note's id. */

@@ -416,6 +416,7 @@ export async function sendLeftWords(): Promise<void> {
 }
 
 const forgettingPatience = 3000
+const forgettingDelay = 60_000
 
 /**
  * For whoever signs out for good: nothing of theirs stays here but words that still wait for the server, with their notes.
@@ -437,6 +438,11 @@ export async function forgetLeft(): Promise<void> {
   } catch (error) {
     console.warn('[syncEngine] copies of an account that has left stay until the next start:', error)
   }
+}
+
+/** Once in each visit, when nobody waits for this device. */
+export function planToForgetOldTexts(): void {
+  setTimeout(async () => (await import('./leaving')).forgetOldTexts(), forgettingDelay)
 }
 
 /** The user disconnects. What is stored here stays for the next sign-in. */
