@@ -546,6 +546,17 @@ describe('the device', () => {
     expect(await page.type(note, long)).toMatch(/TypeError/)
     expect(page.isTextKept('n1', { content: long })).toBe(false)
     expect(page.isTextKept('n1', { content: 'kept' })).toBe(true)
+    // Typed on since: the draft has more than what was sent.
+    page.saveDraft({
+      noteId: 'n1',
+      editorMode: 'tiptap',
+      title: note.title,
+      content: 'kept, and more',
+      contentText: '',
+      baseVersion: note.version,
+      savedAt: Date.now(),
+    })
+    expect(page.isTextKept('n1', { content: 'kept' })).toBe(true)
     full.mockRestore()
     server.isDown = false
     expect(await page.type(note, long)).toMatchObject({ content: long })

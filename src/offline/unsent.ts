@@ -1,5 +1,5 @@
 import type { ContentFormat } from '@/api/records'
-import { adoptAncestry, forgetOwnTexts, hasContentFields, withPassed } from './ancestry'
+import { adoptAncestry, descendsFrom, forgetOwnTexts, hasContentFields, withPassed } from './ancestry'
 import type { Ancestry, NotePayload } from './ancestryRecords'
 import { findOwnToBe, listWaitingTexts } from './asWritten'
 import { removeConflictRecord } from './conflicts/records'
@@ -127,17 +127,19 @@ export function isTextQueued(noteId: string): boolean {
   return loadOfflineQueue().some((item) => item.noteId === noteId && hasContentFields(item.body))
 }
 
-/** Does this device hold exactly this text, as this page's draft or queued write? */
+/** Does this device hold this text, or one that its writer has gone on to, as this page's draft or queued write? */
 export function isTextKept(noteId: string, text: { title?: string; content?: string }): boolean {
-  function holds(stored: NotePayload | null) {
-    return (
-      !!stored &&
-      (text.content === undefined || stored.content === text.content) &&
-      (text.title === undefined || stored.title === text.title)
-    )
+  function holds(stored: NotePayload, ancestry: Ancestry | undefined) {
+    return (['title', 'content'] as const).every((field) => {
+      const written = text[field]
+      return written === undefined || stored[field] === written || descendsFrom(ancestry, field, written)
+    })
   }
+  const draft = readDraft(noteId)
   return (
-    holds(readDraft(noteId)) ||
-    loadOfflineQueue().some((item) => item.noteId === noteId && item.page === pageId && holds(queuedPayloadOf(item)))
+    (!!draft && holds(draft, draft.ancestry)) ||
+    loadOfflineQueue().some(
+      (item) => item.noteId === noteId && item.page === pageId && holds(queuedPayloadOf(item), item.ancestry),
+    )
   )
 }
