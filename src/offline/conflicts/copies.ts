@@ -1,5 +1,6 @@
 import { api } from '@/api/client'
 import { type ContentFormat, isWritableNote, type Note } from '@/api/records'
+import { codeOf, statusOf } from '@/lib/errors'
 import { parseServerTimestamp } from '@/lib/serverTime'
 import { markOf } from '../ancestry'
 import type { TextMark } from '../ancestryRecords'
@@ -126,7 +127,7 @@ async function makeCopy(place: Place, id: string, { item, note, local }: Unfit):
     const conflictCopy = await api.createNoteConfirmed({ ...copy, ...place, copyOf: item.noteId })
     return { conflictCopy, copy: { id, made, kept: 0 } }
   } catch (error) {
-    if ((error as { code?: string }).code === 'NOTE_ID_CONFLICT') return null
+    if (codeOf(error) === 'NOTE_ID_CONFLICT') return null
     throw error
   }
 }
@@ -182,7 +183,7 @@ async function bringWords(found: Note, unfit: Unfit, view?: View): Promise<Kept 
       const change = { title, content, contentText, contentFormat, version }
       return { conflictCopy: await api.updateNoteConfirmed(id, change), copy }
     } catch (error) {
-      const { status = 0 } = error as { status?: number }
+      const status = statusOf(error) ?? 0
       if (isOutOfReach(error) || status === 413) return null
       if (status !== 409) throw error
       stored = await readNoteFromServer(id)

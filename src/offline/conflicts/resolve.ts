@@ -1,5 +1,6 @@
 import { isWritableNote, type Note } from '@/api/records'
 import { t } from '@/i18n'
+import { messageOf } from '@/lib/errors'
 import { announce } from '@/lib/events'
 import { toast } from '@/shell/feedback'
 import { confirmDrafts, forceClearDraft, readDraft } from '../drafts'
@@ -64,7 +65,7 @@ export function autoResolveVersionConflicts(): Promise<ConflictResolutionResult>
         // Only the page that wrote the text may still show it.
         if (item.page !== disowned) dispatchToPage(item.page, conflictAutoResolvedEvent, detail)
       } catch (error) {
-        const message = (error as Error | null)?.message || String(error ?? '') || t('offline.conflict.failed')
+        const message = messageOf(error) || t('offline.conflict.failed')
         result.failed += 1
         result.failures.push({ noteId: item.noteId, message })
       }
