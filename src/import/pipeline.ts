@@ -268,7 +268,7 @@ async function importWholePackage(
   { workspaceId = personalWorkspace }: ImportOptions,
 ): Promise<ImportRunResult> {
   function report(phase: string, message: string, count = 0) {
-    return onProgress({ phase, current: count, total: count || 1, message })
+    onProgress({ phase, current: count, total: count || 1, message })
   }
   try {
     report('reading', t('importedNotes.checking'))

@@ -62,7 +62,7 @@ async function join(): Promise<void> {
   const joined = new BroadcastChannel('sorna-offline-pages')
   channel = joined
   function say(kind: Greeting) {
-    return joined.postMessage({ kind, page: pageId, hasLock: release !== undefined } satisfies PageMessage)
+    joined.postMessage({ kind, page: pageId, hasLock: release !== undefined } satisfies PageMessage)
   }
   joined.onmessage = ({ data }: MessageEvent<PageMessage>) => {
     if (data.kind === 'closed') {

@@ -121,7 +121,7 @@ export function createEvidence(services: Services) {
     const { near, isStale, isSearched } = (await nearest) ?? { near: [], isStale: false, isSearched: false }
     const scores = new Map<string, number>()
     function add(ids: readonly string[]) {
-      return ids.forEach((id, place) => {
+      ids.forEach((id, place) => {
         scores.set(id, (scores.get(id) ?? 0) + weightOf(place))
       })
     }

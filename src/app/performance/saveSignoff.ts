@@ -101,7 +101,7 @@ function createRecorder(): SaveSignoffRecorder {
     const shiftsBefore = layoutShiftTotal
     const startedAt = performance.now()
     function sample(status: number) {
-      return afterNextPaint(() => {
+      afterNextPaint(() => {
         const after = captureEditorStabilitySnapshot()
         const hasScroll = before.scrollTop !== null && after.scrollTop !== null
         saveSamples.push({

@@ -51,7 +51,7 @@ export function createConversations() {
 
   const get = (noteId: string) => all.get().get(noteId) ?? emptyConversation
   function change(noteId: string, fields: Partial<Conversation>) {
-    return all.set(new Map(all.get()).set(noteId, { ...get(noteId), ...fields }))
+    all.set(new Map(all.get()).set(noteId, { ...get(noteId), ...fields }))
   }
 
   /** `isSeen`: somebody looks at them, so that what was left here may go on in this window. */

@@ -78,7 +78,7 @@ async function replaySpace(server: ServerMembers, scope: TaskScope, isCurrent: (
   }
 
   function mark(id: string, fields: Partial<TaskOfflineOp>, strict = true) {
-    return change(
+    change(
       (state) => ({ ...state, queue: state.queue.map((op) => (op.id === id ? { ...op, ...fields } : op)) }),
       strict,
     )
