@@ -146,6 +146,11 @@ describe('writing', () => {
   it.each([
     ['server stopped', () => Object.assign(server, { isDown: true }), 'queued'],
     ['server refuses', () => (server.before = () => ({ status: 403, body: { error: 'no' } })), 'error'],
+    [
+      'notes are switched off',
+      () => (server.before = () => ({ status: 403, body: { error: 'no', code: 'FEATURE_DISABLED' } })),
+      'queued',
+    ],
   ] as const)('%s: the text waits on this device', async (_case, breakServer, syncStatus) => {
     const { pane, page } = await openNote()
     breakServer()

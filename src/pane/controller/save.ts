@@ -2,6 +2,7 @@ import { api } from '@/api'
 import { isWritableNote, type Note } from '@/api/records'
 import { buildSaveAck, type EditorUpdate, isRedundantTitleUpdate, mergeEditorUpdate } from '@/editor/saveContract'
 import { t } from '@/i18n'
+import { codeOf } from '@/lib/errors'
 import {
   type CodedError,
   clearDraft,
@@ -200,8 +201,10 @@ function takeFailure(session: NoteSession, { turn, body }: Sent, error: CodedErr
   if (isQueued) showInLists(session, session.unsaved)
   else retryLater(session)
   // Text in conflict waits for its copy, not for a better line.
-  if (!hasOpenConflict(session.noteId, body.version)) reportFailure(session)
-  endStatus(session, error.queued ? 'queued' : 'error')
+  const isSwitchedOff = codeOf(error) === 'FEATURE_DISABLED'
+  if (!isSwitchedOff && !hasOpenConflict(session.noteId, body.version)) reportFailure(session)
+  // Where notes are switched off, the text waits until they are on again.
+  endStatus(session, error.queued || (isSwitchedOff && isQueued) ? 'queued' : 'error')
 }
 
 /** Waiting for the server counts as done. */
