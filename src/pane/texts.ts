@@ -199,7 +199,7 @@ const zhCN = {
     moveAcrossSpaces: '无法在不同工作空间的笔记本之间移动',
     moveFailed: '移动失败',
     trashFailed: '移入回收站失败',
-    nearlyTooLong: '这篇笔记快要太长，再长就只能阅读。可按标题拆分，或改用 Markdown。',
+    nearlyTooLong: '这篇笔记快要太长，再长就只能阅读。',
     convertToMarkdown: '转换为 Markdown',
     inTrash: '这篇笔记在回收站中，不能编辑。',
     restore: '恢复',
@@ -424,8 +424,7 @@ const en = {
     moveAcrossSpaces: 'Notes cannot move between notebooks of different workspaces',
     moveFailed: 'Move failed',
     trashFailed: 'Failed to move the note to Trash',
-    nearlyTooLong:
-      'This note is nearly too long: if it grows further, it can only be read. Split it at its headings, or go on in Markdown.',
+    nearlyTooLong: 'This note is nearly too long: if it grows further, it can only be read.',
     convertToMarkdown: 'Convert to Markdown',
     inTrash: "This note is in the trash and can't be edited.",
     restore: 'Restore',
