@@ -31,7 +31,7 @@ import { endStatus, isUnkept, type NoteSession, type SharedNote, takeSnapshot, t
  * words on two roads would stand in the note twice.
  */
 
-const retryMs = 100
+const minRetryPause = 100
 const maxRetryPause = 2000
 const beginAnewPause = 1000
 const safeTimeout = 3000
@@ -88,7 +88,7 @@ class Participation implements SharedNote {
   private keptTimer: ReturnType<typeof setTimeout> | undefined
   private baseTimer: ReturnType<typeof setTimeout> | undefined
   private hasKeptBase: boolean
-  private retryPause = retryMs
+  private retryPause = minRetryPause
   /** The copy holds words of an earlier visit, which the provider counts only once it has met the server. */
   private hasWaitingWords: boolean
   private readonly stops: (() => void)[]
@@ -162,7 +162,7 @@ class Participation implements SharedNote {
   private joined(): void {
     const { session } = this
     this.isJoined = true
-    this.retryPause = retryMs
+    this.retryPause = minRetryPause
     session.shared = this
     setSharedHere(session.noteId, true)
     session.setFlags({ isShared: true, isReadingCopy: false })
